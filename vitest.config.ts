@@ -1,0 +1,27 @@
+import { defineConfig } from 'vitest/config';
+
+const shared = { isolate: false, restoreMocks: true, unstubEnvs: true, unstubGlobals: true, testTimeout: 15_000 };
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          ...shared,
+          name: 'node',
+          environment: 'node',
+          include: ['packages/*/src/**/*.test.ts', 'apps/desktop/src/**/*.test.ts', 'scripts/**/*.test.ts'],
+          exclude: ['packages/ui/**', 'apps/desktop/src/renderer/**'],
+        },
+      },
+      {
+        test: {
+          ...shared,
+          name: 'window',
+          environment: 'happy-dom',
+          include: ['packages/ui/src/**/*.test.{ts,tsx}', 'apps/desktop/src/renderer/**/*.test.{ts,tsx}'],
+        },
+      },
+    ],
+  },
+});
