@@ -1,0 +1,22 @@
+export type AttachmentType = 'image' | 'text' | 'pdf' | 'office' | 'audio';
+
+/** A file that was saved in a session's attachments folder before its message was sent. */
+export interface StoredAttachment {
+  id: string;
+  type: AttachmentType;
+  /** The file's own name, as the user knows it. */
+  name: string;
+  mimeType: string;
+  /** Bytes of the stored content, after resizing when the image was resized. */
+  size: number;
+  /** Only for a resized image: its size before. */
+  originalSize?: number;
+  storedPath: string;
+  thumbnailPath?: string;
+  thumbnailBase64?: string;
+  /** Markdown copy of an office document. */
+  markdownPath?: string;
+  wasResized?: boolean;
+  /** Only for a resized image: what the model gets in place of the original bytes. */
+  resizedBase64?: string;
+}

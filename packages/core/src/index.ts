@@ -1,0 +1,4 @@
+export * from './annotation.ts';
+export * from './attachment.ts';
+export * from './message.ts';
+export * from './token-usage.ts';

@@ -1,0 +1,158 @@
+import type { AnnotationV1 } from './annotation.ts';
+import type { StoredAttachment } from './attachment.ts';
+
+export const MESSAGE_ROLES = [
+  'user',
+  'assistant',
+  'tool',
+  'error',
+  'info',
+  'warning',
+  'plan',
+  'auth-request',
+  'question-request',
+  'status',
+] as const;
+
+export type MessageRole = (typeof MESSAGE_ROLES)[number];
+
+export type ToolStatus = 'executing' | 'backgrounded' | 'completed' | 'error';
+export type InfoLevel = 'info' | 'warning' | 'error' | 'success';
+export type AuthRequestType = 'credential' | 'oauth' | 'oauth-google' | 'oauth-slack' | 'oauth-microsoft';
+export type AuthStatus = 'pending' | 'completed' | 'cancelled' | 'failed';
+export type QuestionStatus = 'pending' | 'answered' | 'cancelled';
+
+/** How the chat names and draws a tool call. */
+export interface ToolDisplayMeta {
+  displayName: string;
+  /** A data URL, so that the icon outlives the source or skill it came from. */
+  iconDataUrl?: string;
+  description?: string;
+  category?: 'native' | 'source' | 'skill';
+}
+
+/** A mention, command or file shown as a badge inside a user message's text. */
+export interface ContentBadge {
+  type: 'skill' | 'source' | 'file' | 'folder' | 'command' | (string & {});
+  label: string;
+  rawText: string;
+  iconDataUrl?: string;
+  filePath?: string;
+  /** Offsets of `rawText` in the message's content. */
+  start: number;
+  end: number;
+}
+
+/** A button of an error message. */
+export interface ErrorAction {
+  key: string;
+  label: string;
+  action?: 'retry' | 'settings' | 'open_url' | (string & {});
+  url?: string;
+  sourceSlug?: string;
+}
+
+interface MessageFields {
+  id: string;
+  /** The shown text; for a tool call a label. */
+  content: string;
+
+  /** The agent turn that produced the message. */
+  turnId?: string;
+  /** The tool call whose sub-agent produced the message; absent at the top level. */
+  parentToolUseId?: string;
+  /** Assistant text written between tool calls, not the final answer of its turn. */
+  isIntermediate?: boolean;
+
+  toolName?: string;
+  toolUseId?: string;
+  toolInput?: Record<string, unknown>;
+  toolResult?: string;
+  toolStatus?: ToolStatus;
+  toolDuration?: number;
+  toolIntent?: string;
+  toolDisplayName?: string;
+  toolDisplayMeta?: ToolDisplayMeta;
+  taskId?: string;
+  shellId?: string;
+  elapsedSeconds?: number;
+  isBackground?: boolean;
+  isError?: boolean;
+
+  attachments?: StoredAttachment[];
+  badges?: ContentBadge[];
+  annotations?: AnnotationV1[];
+  /** A user message that waits because the agent was busy. */
+  isQueued?: boolean;
+
+  infoLevel?: InfoLevel;
+  /** "compacting" while the conversation is being compacted, "compaction_complete" at its end. */
+  statusType?: string;
+
+  errorCode?: string;
+  errorTitle?: string;
+  errorDetails?: string[];
+  errorOriginal?: string;
+  errorCanRetry?: boolean;
+  errorActions?: ErrorAction[];
+
+  planPath?: string;
+
+  authRequestId?: string;
+  authRequestType?: AuthRequestType;
+  authSourceSlug?: string;
+  authSourceName?: string;
+  authStatus?: AuthStatus;
+  authCredentialMode?: string;
+  authHeaderName?: string;
+  authHeaderNames?: string[];
+  authLabels?: Record<string, string>;
+  authDescription?: string;
+  authHint?: string;
+  authSourceUrl?: string;
+  authPasswordRequired?: boolean;
+  authError?: string;
+  authEmail?: string;
+  authWorkspace?: string;
+
+  questionRequestId?: string;
+  questionText?: string;
+  questionOptions?: string[];
+  questionAllowFreeText?: boolean;
+  questionStatus?: QuestionStatus;
+  questionAnswer?: string;
+}
+
+/** One entry of a session as the engine and the windows hold it. */
+export interface Message extends MessageFields {
+  role: MessageRole;
+  /** Milliseconds since the epoch. */
+  timestamp: number;
+  /** Only in windows: text is still arriving. */
+  isStreaming?: boolean;
+  /** Only in windows: the engine has not confirmed the message yet. */
+  isPending?: boolean;
+}
+
+/** One entry of a session as its file holds it. */
+export interface StoredMessage extends MessageFields {
+  type: MessageRole;
+  /** Older files have messages without one. */
+  timestamp?: number;
+}
+
+/** Copies every other field, known or not: a file written by a newer version must survive a load and a save. */
+export function messageToStored(message: Message): StoredMessage {
+  const { role, isStreaming: _streaming, isPending: _pending, ...fields } = message;
+  return { ...fields, type: role };
+}
+
+export function storedToMessage(stored: StoredMessage): Message {
+  const { type, timestamp, ...fields } = stored;
+  return { ...fields, role: type, timestamp: timestamp ?? Date.now() };
+}
+
+/** Ids for messages that the server makes. */
+export function generateMessageId(): string {
+  return `msg-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+}
