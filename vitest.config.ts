@@ -22,6 +22,17 @@ export default defineConfig({
           include: ['packages/ui/src/**/*.test.{ts,tsx}', 'apps/desktop/src/renderer/**/*.test.{ts,tsx}'],
         },
       },
+      {
+        test: {
+          ...shared,
+          name: 'application',
+          environment: 'node',
+          include: ['apps/desktop/e2e/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          fileParallelism: false,
+        },
+      },
     ],
   },
 });

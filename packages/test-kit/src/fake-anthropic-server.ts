@@ -80,12 +80,20 @@ const protocol: ModelProtocol = {
   whole: (turn, request) => ({ ...message(turn, request, blocksOf(turn)), stop_reason: stopReason(turn) }),
   error: (turn) => ({
     type: 'error',
-    error: { type: errorTypes[turn.status ?? 500] ?? 'api_error', message: turn.errorMessage ?? `Fake error ${turn.status}` },
+    error: {
+      type: errorTypes[turn.status ?? 500] ?? 'api_error',
+      message: turn.errorMessage ?? `Fake error ${turn.status}`,
+    },
   }),
   other: (request) => {
     if (request.path.startsWith('/v1/messages/count_tokens')) return { input_tokens: 100 };
     if (!request.path.startsWith('/v1/models')) return undefined;
-    const data = FAKE_ANTHROPIC_MODELS.map((id) => ({ type: 'model', id, display_name: id, created_at: '2026-01-01T00:00:00Z' }));
+    const data = FAKE_ANTHROPIC_MODELS.map((id) => ({
+      type: 'model',
+      id,
+      display_name: id,
+      created_at: '2026-01-01T00:00:00Z',
+    }));
     return { data, has_more: false, first_id: data[0]?.id, last_id: data.at(-1)?.id };
   },
 };

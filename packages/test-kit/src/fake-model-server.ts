@@ -28,7 +28,10 @@ export interface ModelProtocol {
 
 const greet: Responder = () => ({ text: 'Hello from the fake model.' });
 
-export async function startFakeModelServer(protocol: ModelProtocol, respond: Responder = greet): Promise<FakeModelServer> {
+export async function startFakeModelServer(
+  protocol: ModelProtocol,
+  respond: Responder = greet,
+): Promise<FakeModelServer> {
   const requests: RecordedRequest[] = [];
   const queue: ScriptedTurn[] = [];
   let responder = respond;

@@ -22,7 +22,12 @@ function usage(turn: ScriptedTurn) {
 }
 
 function streamChat(turn: ScriptedTurn, request: RecordedRequest): string[] {
-  const base = { id: `chatcmpl-fake${++counter}`, object: 'chat.completion.chunk', created: 1_700_000_000, model: request.body.model };
+  const base = {
+    id: `chatcmpl-fake${++counter}`,
+    object: 'chat.completion.chunk',
+    created: 1_700_000_000,
+    model: request.body.model,
+  };
   const chunk = (delta: Record<string, unknown>, finish_reason: string | null = null) =>
     data({ ...base, choices: [{ index: 0, delta, finish_reason }] });
   const calls = toolCalls(turn).flatMap((call) => [
@@ -56,16 +61,23 @@ const protocol: ModelProtocol = {
         message: {
           role: 'assistant',
           content: turn.text ?? null,
-          ...(turn.tools?.length ? { tool_calls: toolCalls(turn).map(({ index: _, ...call }) => call) } : {}),
+          ...(turn.tools?.length
+            ? { tool_calls: toolCalls(turn).map(({ id, type, function: called }) => ({ id, type, function: called })) }
+            : {}),
         },
       },
     ],
     usage: usage(turn),
   }),
-  error: (turn) => ({ error: { message: turn.errorMessage ?? `Fake error ${turn.status}`, type: 'fake_error', code: turn.status } }),
+  error: (turn) => ({
+    error: { message: turn.errorMessage ?? `Fake error ${turn.status}`, type: 'fake_error', code: turn.status },
+  }),
   other: (request) =>
     /\/models(\?|$)/.test(request.path)
-      ? { object: 'list', data: FAKE_OPENAI_MODELS.map((id) => ({ id, object: 'model', created: 1_700_000_000, owned_by: 'fake' })) }
+      ? {
+          object: 'list',
+          data: FAKE_OPENAI_MODELS.map((id) => ({ id, object: 'model', created: 1_700_000_000, owned_by: 'fake' })),
+        }
       : undefined,
 };
 

@@ -1,0 +1,48 @@
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fail, projectEnv, projectNode, root } from './packages.mjs';
+
+const sources = [
+  'apps/desktop/src/renderer',
+  'apps/desktop/src/bridge',
+  'apps/desktop/src/transport',
+  'apps/desktop/src/shared',
+  'apps/desktop/scripts',
+  'apps/desktop/index.html',
+  'apps/desktop/vite.config.ts',
+  'packages/core/src',
+  'packages/shared/src',
+  'packages/ui/src',
+  'package-lock.json',
+];
+const stamp = join(root, '.cache', 'pages-built');
+const built = join(root, 'apps', 'desktop', 'dist');
+
+function fingerprint() {
+  const hash = createHash('sha256');
+  const visit = (path) => {
+    const info = statSync(path, { throwIfNoEntry: false });
+    if (!info) return;
+    if (info.isDirectory()) for (const name of readdirSync(path).sort()) visit(join(path, name));
+    else if (!/\.test\.tsx?$/.test(path)) hash.update(`${path}:${info.size}:${info.mtimeMs}\n`);
+  };
+  for (const source of sources) visit(join(root, source));
+  return hash.digest('hex');
+}
+
+/** Builds the pages when a source of theirs changed. */
+export function ensurePages() {
+  const wanted = fingerprint();
+  if (existsSync(built) && existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+  console.log('Building the pages…');
+  const result = spawnSync(projectNode, [join(root, 'apps/desktop/scripts/build.ts')], {
+    cwd: root,
+    env: projectEnv(),
+    stdio: 'inherit',
+  });
+  if (result.status !== 0) fail('The pages could not be built.');
+  mkdirSync(join(root, '.cache'), { recursive: true });
+  writeFileSync(stamp, wanted);
+}

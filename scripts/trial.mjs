@@ -1,0 +1,8 @@
+import { ensureBrowser } from './lib/browser.mjs';
+import { ensurePackages, runNode } from './lib/packages.mjs';
+import { ensurePages } from './lib/pages.mjs';
+
+ensurePackages();
+const browser = ensureBrowser();
+ensurePages();
+runNode('scripts/lib/run-modules.ts', ['trials', ...process.argv.slice(2)], { VELTO_BROWSER: browser });
