@@ -1,0 +1,176 @@
+/**
+ * What the application needs from a desktop: windows, dialogs, notifications and links.
+ * Nothing outside this folder knows which browser draws the windows.
+ */
+
+export interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface MessageBoxSpec {
+  type?: 'none' | 'info' | 'error' | 'question' | 'warning';
+  buttons?: string[];
+  defaultId?: number;
+  cancelId?: number;
+  title?: string;
+  message: string;
+  detail?: string;
+}
+
+export interface OpenDialogSpec {
+  title?: string;
+  defaultPath?: string;
+  filters?: { name: string; extensions: string[] }[];
+  properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'showHiddenFiles' | 'createDirectory')[];
+}
+
+export interface OpenDialogResult {
+  canceled: boolean;
+  filePaths: string[];
+}
+
+/** Which browser profile a page lives in: the application's own, or the one of the web pages an agent drives. */
+export type PageProfile = 'app' | 'pane';
+
+export interface OpenPageOptions {
+  url: string;
+  /** Without a position the window system chooses one. */
+  bounds: Partial<Bounds> & { width: number; height: number };
+  minimised?: boolean;
+  profile: PageProfile;
+  /**
+   * Source of the script that runs before the page, for the page's id. It is asked again when the browser was
+   * restarted and by `refreshBridge`, since a reload runs the script that was registered last.
+   */
+  bridge?: (pageId: number) => string;
+}
+
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
+
+export type PageState = 'normal' | 'minimised' | 'maximised';
+
+export interface Download {
+  id: string;
+  url: string;
+  fileName: string;
+  /** Where the file is saved; complete once `state` is "completed". */
+  path: string;
+  state: 'started' | 'progress' | 'completed' | 'canceled';
+  receivedBytes: number;
+  totalBytes: number;
+}
+
+export interface PageEvents {
+  /** The page painted for the first time. */
+  ready: [];
+  loaded: [];
+  'load-failed': [error: string];
+  /** A full or an in-page navigation. */
+  navigated: [url: string];
+  /** A navigation away from the page's origin or a new window; both are refused, the listener decides what happens. */
+  'will-leave': [url: string, how: 'navigation' | 'new-window'];
+  focus: [];
+  blur: [];
+  /** The user asked to close the window. It stays open until `destroy`; without a listener it closes at once. */
+  'close-request': [source: 'keyboard-shortcut' | 'window-button'];
+  closed: [];
+  /** The page's process ended by itself; the shell loads the page again. */
+  crashed: [];
+  download: [download: Download];
+}
+
+export type Unsubscribe = () => void;
+
+export type MessageHandler = (...args: unknown[]) => unknown;
+
+export interface Page {
+  /** Kept over reloads and over a restart of the browser. */
+  readonly id: number;
+  url(): string;
+  load(url: string): Promise<void>;
+  reload(): Promise<void>;
+  isLoading(): boolean;
+  isDestroyed(): boolean;
+  /** One-way message to the page's bridge; dropped when the page is gone. */
+  send(channel: string, ...args: unknown[]): void;
+  /** Answers a request of the page's bridge; a thrown error fails the request. */
+  handle(channel: string, handler: MessageHandler): Unsubscribe;
+  /** Registers the bridge script again with its present values, for the next load. */
+  refreshBridge(): Promise<void>;
+  cdp(method: string, params?: object): Promise<unknown>;
+
+  show(): void;
+  hide(): void;
+  focus(): void;
+  minimise(): void;
+  maximise(on: boolean): void;
+  isVisible(): boolean;
+  state(): PageState;
+  bounds(): Bounds;
+  setBounds(bounds: Partial<Bounds>): void;
+  setTitle(title: string): void;
+  /** Sets the zoom factor when one is given; answers the present one. */
+  zoom(factor?: number): number;
+  edit(command: EditCommand): void;
+  toggleDevTools(): void;
+  /** Asks the window to close, as its close button does. */
+  close(): void;
+  /** Closes the window without asking the page. */
+  destroy(): void;
+  on<E extends keyof PageEvents>(event: E, listener: (...args: PageEvents[E]) => void): Unsubscribe;
+}
+
+export interface ShellEvents {
+  /** The system's colour scheme changed. */
+  dark: [dark: boolean];
+  /** The application was started again; its arguments arrive here and that process ends. */
+  'second-instance': [argv: string[]];
+  'all-closed': [];
+  /** The shell waits for what the listeners return before it closes the windows and ends the process. */
+  'before-quit': [];
+}
+
+export interface ProxyRules {
+  httpProxy?: string;
+  httpsProxy?: string;
+  noProxy?: string[];
+}
+
+export interface ServedImage {
+  type: string;
+  data: Uint8Array;
+}
+
+export interface Shell {
+  open(options: OpenPageOptions): Promise<Page>;
+  pages(): Page[];
+  focused(): Page | null;
+
+  /** Answers the index of the pressed button. */
+  messageBox(spec: MessageBoxSpec, parent?: Page): Promise<number>;
+  openDialog(spec: OpenDialogSpec, parent?: Page): Promise<OpenDialogResult>;
+
+  openExternal(url: string): Promise<void>;
+  /** Answers the system's error text, or the empty text when the path was opened. */
+  openPath(path: string): Promise<string>;
+  showItem(path: string): Promise<void>;
+
+  notify(title: string, body: string, onClick: () => void): void;
+  setBadge(count: number): void;
+  keepAwake(on: boolean): void;
+  darkMode(): boolean;
+  /** Counts for web pages from the next start of the browser on. */
+  setProxy(rules: ProxyRules | null): void;
+
+  /** Makes the application the system's handler of a link scheme. */
+  registerScheme(name: string): Promise<void>;
+  /** Answers the images a page asks for under a scheme of ours; null is "not found". */
+  serveImages(scheme: string, serve: (url: string) => Promise<ServedImage | null>): void;
+
+  quit(): Promise<void>;
+  relaunch(): Promise<void>;
+  on<E extends keyof ShellEvents>(event: E, listener: (...args: ShellEvents[E]) => void | Promise<void>): Unsubscribe;
+}
