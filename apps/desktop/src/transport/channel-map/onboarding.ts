@@ -1,0 +1,32 @@
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { invoke, listener, type ChannelMap, type Untyped } from './entry.ts';
+
+export const onboarding = {
+  getAuthState: invoke<Untyped>(C.onboarding.GET_AUTH_STATE),
+  deferSetup: invoke<Untyped>(C.onboarding.DEFER_SETUP),
+  clearClaudeOAuthState: invoke<Untyped>(C.onboarding.CLEAR_CLAUDE_OAUTH_STATE),
+  startClaudeOAuth: invoke<Untyped>(C.onboarding.START_CLAUDE_OAUTH),
+  exchangeClaudeCode: invoke<Untyped>(C.onboarding.EXCHANGE_CLAUDE_CODE),
+  checkGitBash: invoke<Untyped>(C.gitbash.CHECK),
+  browseGitBash: invoke<Untyped>(C.gitbash.BROWSE),
+  setGitBashPath: invoke<Untyped>(C.gitbash.SET_PATH),
+  logout: invoke<Untyped>(C.auth.LOGOUT),
+  listLlmConnectionsWithStatus: invoke<Untyped>(C.llmConnections.LIST),
+  saveLlmConnection: invoke<Untyped>(C.llmConnections.SAVE),
+  deleteLlmConnection: invoke<Untyped>(C.llmConnections.DELETE),
+  setDefaultLlmConnection: invoke<Untyped>(C.llmConnections.SET_DEFAULT),
+  setWorkspaceDefaultLlmConnection: invoke<Untyped>(C.llmConnections.SET_WORKSPACE_DEFAULT),
+  setupLlmConnection: invoke<Untyped>(C.llmConnections.SETUP),
+  testLlmConnection: invoke<Untyped>(C.llmConnections.TEST),
+  testLlmConnectionSetup: invoke<Untyped>(C.llmConnections.TEST_SETUP),
+  getLlmConnectionApiKey: invoke<Untyped>(C.llmConnections.GET_API_KEY),
+  getPiProviderBaseUrl: invoke<Untyped>(C.llmConnections.GET_PI_PROVIDER_BASE_URL),
+  getPiProviderModels: invoke<Untyped>(C.llmConnections.GET_PI_PROVIDER_MODELS),
+  isCursorInstalled: invoke<Untyped>(C.llmConnections.IS_CURSOR_INSTALLED),
+  startChatGptOAuth: invoke<Untyped>(C.chatgpt.START_OAUTH),
+  startPiOAuth: invoke<Untyped>(C.llmConnections.START_PI_OAUTH),
+  startCopilotOAuth: invoke<Untyped>(C.llmConnections.START_COPILOT_OAUTH),
+  onPiOAuthDeviceCode: listener(C.llmConnections.PI_OAUTH_DEVICE_CODE),
+  onCopilotDeviceCode: listener(C.llmConnections.COPILOT_DEVICE_CODE),
+  onLlmConnectionsChanged: listener(C.llmConnections.CHANGED),
+} satisfies ChannelMap;

@@ -1,0 +1,32 @@
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { invoke, listener, type ChannelMap, type Untyped } from './entry.ts';
+
+export const tools = {
+  getSources: invoke<Untyped>(C.sources.GET),
+  createSource: invoke<Untyped>(C.sources.CREATE),
+  deleteSource: invoke<Untyped>(C.sources.DELETE),
+  renameSource: invoke<Untyped>(C.sources.RENAME),
+  saveSourceCredentials: invoke<Untyped>(C.sources.SAVE_CREDENTIALS),
+  saveSourceEnvSecrets: invoke<Untyped>(C.sources.SAVE_ENV_SECRETS),
+  setSourceCost: invoke<Untyped>(C.sources.SET_COST),
+  getSourcePermissions: invoke<Untyped>(C.sources.GET_PERMISSIONS),
+  getSourceMcpTools: invoke<Untyped>(C.sources.GET_MCP_TOOLS),
+  browserConnectorSignIn: invoke<Untyped>(C.sources.BROWSER_SIGN_IN),
+  onSourcesChanged: listener(C.sources.CHANGED),
+  getWorkspacePermissions: invoke<Untyped>(C.workspace.GET_PERMISSIONS),
+  getDefaultPermissions: invoke<Untyped>(C.permissions.GET_DEFAULTS),
+  setPermissionDenied: invoke<Untyped>(C.permissions.SET_DENIED),
+  onDefaultPermissionsChanged: listener(C.permissions.DEFAULTS_CHANGED),
+  getSkills: invoke<Untyped>(C.skills.GET),
+  getSkillFiles: invoke<Untyped>(C.skills.GET_FILES),
+  createSkill: invoke<Untyped>(C.skills.CREATE),
+  deleteSkill: invoke<Untyped>(C.skills.DELETE),
+  renameSkill: invoke<Untyped>(C.skills.RENAME),
+  openSkillInEditor: invoke<Untyped>(C.skills.OPEN_EDITOR),
+  openSkillInFinder: invoke<Untyped>(C.skills.OPEN_FINDER),
+  onSkillsChanged: listener(C.skills.CHANGED),
+  getCatalog: invoke<Untyped>(C.catalog.GET),
+  refreshCatalog: invoke<Untyped>(C.catalog.REFRESH),
+  getLogoUrl: invoke<Untyped>(C.logo.GET_URL),
+  getCredentialHealth: invoke<Untyped>(C.credentials.HEALTH_CHECK),
+} satisfies ChannelMap;

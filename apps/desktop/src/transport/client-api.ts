@@ -1,0 +1,71 @@
+import type { RemoteServerConfig, TransportConnectionState } from '@velto/shared/protocol/connection';
+import type { CHANNEL_MAP } from './channel-map/index.ts';
+import type { InvokeEntry, ListenerEntry } from './channel-map/entry.ts';
+
+type Unsubscribe = () => void;
+
+type Method<E> =
+  E extends InvokeEntry<infer F>
+    ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
+    : E extends ListenerEntry<infer A>
+      ? (callback: (...args: A) => void) => Unsubscribe
+      : never;
+
+type Namespaces<M> = keyof M extends infer K ? (K extends `${infer N}.${string}` ? N : never) : never;
+
+/** The object that `buildClientApi` makes of a channel map. */
+export type ApiOf<M> = {
+  [K in keyof M as K extends `${string}.${string}` ? never : K]: Method<M[K]>;
+} & {
+  [N in Namespaces<M>]: { [K in keyof M as K extends `${N}.${infer Member}` ? Member : never]: Method<M[K]> };
+} & { isChannelAvailable(channel: string): boolean };
+
+export interface OAuthRequest {
+  sourceSlug: string;
+  sessionId?: string;
+  authRequestId?: string;
+}
+
+export interface TransferProgress {
+  sessionIndex: number;
+  sessionCount: number;
+  chunkSent: number;
+  chunkTotal: number;
+}
+
+export interface SystemWarnings {
+  vcredistMissing: boolean;
+  downloadUrl?: string;
+}
+
+/** What the bridge answers itself or asks of the main process, without an entry in the channel map. */
+export interface BridgeApi {
+  getRuntimeEnvironment(): string;
+  /** The connection that serves the window's workspace. */
+  getTransportConnectionState(): Promise<TransportConnectionState>;
+  onTransportConnectionStateChanged(callback: (state: TransportConnectionState) => void): Unsubscribe;
+  reconnectTransport(): Promise<void>;
+  performOAuth(request: OAuthRequest): Promise<{ success: boolean; error?: string; email?: string }>;
+  startClaudeOAuth(): Promise<{ success: boolean; authUrl?: string; error?: string }>;
+  startChatGptOAuth(connectionSlug: string): Promise<{ success: boolean; error?: string }>;
+  relaunchApp(): Promise<void>;
+  removeWorkspace(workspaceId: string): Promise<boolean>;
+  /** One call on a server that this window is not connected to. */
+  invokeOnServer(url: string, token: string, channel: string, ...args: unknown[]): Promise<unknown>;
+  transferSessionToWorkspace(
+    sessionId: string,
+    targetWorkspaceId: string,
+    sessionIndex?: number,
+    sessionCount?: number,
+  ): Promise<{ sessionId: string; warnings?: string[] }>;
+  onTransferProgress(callback: (progress: TransferProgress) => void): Unsubscribe;
+  getSystemWarnings(): Promise<SystemWarnings>;
+  changeLanguage(code: string): Promise<void>;
+  /** The path of a picked or dropped file; null for one made in memory. */
+  getFilePath(file: File): string | null;
+  /** The settings of the remote server that the window's workspace lives on. */
+  getWindowRemoteServer(): RemoteServerConfig | null;
+}
+
+/** Everything a page may ask for: `window.desktopAPI`. */
+export type ClientApi = Omit<ApiOf<typeof CHANNEL_MAP>, keyof BridgeApi> & BridgeApi;

@@ -1,0 +1,33 @@
+import { RPC_CHANNELS as C, type RpcChannel } from './channels.ts';
+
+const MINUTE = 60_000;
+
+/**
+ * Calls that may rightly take longer than a client (30 s) and the server (60 s) otherwise allow.
+ * Both ends read this table, so that neither gives up while the other still works. `null` is no limit.
+ */
+const CHANNEL_LIMITS_MS: ReadonlyMap<string, number | null> = new Map<RpcChannel, number | null>([
+  // The user types a code on another page first.
+  [C.llmConnections.START_PI_OAUTH, 15 * MINUTE],
+  [C.llmConnections.START_COPILOT_OAUTH, 15 * MINUTE],
+  [C.voice.TRANSCRIBE, 310_000],
+  [C.sessions.IMPORT, 5 * MINUTE],
+  [C.sessions.EXPORT_REMOTE_TRANSFER, 5 * MINUTE],
+  [C.transfer.COMMIT, 5 * MINUTE],
+  [C.llmConnections.SETUP, 2 * MINUTE],
+  [C.llmConnections.TEST, 2 * MINUTE],
+  [C.llmConnections.TEST_SETUP, 2 * MINUTE],
+  [C.sessions.COMMAND, 2 * MINUTE],
+  [C.resources.IMPORT, 2 * MINUTE],
+  [C.sources.BROWSER_SIGN_IN, 2 * MINUTE],
+  [C.sources.GET_MCP_TOOLS, 2 * MINUTE],
+  [C.air.FAN_OUT_BLOCK, 2 * MINUTE],
+  // Answers after the whole run.
+  [C.air.RUN_GROUP, null],
+]);
+
+/** How long a call of the channel may take: a time, `null` for no limit, or the end's own default. */
+export function channelLimit(channel: string, defaultMs: number): number | null {
+  const limit = CHANNEL_LIMITS_MS.get(channel);
+  return limit === undefined ? defaultMs : limit;
+}
