@@ -1,0 +1,13 @@
+export type * from './errors/typed-error.ts';
+export { ERROR_DEFINITIONS, RETRY_ACTION } from './errors/definitions.ts';
+export { PROVIDER_METADATA, getProviderMetadata } from './errors/provider-metadata.ts';
+export {
+  canAutoRetry,
+  extractErrorMessages,
+  extractProviderMessage,
+  isBillingError,
+  isSDKErrorText,
+  parseError,
+  parseSDKErrorText,
+} from './errors/parse-error.ts';
+export { buildProxyErrorMessage, hasHtmlErrorPageSignals, isLikelyProxyInterception } from './errors/proxy-page.ts';

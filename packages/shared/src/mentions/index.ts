@@ -1,0 +1,59 @@
+/** The characters of a workspace id in a qualified skill mention, for use inside a character class. */
+export const WS_ID_CHARS = '[A-Za-z0-9_ .-]';
+
+/** Skills of the project and global tiers belong to this plugin. */
+export const AGENTS_PLUGIN_NAME = '.agents';
+
+export interface ParsedMentions {
+  skills: string[];
+  /** Mentioned, but not available. */
+  invalidSkills: string[];
+  sources: string[];
+  files: string[];
+  folders: string[];
+}
+
+const SLUG = '([A-Za-z0-9_-]+)';
+const SOURCE = new RegExp(`\\[source:${SLUG}\\]`, 'g');
+const SKILL = new RegExp(`\\[skill:(?:${WS_ID_CHARS}+:)?${SLUG}\\]`, 'g');
+const FILE = /\[file:([^\]]+)\]/g;
+const FOLDER = /\[folder:([^\]]+)\]/g;
+
+const valuesOf = (text: string, pattern: RegExp) => [
+  ...new Set([...text.matchAll(pattern)].map((match) => match[1] as string)),
+];
+
+export function parseMentions(
+  text: string,
+  availableSkillSlugs: readonly string[],
+  availableSourceSlugs: readonly string[],
+): ParsedMentions {
+  const skills = valuesOf(text, SKILL);
+  return {
+    skills: skills.filter((slug) => availableSkillSlugs.includes(slug)),
+    invalidSkills: skills.filter((slug) => !availableSkillSlugs.includes(slug)),
+    sources: valuesOf(text, SOURCE).filter((slug) => availableSourceSlugs.includes(slug)),
+    files: valuesOf(text, FILE),
+    folders: valuesOf(text, FOLDER),
+  };
+}
+
+export const resolveSkillMentions = (text: string, skillNames: ReadonlyMap<string, string>) =>
+  text.replace(SKILL, (_, slug: string) => `[Mentioned skill: ${skillNames.get(slug) ?? slug} (slug: ${slug})]`);
+
+export const resolveSourceMentions = (text: string) =>
+  text.replace(SOURCE, (_, slug: string) => `[Mentioned source: ${slug}]`);
+
+const isAbsolute = (path: string) => /^(?:[/~]|[A-Za-z]:[\\/]|\\\\)/.test(path);
+
+function marker(kind: 'file' | 'folder', path: string, workingDirectory: string): string {
+  const resolved = isAbsolute(path) ? path : `${workingDirectory.replace(/\/+$/, '')}/${path}`;
+  return `[Mentioned ${kind}: ${path.slice(path.lastIndexOf('/') + 1) || path} (at ${resolved})]`;
+}
+
+export const resolveFileMentions = (text: string, workingDirectory: string) =>
+  text
+    .replace(FILE, (_, path: string) => marker('file', path, workingDirectory))
+    .replace(FOLDER, (_, path: string) => marker('folder', path, workingDirectory));
+
+export const stripAllMentions = (text: string) => text.replace(SKILL, '$1').replace(SOURCE, '$1');
