@@ -83,7 +83,7 @@ export class ModeManager {
       `[Mode] Set permission mode to ${mode} for session ${sessionId} (changedBy=${changedBy}, modeVersion=${next.modeVersion})`,
     );
     this.#callbacks.get(sessionId)?.onStateChange?.(next);
-    for (const notify of [...(this.#subscribers.get(sessionId) ?? [])]) notify();
+    for (const notify of this.#subscribers.get(sessionId) ?? []) notify();
     return true;
   }
 
