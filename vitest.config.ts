@@ -1,6 +1,13 @@
 import { defineConfig } from 'vitest/config';
 
-const shared = { isolate: false, restoreMocks: true, unstubEnvs: true, unstubGlobals: true, testTimeout: 15_000 };
+const shared = {
+  setupFiles: ['packages/test-kit/src/worker-home.ts'],
+  isolate: false,
+  restoreMocks: true,
+  unstubEnvs: true,
+  unstubGlobals: true,
+  testTimeout: 15_000,
+};
 
 export default defineConfig({
   test: {

@@ -1,0 +1,168 @@
+import type { PermissionMode } from '../agent/mode-types.ts';
+import type { LlmConnection } from './llm-connections.ts';
+import type { ThinkingLevel } from './thinking.ts';
+
+export interface RemoteServerConfig {
+  /** The remote server's WebSocket address. */
+  url: string;
+  /** A secret: kept in the credential store and filled in for readers, never written to `config.json`. */
+  token: string;
+  /** The id of the workspace on that server. */
+  remoteWorkspaceId: string;
+}
+
+/** One entry of the application's workspace list. */
+export interface Workspace {
+  id: string;
+  /** Readers get the name from the workspace folder's own configuration. */
+  name: string;
+  /** The last segment of `rootPath`. */
+  slug: string;
+  rootPath: string;
+  createdAt: number;
+  lastAccessedAt?: number;
+  iconUrl?: string;
+  remoteServer?: RemoteServerConfig;
+}
+
+export interface NetworkProxySettings {
+  enabled: boolean;
+  httpProxy?: string;
+  httpsProxy?: string;
+  /** Comma-separated hosts that bypass the proxy. */
+  noProxy?: string;
+}
+
+/** The RPC server that the desktop application offers to other machines. */
+export interface ServerConfig {
+  enabled: boolean;
+  port: number;
+  tlsCertPath?: string;
+  tlsKeyPath?: string;
+  /** A secret, kept like that of `RemoteServerConfig`. */
+  token?: string;
+}
+
+export type SendMessageKey = 'enter' | 'cmd-enter';
+
+/** The switches that have a value in `config-defaults.json`. */
+export interface AppSwitches {
+  notificationsEnabled: boolean;
+  colorTheme: string;
+  autoCapitalisation: boolean;
+  sendMessageKey: SendMessageKey;
+  spellCheck: boolean;
+  keepAwakeWhileRunning: boolean;
+  richToolDescriptions: boolean;
+  extendedPromptCache: boolean;
+  browserToolEnabled: boolean;
+  allowRemoteEvaluate: boolean;
+}
+
+/** The application's `config.json`. Keys that are not named here are kept as they are. */
+export interface StoredConfig extends Partial<AppSwitches> {
+  workspaces: Workspace[];
+  activeWorkspaceId: string | null;
+  activeSessionId?: string | null;
+  llmConnections?: LlmConnection[];
+  defaultLlmConnection?: string;
+  defaultThinkingLevel?: ThinkingLevel;
+  networkProxy?: NetworkProxySettings;
+  serverConfig?: ServerConfig;
+  setupDeferred?: boolean;
+  gitBashPath?: string;
+  dismissedUpdateVersion?: string;
+  enable1MContext?: boolean;
+  rtkEnabled?: boolean;
+}
+
+/** Session defaults of a workspace. Settings handlers store null for "none", so readers test with `== null`. */
+export interface WorkspaceDefaults {
+  model?: string | null;
+  thinkingLevel?: ThinkingLevel | null;
+  permissionMode?: PermissionMode | null;
+  cyclablePermissionModes?: PermissionMode[] | null;
+  enabledSourceSlugs?: string[] | null;
+  workingDirectory?: string | null;
+  colorTheme?: string | null;
+  defaultLlmConnection?: string | null;
+}
+
+/** `config.json` of a workspace folder. */
+export interface WorkspaceConfig {
+  id: string;
+  name: string;
+  slug: string;
+  defaults?: WorkspaceDefaults;
+  localMcpServers?: { enabled: boolean };
+  createdAt: number;
+  updatedAt: number;
+}
+
+/** `config-defaults.json`, installed anew at every start. */
+export interface ConfigDefaults {
+  version: string;
+  description: string;
+  defaults: AppSwitches;
+  workspaceDefaults: {
+    /** As stored; may be a level of the older scale. */
+    thinkingLevel: string;
+    permissionMode: PermissionMode;
+    cyclablePermissionModes: PermissionMode[];
+    localMcpServers: { enabled: boolean };
+  };
+}
+
+export interface UserLocation {
+  city?: string;
+  region?: string;
+  country?: string;
+}
+
+/** What the user told the application about themselves, in `preferences.json`. */
+export interface UserPreferences {
+  name?: string;
+  timezone?: string;
+  location?: UserLocation;
+  notes?: string;
+  diffViewer?: Record<string, unknown>;
+  uiLanguage?: string;
+  includeCoAuthoredBy?: boolean;
+  updatedAt?: number;
+}
+
+export type AttachmentType = 'image' | 'text' | 'pdf' | 'office' | 'audio' | 'unknown';
+
+export interface FileAttachment {
+  type: AttachmentType;
+  /** Absolute; for pasted content only a file name. */
+  path: string;
+  name: string;
+  mimeType: string;
+  size: number;
+  base64?: string;
+  text?: string;
+  thumbnailBase64?: string;
+}
+
+export interface DraftAttachmentContent {
+  type: AttachmentType;
+  mimeType: string;
+  size: number;
+  base64?: string;
+  text?: string;
+  thumbnailBase64?: string;
+}
+
+export interface DraftAttachmentRef {
+  /** Absolute when the file is read again from disk; a made-up name when `content` holds the file. */
+  path: string;
+  name: string;
+  content?: DraftAttachmentContent;
+}
+
+/** Unsent input of a session. */
+export interface SessionDraft {
+  text: string;
+  attachments?: DraftAttachmentRef[];
+}

@@ -1,0 +1,86 @@
+import {
+  closeSync,
+  fchmodSync,
+  fsyncSync,
+  openSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import { basename, dirname, join } from 'node:path';
+
+export { MAX_FILE_SIZE, MAX_TEXT_SIZE, readFileAttachment } from './attachments.ts';
+export { getFileType, getMimeType } from './file-types.ts';
+export { IMAGE_LIMITS, validateImageForClaudeAPI } from './image-limits.ts';
+
+/** Throws for text that is no JSON. Some editors put a byte-order mark first, which `JSON.parse` refuses. */
+export function safeJsonParse(text: string): unknown {
+  return JSON.parse(text.startsWith('\uFEFF') ? text.slice(1) : text);
+}
+
+export function readJsonFileSync(path: string): unknown {
+  return safeJsonParse(readFileSync(path, 'utf8'));
+}
+
+export interface AtomicWriteOptions {
+  /** Permissions of a file that doesn't exist yet; an existing one keeps its own. */
+  mode?: number;
+}
+
+/**
+ * Replaces the file's content so that a reader, or a crash at any moment, finds the old text or the new, never a part.
+ * The folder must exist.
+ */
+export function atomicWriteFileSync(path: string, content: string, options: AtomicWriteOptions = {}): void {
+  const target = followLink(path);
+  const mode = statSync(target, { throwIfNoEntry: false })?.mode ?? options.mode;
+  // Not ending in ".json", or watchers and folder lists would take the half-written file for a real one.
+  const temporary = join(dirname(target), `.${basename(target)}.${process.pid}-${randomBytes(6).toString('hex')}.tmp`);
+  try {
+    writeFlushed(temporary, content, mode);
+    renameOver(temporary, target);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** A rename onto a link would replace the link; people keep their settings elsewhere and link them here. */
+function followLink(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}
+
+function writeFlushed(path: string, content: string, mode: number | undefined): void {
+  const file = openSync(path, 'wx', mode === undefined ? 0o666 : mode & 0o777);
+  try {
+    if (mode !== undefined) fchmodSync(file, mode & 0o777);
+    writeFileSync(file, content, 'utf8');
+    // Without the flush, a power cut after the rename can leave the new name with no content.
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY']);
+
+/** Windows refuses to replace a file while a virus scanner or another reader has it open. */
+function renameOver(from: string, to: string): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      const busy = process.platform === 'win32' && BUSY.has((error as NodeJS.ErrnoException).code ?? '');
+      if (!busy || attempt === 10) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 5);
+    }
+  }
+}

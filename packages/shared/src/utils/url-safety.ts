@@ -1,0 +1,40 @@
+export type UrlClassification =
+  | { kind: 'dangerous'; scheme?: string; reason: string }
+  | { kind: 'internal-deeplink' }
+  | { kind: 'safe-external' };
+
+export const INTERNAL_DEEPLINK_SCHEME = 'velto:';
+
+const RUNS_CODE = 'Links of this kind can run code, so they are never opened.';
+const LOCAL_HANDLER = 'Links of this kind can make the system read, change or run things on this computer.';
+
+/** Schemes by which a link in a chat message could act on the computer instead of opening a page. */
+export const DANGEROUS_SCHEMES: Readonly<Record<string, string>> = {
+  'file:':
+    'Local files are not opened from links. Ask for them in a preview block, which shows them inside the application.',
+  'javascript:': RUNS_CODE,
+  'vbscript:': RUNS_CODE,
+  'data:': RUNS_CODE,
+  'blob:': 'This link only exists inside the page that made it.',
+  'smb:': 'Links to network shares can send your login to another computer.',
+  'ms-msdt:': LOCAL_HANDLER,
+  'search-ms:': LOCAL_HANDLER,
+  'ms-officecmd:': LOCAL_HANDLER,
+  'shell:': LOCAL_HANDLER,
+};
+
+export function classifyExternalUrl(rawUrl: unknown): UrlClassification {
+  const text = typeof rawUrl === 'string' ? rawUrl.trim() : '';
+  if (!text) return { kind: 'dangerous', reason: 'URL is empty or whitespace-only.' };
+  if (!URL.canParse(text)) return { kind: 'dangerous', reason: 'URL is malformed and cannot be parsed.' };
+  const scheme = new URL(text).protocol.toLowerCase();
+  const reason = Object.hasOwn(DANGEROUS_SCHEMES, scheme) ? DANGEROUS_SCHEMES[scheme] : undefined;
+  if (reason) return { kind: 'dangerous', scheme, reason };
+  return { kind: scheme === INTERNAL_DEEPLINK_SCHEME ? 'internal-deeplink' : 'safe-external' };
+}
+
+export function formatBlockedUrlError(classification: UrlClassification): string {
+  if (classification.kind !== 'dangerous') return '';
+  const scheme = classification.scheme ? ` (${classification.scheme})` : '';
+  return `URL blocked${scheme}. ${classification.reason}`;
+}
