@@ -1,0 +1,76 @@
+import { z, type ZodType } from 'zod';
+
+export interface JsonSchema {
+  type?: unknown;
+  description?: string;
+  enum?: unknown[];
+  oneOf?: unknown[];
+  anyOf?: unknown[];
+  allOf?: unknown[];
+  properties?: Record<string, unknown>;
+  required?: unknown;
+  items?: unknown;
+  additionalProperties?: unknown;
+}
+
+/** A server can send a schema that contains itself. */
+export const MAX_SCHEMA_DEPTH = 12;
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export function jsonSchemaToInputShape(schema: unknown, depth = 0): Record<string, ZodType> {
+  const { properties, required } = (isRecord(schema) ? schema : {}) as JsonSchema;
+  const needed = new Set(Array.isArray(required) ? required : []);
+  return Object.fromEntries(
+    Object.entries(isRecord(properties) ? properties : {}).map(([name, property]) => {
+      const value = jsonPropToInputSchema(property, depth);
+      return [name, needed.has(name) ? value : value.optional()];
+    }),
+  );
+}
+
+export function jsonPropToInputSchema(property: unknown, depth = 0): ZodType {
+  if (!isRecord(property) || depth >= MAX_SCHEMA_DEPTH) return z.unknown();
+  const schema = property as JsonSchema;
+  const value = fromKeywords(schema, depth) ?? fromType(schema, depth);
+  return typeof schema.description === 'string' ? value.describe(schema.description) : value;
+}
+
+function fromKeywords(schema: JsonSchema, depth: number): ZodType | undefined {
+  if (schema.enum?.length) return union(schema.enum.map((value) => z.literal(value as string)));
+  const choices = schema.oneOf ?? schema.anyOf;
+  if (choices?.length) return union(choices.map((choice) => jsonPropToInputSchema(choice, depth + 1)));
+  return schema.allOf?.length ? merged(schema.allOf, schema.description, depth) : undefined;
+}
+
+const union = (members: ZodType[]): ZodType => (members.length === 1 ? (members[0] as ZodType) : z.union(members));
+
+function merged(members: unknown[], description: string | undefined, depth: number): ZodType {
+  const schemas = members.filter(isRecord) as JsonSchema[];
+  const properties = Object.assign({}, ...schemas.map((schema) => schema.properties ?? {})) as Record<string, unknown>;
+  if (Object.keys(properties).length === 0) return jsonPropToInputSchema(members[0], depth + 1);
+  const required = schemas.flatMap((schema) => (Array.isArray(schema.required) ? schema.required : []));
+  return jsonPropToInputSchema({ type: 'object', properties, required, description }, depth);
+}
+
+function fromType(schema: JsonSchema, depth: number): ZodType {
+  switch (schema.type) {
+    case 'string':
+      return z.string();
+    case 'number':
+    case 'integer':
+      return z.number();
+    case 'boolean':
+      return z.boolean();
+    case 'array':
+      return z.array(schema.items === undefined ? z.unknown() : jsonPropToInputSchema(schema.items, depth + 1));
+    case 'object': {
+      if (!isRecord(schema.properties)) return z.record(z.string(), z.unknown());
+      const shape = jsonSchemaToInputShape(schema, depth + 1);
+      return schema.additionalProperties === false ? z.object(shape) : z.looseObject(shape);
+    }
+    default:
+      return z.unknown();
+  }
+}

@@ -1,0 +1,53 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { isExtendedPromptCacheEnabled } from '../../interceptor-common.ts';
+import { ensureClaudeConfig } from './user-config.ts';
+
+export { ensureClaudeConfig, resetClaudeConfigCheck, writeConfigSafe } from './user-config.ts';
+
+export interface ClaudeDefaultOptions {
+  env: Record<string, string>;
+  pathToClaudeCodeExecutable?: string;
+}
+
+/** Builds of the command-line tool keep the executable in a folder of its version. */
+declare const VELTO_AGENT_CLI_VERSION: string | undefined;
+
+/** The Anthropic API or the connection's address, never Bedrock; and no key to this application's own server. */
+const REMOVED = ['CLAUDE_CODE_USE_BEDROCK', 'AWS_BEARER_TOKEN_BEDROCK', 'ANTHROPIC_BEDROCK_BASE_URL', 'VELTO_SERVER_TOKEN'];
+
+let customExecutablePath: string | null = null;
+
+export function setPathToClaudeCodeExecutable(path: string): void {
+  customExecutablePath = path;
+}
+
+export const getPathToClaudeCodeExecutable = () => customExecutablePath;
+
+/** A whole environment: the SDK adds nothing of this process's own. */
+export function buildClaudeSubprocessEnv(envOverrides: Record<string, string> = {}): Record<string, string> {
+  const isDebug = process.argv.includes('--debug') || process.env.VELTO_DEBUG === '1';
+  const env: Record<string, string | undefined> = {
+    ...process.env,
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    ...envOverrides,
+    VELTO_DEBUG: isDebug ? '1' : '0',
+    ...(isExtendedPromptCacheEnabled() ? { ENABLE_PROMPT_CACHING_1H: '1' } : { FORCE_PROMPT_CACHING_5M: '1' }),
+  };
+  for (const name of REMOVED) delete env[name];
+  return Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined));
+}
+
+function executablePath(): string | undefined {
+  if (customExecutablePath) return customExecutablePath;
+  if (typeof VELTO_AGENT_CLI_VERSION === 'undefined' || !VELTO_AGENT_CLI_VERSION) return undefined;
+  const name = process.platform === 'win32' ? 'claude.exe' : 'claude';
+  return join(homedir(), '.local/share/velto/versions', VELTO_AGENT_CLI_VERSION, 'claude-agent-sdk', name);
+}
+
+/** Every query starts from these; without a path the SDK finds its executable itself. */
+export function getDefaultOptions(envOverrides?: Record<string, string>): ClaudeDefaultOptions {
+  ensureClaudeConfig();
+  const path = executablePath();
+  return { env: buildClaudeSubprocessEnv(envOverrides), ...(path ? { pathToClaudeCodeExecutable: path } : {}) };
+}

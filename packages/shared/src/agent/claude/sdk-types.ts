@@ -1,0 +1,60 @@
+import type {
+  HookCallbackMatcher,
+  HookEvent,
+  HookInput,
+  SDKMessage,
+  SDKUserMessage,
+  SyncHookJSONOutput,
+} from '@anthropic-ai/claude-agent-sdk';
+
+export type {
+  HookCallback,
+  HookCallbackMatcher,
+  HookEvent,
+  HookInput,
+  Options as SdkQueryOptions,
+  Query as SdkQuery,
+  SDKAssistantMessage,
+  SDKAssistantMessageError,
+  SDKMessage,
+  SDKPartialAssistantMessage,
+  SDKResultMessage,
+  SDKToolProgressMessage,
+  SDKUserMessage,
+} from '@anthropic-ai/claude-agent-sdk';
+
+export type SdkSystemMessage = Extract<SDKMessage, { type: 'system' }>;
+export type SdkUserContent = Exclude<SDKUserMessage['message']['content'], string>;
+export type SdkHookMap = Partial<Record<HookEvent, HookCallbackMatcher[]>>;
+export type PreToolUseInput = Extract<HookInput, { hook_event_name: 'PreToolUse' }>;
+
+/** How the permission pipeline answers a tool call. */
+export interface ToolHookResult {
+  continue: boolean;
+  decision?: 'block';
+  reason?: string;
+  hookSpecificOutput?: {
+    hookEventName: 'PreToolUse';
+    updatedInput?: Record<string, unknown>;
+    additionalContext?: string;
+  };
+}
+
+/**
+ * Says it in the SDK's words. Its own `continue: false` would end the whole turn without the model ever reading the
+ * reason, and a bare `continue: true` would leave the decision to the SDK, which refuses on its own.
+ */
+export function toSdkHookOutput(result: ToolHookResult, additionalContext?: string): SyncHookJSONOutput {
+  const { updatedInput, additionalContext: ownContext } = result.hookSpecificOutput ?? {};
+  const context = [ownContext, additionalContext].filter(Boolean).join('\n\n');
+  const isBlocked = !result.continue || result.decision === 'block';
+  return {
+    hookSpecificOutput: {
+      hookEventName: 'PreToolUse',
+      ...(isBlocked
+        ? { permissionDecision: 'deny', permissionDecisionReason: result.reason ?? 'This call was blocked.' }
+        : { permissionDecision: 'allow', ...(updatedInput ? { updatedInput } : {}) }),
+      ...(context ? { additionalContext: context } : {}),
+    },
+  };
+}
