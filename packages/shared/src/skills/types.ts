@@ -1,0 +1,27 @@
+/** The header block of a skill's `SKILL.md`. */
+export interface SkillMetadata {
+  name: string;
+  description: string;
+  /** File patterns the skill applies to. */
+  globs?: string[];
+  /** Tools that need no permission while the skill is in use. */
+  alwaysAllow?: string[];
+  /** An emoji or the address of an image. */
+  icon?: string;
+  /** Slugs of the sources that the skill needs. */
+  requiredSources?: string[];
+}
+
+/** Where a skill was found; a later tier replaces a skill of the same slug from an earlier one. */
+export type SkillSource = 'global' | 'workspace' | 'project';
+
+export interface LoadedSkill {
+  /** Name of the skill's folder. */
+  slug: string;
+  metadata: SkillMetadata;
+  /** The instructions below the header block. */
+  content: string;
+  iconPath?: string;
+  path: string;
+  source: SkillSource;
+}
