@@ -35,7 +35,7 @@ export interface AtomicWriteOptions {
  * Replaces the file's content so that a reader, or a crash at any moment, finds the old text or the new, never a part.
  * The folder must exist.
  */
-export function atomicWriteFileSync(path: string, content: string, options: AtomicWriteOptions = {}): void {
+export function atomicWriteFileSync(path: string, content: string | Uint8Array, options: AtomicWriteOptions = {}): void {
   const target = followLink(path);
   const mode = statSync(target, { throwIfNoEntry: false })?.mode ?? options.mode;
   // Not ending in ".json", or watchers and folder lists would take the half-written file for a real one.
@@ -58,7 +58,7 @@ function followLink(path: string): string {
   }
 }
 
-function writeFlushed(path: string, content: string, mode: number | undefined): void {
+function writeFlushed(path: string, content: string | Uint8Array, mode: number | undefined): void {
   const file = openSync(path, 'wx', mode === undefined ? 0o666 : mode & 0o777);
   try {
     if (mode !== undefined) fchmodSync(file, mode & 0o777);

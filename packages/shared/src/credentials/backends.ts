@@ -1,0 +1,155 @@
+import { debug } from '../utils/debug.ts';
+import type { CredentialBackend } from './backend.ts';
+import { SecureStorageBackend } from './secure-storage.ts';
+import type { CredentialId, CredentialListFilter, StoredCredential } from './types.ts';
+
+/** Reads from every available backend, the preferred one first, and writes to the preferred one. */
+export class CredentialBackends {
+  #backends: CredentialBackend[] = [];
+  #initialized = false;
+  #pending: Promise<void> | undefined;
+  readonly #candidates: () => CredentialBackend[];
+
+  constructor(candidates: () => CredentialBackend[] = () => [new SecureStorageBackend()]) {
+    this.#candidates = candidates;
+  }
+
+  get #writeBackend(): CredentialBackend | undefined {
+    return this.#backends[0];
+  }
+
+  initialize(): Promise<void> {
+    return this.#ensureInitialized();
+  }
+
+  getActiveBackendName(): string | null {
+    return this.#writeBackend?.name ?? null;
+  }
+
+  async get(id: CredentialId): Promise<StoredCredential | null> {
+    await this.#ensureInitialized();
+    for (const backend of this.#backends) {
+      const found = await attempt('reading from', backend, () => backend.get(id));
+      if (!found) continue;
+      debug(`[CredentialManager] Found ${id.type} in ${backend.name}`);
+      return found;
+    }
+    return null;
+  }
+
+  async set(id: CredentialId, credential: StoredCredential): Promise<void> {
+    await this.#ensureInitialized();
+    if (!this.#writeBackend) throw new Error('No writable credential backend available');
+    await this.#writeBackend.set(id, credential);
+    debug(`[CredentialManager] Saved ${id.type} to ${this.#writeBackend.name}`);
+  }
+
+  async delete(id: CredentialId): Promise<boolean> {
+    await this.#ensureInitialized();
+    let deleted = false;
+    for (const backend of this.#backends) {
+      if (!(await attempt('deleting from', backend, () => backend.delete(id)))) continue;
+      deleted = true;
+      debug(`[CredentialManager] Deleted ${id.type} from ${backend.name}`);
+    }
+    return deleted;
+  }
+
+  async list(filter?: CredentialListFilter): Promise<CredentialId[]> {
+    await this.#ensureInitialized();
+    const ids = new Map<string, CredentialId>();
+    for (const backend of this.#backends) {
+      for (const id of (await attempt('listing from', backend, () => backend.list(filter))) ?? []) {
+        const key = JSON.stringify(id);
+        if (!ids.has(key)) ids.set(key, id);
+      }
+    }
+    return [...ids.values()];
+  }
+
+  getSync(id: CredentialId): StoredCredential | null {
+    this.#ensureInitializedSync();
+    for (const backend of this.#backends) {
+      const found = attemptSync('reading from', backend, () => backend.getSync?.(id));
+      if (found) return found;
+    }
+    return null;
+  }
+
+  setSync(id: CredentialId, credential: StoredCredential): void {
+    this.#ensureInitializedSync();
+    if (!this.#writeBackend?.setSync) throw new Error('No writable credential backend available');
+    this.#writeBackend.setSync(id, credential);
+    debug(`[CredentialManager] Saved ${id.type} to ${this.#writeBackend.name}`);
+  }
+
+  deleteSync(id: CredentialId): boolean {
+    this.#ensureInitializedSync();
+    let deleted = false;
+    for (const backend of this.#backends) {
+      if (!backend.deleteSync) {
+        debug(`[CredentialManager] Backend ${backend.name} does not support synchronous delete`);
+        continue;
+      }
+      if (!attemptSync('deleting from', backend, () => backend.deleteSync?.(id))) continue;
+      deleted = true;
+      debug(`[CredentialManager] Deleted ${id.type} from ${backend.name}`);
+    }
+    return deleted;
+  }
+
+  /** For whoever removes the file itself: no copy kept in memory may come back with the next write. */
+  clearCache(): void {
+    for (const backend of this.#backends) backend.clearCache?.();
+  }
+
+  #ensureInitialized(): Promise<void> {
+    if (this.#initialized) return Promise.resolve();
+    this.#pending ??= this.#initialize().finally(() => (this.#pending = undefined));
+    return this.#pending;
+  }
+
+  async #initialize(): Promise<void> {
+    const available: CredentialBackend[] = [];
+    for (const backend of this.#candidates()) {
+      if (!(await backend.isAvailable())) continue;
+      available.push(backend);
+    }
+    if (!this.#initialized) this.#install(available);
+  }
+
+  #ensureInitializedSync(): void {
+    if (!this.#initialized) this.#install([new SecureStorageBackend()]);
+  }
+
+  #install(backends: CredentialBackend[]): void {
+    for (const { name, priority } of backends) {
+      debug(`[CredentialManager] Backend available: ${name} (priority ${priority})`);
+    }
+    this.#backends = backends.toSorted((a, b) => b.priority - a.priority);
+    this.#initialized = true;
+    const active = this.getActiveBackendName();
+    debug(
+      active ? `[CredentialManager] Using backend: ${active}` : '[CredentialManager] WARNING: No backend available.',
+    );
+  }
+}
+
+/** One broken backend must not keep the others from answering. */
+async function attempt<T>(action: string, backend: CredentialBackend, work: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await work();
+  } catch (error) {
+    debug(`[CredentialManager] Error ${action} ${backend.name}:`, error);
+    return undefined;
+  }
+}
+
+function attemptSync<T>(action: string, backend: CredentialBackend, work: () => T): T | undefined {
+  try {
+    return work();
+  } catch (error) {
+    debug(`[CredentialManager] Error ${action} ${backend.name}:`, error);
+    return undefined;
+  }
+}

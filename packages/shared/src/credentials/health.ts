@@ -1,0 +1,49 @@
+import { getDefaultLlmConnection, getLlmConnection } from '../config/llm-connection-store.ts';
+import { debug } from '../utils/debug.ts';
+import type { CredentialManager } from './manager.ts';
+import type { CredentialHealthIssue, CredentialHealthStatus } from './types.ts';
+
+const READ_ISSUES: [words: string[], type: CredentialHealthIssue['type'], message: string][] = [
+  [
+    ['decrypt', 'cipher', 'authentication tag'],
+    'decryption_failed',
+    'Credentials from another machine detected. Please re-authenticate.',
+  ],
+  [['json', 'parse', 'unexpected'], 'file_corrupted', 'Credential file is corrupted. Please re-authenticate.'],
+  [[''], 'file_corrupted', 'Failed to read credentials. Please re-authenticate.'],
+];
+
+function describeReadError(error: unknown): CredentialHealthIssue {
+  const text = error instanceof Error ? error.message : String(error);
+  const lower = text.toLowerCase();
+  const [, type, message] = READ_ISSUES.find(([words]) => words.some((word) => lower.includes(word)))!;
+  return { type, message, error: text };
+}
+
+async function findMissingDefault(manager: CredentialManager): Promise<CredentialHealthIssue | undefined> {
+  const slug = getDefaultLlmConnection();
+  const connection = slug ? getLlmConnection(slug) : null;
+  if (!connection || connection.authType === 'none' || connection.authType === 'environment') return undefined;
+  if (await manager.hasLlmCredentials(connection.slug, connection.authType, connection.providerType)) return undefined;
+  return {
+    type: 'no_default_credentials',
+    message: `No credentials found for default connection "${connection.name}".`,
+  };
+}
+
+/** Whether the secrets can be read, and whether the default connection has its own. */
+export async function checkCredentialHealth(manager: CredentialManager): Promise<CredentialHealthStatus> {
+  try {
+    await manager.initialize();
+    await manager.list({});
+  } catch (error) {
+    return { healthy: false, issues: [describeReadError(error)] };
+  }
+  try {
+    const issue = await findMissingDefault(manager);
+    return { healthy: !issue, issues: issue ? [issue] : [] };
+  } catch {
+    debug('[CredentialManager] Skipping default connection check - config not available');
+    return { healthy: true, issues: [] };
+  }
+}

@@ -1,0 +1,118 @@
+import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
+
+/**
+ * Keeps work on the secrets apart between processes that share a home folder. A lock is a file with its holder's
+ * process id; one whose holder died, or that is older than its work can last, is abandoned and taken over.
+ */
+export interface ProcessLockOptions {
+  /** Longer than the work can take. */
+  abandonedAfterMs: number;
+  /** How long to wait for another holder before giving up. */
+  patienceMs: number;
+}
+
+const RETRY_MS = 10;
+const sleeper = new Int32Array(new SharedArrayBuffer(4));
+
+export function withProcessLockSync<T>(path: string, options: ProcessLockOptions, work: () => T): T {
+  const deadline = Date.now() + options.patienceMs;
+  let release: (() => void) | undefined;
+  while (!(release = tryLock(path, options))) {
+    if (Date.now() > deadline) throw lockedError(path);
+    Atomics.wait(sleeper, 0, 0, RETRY_MS);
+  }
+  try {
+    return work();
+  } finally {
+    release();
+  }
+}
+
+export async function withProcessLock<T>(
+  path: string,
+  options: ProcessLockOptions,
+  work: () => Promise<T>,
+): Promise<T> {
+  const deadline = Date.now() + options.patienceMs;
+  let release: (() => void) | undefined;
+  while (!(release = tryLock(path, options))) {
+    if (Date.now() > deadline) throw lockedError(path);
+    await wait(RETRY_MS * 5);
+  }
+  try {
+    return await work();
+  } finally {
+    release();
+  }
+}
+
+const lockedError = (path: string) => new Error(`Another process keeps ${path} locked`);
+
+function tryLock(path: string, options: ProcessLockOptions): (() => void) | undefined {
+  const mark = `${process.pid} ${randomUUID()}`;
+  if (!create(path, mark)) {
+    clearAbandoned(path, options.abandonedAfterMs);
+    if (!create(path, mark)) return undefined;
+  }
+  return () => {
+    // Whoever took over an abandoned lock holds it now; removing it would let a third one in.
+    if (readMark(path) === mark) rmSync(path, { force: true });
+  };
+}
+
+function create(path: string, mark: string): boolean {
+  try {
+    writeFileSync(path, mark, { flag: 'wx', mode: 0o600 });
+    return true;
+  } catch (error) {
+    const code = (error as NodeJS.ErrnoException).code;
+    if (code === 'EEXIST') return false;
+    // Windows refuses a name whose old file is still being deleted.
+    if (process.platform === 'win32' && (code === 'EPERM' || code === 'EBUSY')) return false;
+    if (code !== 'ENOENT') throw error;
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    return create(path, mark);
+  }
+}
+
+function clearAbandoned(path: string, abandonedAfterMs: number): void {
+  const mark = readMark(path);
+  if (mark === undefined || !isAbandoned(path, mark, abandonedAfterMs)) return;
+  const aside = `${path}.${randomUUID()}`;
+  try {
+    renameSync(path, aside);
+    // Between the look and the rename another process may have taken over: then this is its live lock.
+    if (readMark(aside) !== mark) linkSync(aside, path);
+  } catch {
+    // Somebody else was faster.
+  }
+  rmSync(aside, { force: true });
+}
+
+function isAbandoned(path: string, mark: string, abandonedAfterMs: number): boolean {
+  const age = Date.now() - (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
+  if (age > abandonedAfterMs) return true;
+  const holder = Number.parseInt(mark, 10);
+  // A holder creates its file first and writes its mark a moment later.
+  return Number.isNaN(holder) ? age > 1000 : !isRunning(holder);
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+function readMark(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return undefined;
+  }
+}
