@@ -1,0 +1,92 @@
+import type { Message } from '@velto/core/index';
+import { appendMessage, mapMessages, updateMessageAt } from './helpers.ts';
+import type { AgentEventOf, ProcessResult, SessionState } from './types.ts';
+
+const quiet = (state: SessionState): ProcessResult => ({ state, effects: [] });
+
+const SAME_MESSAGE_WITHIN_MS = 5000;
+
+/**
+ * Ids first and over the whole list: of two equal messages sent in quick succession the second one's
+ * confirmation would otherwise go to the first, and the second would stay pending.
+ */
+function findConfirmedMessage(messages: Message[], event: AgentEventOf<'user_message'>): number {
+  const { message, optimisticMessageId } = event;
+  const byId = messages.findIndex(
+    ({ role, id }) => role === 'user' && (id === message.id || (optimisticMessageId && id === optimisticMessageId)),
+  );
+  if (byId >= 0) return byId;
+  return messages.findIndex(
+    ({ role, content, timestamp }) =>
+      role === 'user' &&
+      content === message.content &&
+      Math.abs(timestamp - message.timestamp) < SAME_MESSAGE_WITHIN_MS,
+  );
+}
+
+export function handleUserMessage(state: SessionState, event: AgentEventOf<'user_message'>): ProcessResult {
+  const { session, streaming } = state;
+  const isQueued = event.status === 'queued';
+  const index = findConfirmedMessage(session.messages, event);
+  if (isQueued && session.messages[index]?.isQueued === false) return quiet(state);
+  const confirmed = { isPending: false, isQueued };
+  // The message keeps the window's id: its bubble is keyed by it, and later events name it as well.
+  const next =
+    index >= 0
+      ? updateMessageAt(session, index, confirmed)
+      : { ...session, messages: [...session.messages, { ...event.message, ...confirmed }] };
+  return quiet({
+    session: {
+      ...next,
+      lastMessageAt: Date.now(),
+      lastMessageRole: 'user',
+      // A message is queued because a turn runs: the session must go on showing it, with its stop button.
+      isProcessing: isQueued ? session.isProcessing : true,
+    },
+    streaming,
+  });
+}
+
+export const handlePlanSubmitted = (
+  { session, streaming }: SessionState,
+  event: AgentEventOf<'plan_submitted'>,
+): ProcessResult => quiet({ session: appendMessage(session, event.message), streaming });
+
+export const handleAuthRequest = ({ session }: SessionState, event: AgentEventOf<'auth_request'>): ProcessResult =>
+  quiet({ session: { ...appendMessage(session, event.message), isProcessing: false }, streaming: null });
+
+function settledAuthStatus({ success, cancelled }: AgentEventOf<'auth_completed'>): Message['authStatus'] {
+  if (success) return 'completed';
+  return cancelled ? 'cancelled' : 'failed';
+}
+
+export function handleAuthCompleted(
+  { session, streaming }: SessionState,
+  event: AgentEventOf<'auth_completed'>,
+): ProcessResult {
+  const messages = mapMessages(session.messages, (message) =>
+    message.role === 'auth-request' && message.authRequestId === event.requestId && message.authStatus === 'pending'
+      ? { authStatus: settledAuthStatus(event), authError: event.error }
+      : null,
+  );
+  return quiet({ session: { ...session, messages }, streaming });
+}
+
+export function handleUsageUpdate(
+  { session, streaming }: SessionState,
+  event: AgentEventOf<'usage_update'>,
+): ProcessResult {
+  const known = session.tokenUsage;
+  const { inputTokens, contextWindow } = event.tokenUsage;
+  const tokenUsage = {
+    inputTokens,
+    outputTokens: known?.outputTokens ?? 0,
+    totalTokens: known?.totalTokens ?? 0,
+    contextTokens: known?.contextTokens ?? 0,
+    costUsd: known?.costUsd ?? 0,
+    ...(known?.cacheReadTokens !== undefined && { cacheReadTokens: known.cacheReadTokens }),
+    ...(known?.cacheCreationTokens !== undefined && { cacheCreationTokens: known.cacheCreationTokens }),
+    ...(contextWindow && { contextWindow }),
+  };
+  return quiet({ session: { ...session, tokenUsage }, streaming });
+}

@@ -1,0 +1,122 @@
+import type { Message } from '@velto/core/index';
+import type { Session } from '../../shared/types.ts';
+import { appendMessage, generateMessageId, mapMessages } from './helpers.ts';
+import type { AgentEventOf, ProcessResult, SessionState } from './types.ts';
+
+const isRunningTool = (message: Message) =>
+  message.role === 'tool' && message.toolStatus !== 'completed' && message.toolStatus !== 'error';
+
+const quiet = (state: SessionState): ProcessResult => ({ state, effects: [] });
+
+/** The turn is over: nothing is processing, nothing streams. */
+const ended = (session: Session): SessionState => ({
+  session: { ...session, isProcessing: false, currentStatus: undefined },
+  streaming: null,
+});
+
+const failRunningTools = (messages: Message[], toolResult: string): Message[] =>
+  mapMessages(messages, (message) =>
+    isRunningTool(message) && !message.toolResult ? { toolStatus: 'error', toolResult, isError: true } : null,
+  );
+
+export function handleComplete({ session }: SessionState, event: AgentEventOf<'complete'>): ProcessResult {
+  const messages = mapMessages(session.messages, (message) => {
+    const isBackgroundTask = message.isBackground && message.taskId;
+    if (isRunningTool(message) && !isBackgroundTask) {
+      return { toolStatus: 'completed', toolResult: message.toolResult || '' };
+    }
+    // A message taken straight into the running turn is never confirmed as running; its mark ends here.
+    return message.role === 'user' && message.isQueued ? { isQueued: false } : null;
+  });
+  return quiet(
+    ended({
+      ...session,
+      messages,
+      ...(event.tokenUsage && { tokenUsage: event.tokenUsage }),
+      ...(event.hasUnread !== undefined && { hasUnread: event.hasUnread }),
+    }),
+  );
+}
+
+function endWithError(session: Session, error: Partial<Message>, timestamp?: number): ProcessResult {
+  const messages = failRunningTools(session.messages, 'Error occurred');
+  const message: Message = {
+    id: generateMessageId(),
+    role: 'error',
+    content: '',
+    timestamp: timestamp || Date.now(),
+    ...error,
+  };
+  return quiet(ended({ ...session, messages: [...messages, message] }));
+}
+
+export const handleError = ({ session }: SessionState, event: AgentEventOf<'error'>): ProcessResult =>
+  endWithError(session, { content: event.error }, event.timestamp);
+
+export function handleTypedError({ session }: SessionState, event: AgentEventOf<'typed_error'>): ProcessResult {
+  const { title, message, code, details, originalError, canRetry, actions } = event.error;
+  return endWithError(
+    session,
+    {
+      content: title ? `${title}: ${message}` : message,
+      errorCode: code,
+      errorTitle: title,
+      errorDetails: details,
+      errorOriginal: originalError,
+      errorCanRetry: canRetry,
+      errorActions: actions?.map(({ key, label, action, url, sourceSlug }) => ({
+        key,
+        label,
+        action,
+        url,
+        sourceSlug,
+      })),
+    },
+    event.timestamp,
+  );
+}
+
+export function handleStatus({ session, streaming }: SessionState, event: AgentEventOf<'status'>): ProcessResult {
+  const { message, statusType } = event;
+  const next = appendMessage(session, {
+    id: generateMessageId(),
+    role: 'status',
+    content: message,
+    timestamp: event.timestamp || Date.now(),
+    statusType,
+  });
+  return quiet({ session: { ...next, currentStatus: { message, statusType } }, streaming });
+}
+
+export function handleInfo({ session, streaming }: SessionState, event: AgentEventOf<'info'>): ProcessResult {
+  if (event.statusType === 'compaction_complete') {
+    const messages = mapMessages(session.messages, (message) =>
+      message.role === 'status' && message.statusType === 'compacting'
+        ? { role: 'info', content: event.message, statusType: 'compaction_complete', infoLevel: event.level }
+        : null,
+    );
+    return quiet({ session: { ...session, messages, currentStatus: undefined }, streaming });
+  }
+  const next = appendMessage(session, {
+    id: generateMessageId(),
+    role: 'info',
+    content: event.message,
+    timestamp: event.timestamp || Date.now(),
+    infoLevel: event.level,
+  });
+  return quiet({ session: next, streaming });
+}
+
+/** With a notice the user stopped the agent; without one it was stopped to make way for another message. */
+export function handleInterrupted({ session }: SessionState, event: AgentEventOf<'interrupted'>): ProcessResult {
+  const notice = event.message;
+  const kept = session.messages.filter((message) => message.role !== 'status' && !(notice && message.isQueued));
+  const messages = mapMessages(failRunningTools(kept, 'Interrupted'), (message) =>
+    message.role === 'assistant' && message.isPending ? { isPending: false, isStreaming: false } : null,
+  );
+  const queued = event.queuedMessages ?? [];
+  return {
+    state: ended({ ...session, messages: notice ? [...messages, notice] : messages }),
+    effects: notice && queued.length > 0 ? [{ type: 'restore_input', text: queued.join('\n\n') }] : [],
+  };
+}

@@ -1,0 +1,20 @@
+export interface ErrorContext {
+  tags?: Record<string, string>;
+  extra?: Record<string, unknown>;
+}
+
+type ErrorSink = (error: unknown, context: ErrorContext) => void;
+
+const writeToConsole: ErrorSink = (error, context) => console.error('[error]', error, context);
+
+let sink: ErrorSink = writeToConsole;
+
+/** Every bug of a window goes through here, so that a reporting service is connected at one place. */
+export const reportError = (error: unknown, context: ErrorContext = {}): void => sink(error, context);
+
+export function setErrorSink(next: ErrorSink): () => void {
+  sink = next;
+  return () => {
+    sink = writeToConsole;
+  };
+}
