@@ -52,7 +52,10 @@ function simpleCommand(script: string): { name: string; args: string[] } | null 
   if (errors?.length || commands.length !== 1 || command?.type !== 'Command' || !command.name) return null;
   // A redirection writes somewhere, and a variable in front changes what runs.
   if (command.redirects.length > 0 || command.prefix.length > 0) return null;
-  return { name: command.name.value, args: command.args.map((word) => (word.type === 'Word' ? word.value : word.text)) };
+  return {
+    name: command.name.value,
+    args: command.args.map((word) => (word.type === 'Word' ? word.value : word.text)),
+  };
 }
 
 function innerCommand(args: string[]): string | undefined {

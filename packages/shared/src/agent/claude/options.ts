@@ -14,7 +14,12 @@ export interface ClaudeDefaultOptions {
 declare const VELTO_AGENT_CLI_VERSION: string | undefined;
 
 /** The Anthropic API or the connection's address, never Bedrock; and no key to this application's own server. */
-const REMOVED = ['CLAUDE_CODE_USE_BEDROCK', 'AWS_BEARER_TOKEN_BEDROCK', 'ANTHROPIC_BEDROCK_BASE_URL', 'VELTO_SERVER_TOKEN'];
+const REMOVED = [
+  'CLAUDE_CODE_USE_BEDROCK',
+  'AWS_BEARER_TOKEN_BEDROCK',
+  'ANTHROPIC_BEDROCK_BASE_URL',
+  'VELTO_SERVER_TOKEN',
+];
 
 let customExecutablePath: string | null = null;
 

@@ -63,7 +63,9 @@ function removeStaleCopies(): void {
   const home = homedir();
   let names: string[] = [];
   try {
-    names = readdirSync(home).filter((name) => name === '.claude.json.backup' || name.startsWith('.claude.json.corrupted.'));
+    names = readdirSync(home).filter(
+      (name) => name === '.claude.json.backup' || name.startsWith('.claude.json.corrupted.'),
+    );
   } catch {
     return;
   }

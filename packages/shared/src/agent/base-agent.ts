@@ -1,0 +1,420 @@
+import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from '../config/thinking.ts';
+import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
+import { expandPath } from '../utils/paths.ts';
+import type {
+  AbortReason,
+  AgentAttachment,
+  AgentEvent,
+  AgentHostCallbacks,
+  AgentSource,
+  BackendConfig,
+  ChatOptions,
+  LLMQueryRequest,
+  LLMQueryResult,
+  PendingSourceActivationRestart,
+  PostInitResult,
+  RecoveryMessage,
+  SpawnSessionHelp,
+  SpawnSessionRequest,
+  SpawnSessionResult,
+} from './backend/types.ts';
+import { formatBranchSeed, formatRecoveryContext } from './conversation-context.ts';
+import { buildTransferredSessionContext } from './conversation-summary.ts';
+import type { PermissionMode } from './mode-types.ts';
+import { PathProcessor } from './path-processor.ts';
+import { PermissionManager } from './permission-manager.ts';
+import { PrerequisiteManager } from './prerequisite-manager.ts';
+import { PromptBuilder } from './prompt-builder.ts';
+import { authRequestFromTool } from './session-tool-completion.ts';
+import { buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle, type TitleOptions } from './session-titles.ts';
+import { resolveMentions, type SkillMentionResolution } from './skill-mentions.ts';
+import { SourceManager } from './source-manager.ts';
+import { UsageTracker } from './usage-tracker.ts';
+
+/**
+ * One session's agent, without the road to its model. A backend turns one user message into a stream of events;
+ * everything that is the same on every backend lives here.
+ */
+export abstract class BaseAgent implements AgentHostCallbacks {
+  /** Named in the error texts of `call_llm`. */
+  protected abstract readonly backendName: string;
+
+  onPermissionRequest: AgentHostCallbacks['onPermissionRequest'];
+  onPermissionModeChange: AgentHostCallbacks['onPermissionModeChange'];
+  onPlanSubmitted: AgentHostCallbacks['onPlanSubmitted'];
+  onAuthRequest: AgentHostCallbacks['onAuthRequest'];
+  onQuestionAsked: AgentHostCallbacks['onQuestionAsked'];
+  onSpawnSession: AgentHostCallbacks['onSpawnSession'];
+  onSourceActivationRequest: AgentHostCallbacks['onSourceActivationRequest'];
+  onDebug: AgentHostCallbacks['onDebug'];
+  onUsageUpdate: AgentHostCallbacks['onUsageUpdate'];
+  onBackgroundEvent: AgentHostCallbacks['onBackgroundEvent'];
+  onSourceChange: AgentHostCallbacks['onSourceChange'];
+  onSourcesListChange: AgentHostCallbacks['onSourcesListChange'];
+  onConfigValidationError: AgentHostCallbacks['onConfigValidationError'];
+  onBackendAuthRequired: AgentHostCallbacks['onBackendAuthRequired'];
+
+  protected readonly config: BackendConfig;
+  protected workingDirectory: string;
+  protected readonly _sessionId: string;
+  protected _model: string;
+  protected _thinkingLevel: ThinkingLevel;
+  readonly permissionManager: PermissionManager;
+  readonly sourceManager: SourceManager;
+  readonly promptBuilder: PromptBuilder;
+  readonly pathProcessor = new PathProcessor();
+  readonly usageTracker: UsageTracker;
+  readonly prerequisiteManager: PrerequisiteManager;
+  #pendingRestart: PendingSourceActivationRestart | null = null;
+  #turnUserMessage: string | null = null;
+
+  constructor(config: BackendConfig, defaultModel: string, contextWindow?: number) {
+    const { workspace, session } = config;
+    this.config = config;
+    this.workingDirectory = session?.workingDirectory ?? workspace.rootPath ?? process.cwd();
+    this._sessionId = session?.id ?? `agent-${Date.now()}`;
+    this._model = config.model ?? defaultModel;
+    this._thinkingLevel = normalizeThinkingLevel(config.thinkingLevel) ?? DEFAULT_THINKING_LEVEL;
+    const debug = (message: string) => this.debug(message);
+    this.permissionManager = new PermissionManager({
+      workspaceId: workspace.id,
+      sessionId: this._sessionId,
+      workingDirectory: this.workingDirectory,
+      plansFolderPath: getSessionPlansPath(workspace.rootPath, this._sessionId),
+      dataFolderPath: getSessionDataPath(workspace.rootPath, this._sessionId),
+    });
+    this.sourceManager = new SourceManager({ onDebug: debug });
+    this.promptBuilder = new PromptBuilder({
+      workspace,
+      session,
+      debugMode: { enabled: config.debugMode ?? false },
+      systemPromptPreset: config.systemPromptPreset,
+      isHeadless: config.isHeadless,
+    });
+    this.usageTracker = new UsageTracker({
+      contextWindow,
+      onUsageUpdate: (update) => this.onUsageUpdate?.(update),
+      onDebug: debug,
+    });
+    this.prerequisiteManager = new PrerequisiteManager(workspace.rootPath, debug);
+  }
+
+  // What every backend provides.
+
+  protected abstract chatImpl(
+    message: string,
+    attachments?: AgentAttachment[],
+    options?: ChatOptions,
+  ): AsyncGenerator<AgentEvent>;
+  abstract abort(reason?: string): void | Promise<void>;
+  /** Ends a running turn at once. */
+  abstract forceAbort(reason?: AbortReason): void;
+  abstract isProcessing(): boolean;
+  abstract respondToPermission(requestId: string, allowed: boolean, alwaysAllow?: boolean): void;
+  abstract runMiniCompletion(prompt: string): Promise<string | null>;
+  abstract queryLlm(request: LLMQueryRequest): Promise<LLMQueryResult>;
+
+  // What some backends provide. Where one is absent, the engine does without.
+
+  /** Steers the running turn; false when the message has to become a turn of its own. */
+  redirect?(message: string): boolean;
+  disposeForRestart?(): void | Promise<void>;
+  /** True when the live runtime took the change. */
+  updateRuntimeConfig?(update: Record<string, unknown>): boolean | Promise<boolean>;
+  stopTask?(taskId: string): Promise<void>;
+  getSdkSlashCommands?(): string[];
+  getSdkSkills?(): string[];
+  ensureBranchReady?(): Promise<void>;
+  protected validateCallLlmModel?(model: string): string | undefined;
+
+  async postInit(): Promise<PostInitResult> {
+    return { authInjected: true };
+  }
+
+  /** Stops the turn because control passes to the user; nothing failed. */
+  interruptForHandoff(reason: AbortReason): void {
+    this.forceAbort(reason);
+  }
+
+  // Turns.
+
+  async *chat(message: string, attachments?: AgentAttachment[], options: ChatOptions = {}): AsyncGenerator<AgentEvent> {
+    const { missingSkills, skillPaths, cleanMessage } = this.extractSkillPaths(message, options.skillSlugs);
+    if (missingSkills.length > 0) {
+      yield { type: 'error', message: `Skill(s) not found: ${missingSkills.join(', ')}` };
+      yield { type: 'complete' };
+      return;
+    }
+    if (skillPaths.size > 0) this.prerequisiteManager.registerSkillPrerequisites([...skillPaths.values()]);
+    const parts = [this.#takeBranchSeed(), this.#takeTransferSummary(), skillDirective(skillPaths), cleanMessage];
+    // A retry inside a turn carries recovery text; a source activation must still repeat the user's own words.
+    if (!options.isRetry) this.#turnUserMessage = cleanMessage;
+    try {
+      yield* this.chatImpl(parts.filter(Boolean).join('\n\n'), attachments, options);
+    } finally {
+      if (!options.isRetry) this.#turnUserMessage = null;
+    }
+  }
+
+  protected extractSkillPaths(message: string, skillSlugs: string[] = []): SkillMentionResolution {
+    return resolveMentions(message, {
+      workspaceRoot: this.config.workspace.rootPath ?? this.workingDirectory,
+      projectRoot: this.config.session?.workingDirectory,
+      workingDirectory: this.config.session?.workingDirectory ?? this.workingDirectory,
+      extraSkillSlugs: skillSlugs,
+      onDebug: (line) => this.debug(line),
+    });
+  }
+
+  /** Marked before the turn runs, so that a failed first turn doesn't send it again. */
+  #takeBranchSeed(): string | null {
+    const seed = this.buildBranchSeedContext(this.config.getBranchSeedMessages?.());
+    if (seed) this.config.markBranchSeedApplied?.();
+    return seed;
+  }
+
+  #takeTransferSummary(): string | null {
+    const summary = this.config.getTransferredSessionSummary?.();
+    if (!summary) return null;
+    this.config.markTransferredSessionSummaryApplied?.();
+    return buildTransferredSessionContext(summary);
+  }
+
+  buildRecoveryContext(): string | null {
+    return formatRecoveryContext(this.config.getRecoveryMessages?.());
+  }
+
+  buildBranchSeedContext(messages?: RecoveryMessage[]): string | null {
+    return formatBranchSeed(messages);
+  }
+
+  getCurrentTurnUserMessage(): string | null {
+    return this.#turnUserMessage;
+  }
+
+  setPendingSourceActivationRestart(pending: PendingSourceActivationRestart): void {
+    if (this.#pendingRestart) {
+      const { sourceSlug } = this.#pendingRestart;
+      this.debug(`source-activation restart already pending for ${sourceSlug}, ignoring ${pending.sourceSlug}`);
+      return;
+    }
+    this.#pendingRestart = pending;
+  }
+
+  consumePendingSourceActivationRestart(): PendingSourceActivationRestart | null {
+    const pending = this.#pendingRestart;
+    this.#pendingRestart = null;
+    return pending;
+  }
+
+  /** Forgets the backend's own session. */
+  clearSessionForRecovery(): void {
+    this.config.onSdkSessionIdCleared?.();
+  }
+
+  resetPrerequisiteState(): void {
+    this.prerequisiteManager.resetReadState();
+  }
+
+  // Settings.
+
+  getModel(): string {
+    return this._model;
+  }
+
+  setModel(model: string): void {
+    this._model = model;
+  }
+
+  getThinkingLevel(): ThinkingLevel {
+    return this._thinkingLevel;
+  }
+
+  setThinkingLevel(level: ThinkingLevel): void {
+    this._thinkingLevel = normalizeThinkingLevel(level) ?? DEFAULT_THINKING_LEVEL;
+  }
+
+  setPermissionMode(mode: PermissionMode): void {
+    this.permissionManager.setPermissionMode(mode);
+  }
+
+  isInSafeMode(): boolean {
+    return this.permissionManager.getPermissionMode() === 'safe';
+  }
+
+  updateWorkingDirectory(path: string): void {
+    this.workingDirectory = path;
+    if (this.config.session) this.config.session.workingDirectory = path;
+    this.permissionManager.updateWorkingDirectory(path);
+  }
+
+  /** Only before the backend's first turn: a session can be resumed only where it ran. */
+  updateSdkCwd(path: string): void {
+    if (this.config.session) this.config.session.sdkCwd = path;
+  }
+
+  // Sources.
+
+  setAllSources(sources: AgentSource[]): void {
+    this.sourceManager.setAllSources(sources);
+  }
+
+  async setSourceServers(
+    mcpServers: Record<string, unknown>,
+    apiServers: Record<string, unknown>,
+    intendedSlugs?: string[],
+  ): Promise<void> {
+    this.sourceManager.updateActiveState(Object.keys(mcpServers), Object.keys(apiServers), intendedSlugs);
+    try {
+      await this.config.mcpPool?.sync(mcpServers, apiServers);
+    } catch (error) {
+      this.debug(`Failed to sync MCP pool: ${messageOf(error)}`);
+    }
+  }
+
+  /** The model is introduced to the source again. */
+  markSourceUnseen(slug: string): void {
+    this.sourceManager.markSourceUnseen(slug);
+  }
+
+  getSummarizeCallback(): (prompt: string) => Promise<string | null> {
+    return (prompt) => this.runMiniCompletion(prompt);
+  }
+
+  // Session tools.
+
+  /** For tools that ran in another process, where the session's callbacks can't be reached. */
+  handleSessionMcpToolCompletion(toolName: string, args: Record<string, unknown>): void {
+    if (toolName === 'SubmitPlan' && typeof args.planPath === 'string') {
+      this.debug(`SubmitPlan completed: ${args.planPath}`);
+      void this.onPlanSubmitted?.(args.planPath);
+      return;
+    }
+    const request = authRequestFromTool(
+      toolName,
+      args,
+      this.config.session?.id ?? '',
+      this.sourceManager.getAllSources(),
+    );
+    if (request) void this.onAuthRequest?.(request);
+  }
+
+  async preExecuteSpawnSession(input: Record<string, unknown>): Promise<SpawnSessionResult | SpawnSessionHelp> {
+    if (input.help) return this.getSpawnSessionHelp();
+    if (typeof input.prompt !== 'string' || !input.prompt.trim()) {
+      throw new Error('prompt is required when not in help mode. Call with help=true to see available options.');
+    }
+    if (!this.onSpawnSession) throw new Error('spawn_session is not available in this context.');
+    const { prompt, workingDirectory } = input;
+    const {
+      name,
+      llmConnection,
+      model,
+      enabledSourceSlugs,
+      permissionMode,
+      thinkingLevel,
+      labels,
+      projectId,
+      attachments,
+    } = input as Partial<SpawnSessionRequest>;
+    return this.onSpawnSession({
+      prompt,
+      name,
+      llmConnection,
+      model,
+      enabledSourceSlugs,
+      permissionMode,
+      thinkingLevel,
+      labels,
+      projectId,
+      attachments,
+      ...(typeof workingDirectory === 'string' && workingDirectory
+        ? { workingDirectory: expandPath(workingDirectory) }
+        : {}),
+    });
+  }
+
+  getSpawnSessionHelp(): SpawnSessionHelp {
+    const active = this.sourceManager.getActiveSlugs();
+    return {
+      connections: [],
+      sources: this.sourceManager.getAllSources().map(({ config }) => ({
+        slug: config.slug,
+        name: config.name,
+        type: config.type,
+        enabled: active.has(config.slug),
+      })),
+      defaults: { defaultConnection: null, permissionMode: this.permissionManager.getPermissionMode() },
+    };
+  }
+
+  // Automations, titles, end.
+
+  /** Never fails: automations don't break a turn. */
+  async emitAutomationEvent(event: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<void> {
+    const context = { sessionId: this.config.session?.id, sessionName: this.config.session?.name };
+    try {
+      await this.config.automationSystem?.executeAgentEvent(event, input, signal, context);
+    } catch (error) {
+      this.debug(`Automation event ${event} failed: ${String(error)}`);
+    }
+  }
+
+  generateTitle(message: string, options?: TitleOptions): Promise<string | null> {
+    return this.#askForTitle('generateTitle', buildTitlePrompt(message, options));
+  }
+
+  regenerateTitle(
+    userMessages: string[],
+    lastAssistantResponse: string,
+    options?: TitleOptions,
+  ): Promise<string | null> {
+    return this.#askForTitle(
+      'regenerateTitle',
+      buildRegenerateTitlePrompt(userMessages, lastAssistantResponse, options),
+    );
+  }
+
+  async #askForTitle(operation: string, prompt: string): Promise<string | null> {
+    try {
+      return validateTitle(await this.runMiniCompletion(prompt));
+    } catch (error) {
+      this.debug(`[${operation}] Failed: ${String(error)}`);
+      return null;
+    }
+  }
+
+  protected get sessionPath(): string {
+    return getSessionPath(this.config.workspace.rootPath, this._sessionId);
+  }
+
+  protected debug(message: string): void {
+    this.onDebug?.(message);
+  }
+
+  destroy(): void {
+    this.permissionManager.clearWhitelists();
+    this.sourceManager.resetSeenSources();
+    this.usageTracker.reset();
+    this.config.mcpPool?.disconnectAll().catch((error: unknown) => {
+      this.debug(`Failed to disconnect MCP pool: ${messageOf(error)}`);
+    });
+    this.debug('Base agent destroyed');
+  }
+
+  dispose(): void {
+    this.destroy();
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+function skillDirective(skillPaths: ReadonlyMap<string, string>): string {
+  if (skillPaths.size === 0) return '';
+  return [
+    "Before proceeding with the user's request, you MUST read the following skill instruction files using the Read tool or `cat` via Bash:",
+    ...[...skillPaths].map(([slug, path]) => `- ${path} (skill: ${slug})`),
+    '',
+    'Do not take any other action until you have read these files.',
+  ].join('\n');
+}

@@ -1,0 +1,30 @@
+const DATE_FORMAT: Intl.DateTimeFormatOptions = {
+  weekday: 'long',
+  year: 'numeric',
+  month: 'long',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+  timeZoneName: 'short',
+};
+
+export function getDateTimeContext(now = new Date()): string {
+  const text = now.toLocaleString('en-US', DATE_FORMAT);
+  return `**USER'S DATE AND TIME: ${text}** - ALWAYS use this as the authoritative current date/time. Ignore any other date information.`;
+}
+
+const SESSION_ROOT_CONTEXT = `
+This is the session's root folder (the default). It holds the session's files (conversation history, plans, attachments) and is not a code repository.
+You can reach every file that the user attaches here.
+A user who wants to work on a code project can set a working directory in the interface or hand over files directly.
+`;
+
+const EXPLICIT = 'The user explicitly selected this as the working directory for this session.';
+
+export function getWorkingDirectoryContext(workingDirectory?: string, isSessionRoot = false, bashCwd?: string): string {
+  if (!workingDirectory) return '';
+  const isElsewhere = bashCwd !== undefined && bashCwd !== workingDirectory;
+  const note = `${EXPLICIT}\n\nNote: The bash shell runs from a different directory (${bashCwd}) because the working directory was changed during the session. Use absolute paths in bash commands to reach the right location.`;
+  const context = isSessionRoot ? SESSION_ROOT_CONTEXT : isElsewhere ? note : EXPLICIT;
+  return `<working_directory>${workingDirectory}</working_directory>\n\n<working_directory_context>${context}</working_directory_context>`;
+}
