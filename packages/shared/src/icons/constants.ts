@@ -5,11 +5,11 @@ const EMOJI_REGEX =
   /^(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F)(?:\u200D(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F))*$/u;
 
 /** True when the whole text is one emoji; flags, keycaps and skin tones are left out. */
-export function isEmoji(value: unknown): value is string {
+export function isEmoji(value: unknown): boolean {
   return typeof value === 'string' && EMOJI_REGEX.test(value);
 }
 
-export function isIconUrl(value: unknown): value is string {
+export function isIconUrl(value: unknown): boolean {
   if (typeof value !== 'string' || !URL.canParse(value)) return false;
   return ['http:', 'https:'].includes(new URL(value).protocol);
 }

@@ -35,7 +35,11 @@ export interface AtomicWriteOptions {
  * Replaces the file's content so that a reader, or a crash at any moment, finds the old text or the new, never a part.
  * The folder must exist.
  */
-export function atomicWriteFileSync(path: string, content: string | Uint8Array, options: AtomicWriteOptions = {}): void {
+export function atomicWriteFileSync(
+  path: string,
+  content: string | Uint8Array,
+  options: AtomicWriteOptions = {},
+): void {
   const target = followLink(path);
   const mode = statSync(target, { throwIfNoEntry: false })?.mode ?? options.mode;
   // Not ending in ".json", or watchers and folder lists would take the half-written file for a real one.
@@ -62,7 +66,7 @@ function writeFlushed(path: string, content: string | Uint8Array, mode: number |
   const file = openSync(path, 'wx', mode === undefined ? 0o666 : mode & 0o777);
   try {
     if (mode !== undefined) fchmodSync(file, mode & 0o777);
-    writeFileSync(file, content, 'utf8');
+    writeFileSync(file, content);
     // Without the flush, a power cut after the rename can leave the new name with no content.
     fsyncSync(file);
   } finally {

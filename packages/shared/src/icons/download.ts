@@ -1,0 +1,68 @@
+import { join, extname } from 'node:path';
+import { debug } from '../utils/debug.ts';
+import { atomicWriteFileSync } from '../utils/files.ts';
+import { ICON_EXTENSIONS } from './constants.ts';
+
+const CONTENT_TYPE_TO_EXT: Readonly<Record<string, string>> = {
+  'image/svg+xml': '.svg',
+  'image/png': '.png',
+  'image/jpeg': '.jpg',
+  'image/jpg': '.jpg',
+  'image/x-icon': '.ico',
+  'image/vnd.microsoft.icon': '.ico',
+  'image/webp': '.webp',
+  'image/gif': '.gif',
+};
+
+const TIMEOUT_MS = 30_000;
+const MAX_ICON_BYTES = 10 * 1024 * 1024;
+
+/** Stores the image as `<filenameBase><extension>` in the folder; undefined when anything fails. */
+export async function downloadIcon(
+  targetDir: string,
+  iconUrl: string,
+  context = 'Icon',
+  filenameBase = 'icon',
+): Promise<string | undefined> {
+  debug(`[${context}] Downloading icon from:`, iconUrl);
+  try {
+    const response = await fetch(iconUrl, {
+      headers: { 'User-Agent': 'Velto-Agent/1.0' },
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    });
+    if (!response.ok) {
+      debug(`[${context}] Icon download failed:`, response.status, response.statusText);
+      await response.body?.cancel();
+      return undefined;
+    }
+    const extension = chooseExtension(response.headers.get('content-type'), iconUrl, context);
+    const path = join(targetDir, filenameBase + extension);
+    atomicWriteFileSync(path, await readBody(response));
+    debug(`[${context}] Icon downloaded successfully:`, path);
+    return path;
+  } catch (error) {
+    debug(`[${context}] Icon download error:`, error);
+    return undefined;
+  }
+}
+
+function chooseExtension(contentType: string | null, iconUrl: string, context: string): string {
+  const type = contentType?.split(';')[0]?.trim().toLowerCase() ?? '';
+  if (Object.hasOwn(CONTENT_TYPE_TO_EXT, type)) return CONTENT_TYPE_TO_EXT[type]!;
+  const fromUrl = extname(new URL(iconUrl).pathname).toLowerCase();
+  if ((ICON_EXTENSIONS as readonly string[]).includes(fromUrl)) return fromUrl;
+  debug(`[${context}] Could not determine icon type, defaulting to .svg`);
+  return '.svg';
+}
+
+/** A server that never stops sending must not fill the memory. */
+async function readBody(response: Response): Promise<Uint8Array> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length;
+    if (size > MAX_ICON_BYTES) throw new Error(`Icon is larger than ${MAX_ICON_BYTES} bytes`);
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}

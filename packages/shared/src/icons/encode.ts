@@ -1,0 +1,127 @@
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { extname } from 'node:path';
+import { isEmoji } from './constants.ts';
+
+/** Edge of a thumbnail in pixels. */
+export const ICON_TARGET_SIZE = 32;
+const MAX_FILE_SIZE = 50 * 1024;
+
+const EXT_TO_MIME: Readonly<Record<string, string>> = {
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.ico': 'image/x-icon',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+};
+
+type Bytes = Uint8Array;
+type Resized = Bytes | null | undefined;
+
+export interface EncodeOptions {
+  /** Makes a PNG that fits the given edge; nothing when it can't. */
+  resize?: (image: Buffer, edge: number) => Resized;
+}
+
+export interface EncodeAsyncOptions {
+  resize?: (image: Buffer, edge: number) => Resized | Promise<Resized>;
+}
+
+/** Small enough to send to the windows: raster icons through a thumbnail, all others up to 50 KiB as they are. */
+export function encodeIconToDataUrl(iconPath?: string | null, options: EncodeOptions = {}): string | undefined {
+  const icon = inspect(iconPath);
+  if (typeof icon !== 'object') return icon;
+  if (!options.resize || !icon.isRaster) return encodeWhole(icon);
+  const cached = readThumb(icon.path);
+  if (cached) return cached;
+  try {
+    const thumb = options.resize(readFileSync(icon.path), ICON_TARGET_SIZE);
+    return thumb ? keepThumb(icon.path, thumb) : encodeWhole(icon);
+  } catch {
+    return undefined;
+  }
+}
+
+export async function encodeIconToDataUrlAsync(
+  iconPath?: string | null,
+  options: EncodeAsyncOptions = {},
+): Promise<string | undefined> {
+  const icon = inspect(iconPath);
+  if (typeof icon !== 'object') return icon;
+  if (!options.resize || !icon.isRaster) return encodeWhole(icon);
+  const cached = readThumb(icon.path);
+  if (cached) return cached;
+  try {
+    const thumb = await options.resize(readFileSync(icon.path), ICON_TARGET_SIZE);
+    return thumb ? keepThumb(icon.path, thumb) : encodeWhole(icon);
+  } catch {
+    return undefined;
+  }
+}
+
+export function getThumbPath(iconPath: string): string {
+  return `${iconPath.slice(0, iconPath.length - extname(iconPath).length)}.thumb.png`;
+}
+
+export function isThumbValid(iconPath: string, thumbPath: string): boolean {
+  const thumb = modifiedAt(thumbPath);
+  const icon = modifiedAt(iconPath);
+  return thumb !== undefined && icon !== undefined && thumb >= icon;
+}
+
+interface IconFile {
+  path: string;
+  mime: string;
+  isRaster: boolean;
+}
+
+/** A finished answer, or the file that is to be encoded. */
+function inspect(iconPath: string | null | undefined): string | undefined | IconFile {
+  if (!iconPath) return undefined;
+  if (iconPath.startsWith('data:')) return iconPath;
+  const extension = extname(iconPath).toLowerCase();
+  const mime = Object.hasOwn(EXT_TO_MIME, extension) ? EXT_TO_MIME[extension] : undefined;
+  if (!mime || isEmoji(iconPath) || modifiedAt(iconPath) === undefined) return undefined;
+  return { path: iconPath, mime, isRaster: extension !== '.svg' };
+}
+
+function encodeWhole({ path, mime }: IconFile): string | undefined {
+  try {
+    if (statSync(path).size > MAX_FILE_SIZE) return undefined;
+    return toDataUrl(mime, readFileSync(path));
+  } catch {
+    return undefined;
+  }
+}
+
+function readThumb(iconPath: string): string | undefined {
+  const path = getThumbPath(iconPath);
+  if (!isThumbValid(iconPath, path)) return undefined;
+  try {
+    return toDataUrl('image/png', readFileSync(path));
+  } catch {
+    return undefined;
+  }
+}
+
+function keepThumb(iconPath: string, thumb: Bytes): string {
+  try {
+    writeFileSync(getThumbPath(iconPath), thumb);
+  } catch {
+    // The folder may be read-only; the thumbnail is then made again next time.
+  }
+  return toDataUrl('image/png', thumb);
+}
+
+function toDataUrl(mime: string, bytes: Bytes): string {
+  return `data:${mime};base64,${Buffer.from(bytes).toString('base64')}`;
+}
+
+function modifiedAt(path: string): number | undefined {
+  try {
+    return statSync(path).mtimeMs;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,60 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { migrateLabelColors } from '../colors/migration.ts';
+import { debug } from '../utils/debug.ts';
+import { readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { writeJsonFile } from '../utils/json-store.ts';
+import { getDefaultLabelConfig } from './defaults.ts';
+import type { WorkspaceLabelConfig } from './types.ts';
+
+export { getDefaultLabelConfig } from './defaults.ts';
+
+export const LABEL_CONFIG_DIR = 'labels';
+export const LABEL_CONFIG_FILE = 'labels/config.json';
+
+/** Names that differ only in case or accents count as equal. */
+export const labelNameCollator = new Intl.Collator(undefined, { sensitivity: 'base' });
+
+/** Seeds a missing file with the default tree; one that can't be used reads as that tree and stays as it is. */
+export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig {
+  const path = join(workspaceRootPath, LABEL_CONFIG_FILE);
+  if (!existsSync(path)) {
+    debug('[loadLabelConfig] No config found, seeding with default labels');
+    const config = getDefaultLabelConfig();
+    saveLabelConfig(workspaceRootPath, config);
+    return config;
+  }
+  try {
+    const config = readJsonFileSync(path);
+    if (!isLabelConfig(config)) throw new Error('"labels" is not a list of labels');
+    if (migrateLabelColors(config)) {
+      debug('[loadLabelConfig] Migrated old color format, writing back');
+      saveLabelConfig(workspaceRootPath, config);
+    }
+    return config;
+  } catch (error) {
+    debug('[loadLabelConfig] Failed to parse config:', error);
+    return getDefaultLabelConfig();
+  }
+}
+
+export function saveLabelConfig(workspaceRootPath: string, config: WorkspaceLabelConfig): void {
+  try {
+    writeJsonFile(join(workspaceRootPath, LABEL_CONFIG_FILE), config, isLabelConfig);
+  } catch (error) {
+    debug('[saveLabelConfig] Failed to save config:', error);
+    throw error;
+  }
+}
+
+function isLabelConfig(value: unknown): value is WorkspaceLabelConfig {
+  return isRecord(value) && isLabelList(value.labels);
+}
+
+function isLabelList(value: unknown): boolean {
+  return (
+    Array.isArray(value) &&
+    value.every((node) => isRecord(node) && (node.children == null || isLabelList(node.children)))
+  );
+}

@@ -1,0 +1,79 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { migrateNodes } from '../colors/migration.ts';
+import { debug } from '../utils/debug.ts';
+import { readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { writeJsonFile } from '../utils/json-store.ts';
+import { getDefaultStatusConfig, REQUIRED_FIXED_STATUS_IDS } from './defaults.ts';
+import { ensureDefaultIconFiles } from './icons.ts';
+import type { StatusCategory, StatusConfig, WorkspaceStatusConfig } from './types.ts';
+
+export const STATUS_CONFIG_DIR = 'statuses';
+export const STATUS_CONFIG_FILE = 'statuses/config.json';
+
+/** Never throws: a file that can't be used reads as the default list and stays as it is. */
+export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConfig {
+  ensureDefaultIconFiles(workspaceRootPath);
+  const path = join(workspaceRootPath, STATUS_CONFIG_FILE);
+  if (!existsSync(path)) return getDefaultStatusConfig();
+  try {
+    const config = readJsonFileSync(path);
+    if (!validateStatusConfig(config)) {
+      console.warn('[loadStatusConfig] Invalid config: missing required fixed statuses, returning defaults');
+      return getDefaultStatusConfig();
+    }
+    if (migrateStatusColors(config)) {
+      debug('[loadStatusConfig] Migrated old color format, writing back');
+      saveStatusConfig(workspaceRootPath, config);
+    }
+    return config;
+  } catch (error) {
+    console.error('[loadStatusConfig] Failed to parse config:', error);
+    return getDefaultStatusConfig();
+  }
+}
+
+export function saveStatusConfig(workspaceRootPath: string, config: WorkspaceStatusConfig): void {
+  try {
+    writeJsonFile(join(workspaceRootPath, STATUS_CONFIG_FILE), config, validateStatusConfig);
+  } catch (error) {
+    console.error('[saveStatusConfig] Failed to save config:', error);
+    throw error;
+  }
+}
+
+export function listStatuses(workspaceRootPath: string): StatusConfig[] {
+  return loadStatusConfig(workspaceRootPath).statuses.toSorted((a, b) => a.order - b.order);
+}
+
+export function isValidStatusId(workspaceRootPath: string, statusId: string): boolean {
+  return getStatusCategory(workspaceRootPath, statusId) !== undefined;
+}
+
+/** Undefined for an id that the list does not hold. */
+export function getStatusCategory(workspaceRootPath: string, statusId: string): StatusCategory | undefined {
+  return loadStatusConfig(workspaceRootPath).statuses.find((status) => status.id === statusId)?.category;
+}
+
+/** The status to use for a session whose stored one may have been deleted. */
+export function validateSessionStatus(workspaceRootPath: string, sessionStatus?: string | null): string {
+  if (!sessionStatus) return 'todo';
+  if (isValidStatusId(workspaceRootPath, sessionStatus)) return sessionStatus;
+  console.warn(
+    `[validateSessionStatus] Invalid status '${sessionStatus}' for workspace, falling back to 'todo'. The status may have been deleted.`,
+  );
+  return 'todo';
+}
+
+export function validateStatusConfig(config: unknown): config is WorkspaceStatusConfig {
+  if (!isRecord(config) || !Array.isArray(config.statuses)) return false;
+  const statuses: unknown[] = config.statuses;
+  if (!statuses.every(isRecord)) return false;
+  return REQUIRED_FIXED_STATUS_IDS.every((id) => statuses.some((status) => status.id === id));
+}
+
+/** Migrates in place; true when a colour changed. */
+export function migrateStatusColors(config: WorkspaceStatusConfig): boolean {
+  return migrateNodes(config.statuses);
+}

@@ -1,0 +1,23 @@
+import { constants, copyFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { atomicWriteFileSync, safeJsonParse } from './files.ts';
+
+/**
+ * Writes a user's JSON file whole. A file that its reader can't use reads as empty or default, so without the copy
+ * one typo and one later save would cost the user everything in it.
+ */
+export function writeJsonFile(path: string, value: unknown, isUsable: (stored: unknown) => boolean): void {
+  mkdirSync(dirname(path), { recursive: true });
+  keepUnreadableCopy(path, isUsable);
+  atomicWriteFileSync(path, JSON.stringify(value, null, 2));
+}
+
+/** Leaves a copy named "<file>.unreadable-<ms>"; throws when that fails, since the caller is about to overwrite. */
+function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => boolean): void {
+  try {
+    if (isUsable(safeJsonParse(readFileSync(path, 'utf8')))) return;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
+  }
+  copyFileSync(path, `${path}.unreadable-${Date.now()}`, constants.COPYFILE_EXCL);
+}
