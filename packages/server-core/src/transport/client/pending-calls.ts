@@ -1,0 +1,43 @@
+import type { MessageEnvelope } from '@velto/shared/protocol/envelope';
+import { fromWireError } from '../wire-error.ts';
+
+interface PendingCall {
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+  timer: ReturnType<typeof setTimeout> | undefined;
+}
+
+/** The calls of a client that wait for their responses. */
+export class PendingCalls {
+  readonly #calls = new Map<string, PendingCall>();
+
+  /** Waits for the response to `id`; `limit` null waits as long as the connection lasts. */
+  wait(id: string, channel: string, limit: number | null): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const expire = () => this.fail(id, new Error(`Request timeout: ${channel} (${limit}ms)`));
+      const timer = limit === null ? undefined : setTimeout(expire, limit);
+      this.#calls.set(id, { resolve, reject, timer });
+    });
+  }
+
+  /** A response to a call that ended already is ignored. */
+  settle({ id, error, result }: MessageEnvelope): void {
+    if (error) this.fail(id, fromWireError(error));
+    else this.#take(id)?.resolve(result);
+  }
+
+  fail(id: string, error: Error): void {
+    this.#take(id)?.reject(error);
+  }
+
+  failAll(message: string): void {
+    for (const id of this.#calls.keys()) this.fail(id, new Error(message));
+  }
+
+  #take(id: string): PendingCall | undefined {
+    const call = this.#calls.get(id);
+    clearTimeout(call?.timer);
+    this.#calls.delete(id);
+    return call;
+  }
+}

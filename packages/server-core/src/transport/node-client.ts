@@ -1,0 +1,20 @@
+import { WebSocket } from 'ws';
+import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
+
+export interface NodeClientOptions extends Omit<WsRpcClientOptions, 'openSocket'> {
+  /** False accepts any certificate: only for a server whose user turned the check off. */
+  tlsRejectUnauthorized?: boolean;
+}
+
+/**
+ * A client for processes outside the browser, whose own WebSocket always checks certificates.
+ * Kept apart from `WsRpcClient` because pages load that one.
+ */
+export function createNodeClient(
+  url: string,
+  { tlsRejectUnauthorized = true, ...options }: NodeClientOptions = {},
+): WsRpcClient {
+  const openSocket = (address: string) =>
+    new WebSocket(address, { rejectUnauthorized: tlsRejectUnauthorized, perMessageDeflate: false });
+  return new WsRpcClient(url, { ...options, openSocket });
+}

@@ -1,0 +1,85 @@
+import type { MessageEnvelope } from '@velto/shared/protocol/envelope';
+import { WebSocket } from 'ws';
+import { serializeEnvelope } from '../codec.ts';
+import { EventLog } from './event-log.ts';
+import type { PushTarget } from '../types.ts';
+
+/** A client as the server knows it: kept under its id across resumptions, each of which brings a new socket. */
+export interface ClientConnection {
+  readonly id: string;
+  ws: WebSocket;
+  workspaceId: string | undefined;
+  readonly webContentsId: number | undefined;
+  readonly capabilities: ReadonlySet<string>;
+  missedPongs: number;
+  alive: boolean;
+  readonly events: EventLog;
+}
+
+export interface ConnectedClientInfo {
+  clientId: string;
+  webContentsId?: number;
+  workspaceId?: string;
+  capabilities: string[];
+}
+
+export function newClient(ws: WebSocket, handshake: MessageEnvelope): ClientConnection {
+  const { workspaceId, webContentsId, clientCapabilities } = handshake;
+  return {
+    id: crypto.randomUUID(),
+    ws,
+    workspaceId: textOrNone(workspaceId),
+    webContentsId: integerOrNone(webContentsId),
+    capabilities: new Set(Array.isArray(clientCapabilities) ? clientCapabilities : []),
+    missedPongs: 0,
+    alive: true,
+    events: new EventLog(),
+  };
+}
+
+/** Whether the handshake comes from the window, in the workspace, that the client was. */
+export function isSameIdentity(client: ClientConnection, handshake: MessageEnvelope): boolean {
+  return (
+    client.workspaceId === textOrNone(handshake.workspaceId) &&
+    client.webContentsId === integerOrNone(handshake.webContentsId)
+  );
+}
+
+export function clientInfo(client: ClientConnection): ConnectedClientInfo {
+  return {
+    clientId: client.id,
+    webContentsId: client.webContentsId,
+    workspaceId: client.workspaceId,
+    capabilities: [...client.capabilities],
+  };
+}
+
+export function isReached(client: ClientConnection, target: PushTarget): boolean {
+  switch (target.to) {
+    case 'all':
+      return client.id !== target.exclude;
+    case 'workspace':
+      return client.workspaceId === target.workspaceId && client.id !== target.exclude;
+    case 'client':
+      return client.id === target.clientId;
+    default:
+      return false;
+  }
+}
+
+/** What is sent on a socket that is closing is lost without a word: the close tells. */
+export function sendText(ws: WebSocket, text: string): void {
+  if (ws.readyState === WebSocket.OPEN) ws.send(text);
+}
+
+export function sendEnvelope(ws: WebSocket, envelope: MessageEnvelope): void {
+  sendText(ws, serializeEnvelope(envelope));
+}
+
+function textOrNone(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
+
+function integerOrNone(value: unknown): number | undefined {
+  return Number.isInteger(value) ? (value as number) : undefined;
+}

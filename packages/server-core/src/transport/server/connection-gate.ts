@@ -1,0 +1,83 @@
+import type { IncomingMessage } from 'node:http';
+import { CLOSE_CODES, HANDSHAKE_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
+import { WebSocket, type RawData } from 'ws';
+import { checkCredentials, checkVersion, type AdmissionOptions, type Refusal } from './admission.ts';
+import { sendEnvelope } from './client-connection.ts';
+import { deserializeEnvelope } from '../codec.ts';
+
+export interface GateHooks {
+  /** The handshake passed every check. */
+  join(ws: WebSocket, handshake: MessageEnvelope): void;
+  /** A message of a connection that joined. */
+  receive(ws: WebSocket, envelope: MessageEnvelope): void;
+}
+
+/** Lets a connection speak only after a handshake that passes, and closes it at the first message that is none. */
+export function guardConnection(
+  ws: WebSocket,
+  request: IncomingMessage,
+  options: AdmissionOptions,
+  { join, receive }: GateHooks,
+): void {
+  let stage: 'waiting' | 'checking' | 'joined' = 'waiting';
+  const timer = setTimeout(() => closeSocket(ws, CLOSE_CODES.handshakeTimeout), HANDSHAKE_TIMEOUT_MS);
+  ws.on('close', () => clearTimeout(timer));
+
+  const check = async (handshake: MessageEnvelope) => {
+    const refusal =
+      checkVersion(handshake.protocolVersion) ??
+      (await checkCredentials(handshake, ownCookie(request), options).catch(refuseAfterFailure));
+    // The other side may have left during the check; joining it then would leave a client without a connection.
+    if (ws.readyState !== WebSocket.OPEN) return;
+    if (refusal) {
+      refuse(ws, handshake.id, refusal);
+      return;
+    }
+    stage = 'joined';
+    join(ws, handshake);
+  };
+
+  ws.on('message', (data: RawData) => {
+    if (ws.readyState !== WebSocket.OPEN) return;
+    const envelope = decode(data);
+    if (!envelope) {
+      closeSocket(ws, CLOSE_CODES.invalidJson);
+    } else if (stage === 'joined') {
+      receive(ws, envelope);
+    } else if (stage === 'checking' || envelope.type !== 'handshake') {
+      closeSocket(ws, CLOSE_CODES.expectedHandshake);
+    } else {
+      stage = 'checking';
+      clearTimeout(timer);
+      void check(envelope);
+    }
+  });
+}
+
+export function closeSocket(ws: WebSocket, { code, reason }: { code: number; reason: string }): void {
+  ws.close(code, reason);
+}
+
+function refuse(ws: WebSocket, id: string, { code, message, close }: Refusal): void {
+  sendEnvelope(ws, { id, type: 'error', error: { code, message } });
+  closeSocket(ws, close);
+}
+
+function refuseAfterFailure(): Refusal {
+  return { code: 'AUTH_FAILED', message: 'Credentials cannot be checked', close: CLOSE_CODES.authFailed };
+}
+
+function decode(data: RawData): MessageEnvelope | undefined {
+  try {
+    return deserializeEnvelope(data.toString());
+  } catch {
+    return undefined;
+  }
+}
+
+/** Browsers send our cookie along with the connections of any page, so a foreign page's connection counts as without. */
+function ownCookie({ headers }: IncomingMessage): string | undefined {
+  const { cookie, origin, host } = headers;
+  if (origin !== undefined && URL.parse(origin)?.host !== host) return undefined;
+  return cookie || undefined;
+}

@@ -1,0 +1,67 @@
+import { HANDLER_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
+import { CodedError } from '@velto/shared/protocol/errors';
+import { channelLimit } from '@velto/shared/protocol/limits';
+import type { HandlerFn, RequestContext } from '../types.ts';
+import { toWireError } from '../wire-error.ts';
+
+/** The handlers of a server, one for each channel, and the answering of requests with them. */
+export class RequestDispatcher {
+  readonly #handlers = new Map<string, HandlerFn>();
+
+  /** In the order of registration. */
+  channels(): string[] {
+    return [...this.#handlers.keys()];
+  }
+
+  register(channel: string, handler: HandlerFn): void {
+    if (this.#handlers.has(channel)) throw new Error(`Handler already registered for channel: ${channel}`);
+    this.#handlers.set(channel, handler);
+  }
+
+  /** Always completes with the response, never fails. */
+  async answer(context: RequestContext, request: MessageEnvelope): Promise<MessageEnvelope> {
+    const { id, channel } = request;
+    const respond = (outcome: Pick<MessageEnvelope, 'result' | 'error'>): MessageEnvelope => ({
+      id,
+      type: 'response',
+      ...(channel ? { channel } : {}),
+      ...outcome,
+    });
+    try {
+      return respond({ result: await this.#run(context, request) });
+    } catch (error) {
+      return respond({ error: toWireError(error) });
+    }
+  }
+
+  #run(context: RequestContext, { channel, args }: MessageEnvelope): unknown {
+    if (!channel) throw new CodedError('CHANNEL_NOT_FOUND', 'Missing channel');
+    const handler = this.#handlers.get(channel);
+    if (!handler) throw new CodedError('CHANNEL_NOT_FOUND', `No handler for: ${channel}`);
+    const result = handler(context, ...(Array.isArray(args) ? args : []));
+    return isThenable(result) ? withLimit(result, channel) : result;
+  }
+}
+
+/** The handler itself runs on after its limit; what it then produces is dropped. */
+function withLimit(result: PromiseLike<unknown>, channel: string): PromiseLike<unknown> {
+  const limit = channelLimit(channel, HANDLER_TIMEOUT_MS);
+  if (limit === null) return result;
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error(`Handler timeout: ${channel} (${limit}ms)`)), limit);
+    result.then(
+      (value) => {
+        clearTimeout(timer);
+        resolve(value);
+      },
+      (error: unknown) => {
+        clearTimeout(timer);
+        reject(error);
+      },
+    );
+  });
+}
+
+function isThenable(value: unknown): value is PromiseLike<unknown> {
+  return typeof (value as PromiseLike<unknown> | null | undefined)?.then === 'function';
+}

@@ -1,0 +1,60 @@
+import { createServer as createHttpServer, type IncomingMessage, type RequestListener, type Server } from 'node:http';
+import { createServer as createHttpsServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { WebSocketServer, type WebSocket } from 'ws';
+
+export interface TlsOptions {
+  cert: string | Buffer;
+  key: string | Buffer;
+  ca?: string | Buffer;
+  passphrase?: string;
+}
+
+export interface ListenOptions {
+  host: string;
+  port: number;
+  tls?: TlsOptions;
+  /** Serves the plain HTTP requests that reach the port. */
+  httpHandler?: RequestListener;
+}
+
+export interface SocketListener {
+  readonly port: number;
+  close(): Promise<void>;
+}
+
+const notFound: RequestListener = (_request, response) => {
+  response.writeHead(426, { 'Content-Type': 'text/plain' }).end('Upgrade Required');
+};
+
+/** Listens for WebSocket connections on any path; completes once the port is bound. */
+export async function listenForSockets(
+  { host, port, tls, httpHandler = notFound }: ListenOptions,
+  accept: (socket: WebSocket, request: IncomingMessage) => void,
+): Promise<SocketListener> {
+  const http = tls ? createHttpsServer(tls, httpHandler) : createHttpServer(httpHandler);
+  const sockets = new WebSocketServer({ server: http });
+  sockets.on('connection', accept);
+  await bind(http, host, port, sockets);
+  return {
+    port: (http.address() as AddressInfo).port,
+    close: () => close(http, sockets),
+  };
+}
+
+function bind(http: Server, host: string, port: number, sockets: WebSocketServer): Promise<void> {
+  return new Promise((resolve, reject) => {
+    // The WebSocket server passes on the HTTP server's errors; unheard, they would end the process.
+    sockets.on('error', reject);
+    http.listen(port, host, resolve);
+  });
+}
+
+function close(http: Server, sockets: WebSocketServer): Promise<void> {
+  for (const socket of sockets.clients) socket.terminate();
+  sockets.close();
+  return new Promise((resolve) => {
+    http.close(() => resolve());
+    http.closeAllConnections();
+  });
+}

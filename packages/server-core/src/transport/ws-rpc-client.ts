@@ -1,0 +1,176 @@
+import { RECONNECTED_CHANNEL, RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { TransportConnectionState, WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
+import {
+  REQUEST_TIMEOUT_MS,
+  SEQUENCE_ACK_INTERVAL_MS,
+  SHUTTING_DOWN_CHANNEL,
+  type MessageEnvelope,
+} from '@velto/shared/protocol/envelope';
+import { CodedError } from '@velto/shared/protocol/errors';
+import { channelLimit } from '@velto/shared/protocol/limits';
+import { Connection, type ConnectionOptions } from './client/connection.ts';
+import { callEach, ChannelListeners } from './client/listeners.ts';
+import { PendingCalls } from './client/pending-calls.ts';
+import { serializeEnvelope } from './codec.ts';
+import type { RpcClient } from './types.ts';
+import { toWireError } from './wire-error.ts';
+
+export interface WsRpcClientOptions extends ConnectionOptions {
+  /** For calls whose channel has no limit of its own. */
+  requestTimeout?: number;
+}
+
+type AnyEventListener = (channel: string, ...args: unknown[]) => void;
+
+/** The client end of the RPC, in windows and in other processes alike. A call is never sent twice. */
+export class WsRpcClient implements RpcClient {
+  readonly #connection: Connection;
+  readonly #requestTimeout: number;
+  readonly #calls = new PendingCalls();
+  readonly #listeners = new ChannelListeners();
+  readonly #anyEventListeners = new Set<AnyEventListener>();
+  readonly #capabilities = new Map<string, (...args: unknown[]) => unknown>();
+  #serverVersion: string | null = null;
+  #serverChannels: ReadonlySet<string> | undefined;
+  #ackTimer: ReturnType<typeof setInterval> | undefined;
+
+  constructor(url: string, { requestTimeout = REQUEST_TIMEOUT_MS, ...options }: WsRpcClientOptions = {}) {
+    this.#requestTimeout = requestTimeout;
+    this.#connection = new Connection(url, options, {
+      accepted: (acknowledgement, isStale) => this.#accepted(acknowledgement, isStale),
+      received: (envelope) => this.#received(envelope),
+      lost: () => this.#lost('Connection lost'),
+    });
+  }
+
+  get isConnected(): boolean {
+    return this.#connection.isConnected;
+  }
+
+  connect(): void {
+    this.#connection.connect();
+  }
+
+  /** Drops the connection, if there is one, and connects again at once as the same client. */
+  reconnectNow(): void {
+    this.#connection.reconnectNow();
+  }
+
+  /** Ends the client for good; what waits for it fails. */
+  destroy(): void {
+    this.#lost('Client destroyed');
+    this.#anyEventListeners.clear();
+    this.#connection.destroy();
+  }
+
+  ensureConnected(channel: string): Promise<void> {
+    return this.#connection.ensureConnected(channel);
+  }
+
+  getServerVersion(): string | null {
+    return this.#serverVersion;
+  }
+
+  getConnectionState(): TransportConnectionState {
+    return this.#connection.state.get();
+  }
+
+  /** Calls back at once with the current state, then on every change. */
+  onConnectionStateChanged(callback: (state: TransportConnectionState) => void): () => void {
+    return this.#connection.state.subscribe(callback);
+  }
+
+  /** True while the server's channels are not known. */
+  isChannelAvailable(channel: string): boolean {
+    return this.#serverChannels?.has(channel) ?? true;
+  }
+
+  on(channel: string, callback: (...args: unknown[]) => void): () => void {
+    return this.#listeners.add(channel, callback);
+  }
+
+  onAnyEvent(callback: AnyEventListener): () => void {
+    this.#anyEventListeners.add(callback);
+    return () => this.#anyEventListeners.delete(callback);
+  }
+
+  handleCapability(channel: string, handler: (...args: unknown[]) => unknown): void {
+    this.#capabilities.set(channel, handler);
+  }
+
+  /** Tells the listeners that the connection is back; `isStale` when events may have been lost. */
+  emitReconnected(isStale: boolean): void {
+    this.#listeners.emit(RECONNECTED_CHANNEL, [isStale]);
+  }
+
+  async invoke(channel: string, ...args: unknown[]): Promise<unknown> {
+    await this.#connection.ensureConnected(channel);
+    const id = crypto.randomUUID();
+    const text = serializeEnvelope({ id, type: 'request', channel, args });
+    const answer = this.#calls.wait(id, channel, channelLimit(channel, this.#requestTimeout));
+    if (!this.#connection.send(text)) this.#calls.fail(id, new Error(`Not connected (channel: ${channel})`));
+    const result = await answer;
+    if (channel === RPC_CHANNELS.window.SWITCH_WORKSPACE) this.#followWorkspace(result);
+    return result;
+  }
+
+  /** The server has moved this client; a later handshake that names the old workspace would not resume it. */
+  #followWorkspace(result: unknown): void {
+    const workspaceId = (result as Partial<WorkspaceSwitchResult> | null | undefined)?.workspaceId;
+    if (typeof workspaceId === 'string') this.#connection.workspaceId = workspaceId;
+  }
+
+  #accepted(acknowledgement: MessageEnvelope, isStale: boolean | undefined): void {
+    const { serverVersion, registeredChannels } = acknowledgement;
+    this.#serverVersion = serverVersion ?? null;
+    this.#serverChannels = Array.isArray(registeredChannels) ? new Set(registeredChannels) : undefined;
+    clearInterval(this.#ackTimer);
+    this.#ackTimer = setInterval(() => this.#acknowledge(), SEQUENCE_ACK_INTERVAL_MS);
+    if (isStale !== undefined) this.emitReconnected(isStale);
+  }
+
+  #lost(message: string): void {
+    clearInterval(this.#ackTimer);
+    this.#calls.failAll(message);
+  }
+
+  /** Lets the server forget what has arrived here. */
+  #acknowledge(): void {
+    const lastSeq = this.#connection.lastSeenSeq;
+    if (lastSeq > 0) {
+      this.#connection.send(serializeEnvelope({ id: crypto.randomUUID(), type: 'sequence_ack', lastSeq }));
+    }
+  }
+
+  #received(envelope: MessageEnvelope): void {
+    if (envelope.type === 'response') this.#calls.settle(envelope);
+    else if (envelope.type === 'event') this.#deliver(envelope);
+    else if (envelope.type === 'request' && envelope.channel) void this.#serve(envelope);
+  }
+
+  #deliver({ channel, args, seq }: MessageEnvelope): void {
+    if (typeof seq === 'number') {
+      const last = this.#connection.lastSeenSeq;
+      if (last > 0 && seq > last + 1) console.warn(`[WsRpc] Sequence gap: expected ${last + 1}, got ${seq}`);
+      this.#connection.lastSeenSeq = seq;
+    }
+    if (!channel) return;
+    if (channel === SHUTTING_DOWN_CHANNEL) this.#connection.serverStops();
+    const values = Array.isArray(args) ? args : [];
+    this.#listeners.emit(channel, values);
+    callEach(this.#anyEventListeners, [channel, ...values]);
+  }
+
+  /** Answers a call of the server on one of this client's capabilities. */
+  async #serve({ id, channel = '', args }: MessageEnvelope): Promise<void> {
+    const answer: MessageEnvelope = { id, type: 'response', channel };
+    try {
+      const handler = this.#capabilities.get(channel);
+      if (!handler) throw new CodedError('CHANNEL_NOT_FOUND', `No handler for: ${channel}`);
+      const result = await handler(...(Array.isArray(args) ? args : []));
+      this.#connection.send(serializeEnvelope({ ...answer, result }));
+    } catch (error) {
+      this.#connection.send(serializeEnvelope({ ...answer, error: toWireError(error) }));
+    }
+  }
+}

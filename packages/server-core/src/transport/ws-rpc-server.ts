@@ -1,0 +1,287 @@
+import type { IncomingMessage, RequestListener } from 'node:http';
+import {
+  CLOSE_CODES,
+  HEARTBEAT_INTERVAL_MS,
+  HEARTBEAT_MAX_MISSED,
+  PROTOCOL_VERSION,
+  type MessageEnvelope,
+} from '@velto/shared/protocol/envelope';
+import { CodedError } from '@velto/shared/protocol/errors';
+import { createLogger } from '@velto/shared/utils/debug';
+import { WebSocket } from 'ws';
+import type { AdmissionOptions } from './server/admission.ts';
+import { ClientCalls } from './server/client-calls.ts';
+import {
+  clientInfo,
+  isReached,
+  isSameIdentity,
+  newClient,
+  sendEnvelope,
+  sendText,
+  type ClientConnection,
+  type ConnectedClientInfo,
+} from './server/client-connection.ts';
+import { ClientRegistry } from './server/client-registry.ts';
+import { eventSerializer } from './codec.ts';
+import { closeSocket, guardConnection } from './server/connection-gate.ts';
+import type { Replay } from './server/event-log.ts';
+import { RequestDispatcher } from './server/request-dispatcher.ts';
+import { listenForSockets, type SocketListener, type TlsOptions } from './server/socket-listener.ts';
+import type { HandlerFn, PushTarget, RpcServer } from './types.ts';
+import { toWireError } from './wire-error.ts';
+
+export interface WsRpcServerOptions extends AdmissionOptions {
+  host?: string;
+  /** 0 lets the system pick a free one. */
+  port?: number;
+  /** Written into every event and every call on a client. */
+  serverId?: string;
+  serverVersion?: string;
+  tls?: TlsOptions;
+  /**
+   * Also listens on a free port of 127.0.0.1, without TLS: this machine's own windows connect there, whatever
+   * address and certificate the server shows to others. See `localPort`.
+   */
+  localListener?: boolean;
+  /** Most clients at once; 0 or less is no limit. */
+  maxClients?: number;
+  onClientConnected?: (client: ConnectedClientInfo) => void;
+  onClientDisconnected?: (clientId: string) => void;
+  httpHandler?: RequestListener;
+}
+
+const log = createLogger('ws-rpc-server');
+
+/** The one RPC server of a process. */
+export class WsRpcServer implements RpcServer {
+  readonly #options: WsRpcServerOptions;
+  readonly #serverId: string;
+  readonly #dispatcher = new RequestDispatcher();
+  readonly #clients = new ClientRegistry();
+  readonly #clientOfSocket = new WeakMap<WebSocket, ClientConnection>();
+  readonly #calls: ClientCalls;
+  readonly #listeners: SocketListener[] = [];
+  #heartbeat: NodeJS.Timeout | undefined;
+  #closed = false;
+
+  constructor(options: WsRpcServerOptions = {}) {
+    this.#options = options;
+    this.#serverId = options.serverId ?? 'local';
+    this.#calls = new ClientCalls(this.#serverId);
+  }
+
+  get port(): number {
+    return this.#listeners[0]?.port ?? 0;
+  }
+
+  /** Where this machine's own clients connect, without TLS. */
+  get localPort(): number {
+    return this.#listeners.at(-1)?.port ?? 0;
+  }
+
+  get protocol(): 'ws' | 'wss' {
+    return this.#options.tls && this.#listeners.length > 0 ? 'wss' : 'ws';
+  }
+
+  async listen(): Promise<void> {
+    const { host = '127.0.0.1', port = 0, tls, httpHandler, localListener } = this.#options;
+    const accept = (ws: WebSocket, request: IncomingMessage) => this.#accept(ws, request);
+    this.#listeners.push(await listenForSockets({ host, port, tls, httpHandler }, accept));
+    if (localListener && (tls || host !== '127.0.0.1')) {
+      this.#listeners.push(await listenForSockets({ host: '127.0.0.1', port: 0 }, accept));
+    }
+    this.#heartbeat = setInterval(() => this.#beat(), HEARTBEAT_INTERVAL_MS);
+  }
+
+  /** Cuts every client and completes when the ports are free. A stopped server does not listen again. */
+  async close(): Promise<void> {
+    this.#closed = true;
+    clearInterval(this.#heartbeat);
+    this.#calls.rejectAll('Server shutting down');
+    for (const client of this.#clients.clear()) client.ws.terminate();
+    await Promise.all(this.#listeners.map((listener) => listener.close()));
+  }
+
+  handle(channel: string, handler: HandlerFn): void {
+    this.#dispatcher.register(channel, handler);
+  }
+
+  push(channel: string, target: PushTarget, ...args: unknown[]): void {
+    const now = Date.now();
+    let encode: ((seq: number) => string) | undefined;
+    try {
+      for (const client of this.#clients.live()) {
+        if (isReached(client, target)) {
+          sendText(client.ws, client.events.add((encode ??= eventSerializer(channel, args, this.#serverId)), now));
+        }
+      }
+      for (const client of this.#clients.retained()) {
+        if (isReached(client, target))
+          client.events.add((encode ??= eventSerializer(channel, args, this.#serverId)), now);
+      }
+    } catch (error) {
+      log.error('Event cannot be sent', { channel, error: String(error) });
+    }
+  }
+
+  async invokeClient(clientId: string, channel: string, ...args: unknown[]): Promise<unknown> {
+    const client = this.#clients.findLive(clientId);
+    if (!client) throw new CodedError('CLIENT_DISCONNECTED', `Client not connected: ${clientId}`);
+    if (!client.capabilities.has(channel)) {
+      throw new CodedError('CAPABILITY_UNAVAILABLE', `Client lacks capability: ${channel}`);
+    }
+    return this.#calls.call(client, channel, args);
+  }
+
+  hasClientCapability(clientId: string, capability: string): boolean {
+    return this.#clients.findLive(clientId)?.capabilities.has(capability) ?? false;
+  }
+
+  findClientsWithCapability(capability: string, options: { workspaceId?: string } = {}): string[] {
+    return [...this.#clients.live()]
+      .filter(
+        (client) =>
+          client.capabilities.has(capability) &&
+          (options.workspaceId === undefined || client.workspaceId === options.workspaceId),
+      )
+      .map((client) => client.id);
+  }
+
+  getConnectedClientCount(): number {
+    return this.#clients.liveCount;
+  }
+
+  updateClientWorkspace(clientId: string, workspaceId: string): void {
+    const client = this.#clients.findLive(clientId);
+    if (client) client.workspaceId = workspaceId;
+  }
+
+  #accept(ws: WebSocket, request: IncomingMessage): void {
+    // The close that follows every error does the work.
+    ws.on('error', () => {});
+    if (this.#isFull()) {
+      closeSocket(ws, CLOSE_CODES.atCapacity);
+      return;
+    }
+    guardConnection(ws, request, this.#options, {
+      join: (joined, handshake) => this.#join(joined, handshake),
+      receive: (joined, envelope) => this.#receive(joined, envelope),
+    });
+  }
+
+  #isFull(): boolean {
+    const { maxClients = 50 } = this.#options;
+    const isFull = maxClients > 0 && this.#clients.liveCount >= maxClients;
+    if (isFull) log.warn('Connection rejected: at capacity', { limit: maxClients, clients: this.#clients.liveCount });
+    return isFull;
+  }
+
+  /** Runs without a pause, so that no event comes between the acknowledgement, the replay and the live events. */
+  #join(ws: WebSocket, handshake: MessageEnvelope): void {
+    const resumed = this.#findResumable(handshake);
+    if (!resumed && this.#isFull()) {
+      closeSocket(ws, CLOSE_CODES.atCapacity);
+      return;
+    }
+    const client = resumed ?? newClient(ws, handshake);
+    client.ws = ws;
+    client.alive = true;
+    client.missedPongs = 0;
+    const replay = resumed && client.events.replayAfter(handshake.lastSeq!, Date.now());
+    sendEnvelope(ws, {
+      id: handshake.id,
+      type: 'handshake_ack',
+      protocolVersion: PROTOCOL_VERSION,
+      serverVersion: this.#options.serverVersion || undefined,
+      clientId: client.id,
+      registeredChannels: this.#dispatcher.channels(),
+      reconnected: replay ? true : undefined,
+      stale: replay && !replay.possible ? true : undefined,
+    });
+    if (replay?.possible) for (const text of replay.events) sendText(ws, text);
+    logJoined(client, handshake.lastSeq, replay);
+    this.#clients.add(client);
+    this.#clientOfSocket.set(ws, client);
+    ws.on('close', () => this.#lose(client, ws));
+    ws.on('pong', () => {
+      client.alive = true;
+      client.missedPongs = 0;
+    });
+    this.#options.onClientConnected?.(clientInfo(client));
+  }
+
+  #findResumable(handshake: MessageEnvelope): ClientConnection | undefined {
+    const { reconnectClientId: id, lastSeq } = handshake;
+    if (typeof id !== 'string' || !id || typeof lastSeq !== 'number') return undefined;
+    const known = this.#clients.findRetained(id) ?? this.#clients.findLive(id);
+    if (!known) return undefined;
+    if (!isSameIdentity(known, handshake)) {
+      log.warn('Reconnect identity mismatch', { clientId: id });
+      return undefined;
+    }
+    // After a sleep or a change of network the client is back before this end noticed that the old line is dead.
+    if (this.#clients.findLive(id)) {
+      const { ws } = known;
+      this.#lose(known, ws);
+      ws.terminate();
+    }
+    return known;
+  }
+
+  #lose(client: ClientConnection, ws: WebSocket): void {
+    if (client.ws !== ws) return;
+    log.info('Client disconnected', { clientId: client.id });
+    // Retained before anyone hears of it: an event pushed from the callback belongs to the replay.
+    if (!this.#closed) this.#clients.retain(client);
+    this.#calls.rejectFor(client.id);
+    this.#options.onClientDisconnected?.(client.id);
+  }
+
+  #receive(ws: WebSocket, envelope: MessageEnvelope): void {
+    const client = this.#clientOfSocket.get(ws);
+    if (!client || client.ws !== ws || this.#clients.findLive(client.id) !== client) {
+      closeSocket(ws, CLOSE_CODES.unknownClient);
+    } else if (envelope.type === 'request') {
+      void this.#serve(client, envelope);
+    } else if (envelope.type === 'response') {
+      this.#calls.settle(client, envelope);
+    } else if (envelope.type === 'sequence_ack') {
+      client.events.acknowledge(envelope.lastSeq);
+    }
+  }
+
+  async #serve(client: ClientConnection, request: MessageEnvelope): Promise<void> {
+    const { id: clientId, workspaceId, webContentsId } = client;
+    const response = await this.#dispatcher.answer({ clientId, workspaceId, webContentsId }, request);
+    try {
+      sendEnvelope(client.ws, response);
+    } catch (error) {
+      // A result that is no JSON, or too large for one text, must not leave the caller waiting.
+      sendEnvelope(client.ws, { ...response, result: undefined, error: toWireError(error) });
+    }
+  }
+
+  #beat(): void {
+    for (const client of this.#clients.live()) {
+      if (client.ws.readyState !== WebSocket.OPEN) continue;
+      if (!client.alive && ++client.missedPongs >= HEARTBEAT_MAX_MISSED) {
+        client.ws.terminate();
+        continue;
+      }
+      client.alive = false;
+      client.ws.ping();
+    }
+  }
+}
+
+function logJoined({ id: clientId, ...client }: ClientConnection, lastSeq: unknown, replay: Replay | undefined): void {
+  if (!replay) {
+    const { webContentsId, workspaceId } = client;
+    log.info('Client connected', { clientId, webContentsId, workspaceId });
+  } else if (replay.possible) {
+    log.info('Client reconnected with replay', { clientId, replayed: replay.events.length, lastSeq });
+  } else {
+    const { lastSentSeq } = client.events;
+    log.info('Client reconnected as stale', { clientId, lastSeq, oldestSeq: replay.oldestSeq, lastSentSeq });
+  }
+}

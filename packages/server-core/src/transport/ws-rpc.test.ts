@@ -1,0 +1,113 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { CodedError } from '@velto/shared/protocol/errors';
+import { RECONNECTED_CHANNEL } from '@velto/shared/protocol/channels';
+import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
+import { WsRpcServer, type WsRpcServerOptions } from './ws-rpc-server.ts';
+import type { RequestContext } from './types.ts';
+
+const opened: { server: WsRpcServer[]; clients: WsRpcClient[] } = { server: [], clients: [] };
+
+async function startServer(options: WsRpcServerOptions = {}): Promise<WsRpcServer> {
+  const server = new WsRpcServer({ requireAuth: false, ...options });
+  await server.listen();
+  opened.server.push(server);
+  return server;
+}
+
+function newClient(server: WsRpcServer, options: WsRpcClientOptions = {}): WsRpcClient {
+  const client = new WsRpcClient(`ws://127.0.0.1:${server.port}`, { autoReconnect: false, ...options });
+  opened.clients.push(client);
+  return client;
+}
+
+afterEach(async () => {
+  for (const client of opened.clients.splice(0)) client.destroy();
+  await Promise.all(opened.server.splice(0).map((server) => server.close()));
+});
+
+describe('calls', () => {
+  it('answers with the handler result, its arguments in order and the context of the client', async () => {
+    const server = await startServer();
+    const contexts: RequestContext[] = [];
+    server.handle('test:add', (context, a: number, b: number) => {
+      contexts.push(context);
+      return a + b;
+    });
+    const client = newClient(server, { workspaceId: 'test-workspace', webContentsId: 7 });
+    expect(await client.invoke('test:add', 3, 4)).toBe(7);
+    expect(contexts).toEqual([{ clientId: expect.any(String), workspaceId: 'test-workspace', webContentsId: 7 }]);
+  });
+
+  it.each([
+    ['nothing', undefined],
+    ['null', null],
+    ['bytes', new Uint8Array([9, 8, 7])],
+    ['bytes inside records', { list: [{ data: new Uint8Array([1]) }, 'x'], __proto__name: true }],
+  ])('brings %s there and back', async (_name, value) => {
+    const server = await startServer();
+    server.handle('test:echo', (_context, given: unknown) => (value === undefined ? undefined : given));
+    expect(await newClient(server).invoke('test:echo', value)).toEqual(value);
+  });
+
+  it.each([
+    ['an unknown channel', 'test:unknown', 'CHANNEL_NOT_FOUND', 'No handler for: test:unknown'],
+    ['a plain error', 'test:plain', 'HANDLER_ERROR', 'Something broke'],
+    ['a known code', 'test:coded', 'SESSION_NOT_IDLE', 'Busy'],
+    ['a result that is no JSON', 'test:cycle', 'HANDLER_ERROR', expect.any(String)],
+  ])('fails with the code of %s', async (_name, channel, code, message) => {
+    const server = await startServer();
+    server.handle('test:plain', () => Promise.reject(new Error('Something broke')));
+    server.handle('test:coded', () => {
+      throw new CodedError('SESSION_NOT_IDLE', 'Busy');
+    });
+    server.handle('test:cycle', () => 1n);
+    await expect(newClient(server).invoke(channel)).rejects.toMatchObject({ code, message });
+  });
+
+  it('lets each of several calls have its own result', async () => {
+    const server = await startServer();
+    server.handle('test:wait', async (_context, ms: number) => {
+      await new Promise((resolve) => setTimeout(resolve, ms));
+      return ms;
+    });
+    const client = newClient(server);
+    expect(await Promise.all([50, 10, 30].map((ms) => client.invoke('test:wait', ms)))).toEqual([50, 10, 30]);
+  });
+});
+
+describe('events', () => {
+  it('reach the workspace they are for, in order, and not after the listener left', async () => {
+    const server = await startServer();
+    server.handle('test:ready', () => true);
+    const seen: Record<string, unknown[]> = { a: [], b: [] };
+    const leave = [];
+    for (const workspaceId of ['a', 'b']) {
+      const client = newClient(server, { workspaceId });
+      leave.push(client.on('test:event', (text) => seen[workspaceId]!.push(text)));
+      await client.invoke('test:ready');
+    }
+    server.push('test:event', { to: 'workspace', workspaceId: 'a' }, 'hello');
+    server.push('test:event', { to: 'all' }, new Uint8Array([9, 8, 7]));
+    await vi.waitFor(() => expect(seen).toEqual({ a: ['hello', new Uint8Array([9, 8, 7])], b: [new Uint8Array([9, 8, 7])] }));
+    leave[0]!();
+    server.push('test:event', { to: 'all' }, 'last');
+    await vi.waitFor(() => expect(seen.b).toHaveLength(2));
+    expect(seen.a).toHaveLength(2);
+  });
+
+  it('are replayed after a reconnect, also one pushed while the server notices the loss', async () => {
+    const server = await startServer({
+      onClientDisconnected: () => server.push('test:event', { to: 'workspace', workspaceId: 'a' }, 'missed'),
+    });
+    server.handle('test:ready', () => true);
+    const client = newClient(server, { workspaceId: 'a' });
+    const seen: unknown[] = [];
+    client.on('test:event', (text) => seen.push(text));
+    client.on(RECONNECTED_CHANNEL, (isStale) => seen.push({ isStale }));
+    await client.invoke('test:ready');
+    server.push('test:event', { to: 'all' }, 'first');
+    await vi.waitFor(() => expect(seen).toEqual(['first']));
+    client.reconnectNow();
+    await vi.waitFor(() => expect(seen).toEqual(['first', { isStale: false }, 'missed']));
+  });
+});
