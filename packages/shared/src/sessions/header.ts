@@ -1,0 +1,70 @@
+import { normalizePermissionMode } from '../agent/mode-types.ts';
+import { toPortablePath } from '../utils/paths.ts';
+import { extractPreview } from './preview.ts';
+import { pickSessionFields } from './types.ts';
+import type { ComputedHeaderFields, SessionHeader, StoredMessage, StoredSession } from './types.ts';
+
+/** What people and other programs change in a session file from outside the session engine. */
+export const METADATA_FIELDS = [
+  'name',
+  'labels',
+  'isFlagged',
+  'sessionStatus',
+  'permissionMode',
+  'hasUnread',
+  'lastReadMessageId',
+] as const satisfies readonly (keyof SessionHeader)[];
+
+type LastMessageRole = NonNullable<ComputedHeaderFields['lastMessageRole']>;
+const COUNTED_ROLES: ReadonlySet<string> = new Set<LastMessageRole>(['user', 'assistant', 'plan', 'tool', 'error']);
+
+export function createSessionHeader(session: StoredSession): SessionHeader {
+  const { messages } = session;
+  return {
+    ...pickSessionFields(session),
+    workspaceRootPath: toPortablePath(session.workspaceRootPath),
+    lastUsedAt: Date.now(),
+    messageCount: messages.length,
+    lastMessageRole: findLastMessageRole(messages),
+    preview: extractPreview(messages),
+    tokenUsage: session.tokenUsage,
+    lastFinalMessageId: messages.findLast((message) => message.type === 'assistant' && !message.isIntermediate)?.id,
+  };
+}
+
+function findLastMessageRole(messages: readonly StoredMessage[]): LastMessageRole | undefined {
+  return messages.findLast((message) => COUNTED_ROLES.has(message.type))?.type as LastMessageRole | undefined;
+}
+
+export function normalizeHeaderPermissionModes<T extends Partial<SessionHeader>>(header: T): T {
+  for (const field of ['permissionMode', 'previousPermissionMode'] as const) {
+    const mode = normalizePermissionMode(header[field]);
+    if (mode) header[field] = mode;
+    else delete header[field];
+  }
+  return header;
+}
+
+/** Older files keep the status under another name, and a save would lose it. */
+export function getStoredStatus(header: Partial<SessionHeader> & { todoState?: string }): string | undefined {
+  return header.sessionStatus ?? header.todoState;
+}
+
+/** Equal texts mean equal metadata. */
+export function getHeaderMetadataSignature(header: Partial<SessionHeader>): string {
+  return JSON.stringify(Object.fromEntries(METADATA_FIELDS.map((field) => [field, header[field]])));
+}
+
+/** The local header with the given fields as they are on disk; a field that the disk lacks goes. */
+export function mergeHeaderWithExternalMetadata(
+  local: SessionHeader,
+  disk: Partial<SessionHeader>,
+  fields: readonly (keyof SessionHeader)[] = METADATA_FIELDS,
+): SessionHeader {
+  const merged: Record<string, unknown> = { ...local };
+  for (const field of fields) {
+    if (disk[field] === undefined) delete merged[field];
+    else merged[field] = disk[field];
+  }
+  return merged as unknown as SessionHeader;
+}

@@ -1,0 +1,173 @@
+import { closeSync, fsyncSync, openSync, readFileSync, readSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { debug } from '../utils/debug.ts';
+import { safeJsonParse } from '../utils/files.ts';
+import { expandPath } from '../utils/paths.ts';
+import { createSessionHeader, getStoredStatus, normalizeHeaderPermissionModes } from './header.ts';
+import { expandSessionPath, makeSessionPathPortable } from './portable-path.ts';
+import { forgetSessionDeletion } from './deleted-sessions.ts';
+import { DEFAULT_TOKEN_USAGE, pickSessionFields } from './types.ts';
+import type { SessionHeader, StoredMessage, StoredSession } from './types.ts';
+
+const HEADER_READ_BYTES = 8192;
+const LINE_FEED = 0x0a;
+
+/** Reads are synchronous, so one buffer serves them all; a listing reads thousands of headers. */
+const headerBuffer = Buffer.allocUnsafe(HEADER_READ_BYTES);
+
+/** The first line of a session file, if it fits into the first 8192 bytes. */
+export function readSessionHeader(sessionFile: string): SessionHeader | undefined {
+  try {
+    return parseHeader(readFirstLine(sessionFile, false).text, dirname(sessionFile));
+  } catch (error) {
+    debug('[jsonl] Failed to read session header:', sessionFile, error);
+    return undefined;
+  }
+}
+
+export interface HeaderLine {
+  header: SessionHeader;
+  /** Bytes up to the first message. */
+  length: number;
+}
+
+/** The first line, however long a summary or a draft has made it. Throws what went wrong. */
+export function readHeaderLine(sessionFile: string): HeaderLine {
+  const { text, length } = readFirstLine(sessionFile, true);
+  return { header: parseHeader(text, dirname(sessionFile)), length };
+}
+
+export interface SessionFileContent {
+  header: SessionHeader;
+  session: StoredSession;
+  /** Lines that are no messages and were left out. */
+  unreadableLines: number;
+}
+
+export function readSessionJsonl(sessionFile: string): StoredSession | undefined {
+  return readSessionFile(sessionFile)?.session;
+}
+
+export function readSessionFile(sessionFile: string): SessionFileContent | undefined {
+  try {
+    const lines = readFileSync(sessionFile, 'utf8').split('\n');
+    const first = lines.findIndex((line) => line !== '');
+    if (first < 0) return undefined;
+    const folder = dirname(sessionFile);
+    const header = parseHeader(lines[first]!, folder);
+    const { messages, unreadableLines } = parseMessages(lines, first + 1, folder);
+    return { header, session: toStoredSession(header, messages), unreadableLines };
+  } catch (error) {
+    debug('[jsonl] Failed to read session:', sessionFile, error);
+    return undefined;
+  }
+}
+
+/** For a folder that nobody else writes, such as that of an import; live sessions go through the persistence queue. */
+export function writeSessionJsonl(sessionFile: string, session: StoredSession): void {
+  const folder = dirname(sessionFile);
+  forgetSessionDeletion(folder);
+  const temporary = `${sessionFile}.tmp`;
+  const lines = [...sessionLines(createSessionHeader(session), session.messages, folder)];
+  try {
+    const file = openSync(temporary, 'w');
+    try {
+      writeFileSync(file, `${lines.join('\n')}\n`);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(temporary, sessionFile);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** The lines of a session file, without their line feeds. */
+export function* sessionLines(
+  header: SessionHeader,
+  messages: readonly StoredMessage[],
+  sessionDir: string,
+): Generator<string> {
+  yield makeSessionPathPortable(JSON.stringify(header), sessionDir);
+  for (const message of messages) yield makeSessionPathPortable(JSON.stringify(message), sessionDir);
+}
+
+interface FirstLine {
+  text: string;
+  /** In bytes, with its line feed. */
+  length: number;
+}
+
+function readFirstLine(path: string, whole: boolean): FirstLine {
+  const file = openSync(path, 'r');
+  try {
+    const read = readSync(file, headerBuffer, 0, HEADER_READ_BYTES, 0);
+    const end = headerBuffer.subarray(0, read).indexOf(LINE_FEED, 1);
+    if (end > 0) return { text: headerBuffer.toString('utf8', 0, end), length: end + 1 };
+    if (whole && read === HEADER_READ_BYTES) return readLongLine(file, Buffer.from(headerBuffer));
+    return { text: headerBuffer.toString('utf8', 0, read), length: read };
+  } finally {
+    closeSync(file);
+  }
+}
+
+function readLongLine(file: number, start: Buffer): FirstLine {
+  const chunks = [start];
+  for (let length = start.length; ;) {
+    const chunk = Buffer.allocUnsafe(8 * HEADER_READ_BYTES);
+    const read = readSync(file, chunk, 0, chunk.length, length);
+    const end = chunk.subarray(0, read).indexOf(LINE_FEED);
+    chunks.push(chunk.subarray(0, end < 0 ? read : end));
+    length += end < 0 ? read : end + 1;
+    if (end >= 0 || read === 0) return { text: Buffer.concat(chunks).toString('utf8'), length };
+  }
+}
+
+function parseHeader(line: string, folder: string): SessionHeader {
+  const header = safeJsonParse(expandSessionPath(line, folder));
+  if (!isRecord(header)) throw new Error('The first line is not a session header');
+  return normalizeHeaderPermissionModes(header as unknown as SessionHeader);
+}
+
+function parseMessages(lines: readonly string[], from: number, folder: string) {
+  const messages: StoredMessage[] = [];
+  let unreadableLines = 0;
+  for (let i = from; i < lines.length; i++) {
+    const line = lines[i]!;
+    if (line === '') continue;
+    const message = parseMessage(line, folder);
+    if (message) messages.push(message);
+    else unreadableLines++;
+  }
+  return { messages, unreadableLines };
+}
+
+function parseMessage(line: string, folder: string): StoredMessage | undefined {
+  try {
+    const message: unknown = JSON.parse(expandSessionPath(line, folder));
+    return isRecord(message) ? (message as unknown as StoredMessage) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function toStoredSession(header: SessionHeader, messages: StoredMessage[]): StoredSession {
+  const sessionStatus = getStoredStatus(header);
+  const workingDirectory = header.workingDirectory ? expandPath(header.workingDirectory) : undefined;
+  const sdkCwd = header.sdkCwd ? expandPath(header.sdkCwd) : workingDirectory;
+  return {
+    ...pickSessionFields(header),
+    ...(sessionStatus && { sessionStatus }),
+    workspaceRootPath: expandPath(header.workspaceRootPath),
+    ...(workingDirectory && { workingDirectory }),
+    ...(sdkCwd && { sdkCwd }),
+    messages,
+    tokenUsage: header.tokenUsage ?? { ...DEFAULT_TOKEN_USAGE },
+  };
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

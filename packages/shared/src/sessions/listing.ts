@@ -1,0 +1,131 @@
+import { readdirSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { getStatusCategory, validateSessionStatus } from '../statuses/store.ts';
+import type { StatusCategory } from '../statuses/types.ts';
+import { debug } from '../utils/debug.ts';
+import { expandPath } from '../utils/paths.ts';
+import { perf } from '../utils/perf.ts';
+import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
+import { getStoredStatus } from './header.ts';
+import { sanitizeSessionId } from './ids.ts';
+import { readHeaderLine } from './jsonl.ts';
+import { countPlanFiles } from './plans.ts';
+import { isSessionLocked } from './session-lock.ts';
+import type { SessionHeader, SessionMetadata } from './types.ts';
+
+type CheckStatus = (status: string | undefined) => string;
+
+/** The sessions of a workspace, the last written first. Reads their headers only. */
+export function listSessions(root: string): SessionMetadata[] {
+  const span = perf.span('session.listSessions');
+  const folder = getWorkspaceSessionsPath(root);
+  const names = listFolders(folder);
+  span.mark('readdir');
+  const checkStatus = createStatusCheck(root);
+  const sessions: SessionMetadata[] = [];
+  for (const name of names) {
+    const header = readListedHeader(folder, name);
+    const metadata = header && toMetadata(header, root, checkStatus);
+    if (metadata) sessions.push(metadata);
+  }
+  span.mark('parsed');
+  span.setMetadata('count', sessions.length);
+  sessions.sort((a, b) => b.lastUsedAt - a.lastUsedAt);
+  span.end();
+  return sessions;
+}
+
+export function headerToMetadata(header: SessionHeader, root: string): SessionMetadata | undefined {
+  return toMetadata(header, root, (status) => validateSessionStatus(root, status));
+}
+
+export function listActiveSessions(root: string): SessionMetadata[] {
+  return listSessions(root).filter((session) => !session.isArchived);
+}
+
+export function listArchivedSessions(root: string): SessionMetadata[] {
+  return listSessions(root).filter((session) => session.isArchived);
+}
+
+export function listFlaggedSessions(root: string): SessionMetadata[] {
+  return listActiveSessions(root).filter((session) => session.isFlagged);
+}
+
+export function listCompletedSessions(root: string): SessionMetadata[] {
+  return listByCategory(root, 'closed');
+}
+
+export function listInboxSessions(root: string): SessionMetadata[] {
+  return listByCategory(root, 'open');
+}
+
+function listByCategory(root: string, category: StatusCategory): SessionMetadata[] {
+  const getCategory = remember((status: string) => getStatusCategory(root, status));
+  return listActiveSessions(root).filter((session) => getCategory(session.sessionStatus) === category);
+}
+
+function listFolders(folder: string): string[] {
+  try {
+    const entries = readdirSync(folder, { withFileTypes: true });
+    return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error;
+  }
+}
+
+function readListedHeader(sessionsFolder: string, name: string): SessionHeader | undefined {
+  const folder = join(sessionsFolder, name);
+  const file = join(folder, 'session.jsonl');
+  removeLeftover(folder, `${file}.tmp`);
+  try {
+    const { header } = readHeaderLine(file);
+    if (sanitizeSessionId(header.id) === name) return header;
+    // Somebody copied the folder: under its old id, a change to the copy would land in the original.
+    return sanitizeSessionId(name) === name ? { ...header, id: name } : undefined;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') debug('[sessions] Unreadable session file:', file, error);
+    return undefined;
+  }
+}
+
+/** What an interrupted save left behind; the temporary file of a save that still runs is under its lock. */
+function removeLeftover(folder: string, temporary: string): void {
+  if (!statSync(temporary, { throwIfNoEntry: false }) || isSessionLocked(folder)) return;
+  try {
+    rmSync(temporary, { force: true });
+  } catch (error) {
+    debug('[sessions] Failed to remove a leftover file:', temporary, error);
+  }
+}
+
+function toMetadata(header: SessionHeader, root: string, checkStatus: CheckStatus): SessionMetadata | undefined {
+  try {
+    const { pendingPlanExecution: _pending, workingDirectory, sdkCwd, ...fields } = header;
+    const expanded = workingDirectory ? expandPath(workingDirectory) : undefined;
+    return {
+      ...fields,
+      workspaceRootPath: root,
+      sessionStatus: checkStatus(getStoredStatus(header)),
+      planCount: countPlanFiles(root, header.id) || undefined,
+      workingDirectory: expanded,
+      sdkCwd: sdkCwd ? expandPath(sdkCwd) : expanded,
+    };
+  } catch (error) {
+    debug(`[sessions] Failed to convert header to metadata for session "${header.id}" in ${root}:`, error);
+    return undefined;
+  }
+}
+
+/** Each check reads the status file, so one answer serves all sessions of a listing that have the status. */
+function createStatusCheck(root: string): CheckStatus {
+  return remember((status) => validateSessionStatus(root, status));
+}
+
+function remember<K, V>(compute: (key: K) => V): (key: K) => V {
+  const known = new Map<K, V>();
+  return (key) => {
+    if (!known.has(key)) known.set(key, compute(key));
+    return known.get(key)!;
+  };
+}

@@ -1,0 +1,41 @@
+import { isDeepStrictEqual } from 'node:util';
+import { expandPath } from '../utils/paths.ts';
+import { METADATA_FIELDS } from './header.ts';
+import type { SessionMetadataChanges } from './metadata-events.ts';
+import type { SessionFields, SessionHeader } from './types.ts';
+
+/** Fields that another process may set while this one holds the session; the rest belongs to whoever runs it. */
+export const SHARED_FIELDS = [
+  ...METADATA_FIELDS,
+  'enabledSourceSlugs',
+  'workingDirectory',
+  'model',
+  'llmConnection',
+  'thinkingLevel',
+  'isArchived',
+  'archivedAt',
+  'sharedUrl',
+  'sharedId',
+  'shareMode',
+  'sharedMessageIds',
+  'projectId',
+  'folderId',
+  'kanbanColumn',
+] as const satisfies readonly (keyof SessionFields)[];
+
+export type SharedField = (typeof SHARED_FIELDS)[number];
+
+/** What somebody else changed in the file since this process last knew its header. */
+export function findOutsideChanges(known: SessionHeader, disk: SessionHeader): SharedField[] {
+  return SHARED_FIELDS.filter((field) => !isDeepStrictEqual(known[field], disk[field]));
+}
+
+/** Those fields with their values on disk, in the form that sessions in memory hold. */
+export function readChanges(disk: SessionHeader, fields: readonly SharedField[]): SessionMetadataChanges {
+  const changes: Record<string, unknown> = {};
+  for (const field of fields) {
+    const value = disk[field];
+    changes[field] = field === 'workingDirectory' && typeof value === 'string' ? expandPath(value) : value;
+  }
+  return changes;
+}

@@ -1,0 +1,172 @@
+import { isSessionDeleted } from './deleted-sessions.ts';
+import type { SessionMetadataChanges } from './metadata-events.ts';
+import { SessionWriter } from './session-writer.ts';
+import type { SessionHeader, StoredSession } from './types.ts';
+import { debug } from '../utils/debug.ts';
+
+const DEFAULT_DEBOUNCE_MS = 500;
+/** A deleted label can touch thousands of sessions at once, and each write holds files open. */
+const MAX_RUNNING_WRITES = 16;
+
+/** Either a whole session, or changes to the header of the one on disk. */
+type Snapshot = { session: StoredSession } | { changes: SessionMetadataChanges };
+
+interface QueuedSession {
+  readonly writer: SessionWriter;
+  pending?: Snapshot & { timer: NodeJS.Timeout };
+  running?: Promise<void>;
+}
+
+/**
+ * The one writer of live sessions: keeps the latest snapshot of each and writes it after a pause, or at once when it is
+ * flushed. Snapshots belong to the queue; callers build a new one for every change.
+ */
+export class SessionPersistenceQueue {
+  readonly debounceMs: number;
+  /** By session id. Copied workspaces hold the same ids, so one id can stand for a session in each of them. */
+  readonly #sessions = new Map<string, QueuedSession[]>();
+  readonly #waitingForSlot: (() => void)[] = [];
+  #freeSlots = MAX_RUNNING_WRITES;
+
+  constructor(debounceMs: number = DEFAULT_DEBOUNCE_MS) {
+    this.debounceMs = debounceMs;
+  }
+
+  enqueue(session: StoredSession): void {
+    this.#keep(this.#open(session.workspaceRootPath, session.id), { session });
+  }
+
+  /** Changes header fields of a stored session; its messages stay as they are, or as a waiting snapshot has them. */
+  enqueueChanges(root: string, sessionId: string, changes: SessionMetadataChanges): void {
+    const queued = this.#open(root, sessionId);
+    this.#keep(queued, changeSnapshot(queued.pending ?? { changes: {} }, changes));
+  }
+
+  async write(sessionId: string): Promise<void> {
+    await Promise.all(this.#find(sessionId).map((queued) => queued.pending && this.#writePending(queued)));
+  }
+
+  /** Settles when the latest snapshot is on disk, or its write has failed and was logged. */
+  async flush(sessionId: string): Promise<void> {
+    await Promise.all(this.#find(sessionId).map((queued) => this.#flush(queued)));
+  }
+
+  async flushAll(): Promise<void> {
+    await Promise.all(this.#all().map((queued) => this.#flush(queued)));
+  }
+
+  /** Without a workspace, the sessions of this id in all of them. */
+  cancel(sessionId: string, root?: string): void {
+    for (const queued of this.#find(sessionId, root)) {
+      if (queued.pending) debug(`[PersistenceQueue] Cancelled pending write for session ${sessionId}`);
+      clearTimeout(queued.pending?.timer);
+      queued.pending = undefined;
+      queued.writer.forget();
+    }
+  }
+
+  hasPending(sessionId: string): boolean {
+    return this.#find(sessionId).some((queued) => queued.pending);
+  }
+
+  /** True while a snapshot waits or is being written, so that the file is not the latest state. */
+  isBusy(root: string, sessionId: string): boolean {
+    return this.#find(sessionId, root).some((queued) => queued.pending || queued.running);
+  }
+
+  getLastWrittenSignature(sessionId: string): string | undefined {
+    return this.#find(sessionId).find((queued) => queued.writer.signature)?.writer.signature;
+  }
+
+  get pendingCount(): number {
+    return this.#all().filter((queued) => queued.pending).length;
+  }
+
+  /** Notes the header that a load found: what a later save finds changed against it is someone else's and is kept. */
+  noteLoaded(root: string, sessionId: string, header: SessionHeader): void {
+    this.#open(root, sessionId).writer.noteLoaded(header);
+  }
+
+  #keep(queued: QueuedSession, snapshot: Snapshot): void {
+    if (isSessionDeleted(queued.writer.folder)) return;
+    clearTimeout(queued.pending?.timer);
+    const timer = setTimeout(() => void this.#writePending(queued), this.debounceMs);
+    queued.pending = { ...snapshot, timer };
+  }
+
+  async #flush(queued: QueuedSession): Promise<void> {
+    clearTimeout(queued.pending?.timer);
+    await queued.running;
+    if (queued.pending) await this.#writePending(queued);
+  }
+
+  /** Waits for the running write, then writes whatever snapshot is the latest by then. */
+  #writePending(queued: QueuedSession): Promise<void> {
+    const run = this.#writeAfter(queued.running, queued).finally(() => {
+      if (queued.running === run) queued.running = undefined;
+    });
+    queued.running = run;
+    return run;
+  }
+
+  async #writeAfter(previous: Promise<void> | undefined, queued: QueuedSession): Promise<void> {
+    await previous;
+    await this.#takeSlot();
+    try {
+      await this.#writeLatest(queued);
+    } catch (error) {
+      console.error(`[PersistenceQueue] Failed to write session ${queued.writer.id}:`, error);
+    } finally {
+      this.#freeSlot();
+    }
+  }
+
+  async #writeLatest(queued: QueuedSession): Promise<void> {
+    const { pending, writer } = queued;
+    if (!pending) return;
+    clearTimeout(pending.timer);
+    queued.pending = undefined;
+    if ('session' in pending) await writer.save(pending.session);
+    else await writer.saveChanges(pending.changes);
+  }
+
+  async #takeSlot(): Promise<void> {
+    if (this.#freeSlots > 0) this.#freeSlots--;
+    else await new Promise<void>((resolve) => this.#waitingForSlot.push(resolve));
+  }
+
+  #freeSlot(): void {
+    const next = this.#waitingForSlot.shift();
+    if (next) next();
+    else this.#freeSlots++;
+  }
+
+  #all(): QueuedSession[] {
+    return [...this.#sessions.values()].flat();
+  }
+
+  #find(sessionId: string, root?: string): QueuedSession[] {
+    const all = this.#sessions.get(sessionId) ?? [];
+    return root === undefined ? all : all.filter((queued) => queued.writer.root === root);
+  }
+
+  #open(root: string, id: string): QueuedSession {
+    const existing = this.#find(id, root)[0];
+    if (existing) return existing;
+    const writer = new SessionWriter(root, id, (changes) => {
+      const { pending } = queued;
+      if (pending && 'session' in pending) pending.session = { ...pending.session, ...changes };
+    });
+    const queued: QueuedSession = { writer };
+    this.#sessions.set(id, [...this.#find(id), queued]);
+    return queued;
+  }
+}
+
+function changeSnapshot(snapshot: Snapshot, changes: SessionMetadataChanges): Snapshot {
+  return 'session' in snapshot
+    ? { session: { ...snapshot.session, ...changes } }
+    : { changes: { ...snapshot.changes, ...changes } };
+}
+
+export const sessionPersistenceQueue = new SessionPersistenceQueue();

@@ -1,0 +1,85 @@
+import { closeSync, fsync, openSync, read, renameSync, rmSync, writeFile } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
+
+/** A long session is written in pieces, so that other work gets its turn between them. */
+const CHUNK_LENGTH = 1 << 19;
+const BUSY_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);
+const MAX_ATTEMPTS = 10;
+
+const append = promisify(writeFile);
+const flushToDisk = promisify(fsync);
+const readChunk = promisify(read);
+
+type Content = Iterable<string> | AsyncIterable<string | Uint8Array>;
+
+/**
+ * Writes the content to a temporary neighbour and renames it over the file, unless nobody wants the result any more by
+ * then. Tells whether the file was replaced.
+ */
+export async function replaceFile(path: string, content: Content, isWanted: () => boolean): Promise<boolean> {
+  const temporary = `${path}.tmp`;
+  try {
+    await writeFlushed(temporary, content);
+    if (isWanted()) {
+      await renameOver(temporary, path);
+      return true;
+    }
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+  rmSync(temporary, { force: true });
+  return false;
+}
+
+export function* joinLines(lines: Iterable<string>): Generator<string> {
+  let chunk = '';
+  for (const line of lines) {
+    chunk += `${line}\n`;
+    if (chunk.length < CHUNK_LENGTH) continue;
+    yield chunk;
+    chunk = '';
+  }
+  if (chunk) yield chunk;
+}
+
+/** The start, then what the file holds from the given byte on. */
+export async function* readRest(path: string, from: number, start: string): AsyncGenerator<string | Uint8Array> {
+  yield start;
+  const file = openSync(path, 'r');
+  try {
+    for (let position = from; ;) {
+      const { bytesRead, buffer } = await readChunk(file, Buffer.allocUnsafe(CHUNK_LENGTH), 0, CHUNK_LENGTH, position);
+      if (bytesRead === 0) return;
+      yield buffer.subarray(0, bytesRead);
+      position += bytesRead;
+    }
+  } finally {
+    closeSync(file);
+  }
+}
+
+async function writeFlushed(path: string, content: Content): Promise<void> {
+  const file = openSync(path, 'w');
+  try {
+    for await (const chunk of content) await append(file, chunk);
+    // Without the flush, a power cut after the rename can leave the new name with no content.
+    await flushToDisk(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Windows refuses to replace a file while a virus scanner or another reader has it open. */
+async function renameOver(from: string, to: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      const busy = process.platform === 'win32' && BUSY_CODES.has((error as NodeJS.ErrnoException).code ?? '');
+      if (!busy || attempt === MAX_ATTEMPTS) throw error;
+      await delay(attempt * 5);
+    }
+  }
+}

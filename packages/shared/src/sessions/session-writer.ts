@@ -1,0 +1,154 @@
+import { debug } from '../utils/debug.ts';
+import { toPortablePath } from '../utils/paths.ts';
+import { isSessionDeleted } from './deleted-sessions.ts';
+import {
+  createSessionHeader,
+  getHeaderMetadataSignature,
+  getStoredStatus,
+  mergeHeaderWithExternalMetadata,
+} from './header.ts';
+import { readHeaderLine, sessionLines } from './jsonl.ts';
+import { announceSessionMetadata } from './metadata-events.ts';
+import type { SessionMetadataChanges } from './metadata-events.ts';
+import { findOutsideChanges, readChanges } from './outside-changes.ts';
+import { ensureSessionDir, getSessionFilePath, getSessionPath } from './paths.ts';
+import { makeSessionPathPortable } from './portable-path.ts';
+import { joinLines, readRest, replaceFile } from './replace-file.ts';
+import { lockSession } from './session-lock.ts';
+import { pickSessionFields } from './types.ts';
+import type { SessionHeader, StoredSession } from './types.ts';
+import { keepUnreadableFile } from './unreadable-files.ts';
+
+/** Saves one session, and keeps what somebody else changed in its header since this process last knew it. */
+export class SessionWriter {
+  readonly root: string;
+  readonly id: string;
+  readonly folder: string;
+  /** Metadata signature of the header last written. */
+  signature?: string;
+  /** The header as last read or written here: what differs on disk was changed by someone else. */
+  #known?: SessionHeader;
+  readonly #onOutsideChanges: (changes: SessionMetadataChanges) => void;
+
+  constructor(root: string, id: string, onOutsideChanges: (changes: SessionMetadataChanges) => void) {
+    this.root = root;
+    this.id = id;
+    this.folder = getSessionPath(root, id);
+    this.#onOutsideChanges = onOutsideChanges;
+  }
+
+  forget(): void {
+    this.signature = undefined;
+    this.#known = undefined;
+  }
+
+  noteLoaded(header: SessionHeader): void {
+    this.#takeOver(header);
+    this.#known = header;
+  }
+
+  /** Replaces the whole file. Does nothing for a session that was deleted. */
+  save(session: StoredSession): Promise<void> {
+    return this.#underLock(async (file) => {
+      const header = this.#mergeWithDisk(createSessionHeader(makePathsPortable(session)), file);
+      await this.#replace(file, header, joinLines(sessionLines(header, session.messages, this.folder)));
+    });
+  }
+
+  /** Changes the header and copies the messages unread: a label costs the same in a short session and in a long one. */
+  saveChanges(changes: SessionMetadataChanges): Promise<void> {
+    return this.#underLock(async (file) => {
+      const { header: disk, length } = readHeaderLine(file);
+      this.#takeOver(disk, changes);
+      const header = changeHeader(disk, changes);
+      const line = `${makeSessionPathPortable(JSON.stringify(header), this.folder)}\n`;
+      await this.#replace(file, header, readRest(file, length, line));
+    });
+  }
+
+  async #underLock(write: (file: string) => Promise<void>): Promise<void> {
+    if (isSessionDeleted(this.folder)) return;
+    ensureSessionDir(this.root, this.id);
+    const unlock = await lockSession(this.folder);
+    try {
+      await write(getSessionFilePath(this.root, this.id));
+    } finally {
+      unlock();
+    }
+  }
+
+  async #replace(
+    file: string,
+    header: SessionHeader,
+    content: Iterable<string> | AsyncIterable<string | Uint8Array>,
+  ): Promise<void> {
+    const before = { signature: this.signature, known: this.#known };
+    // Set before the file changes, so that a watcher's notice of this very write finds it.
+    this.signature = getHeaderMetadataSignature(header);
+    this.#known = header;
+    try {
+      const replaced = await replaceFile(file, content, () => !isSessionDeleted(this.folder));
+      if (replaced) debug(`[PersistenceQueue] Wrote session ${this.id}`);
+    } catch (error) {
+      // The file still holds the old header; taking it for someone else's edit would bring old titles and labels back.
+      this.signature = before.signature;
+      this.#known = before.known;
+      throw error;
+    }
+  }
+
+  #mergeWithDisk(local: SessionHeader, file: string): SessionHeader {
+    const disk = readDiskHeader(file);
+    if (!disk) return local;
+    const changed = this.#known ? findOutsideChanges(this.#known, disk) : [];
+    this.#logMismatch(local, disk, changed.length > 0);
+    this.#takeOver(disk);
+    return mergeHeaderWithExternalMetadata(local, disk, changed);
+  }
+
+  /** Whoever holds the session in memory knows only the old values, and would bring them back with the next save. */
+  #takeOver(disk: SessionHeader, except: SessionMetadataChanges = {}): void {
+    if (!this.#known) return;
+    const changed = findOutsideChanges(this.#known, disk).filter((field) => !(field in except));
+    if (changed.length === 0) return;
+    const changes = readChanges(disk, changed);
+    this.#onOutsideChanges(changes);
+    announceSessionMetadata(this.root, this.id, changes);
+  }
+
+  #logMismatch(local: SessionHeader, disk: SessionHeader, external: boolean): void {
+    if (getHeaderMetadataSignature(disk) === getHeaderMetadataSignature(local)) return;
+    const preserved = external ? 'disk preserved' : 'local preserved';
+    const previous = this.signature?.slice(0, 12) ?? '<none>';
+    debug(`[PersistenceQueue] Session ${this.id} metadata mismatch detected (${preserved}, previousSig=${previous})`);
+  }
+}
+
+function readDiskHeader(file: string): SessionHeader | undefined {
+  try {
+    return readHeaderLine(file).header;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') keepUnreadableFile(file);
+    return undefined;
+  }
+}
+
+function changeHeader(disk: SessionHeader, changes: SessionMetadataChanges): SessionHeader {
+  const { messageCount, lastMessageRole, preview, tokenUsage, lastFinalMessageId } = disk;
+  const computed = { messageCount, lastMessageRole, preview, tokenUsage, lastFinalMessageId };
+  const fields = pickSessionFields({
+    ...disk,
+    sessionStatus: getStoredStatus(disk),
+    ...makePathsPortable(changes),
+    lastUsedAt: Date.now(),
+  });
+  return { ...fields, ...computed };
+}
+
+function makePathsPortable<T extends SessionMetadataChanges>(fields: T): T {
+  const portable = { ...fields };
+  for (const field of ['workspaceRootPath', 'workingDirectory', 'sdkCwd'] as const) {
+    if (portable[field]) portable[field] = toPortablePath(portable[field]);
+  }
+  return portable;
+}

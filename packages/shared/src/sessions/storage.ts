@@ -1,0 +1,128 @@
+import { existsSync } from 'node:fs';
+import { perf } from '../utils/perf.ts';
+import { forgetSessionDeletion } from './deleted-sessions.ts';
+import { readSessionFile } from './jsonl.ts';
+import { listActiveSessions } from './listing.ts';
+import { ensureSessionDir, ensureSessionsDir, generateSessionId, getSessionFilePath, getSessionPath } from './paths.ts';
+import { sessionPersistenceQueue } from './persistence-queue.ts';
+import { DEFAULT_TOKEN_USAGE, pickSessionFields } from './types.ts';
+import type { SessionFields, StoredSession } from './types.ts';
+import { keepUnreadableFile } from './unreadable-files.ts';
+
+export * from './delete-session.ts';
+export * from './listing.ts';
+export * from './metadata-update.ts';
+export * from './plan-execution.ts';
+export { onSessionMetadataSaved } from './metadata-events.ts';
+
+export type CreateStoredSessionOptions = Partial<
+  Pick<
+    SessionFields,
+    | 'name'
+    | 'workingDirectory'
+    | 'permissionMode'
+    | 'enabledSourceSlugs'
+    | 'model'
+    | 'llmConnection'
+    | 'hidden'
+    | 'sessionStatus'
+    | 'labels'
+    | 'isFlagged'
+    | 'projectId'
+    | 'folderId'
+    | 'parentSessionId'
+    | 'taskSlug'
+    | 'taskRunId'
+    | 'taskNodeId'
+    | 'taskDraft'
+  >
+>;
+
+export type SessionIdentity = Pick<SessionFields, 'id' | 'sdkSessionId' | 'workspaceRootPath' | 'name'> &
+  Pick<SessionFields, 'createdAt' | 'lastUsedAt' | 'sdkCwd' | 'workingDirectory'>;
+
+export async function createSession(root: string, options: CreateStoredSessionOptions = {}): Promise<SessionFields> {
+  ensureSessionsDir(root);
+  // No await between the two: another creation could take the same id.
+  const id = generateSessionId(root);
+  const folder = openSessionDir(root, id);
+  const now = Date.now();
+  const session = pickSessionFields<SessionFields>({
+    ...options,
+    id,
+    workspaceRootPath: root,
+    createdAt: now,
+    lastUsedAt: now,
+    sdkCwd: options.workingDirectory ?? folder,
+  });
+  await saveEmptySession(session);
+  return session;
+}
+
+export async function getOrCreateSessionById(root: string, sessionId: string): Promise<SessionIdentity> {
+  const existing = loadSession(root, sessionId);
+  if (existing) return pickIdentity(existing);
+  const now = Date.now();
+  const sdkCwd = openSessionDir(root, sessionId);
+  const session: SessionFields = { id: sessionId, workspaceRootPath: root, sdkCwd, createdAt: now, lastUsedAt: now };
+  await saveEmptySession(session);
+  return session;
+}
+
+export async function getOrCreateLatestSession(root: string): Promise<SessionIdentity> {
+  const latest = listActiveSessions(root)[0];
+  if (!latest) return createSession(root);
+  const { id, sdkSessionId, workspaceRootPath, name, createdAt, lastUsedAt } = latest;
+  return { id, sdkSessionId, workspaceRootPath, name, createdAt, lastUsedAt };
+}
+
+export async function saveSession(session: StoredSession): Promise<void> {
+  sessionPersistenceQueue.enqueue(session);
+  await sessionPersistenceQueue.flush(session.id);
+}
+
+export function loadSession(root: string, sessionId: string): StoredSession | undefined {
+  return perf.measureSync('session.loadSession', () => readStoredSession(root, sessionId), { sessionId });
+}
+
+export async function clearSessionMessages(root: string, sessionId: string): Promise<void> {
+  // A snapshot in the queue may hold newer fields than the file.
+  while (sessionPersistenceQueue.isBusy(root, sessionId)) await sessionPersistenceQueue.flush(sessionId);
+  const session = loadSession(root, sessionId);
+  if (!session) return;
+  const { sdkSessionId: _sdkSessionId, ...kept } = session;
+  await saveSession({ ...kept, messages: [], tokenUsage: { ...DEFAULT_TOKEN_USAGE } });
+}
+
+/** Whether the backend's working directory may still change: nothing was said yet. */
+export function canUpdateSdkCwd(session: Pick<StoredSession, 'messages' | 'sdkSessionId'>): boolean {
+  return session.messages.length === 0 && !session.sdkSessionId;
+}
+
+function readStoredSession(root: string, sessionId: string): StoredSession | undefined {
+  const file = getSessionFilePath(root, sessionId);
+  if (!existsSync(file)) return undefined;
+  const content = readSessionFile(file);
+  if (!content) return undefined;
+  if (content.unreadableLines > 0) {
+    const copy = keepUnreadableFile(file);
+    console.warn(`[sessions] ${content.unreadableLines} unreadable lines left out of ${file}, kept in ${copy}`);
+  }
+  sessionPersistenceQueue.noteLoaded(root, sessionId, content.header);
+  // The file may have come from another workspace or session, and a save goes where the record says.
+  return { ...content.session, id: sessionId, workspaceRootPath: root };
+}
+
+function openSessionDir(root: string, sessionId: string): string {
+  forgetSessionDeletion(getSessionPath(root, sessionId));
+  return ensureSessionDir(root, sessionId);
+}
+
+async function saveEmptySession(session: SessionFields): Promise<void> {
+  await saveSession({ ...session, messages: [], tokenUsage: { ...DEFAULT_TOKEN_USAGE } });
+}
+
+function pickIdentity(session: StoredSession): SessionIdentity {
+  const { id, sdkSessionId, workspaceRootPath, name, createdAt, lastUsedAt, sdkCwd, workingDirectory } = session;
+  return { id, sdkSessionId, workspaceRootPath, name, createdAt, lastUsedAt, sdkCwd, workingDirectory };
+}
