@@ -26,6 +26,9 @@ export function readJsonFileSync(path: string): unknown {
   return safeJsonParse(readFileSync(path, 'utf8'));
 }
 
+/** Names that `atomicWriteFileSync` gives to a file until it is complete. */
+export const TEMPORARY_FILE_PATTERN = /^\..+\.\d+-[0-9a-f]{12}\.tmp$/;
+
 export interface AtomicWriteOptions {
   /** Permissions of a file that doesn't exist yet; an existing one keeps its own. */
   mode?: number;

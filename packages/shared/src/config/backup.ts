@@ -1,0 +1,35 @@
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { debug } from '../utils/debug.ts';
+import { atomicWriteFileSync } from '../utils/files.ts';
+import { CONFIG_DIR } from '../utils/paths.ts';
+import { CONFIG_FILE } from './paths.ts';
+
+export const MAX_CONFIG_BACKUPS = 3;
+export const CONFIG_BACKUP_DATE_RE = /^config\.json\.bak-\d{4}-\d{2}-\d{2}$/;
+
+/** Keeps the file as it was at the first change of a day, for the last few days with changes. Never throws. */
+export function backupConfigFile(): void {
+  try {
+    const path = join(CONFIG_DIR, `config.json.bak-${localDate(new Date())}`);
+    if (!existsSync(CONFIG_FILE) || existsSync(path)) return;
+    atomicWriteFileSync(path, readFileSync(CONFIG_FILE, 'utf8'), { mode: 0o600 });
+    const backups = readdirSync(CONFIG_DIR).filter((name) => CONFIG_BACKUP_DATE_RE.test(name));
+    for (const name of backups.toSorted().slice(0, -MAX_CONFIG_BACKUPS)) removeQuietly(join(CONFIG_DIR, name));
+  } catch (error) {
+    debug('[config] backupConfigFile failed:', error);
+  }
+}
+
+function localDate(date: Date): string {
+  const parts = [date.getFullYear(), date.getMonth() + 1, date.getDate()];
+  return parts.map((part) => String(part).padStart(2, '0')).join('-');
+}
+
+function removeQuietly(path: string): void {
+  try {
+    rmSync(path);
+  } catch {
+    // One backup too many harms nobody.
+  }
+}

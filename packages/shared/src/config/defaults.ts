@@ -1,0 +1,115 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { PERMISSION_MODE_ORDER, parsePermissionMode, type PermissionMode } from '../agent/mode-types.ts';
+import { debug } from '../utils/debug.ts';
+import { atomicWriteFileSync, readJsonFileSync, TEMPORARY_FILE_PATTERN } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { CONFIG_DIR, getBundledAssetsDir } from '../utils/paths.ts';
+import { CONFIG_DEFAULTS_FILE } from './paths.ts';
+import type { ConfigDefaults } from './types.ts';
+
+/** Stands in where the application's resource files can't be found. */
+export const FALLBACK_CONFIG_DEFAULTS: ConfigDefaults = {
+  version: '1.0',
+  description: 'Default configuration values for Velto',
+  defaults: {
+    notificationsEnabled: true,
+    colorTheme: 'default',
+    autoCapitalisation: true,
+    sendMessageKey: 'enter',
+    spellCheck: false,
+    keepAwakeWhileRunning: false,
+    richToolDescriptions: true,
+    extendedPromptCache: true,
+    browserToolEnabled: true,
+    allowRemoteEvaluate: true,
+  },
+  workspaceDefaults: {
+    thinkingLevel: 'medium',
+    permissionMode: 'ask',
+    cyclablePermissionModes: [...PERMISSION_MODE_ORDER],
+    localMcpServers: { enabled: true },
+  },
+};
+
+let directoryReady = false;
+let defaultsSynced = false;
+
+/** Makes the configuration directory and its defaults file ready, once per process. */
+export function ensureConfigDir(): void {
+  if (directoryReady) return;
+  mkdirSync(CONFIG_DIR, { recursive: true });
+  removeLeftovers();
+  ensureConfigDefaults();
+  directoryReady = true;
+}
+
+export function ensureConfigDefaults(): void {
+  syncConfigDefaults();
+}
+
+/** Replaces whatever is there, so that the values always belong to the installed version. */
+export function syncConfigDefaults(): void {
+  if (defaultsSynced) return;
+  defaultsSynced = true;
+  const shipped = findShippedDefaults();
+  if (shipped) {
+    atomicWriteFileSync(CONFIG_DEFAULTS_FILE, readFileSync(shipped, 'utf8'));
+    debug('[config] Synced config-defaults.json from bundled assets');
+  } else if (!existsSync(CONFIG_DEFAULTS_FILE)) {
+    atomicWriteFileSync(CONFIG_DEFAULTS_FILE, JSON.stringify(FALLBACK_CONFIG_DEFAULTS, null, 2));
+  }
+}
+
+/** Throws when the file is missing or no JSON. */
+export function loadConfigDefaults(): ConfigDefaults {
+  if (!existsSync(CONFIG_DEFAULTS_FILE)) {
+    throw new Error(
+      `config-defaults.json not found at ${CONFIG_DEFAULTS_FILE}. Ensure ensureConfigDir() was called at startup.`,
+    );
+  }
+  const stored = readJsonFileSync(CONFIG_DEFAULTS_FILE);
+  const record = isRecord(stored) ? stored : {};
+  const section = isRecord(record.workspaceDefaults) ? record.workspaceDefaults : {};
+  const { permissionMode, cyclablePermissionModes } = section;
+  return {
+    ...record,
+    workspaceDefaults: {
+      ...section,
+      permissionMode: (typeof permissionMode === 'string' && parsePermissionMode(permissionMode)) || 'ask',
+      cyclablePermissionModes: normalizeCyclableModes(cyclablePermissionModes),
+    },
+  } as ConfigDefaults;
+}
+
+/** Cycling needs two modes; a list with fewer becomes all of them. */
+export function normalizeCyclableModes(value: unknown): PermissionMode[] {
+  const names: unknown[] = Array.isArray(value) ? value : [];
+  const parsed = names.map((name) => (typeof name === 'string' ? parsePermissionMode(name) : null));
+  const modes = [...new Set(parsed.filter((mode) => mode !== null))];
+  return modes.length < 2 ? [...PERMISSION_MODE_ORDER] : modes;
+}
+
+function findShippedDefaults(): string | undefined {
+  const resources = getBundledAssetsDir('.');
+  if (!resources) {
+    debug('[config] No bundled assets dir found - using fallback config-defaults');
+    return undefined;
+  }
+  const path = join(resources, 'config-defaults.json');
+  if (existsSync(path)) return path;
+  debug(`[config] Bundled config-defaults.json not found at: ${path} - using fallback`);
+  return undefined;
+}
+
+const ABANDONED_AFTER_MS = 60 * 60_000;
+
+/** A process that was killed while it wrote leaves its temporary file behind. */
+function removeLeftovers(): void {
+  for (const name of readdirSync(CONFIG_DIR)) {
+    if (!TEMPORARY_FILE_PATTERN.test(name)) continue;
+    const path = join(CONFIG_DIR, name);
+    const modified = statSync(path, { throwIfNoEntry: false })?.mtimeMs;
+    if (modified !== undefined && modified < Date.now() - ABANDONED_AFTER_MS) rmSync(path, { force: true });
+  }
+}

@@ -1,0 +1,42 @@
+import { isRecord } from '../utils/is-record.ts';
+import { readStoredConfig, updateStoredConfig } from './storage.ts';
+import type { NetworkProxySettings } from './types.ts';
+
+export function getNetworkProxySettings(): NetworkProxySettings | undefined {
+  const stored: unknown = readStoredConfig()?.networkProxy;
+  return isRecord(stored) ? normalizeNetworkProxySettings(stored) : undefined;
+}
+
+export function setNetworkProxySettings(settings: NetworkProxySettings): void {
+  const { enabled, ...texts } = normalizeNetworkProxySettings(settings);
+  updateStoredConfig((config) => {
+    if (enabled || Object.keys(texts).length > 0) config.networkProxy = { enabled, ...texts };
+    else delete config.networkProxy;
+  });
+}
+
+/** What child processes find in their environment to go through the proxy. */
+export function getProxyEnvVars(): Record<string, string> {
+  const settings = getNetworkProxySettings();
+  if (!settings?.enabled) return {};
+  const { httpProxy, httpsProxy, noProxy } = settings;
+  const variables = { HTTP_PROXY: httpProxy, HTTPS_PROXY: httpsProxy, NO_PROXY: noProxy };
+  // Programs differ in the case they look for.
+  const both = Object.entries(variables).flatMap(([name, value]) => [
+    [name, value],
+    [name.toLowerCase(), value],
+  ]);
+  return Object.fromEntries(both.filter(([, value]) => value));
+}
+
+const TEXTS = ['httpProxy', 'httpsProxy', 'noProxy'] as const;
+
+export function normalizeNetworkProxySettings(settings: object): NetworkProxySettings {
+  const record = settings as Record<string, unknown>;
+  const normalized: NetworkProxySettings = { enabled: record.enabled === true };
+  for (const key of TEXTS) {
+    const value = record[key];
+    if (typeof value === 'string' && value.trim()) normalized[key] = value.trim();
+  }
+  return normalized;
+}

@@ -1,0 +1,58 @@
+import { getCredentialManager } from '../credentials/manager.ts';
+import type { CredentialId } from '../credentials/types.ts';
+import type { StoredConfig, Workspace } from './types.ts';
+
+const SERVER_TOKEN: CredentialId = { type: 'source_bearer', workspaceId: '@app', sourceId: '@embedded-server' };
+
+const remoteToken = (workspaceId: string): CredentialId => ({
+  type: 'source_bearer',
+  workspaceId,
+  sourceId: '@remote-server',
+});
+
+/**
+ * Gives the configuration as it may stand in a file: its tokens go to the credential store first, so that a failure
+ * there loses none. An absent token says nothing about the stored one.
+ */
+export function moveTokensToStore(config: StoredConfig): StoredConfig {
+  const { serverConfig } = config;
+  if (!serverConfig?.token && !config.workspaces.some((entry) => entry.remoteServer?.token)) return config;
+  const workspaces = config.workspaces.map((entry) => {
+    if (!entry.remoteServer?.token) return entry;
+    const { token, ...remoteServer } = entry.remoteServer;
+    storeToken(remoteToken(entry.id), token);
+    return { ...entry, remoteServer } as Workspace;
+  });
+  if (!serverConfig?.token) return { ...config, workspaces };
+  const { token, ...server } = serverConfig;
+  storeToken(SERVER_TOKEN, token);
+  return { ...config, workspaces, serverConfig: server };
+}
+
+/** The entry as callers use it: with the token that its file must not hold. */
+export function withRemoteToken(entry: Workspace): Workspace {
+  const { remoteServer } = entry;
+  if (!remoteServer) return entry;
+  const token = remoteServer.token || readToken(remoteToken(entry.id));
+  return { ...entry, remoteServer: { ...remoteServer, token: token ?? '' } };
+}
+
+export function deleteRemoteToken(workspaceId: string): void {
+  getCredentialManager().deleteSync(remoteToken(workspaceId));
+}
+
+export function readServerToken(): string | undefined {
+  return readToken(SERVER_TOKEN);
+}
+
+export function deleteServerToken(): void {
+  getCredentialManager().deleteSync(SERVER_TOKEN);
+}
+
+function readToken(id: CredentialId): string | undefined {
+  return getCredentialManager().getSync(id)?.value || undefined;
+}
+
+function storeToken(id: CredentialId, value: string): void {
+  if (readToken(id) !== value) getCredentialManager().setSync(id, { value });
+}

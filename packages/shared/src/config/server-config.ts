@@ -1,0 +1,17 @@
+import { deleteServerToken, readServerToken } from './secret-tokens.ts';
+import { readStoredConfig, updateStoredConfig } from './storage.ts';
+import type { ServerConfig } from './types.ts';
+
+export const DEFAULT_SERVER_CONFIG: ServerConfig = { enabled: false, port: 9100 };
+
+export function getServerConfig(): ServerConfig {
+  const stored = { ...DEFAULT_SERVER_CONFIG, ...readStoredConfig()?.serverConfig };
+  const token = stored.token || readServerToken();
+  return token ? { ...stored, token } : stored;
+}
+
+/** Replaces the whole record: without a token, the stored one is gone too. */
+export function setServerConfig(config: ServerConfig): void {
+  const saved = updateStoredConfig((stored) => (stored.serverConfig = config));
+  if (saved && !config.token) deleteServerToken();
+}

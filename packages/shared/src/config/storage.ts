@@ -1,0 +1,84 @@
+import { existsSync, rmSync } from 'node:fs';
+import { basename } from 'node:path';
+import { getCredentialManager } from '../credentials/manager.ts';
+import { credentialsFile } from '../credentials/secure-storage.ts';
+import { debug } from '../utils/debug.ts';
+import { readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { writeJsonFile } from '../utils/json-store.ts';
+import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { isValidWorkspace } from '../workspaces/config.ts';
+import { createWorkspaceAtPath } from '../workspaces/create.ts';
+import { backupConfigFile } from './backup.ts';
+import { CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
+import { moveTokensToStore } from './secret-tokens.ts';
+import type { StoredConfig, Workspace } from './types.ts';
+
+/**
+ * The configuration ready for use: workspace paths are absolute, and listed folders that are gone are made anew.
+ * Null when there is no usable file; never throws. Tokens of remote servers are not filled in.
+ */
+export function loadStoredConfig(): StoredConfig | null {
+  const config = readStoredConfig();
+  return config && { ...config, workspaces: config.workspaces.map(openWorkspaceEntry) };
+}
+
+/** The configuration as it stands in the file; cheap, for who only wants a setting. */
+export function readStoredConfig(): StoredConfig | null {
+  if (!existsSync(CONFIG_FILE)) return null;
+  try {
+    const stored = readJsonFileSync(CONFIG_FILE);
+    if (!isRecord(stored) || !Array.isArray(stored.workspaces)) return null;
+    // One entry that lost its path must not take the others with it.
+    const workspaces = stored.workspaces.filter(isWorkspaceEntry);
+    const active = workspaces.find((entry) => entry.id === stored.activeWorkspaceId) ?? workspaces[0];
+    return { ...stored, workspaces, activeWorkspaceId: active?.id ?? null };
+  } catch (error) {
+    debug('[config] loadStoredConfig failed:', error);
+    return null;
+  }
+}
+
+export function openWorkspaceEntry(entry: Workspace): Workspace {
+  const rootPath = expandPath(entry.rootPath);
+  if (!isValidWorkspace(rootPath)) {
+    try {
+      createWorkspaceAtPath(rootPath, entry.name || basename(rootPath));
+    } catch (error) {
+      debug('[config] Failed to create workspace at', `${rootPath}:`, error);
+    }
+  }
+  return { ...entry, rootPath };
+}
+
+export function saveConfig(config: StoredConfig): void {
+  const record = moveTokensToStore(config);
+  const workspaces = record.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
+  backupConfigFile();
+  writeJsonFile(CONFIG_FILE, { ...record, workspaces }, isWholeConfig);
+}
+
+/** Changes what is in the file at this moment; false when there is no usable file, and then nothing is written. */
+export function updateStoredConfig(change: (config: StoredConfig) => void): boolean {
+  const config = readStoredConfig();
+  if (!config) return false;
+  change(config);
+  saveConfig(config);
+  return true;
+}
+
+/** Deletes the configuration with its secrets and everything under its `workspaces` folder. Nothing asks again. */
+export async function clearAllConfig(): Promise<void> {
+  rmSync(CONFIG_FILE, { force: true });
+  rmSync(credentialsFile(), { force: true });
+  getCredentialManager().clearCache();
+  rmSync(WORKSPACES_DIR, { recursive: true, force: true });
+}
+
+function isWholeConfig(stored: unknown): boolean {
+  return isRecord(stored) && Array.isArray(stored.workspaces) && stored.workspaces.every(isWorkspaceEntry);
+}
+
+function isWorkspaceEntry(value: unknown): value is Workspace {
+  return isRecord(value) && [value.id, value.rootPath].every((text) => typeof text === 'string' && text !== '');
+}

@@ -1,0 +1,172 @@
+import { randomUUID } from 'node:crypto';
+import { rmSync, statSync } from 'node:fs';
+import { isPathSegment } from '@velto/core/path-segment';
+import { getCredentialManager } from '../credentials/manager.ts';
+import { expandPath, normalizePath } from '../utils/paths.ts';
+import { isValidWorkspace, loadWorkspaceConfig } from '../workspaces/config.ts';
+import { createWorkspaceAtPath, discoverWorkspacesInDefaultLocation } from '../workspaces/create.ts';
+import { findWorkspaceIcon } from '../workspaces/overview.ts';
+import { extractWorkspaceSlugFromPath } from '../workspaces/slug.ts';
+import { getWorkspaceDataPath } from './paths.ts';
+import { deleteRemoteToken, withRemoteToken } from './secret-tokens.ts';
+import { loadStoredConfig, openWorkspaceEntry, readStoredConfig, saveConfig, updateStoredConfig } from './storage.ts';
+import type { RemoteServerConfig, StoredConfig, Workspace } from './types.ts';
+
+export interface NewWorkspace {
+  name: string;
+  rootPath: string;
+  remoteServer?: RemoteServerConfig;
+}
+
+export function getWorkspaces(): Workspace[] {
+  return (loadStoredConfig()?.workspaces ?? []).map(describe);
+}
+
+/** The id counts before the name. */
+export function getWorkspaceByNameOrId(nameOrId: string): Workspace | null {
+  const byId = readStoredConfig()?.workspaces.find((entry) => entry.id === nameOrId);
+  if (byId) return describe(openWorkspaceEntry(byId));
+  return getWorkspaces().find((workspace) => workspace.name === nameOrId) ?? null;
+}
+
+export function getActiveWorkspace(): Workspace | null {
+  const config = readStoredConfig();
+  const active = config?.workspaces.find((entry) => entry.id === config.activeWorkspaceId);
+  return active ? describe(openWorkspaceEntry(active)) : null;
+}
+
+export function setActiveWorkspace(workspaceId: string): void {
+  updateStoredConfig((config) => (config.activeWorkspaceId = workspaceId));
+}
+
+/** Adds the workspace, or renames the entry that already has exactly this path. */
+export function addWorkspace({ name, rootPath, remoteServer }: NewWorkspace): Workspace {
+  const config = loadStoredConfig();
+  if (!config) throw new Error('No config found');
+  const known = config.workspaces.find((entry) => entry.rootPath === rootPath);
+  const given = { name, slug: extractWorkspaceSlugFromPath(rootPath, ''), ...(remoteServer && { remoteServer }) };
+  const entry: Workspace = known
+    ? { ...known, ...given }
+    : { id: generateWorkspaceId(), ...given, rootPath: expandPath(rootPath), createdAt: Date.now() };
+  if (known) {
+    config.workspaces[config.workspaces.indexOf(known)] = entry;
+  } else {
+    if (!isValidWorkspace(entry.rootPath)) createWorkspaceAtPath(entry.rootPath, name);
+    config.workspaces.push(entry);
+    if (config.workspaces.length === 1) config.activeWorkspaceId = entry.id;
+  }
+  saveConfig(config);
+  return withRemoteToken(entry);
+}
+
+/** Takes the workspace off the list, with its secrets and the application's data about it. Its folder stays. */
+export async function removeWorkspace(workspaceId: string): Promise<boolean> {
+  const config = loadStoredConfig();
+  const removed = config?.workspaces.find((entry) => entry.id === workspaceId);
+  if (!config || !removed) return false;
+  config.workspaces = config.workspaces.filter((entry) => entry !== removed);
+  if (config.activeWorkspaceId === workspaceId) config.activeWorkspaceId = config.workspaces[0]?.id ?? null;
+  saveConfig(config);
+  await deleteSecrets(removed, config.workspaces);
+  deleteWorkspaceData(workspaceId);
+  return true;
+}
+
+/** Makes the workspace active together with its latest session, which is made when there is none. */
+export async function switchWorkspaceAtomic(workspaceId: string) {
+  const found = loadStoredConfig()?.workspaces.find((entry) => entry.id === workspaceId);
+  if (!found) return null;
+  const { getOrCreateLatestSession } = await import('../sessions/storage.ts');
+  const session = await getOrCreateLatestSession(found.rootPath);
+  // Read again: other settings may have been saved while the session was looked up.
+  const config = loadStoredConfig();
+  const workspace = config?.workspaces.find((entry) => entry.id === workspaceId);
+  if (!config || !workspace) return null;
+  workspace.lastAccessedAt = Date.now();
+  config.activeWorkspaceId = workspaceId;
+  saveConfig(config);
+  return { workspace: withRemoteToken(workspace), session };
+}
+
+/** Adopts the workspace folders of the default location that the list lacks. */
+export function syncWorkspaces(): void {
+  const config = loadStoredConfig();
+  if (!config) return;
+  const listed = new Set(config.workspaces.map((entry) => entry.rootPath));
+  const adopted = discoverWorkspacesInDefaultLocation()
+    .filter((rootPath) => !listed.has(rootPath))
+    .map((rootPath) => adopt(rootPath, config))
+    .filter(Boolean);
+  if (adopted.length === 0) return;
+  config.activeWorkspaceId ??= config.workspaces[0]?.id ?? null;
+  saveConfig(config);
+}
+
+export function updateWorkspaceRemoteServer(workspaceId: string, remoteServer?: RemoteServerConfig | null): void {
+  updateStoredConfig((config) => {
+    const entry = config.workspaces.find((candidate) => candidate.id === workspaceId);
+    if (!entry) return;
+    if (remoteServer) entry.remoteServer = remoteServer;
+    else delete entry.remoteServer;
+  });
+  if (!remoteServer?.token) deleteRemoteToken(workspaceId);
+}
+
+export function generateWorkspaceId(): string {
+  return `ws_${randomUUID().replaceAll('-', '').slice(0, 12)}`;
+}
+
+/** The entry as readers see it: what the folder itself says goes before what was stored when it was added. */
+function describe(entry: Workspace): Workspace {
+  const { id, rootPath, iconUrl } = entry;
+  const name = loadWorkspaceConfig(rootPath)?.name || extractWorkspaceSlugFromPath(rootPath, 'Untitled');
+  const slug = extractWorkspaceSlugFromPath(rootPath, id);
+  const localIcon = /^https?:\/\//.test(iconUrl ?? '') ? undefined : findLocalIconUrl(rootPath);
+  return { ...withRemoteToken(entry), name, slug, ...(localIcon && { iconUrl: localIcon }) };
+}
+
+/** The time makes windows load a changed icon again. */
+function findLocalIconUrl(rootPath: string): string | undefined {
+  const path = findWorkspaceIcon(rootPath);
+  if (!path) return undefined;
+  const url = `file://${normalizePath(path)}`;
+  const modified = statSync(path, { throwIfNoEntry: false })?.mtimeMs;
+  return modified === undefined ? url : `${url}?t=${modified}`;
+}
+
+function adopt(rootPath: string, config: StoredConfig): Workspace | undefined {
+  const folder = loadWorkspaceConfig(rootPath);
+  if (!folder) return undefined;
+  const slug = extractWorkspaceSlugFromPath(rootPath, '');
+  // Anything may stand in a folder that came from elsewhere, and ids become names of folders that are deleted.
+  const usable = /^[\w-]+$/.test(folder.id) && !config.workspaces.some((entry) => entry.id === folder.id);
+  const entry = {
+    id: usable ? folder.id : generateWorkspaceId(),
+    name: folder.name || slug,
+    slug,
+    rootPath,
+    createdAt: folder.createdAt || Date.now(),
+  };
+  config.workspaces.push(entry);
+  return entry;
+}
+
+/** The secrets of sources are kept under the name of the workspace's folder, which another workspace may share. */
+async function deleteSecrets(removed: Workspace, remaining: Workspace[]): Promise<void> {
+  const credentials = getCredentialManager();
+  await credentials.deleteWorkspaceCredentials(removed.id);
+  const folderName = (entry: Workspace) => extractWorkspaceSlugFromPath(entry.rootPath, entry.id);
+  const isShared = remaining.some((entry) => folderName(entry) === folderName(removed));
+  if (!isShared) await credentials.deleteWorkspaceCredentials(folderName(removed));
+}
+
+function deleteWorkspaceData(workspaceId: string): void {
+  const path = getWorkspaceDataPath(workspaceId);
+  // With the default folders, a workspace whose folder is named like the id lies at this very path.
+  if (!isPathSegment(workspaceId) || isValidWorkspace(path)) return;
+  try {
+    rmSync(path, { recursive: true, force: true });
+  } catch (error) {
+    console.error(`[storage] Failed to delete workspace data directory: ${path}`, error);
+  }
+}

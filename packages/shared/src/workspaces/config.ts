@@ -1,0 +1,47 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { parsePermissionMode } from '../agent/mode-types.ts';
+import { normalizeCyclableModes } from '../config/defaults.ts';
+import { normalizeThinkingLevel } from '../config/thinking.ts';
+import type { WorkspaceConfig, WorkspaceDefaults } from '../config/types.ts';
+import { readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { writeJsonFile } from '../utils/json-store.ts';
+import { expandPath, toPortablePath } from '../utils/paths.ts';
+
+const configPath = (rootPath: string) => join(rootPath, 'config.json');
+
+/** Only that the file is there: a damaged one must not pass for a missing one and be overwritten. */
+export function isValidWorkspace(rootPath: string): boolean {
+  return existsSync(configPath(rootPath));
+}
+
+export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
+  if (!isValidWorkspace(rootPath)) return null;
+  try {
+    const config = readJsonFileSync(configPath(rootPath));
+    if (!isRecord(config)) return null;
+    const { defaults, ...rest } = config as unknown as WorkspaceConfig;
+    return isRecord(defaults) ? { ...rest, defaults: normalizeDefaults(defaults) } : rest;
+  } catch {
+    return null;
+  }
+}
+
+export function saveWorkspaceConfig(rootPath: string, config: WorkspaceConfig): void {
+  const record = { ...config, updatedAt: Date.now() };
+  const workingDirectory = config.defaults?.workingDirectory;
+  if (workingDirectory) record.defaults = { ...config.defaults, workingDirectory: toPortablePath(workingDirectory) };
+  writeJsonFile(configPath(rootPath), record, isRecord);
+}
+
+/** Settings handlers store null for "none", which stays as it is. */
+function normalizeDefaults(stored: WorkspaceDefaults): WorkspaceDefaults {
+  const defaults = { ...stored };
+  const { workingDirectory, permissionMode, cyclablePermissionModes, thinkingLevel } = stored;
+  if (workingDirectory) defaults.workingDirectory = expandPath(workingDirectory);
+  if (permissionMode) defaults.permissionMode = parsePermissionMode(String(permissionMode)) ?? undefined;
+  if (cyclablePermissionModes) defaults.cyclablePermissionModes = normalizeCyclableModes(cyclablePermissionModes);
+  if (thinkingLevel) defaults.thinkingLevel = normalizeThinkingLevel(thinkingLevel);
+  return defaults;
+}

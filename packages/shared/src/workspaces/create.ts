@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { loadConfigDefaults } from '../config/defaults.ts';
+import type { WorkspaceConfig, WorkspaceDefaults } from '../config/types.ts';
+import { getDefaultLabelConfig, LABEL_CONFIG_FILE, saveLabelConfig } from '../labels/config.ts';
+import { getDefaultStatusConfig } from '../statuses/defaults.ts';
+import { ensureDefaultIconFiles } from '../statuses/icons.ts';
+import { saveStatusConfig, STATUS_CONFIG_FILE } from '../statuses/store.ts';
+import { isValidWorkspace, loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
+import {
+  DEFAULT_WORKSPACES_DIR,
+  getWorkspaceSessionsPath,
+  getWorkspaceSkillsPath,
+  getWorkspaceSourcesPath,
+} from './paths.ts';
+import { ensurePluginManifest } from './plugin-manifest.ts';
+import { generateSlug } from './slug.ts';
+
+/**
+ * Writes only what is missing: a folder may have lost its `config.json` alone, and its statuses and labels are the
+ * user's. Throws when `config-defaults.json` is missing or something can't be written.
+ */
+export function createWorkspaceAtPath(rootPath: string, name: string, defaults?: WorkspaceDefaults): WorkspaceConfig {
+  const existing = loadWorkspaceConfig(rootPath);
+  const config = existing ?? makeWorkspaceConfig(name, defaults);
+  const folders = [getWorkspaceSourcesPath, getWorkspaceSessionsPath, getWorkspaceSkillsPath];
+  for (const getPath of folders) mkdirSync(getPath(rootPath), { recursive: true });
+  if (!existing) saveWorkspaceConfig(rootPath, config);
+  if (!existsSync(join(rootPath, STATUS_CONFIG_FILE))) saveStatusConfig(rootPath, getDefaultStatusConfig());
+  ensureDefaultIconFiles(rootPath);
+  if (!existsSync(join(rootPath, LABEL_CONFIG_FILE))) saveLabelConfig(rootPath, getDefaultLabelConfig());
+  ensurePluginManifest(rootPath, name);
+  return config;
+}
+
+/** A path that doesn't exist yet, named after the workspace. */
+export function generateUniqueWorkspacePath(name: string, baseDir: string): string {
+  const path = join(baseDir, generateSlug(name));
+  if (!existsSync(path)) return path;
+  let number = 2;
+  while (existsSync(`${path}-${number}`)) number++;
+  return `${path}-${number}`;
+}
+
+export function discoverWorkspacesInDefaultLocation(): string[] {
+  try {
+    return readdirSync(DEFAULT_WORKSPACES_DIR)
+      .map((name) => join(DEFAULT_WORKSPACES_DIR, name))
+      .filter(isValidWorkspace);
+  } catch {
+    return [];
+  }
+}
+
+function makeWorkspaceConfig(name: string, defaults?: WorkspaceDefaults): WorkspaceConfig {
+  const { permissionMode, cyclablePermissionModes, localMcpServers } = loadConfigDefaults().workspaceDefaults;
+  const now = Date.now();
+  return {
+    id: `ws_${randomUUID().slice(0, 8)}`,
+    name,
+    slug: generateSlug(name),
+    defaults: { permissionMode, cyclablePermissionModes, enabledSourceSlugs: [], ...defaults },
+    localMcpServers,
+    createdAt: now,
+    updatedAt: now,
+  };
+}

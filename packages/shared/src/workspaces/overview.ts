@@ -1,0 +1,59 @@
+import { mkdirSync, readdirSync } from 'node:fs';
+import type { WorkspaceConfig } from '../config/types.ts';
+import { findIconFile } from '../icons/files.ts';
+import { loadWorkspaceConfig } from './config.ts';
+import { getWorkspaceSessionsPath, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './paths.ts';
+import { ensurePluginManifest } from './plugin-manifest.ts';
+import { extractWorkspaceSlugFromPath } from './slug.ts';
+
+export interface LoadedWorkspace {
+  config: WorkspaceConfig;
+  sourceSlugs: string[];
+  sessionCount: number;
+}
+
+export interface WorkspaceSummary {
+  slug: string;
+  name: string;
+  sourceCount: number;
+  sessionCount: number;
+  createdAt: number;
+  updatedAt: number;
+}
+
+export function loadWorkspace(rootPath: string): LoadedWorkspace | null {
+  const config = loadWorkspaceConfig(rootPath);
+  if (!config) return null;
+  ensurePluginManifest(rootPath, config.name);
+  mkdirSync(getWorkspaceSkillsPath(rootPath), { recursive: true });
+  const sourceSlugs = listFolders(getWorkspaceSourcesPath(rootPath));
+  return { config, sourceSlugs, sessionCount: listFolders(getWorkspaceSessionsPath(rootPath)).length };
+}
+
+export function getWorkspaceSummary(rootPath: string): WorkspaceSummary | null {
+  const config = loadWorkspaceConfig(rootPath);
+  if (!config) return null;
+  const { name, createdAt, updatedAt } = config;
+  return {
+    slug: config.slug || extractWorkspaceSlugFromPath(rootPath, config.id),
+    name,
+    sourceCount: listFolders(getWorkspaceSourcesPath(rootPath)).length,
+    sessionCount: listFolders(getWorkspaceSessionsPath(rootPath)).length,
+    createdAt,
+    updatedAt,
+  };
+}
+
+export function findWorkspaceIcon(rootPath: string): string | undefined {
+  return findIconFile(rootPath);
+}
+
+function listFolders(path: string): string[] {
+  try {
+    return readdirSync(path, { withFileTypes: true })
+      .filter((entry) => entry.isDirectory())
+      .map((entry) => entry.name);
+  } catch {
+    return [];
+  }
+}
