@@ -1,4 +1,4 @@
-import type { RemoteServerConfig, TransportConnectionState } from '@velto/shared/protocol/connection';
+import type { TransportConnectionState } from '@velto/shared/protocol/connection';
 import type { CHANNEL_MAP } from './channel-map/index.ts';
 import type { InvokeEntry, ListenerEntry } from './channel-map/entry.ts';
 
@@ -26,6 +26,11 @@ export interface OAuthRequest {
   authRequestId?: string;
 }
 
+export interface SignInResult {
+  success: boolean;
+  error?: string;
+}
+
 export interface TransferProgress {
   sessionIndex: number;
   sessionCount: number;
@@ -45,9 +50,9 @@ export interface BridgeApi {
   getTransportConnectionState(): Promise<TransportConnectionState>;
   onTransportConnectionStateChanged(callback: (state: TransportConnectionState) => void): Unsubscribe;
   reconnectTransport(): Promise<void>;
-  performOAuth(request: OAuthRequest): Promise<{ success: boolean; error?: string; email?: string }>;
-  startClaudeOAuth(): Promise<{ success: boolean; authUrl?: string; error?: string }>;
-  startChatGptOAuth(connectionSlug: string): Promise<{ success: boolean; error?: string }>;
+  performOAuth(request: OAuthRequest): Promise<SignInResult & { email?: string }>;
+  startClaudeOAuth(): Promise<SignInResult & { authUrl?: string }>;
+  startChatGptOAuth(connectionSlug: string): Promise<SignInResult>;
   relaunchApp(): Promise<void>;
   removeWorkspace(workspaceId: string): Promise<boolean>;
   /** One call on a server that this window is not connected to. */
@@ -63,8 +68,8 @@ export interface BridgeApi {
   changeLanguage(code: string): Promise<void>;
   /** The path of a picked or dropped file; null for one made in memory. */
   getFilePath(file: File): string | null;
-  /** The settings of the remote server that the window's workspace lives on. */
-  getWindowRemoteServer(): RemoteServerConfig | null;
+  /** The ids of the window's workspace: its own, and the one its remote server knows it by and sends with events. */
+  getWindowWorkspaceIds(): readonly string[];
 }
 
 /** Everything a page may ask for: `window.desktopAPI`. */

@@ -1,4 +1,5 @@
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import type { WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
 import { invoke, listener, type ChannelMap, type Untyped } from './entry.ts';
 
 export const workspaces = {
@@ -8,7 +9,7 @@ export const workspaces = {
   updateWorkspaceRemoteServer: invoke<Untyped>(C.workspaces.UPDATE_REMOTE),
   getWorkspaceSettings: invoke<Untyped>(C.workspace.SETTINGS_GET),
   updateWorkspaceSetting: invoke<Untyped>(C.workspace.SETTINGS_UPDATE),
-  switchWorkspace: invoke<Untyped>(C.window.SWITCH_WORKSPACE),
+  switchWorkspace: invoke<(workspaceId: string) => WorkspaceSwitchResult | null>(C.window.SWITCH_WORKSPACE),
   openWorkspace: invoke<Untyped>(C.window.OPEN_WORKSPACE),
   getServerWorkspaces: invoke<Untyped>(C.server.GET_WORKSPACES),
   createServerWorkspace: invoke<Untyped>(C.server.CREATE_WORKSPACE),

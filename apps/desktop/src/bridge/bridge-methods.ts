@@ -1,0 +1,39 @@
+import type { WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { BridgeApi, ClientApi } from '../transport/client-api.ts';
+import type { WindowConnection } from './connect-window.ts';
+import type { BridgeBoot, BridgeNative } from './contract.ts';
+import { signInMethods } from './sign-in.ts';
+
+/** What the page may ask for that is no single call on a server. */
+export function bridgeMethods(
+  { environment }: BridgeBoot,
+  native: BridgeNative,
+  { client, workspaceIds, followSwitch }: WindowConnection,
+  getFilePath: (file: File) => string | null,
+): BridgeApi & Pick<ClientApi, 'switchWorkspace'> {
+  return {
+    ...signInMethods(client, native),
+    getRuntimeEnvironment: () => 'desktop',
+    getTransportConnectionState: async () => client.getConnectionState(),
+    onTransportConnectionStateChanged: (callback) => client.onConnectionStateChanged(callback),
+    reconnectTransport: async () => client.reconnectNow(),
+    getWindowWorkspaceIds: workspaceIds,
+    async switchWorkspace(workspaceId) {
+      const result = (await client.invoke(RPC_CHANNELS.window.SWITCH_WORKSPACE, workspaceId)) as WorkspaceSwitchResult;
+      followSwitch(result);
+      return result;
+    },
+    relaunchApp: () => native.invoke('app:relaunch'),
+    removeWorkspace: (workspaceId) => native.invoke('workspace:remove', workspaceId),
+    invokeOnServer: (...args) => native.invoke('server:invokeOnServer', ...args),
+    transferSessionToWorkspace: (...args) => native.invoke('session:transferToRemoteWorkspace', ...args),
+    onTransferProgress: (callback) => native.on('transfer:progress', callback),
+    getSystemWarnings: async () => ({
+      vcredistMissing: environment.VELTO_VCREDIST_MISSING === '1',
+      downloadUrl: environment.VELTO_VCREDIST_URL,
+    }),
+    changeLanguage: (code) => native.invoke('i18n:changeLanguage', code),
+    getFilePath,
+  };
+}

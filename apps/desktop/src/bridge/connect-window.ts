@@ -1,0 +1,81 @@
+import { LOCAL_CLIENT_CAPABILITIES } from '@velto/server-core/transport/capabilities';
+import { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
+import type { RemoteServerConfig, WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
+import { RoutedClient, type TransportClient } from '../transport/routed-client.ts';
+import type { BridgeBoot } from './contract.ts';
+
+export interface WindowConnection {
+  client: TransportClient;
+  /** The ids of the window's workspace, its own first, then the remote server's for it. */
+  workspaceIds(): readonly string[];
+  followSwitch(result: WorkspaceSwitchResult | null): void;
+}
+
+const LOCAL_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]']);
+
+/** Connects to the host's own server and the one of the workspace, or to the single server that the user named. */
+export function connectWindow(boot: BridgeBoot): WindowConnection {
+  const isClientOnly = Boolean(boot.environment.VELTO_SERVER_URL);
+  const workspaceId = (isClientOnly && boot.environment.VELTO_WORKSPACE_ID) || boot.workspaceId;
+  let ids = idsOf(workspaceId, isClientOnly ? null : boot.remoteServer);
+  return {
+    client: isClientOnly ? connectToNamedServer(boot, workspaceId) : connectToHost(boot),
+    workspaceIds: () => ids,
+    followSwitch: (result) => {
+      if (result) ids = idsOf(result.workspaceId, result.remoteServer);
+    },
+  };
+}
+
+/** Refuses to send a token in clear over a network. */
+export function checkServerUrl(url: string): void {
+  const { protocol, hostname } = new URL(url);
+  if (protocol === 'ws:' && !LOCAL_HOSTS.has(hostname)) {
+    throw new Error(
+      'Refusing to connect to remote server over unencrypted ws://. Use wss:// (TLS) for non-localhost connections. ' +
+        'Set VELTO_RPC_TLS_CERT/KEY on the server to enable TLS.',
+    );
+  }
+}
+
+function connectToNamedServer({ environment, webContentsId }: BridgeBoot, workspaceId: string | null): WsRpcClient {
+  const url = environment.VELTO_SERVER_URL!;
+  checkServerUrl(url);
+  const client = new WsRpcClient(url, {
+    token: environment.VELTO_SERVER_TOKEN ?? '',
+    workspaceId: workspaceId ?? undefined,
+    webContentsId,
+    clientCapabilities: LOCAL_CLIENT_CAPABILITIES,
+    mode: 'remote',
+  });
+  client.connect();
+  return client;
+}
+
+function connectToHost({ port, token, workspaceId, webContentsId, remoteServer }: BridgeBoot): RoutedClient {
+  const shared = { webContentsId, clientCapabilities: LOCAL_CLIENT_CAPABILITIES };
+  const remoteClient = (server: RemoteServerConfig) =>
+    new WsRpcClient(server.url, {
+      ...shared,
+      token: server.token,
+      workspaceId: server.remoteWorkspaceId,
+      mode: 'remote',
+    });
+  const local = new WsRpcClient(`ws://127.0.0.1:${port}`, {
+    ...shared,
+    token,
+    workspaceId: workspaceId ?? undefined,
+    mode: 'local',
+  });
+  const remote = remoteServer?.url ? remoteClient(remoteServer) : undefined;
+  remote?.connect();
+  const routed = new RoutedClient(local, remote ?? local);
+  if (remoteServer && workspaceId) routed.setWorkspaceMapping(workspaceId, remoteServer.remoteWorkspaceId);
+  routed.setClientFactory(remoteClient);
+  local.connect();
+  return routed;
+}
+
+function idsOf(workspaceId: string | null, remoteServer: RemoteServerConfig | null | undefined): readonly string[] {
+  return [workspaceId, remoteServer?.remoteWorkspaceId].filter((id) => typeof id === 'string');
+}

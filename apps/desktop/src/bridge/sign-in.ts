@@ -1,0 +1,133 @@
+import type { RpcClient } from '@velto/server-core/transport/types';
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import type { OAuthRequest, SignInResult } from '../transport/client-api.ts';
+import type { BridgeNative, CallbackServerOptions } from './contract.ts';
+
+const CHATGPT_CALLBACK = { port: 1455, callbackPaths: ['/auth/callback'] };
+const CONSENT_LIMIT_MS = 5 * 60_000;
+
+interface StartedFlow {
+  authUrl: string;
+  state: string;
+  flowId: string;
+}
+
+interface LoopbackFlow<R> {
+  callback: CallbackServerOptions;
+  start(callbackUrl: string): Promise<unknown>;
+  cancel(flow: StartedFlow): Promise<unknown>;
+  complete(flow: StartedFlow, code: string): Promise<R>;
+}
+
+/**
+ * The sign-ins whose browser step happens on the user's machine, wherever the server is: the server prepares the flow
+ * and exchanges the code, the window opens the consent page and catches the redirect. None of them ever fails.
+ */
+export function signInMethods(client: RpcClient, native: Pick<BridgeNative, 'invoke'>) {
+  const openLink = (url: string) => native.invoke('__shell:openExternal', url);
+
+  return {
+    async performOAuth({
+      sourceSlug,
+      sessionId,
+      authRequestId,
+    }: OAuthRequest): Promise<SignInResult & { email?: string }> {
+      const flow: LoopbackFlow<SignInResult & { email?: string }> = {
+        callback: {},
+        start: (url) =>
+          client.invoke(C.oauth.START, { sourceSlug, callbackUrl: `${url}/callback`, sessionId, authRequestId }),
+        cancel: ({ flowId, state }) => client.invoke(C.oauth.CANCEL, { flowId, state }),
+        async complete({ flowId, state }, code) {
+          const answer = await client.invoke(C.oauth.COMPLETE, { flowId, code, state });
+          const { success, error, email } = answer as SignInResult & { email?: string };
+          return { success, error, email };
+        },
+      };
+      return runLoopbackFlow(flow, native, 'OAuth flow failed');
+    },
+
+    async startClaudeOAuth(): Promise<SignInResult & { authUrl?: string }> {
+      try {
+        const answer = (await client.invoke(C.onboarding.START_CLAUDE_OAUTH)) as SignInResult & { authUrl?: string };
+        if (answer.success && answer.authUrl) await openLink(webAddress(answer.authUrl));
+        return answer;
+      } catch (error) {
+        return failure(error, 'Claude OAuth failed');
+      }
+    },
+
+    async startChatGptOAuth(connectionSlug: string): Promise<SignInResult> {
+      const flow: LoopbackFlow<SignInResult> = {
+        callback: CHATGPT_CALLBACK,
+        start: () => client.invoke(C.chatgpt.START_OAUTH, connectionSlug),
+        cancel: ({ state }) => client.invoke(C.chatgpt.CANCEL_OAUTH, { state }),
+        async complete({ flowId, state }, code) {
+          const { success, error } = (await client.invoke(C.chatgpt.COMPLETE_OAUTH, {
+            flowId,
+            code,
+            state,
+          })) as SignInResult;
+          return { success, error };
+        },
+      };
+      return runLoopbackFlow(flow, native, 'ChatGPT OAuth flow failed');
+    },
+  };
+}
+
+async function runLoopbackFlow<R extends SignInResult>(
+  flow: LoopbackFlow<R>,
+  native: Pick<BridgeNative, 'invoke'>,
+  fallback: string,
+): Promise<R | SignInResult> {
+  let server: { id: string; url: string } | undefined;
+  let started: StartedFlow | undefined;
+  try {
+    server = await native.invoke('__oauth:openCallbackServer', flow.callback);
+    started = (await flow.start(server.url)) as StartedFlow;
+    await native.invoke('__shell:openExternal', webAddress(started.authUrl));
+    const { query } = await withinLimit(native.invoke('__oauth:waitForCallback', server.id));
+    const refusal = refusalOf(query, started.state);
+    if (refusal) {
+      await flow.cancel(started);
+      return { success: false, error: refusal };
+    }
+    return await flow.complete(started, query.code!);
+  } catch (error) {
+    if (started) flow.cancel(started).catch(() => {});
+    return failure(error, fallback);
+  } finally {
+    if (server) native.invoke('__oauth:closeCallbackServer', server.id).catch(() => {});
+  }
+}
+
+/** Another page could send a redirect of its own, with the code of its own account: the state tells them apart. */
+function refusalOf(query: Record<string, string>, state: string): string | undefined {
+  if (query.error) return query.error_description || query.error;
+  if (query.state !== state) return 'OAuth state mismatch - possible CSRF attack';
+  return query.code ? undefined : 'No authorization code received';
+}
+
+/** The address comes from outside; anything but a web page could start a program. */
+function webAddress(url: string): string {
+  const protocol = URL.parse(url)?.protocol;
+  if (protocol !== 'https:' && protocol !== 'http:') throw new Error('The sign-in address is not a web address');
+  return url;
+}
+
+async function withinLimit<T>(wait: Promise<T>): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const limit = new Promise<never>((_resolve, reject) => {
+    const text = 'Authorization timed out — the consent window was closed or never completed';
+    timer = setTimeout(() => reject(new Error(text)), CONSENT_LIMIT_MS);
+  });
+  try {
+    return await Promise.race([wait, limit]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function failure(error: unknown, fallback: string): { success: false; error: string } {
+  return { success: false, error: (error instanceof Error && error.message) || fallback };
+}
