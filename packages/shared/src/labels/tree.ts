@@ -1,0 +1,6 @@
+// Everything about label trees that needs no file; windows load this too.
+export type { AutoLabelRule, LabelConfig, LabelValueType } from './types.ts';
+export { extractLabelId, formatLabelEntry, parseLabelEntry } from './values.ts';
+export * from './nodes.ts';
+export * from './display.ts';
+export * from './session-labels.ts';
