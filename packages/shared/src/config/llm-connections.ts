@@ -169,11 +169,20 @@ export const getDefaultModelForConnection = (providerType: string, piAuthProvide
 
 export const connectionModelId = (model: ConnectionModel): string => (typeof model === 'string' ? model : model.id);
 
-/** Ids in which "mini" or "flash" is part of a brand or a special purpose and says nothing about size. */
+/** Whether two lists hold the same ids, order and repetition aside. */
+export function modelSetEquals(a: readonly string[], b: readonly string[]): boolean {
+  const [setA, setB] = [new Set(a), new Set(b)];
+  return setA.size === setB.size && a.every((id) => setB.has(id));
+}
+
+const LARGE_MODELS = /(^|[-/.])(pro|opus|fable|astra|sol|terra|large|max|ultra|cyber)([-.]|$)/;
+const SPECIAL_MODELS = /(^|[-/.])(image|audio|live|tts|realtime|embedding)([-.]|$)/;
+
+/** Models too dear or too special for side jobs, also where a brand such as "gemini" happens to contain "mini". */
 export function isDeniedMiniModelId(modelId: string, _piAuthProvider?: string): boolean {
   const id = modelId.toLowerCase();
-  if (/(^|[-/.])(image|audio|live|tts|realtime|embedding)([-.]|$)/.test(id)) return true;
-  return /gemini|minimax/.test(id) && !/flash|lite|-mini/.test(id);
+  if (LARGE_MODELS.test(id) || SPECIAL_MODELS.test(id)) return true;
+  return /gemini|minimax/.test(id) && !/flash|lite/.test(id);
 }
 
 const SMALL_MODEL_WORDS: Readonly<Record<string, readonly string[]>> = {

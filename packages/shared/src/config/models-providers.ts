@@ -13,6 +13,7 @@ export const PI_PROVIDER_DISPLAY: Readonly<Record<string, { label: string; place
   cerebras: { label: 'Cerebras', placeholder: 'csk-...' },
   'amazon-bedrock': { label: 'Amazon Bedrock', placeholder: 'AKIA...' },
   'azure-openai-responses': { label: 'Azure OpenAI', placeholder: 'Paste your key here...' },
+  azure: { label: 'Azure OpenAI', placeholder: 'Paste your key here...' },
   'vercel-ai-gateway': { label: 'Vercel AI Gateway', placeholder: 'Paste your key here...' },
   huggingface: { label: 'Hugging Face', placeholder: 'hf_...' },
   minimax: { label: 'Minimax', placeholder: 'Paste your key here...' },

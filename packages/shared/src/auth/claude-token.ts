@@ -1,0 +1,146 @@
+/** Hands out valid access tokens of the Claude sign-in, and refreshes them when they have expired. */
+import { getCredentialManager, type CredentialManager } from '../credentials/manager.ts';
+import { withProcessLock } from '../credentials/process-lock.ts';
+import { credentialsDir } from '../credentials/secure-storage.ts';
+import { join } from 'node:path';
+import { debug } from '../utils/debug.ts';
+import { refreshClaudeToken } from './claude-oauth.ts';
+
+export interface MigrationRequired {
+  reason: 'legacy_token';
+  message: string;
+}
+
+export interface ClaudeTokenResult {
+  /** Null when no valid token can be had. */
+  accessToken: string | null;
+  migrationRequired?: MigrationRequired;
+}
+
+interface SignIn {
+  accessToken: string;
+  refreshToken?: string;
+  expiresAt?: number;
+  source?: string;
+}
+
+const MIGRATION_REQUIRED: MigrationRequired = {
+  reason: 'legacy_token',
+  message: 'Your Claude authentication needs to be refreshed. Please sign in again.',
+};
+
+const REFUSALS = ['invalid_grant', 'Refresh token not found or invalid', 'invalid_refresh_token'];
+const EXPIRY_MARGIN_MS = 5 * 60_000;
+// A refresh request gives up after 30 seconds.
+const REFRESH_LOCK = { abandonedAfterMs: 60_000, patienceMs: 45_000 };
+
+const NO_TOKEN: ClaudeTokenResult = { accessToken: null };
+
+/** A token without a lifetime counts as valid: refreshing it on every use would end in the provider's refusal. */
+export const isTokenExpired = (expiresAt?: number): boolean =>
+  expiresAt !== undefined && Date.now() > expiresAt - EXPIRY_MARGIN_MS;
+
+const usableToken = (signIn: SignIn | null): string | null =>
+  signIn?.accessToken && !isTokenExpired(signIn.expiresAt) ? signIn.accessToken : null;
+
+/**
+ * The sign-in that a connection uses. The record that all Claude connections share holds the latest sign-in, so a
+ * connection that was signed in to another account has its own.
+ */
+async function readSignIn(manager: CredentialManager, connectionSlug: string): Promise<SignIn | null> {
+  const shared = await manager.getClaudeOAuthCredentials();
+  const own = await manager.getLlmOAuth(connectionSlug);
+  if (!own?.accessToken) return shared;
+  const isSame =
+    shared?.accessToken === own.accessToken || (own.refreshToken && shared?.refreshToken === own.refreshToken);
+  return isSame ? shared : own;
+}
+
+/** Refreshes by refresh token: who asks while one runs waits for it instead of using the token up. */
+const running = new Map<string, Promise<ClaudeTokenResult>>();
+
+export async function getValidClaudeOAuthToken(connectionSlug: string): Promise<ClaudeTokenResult> {
+  const manager = getCredentialManager();
+  const signIn = await readSignIn(manager, connectionSlug);
+  const accessToken = usableToken(signIn);
+  if (accessToken || !signIn?.accessToken || !signIn.refreshToken) return { accessToken };
+
+  const { refreshToken } = signIn;
+  const other = running.get(refreshToken);
+  if (other) {
+    await other;
+    return { accessToken: usableToken(await readSignIn(manager, connectionSlug)) };
+  }
+  const refresh = refreshAlone(manager, connectionSlug).finally(() => running.delete(refreshToken));
+  running.set(refreshToken, refresh);
+  return refresh;
+}
+
+/** Another process may have refreshed while this one waited for the lock; its token is as good as ours. */
+async function refreshAlone(manager: CredentialManager, connectionSlug: string): Promise<ClaudeTokenResult> {
+  try {
+    return await withProcessLock(join(credentialsDir(), 'claude-refresh.lock'), REFRESH_LOCK, async () => {
+      const signIn = await readSignIn(manager, connectionSlug);
+      const accessToken = usableToken(signIn);
+      if (accessToken || !signIn?.accessToken || !signIn.refreshToken) return { accessToken };
+      return performTokenRefresh(manager, signIn.refreshToken, signIn.source, connectionSlug);
+    });
+  } catch (error) {
+    debug('[claude-token] Refresh not started:', error);
+    return NO_TOKEN;
+  }
+}
+
+/** Never throws. A refusal signs the connection out; any other failure leaves what is stored as it was. */
+export async function performTokenRefresh(
+  manager: CredentialManager,
+  refreshToken: string,
+  originalSource: string | undefined,
+  connectionSlug: string,
+): Promise<ClaudeTokenResult> {
+  try {
+    const tokens = await refreshClaudeToken(refreshToken);
+    await storeRefreshed(manager, refreshToken, connectionSlug, tokens);
+    return { accessToken: tokens.accessToken };
+  } catch (error) {
+    const text = error instanceof Error ? error.message : String(error);
+    debug(`[claude-token] Refresh failed for ${connectionSlug}: ${text}`);
+    if (!REFUSALS.some((refusal) => text.includes(refusal))) return NO_TOKEN;
+    await forgetRefused(manager, refreshToken, connectionSlug);
+    const isOld = originalSource === undefined || originalSource === 'cli';
+    return isOld ? { accessToken: null, migrationRequired: MIGRATION_REQUIRED } : NO_TOKEN;
+  }
+}
+
+async function storeRefreshed(
+  manager: CredentialManager,
+  usedToken: string,
+  connectionSlug: string,
+  tokens: SignIn,
+): Promise<void> {
+  const { shared, own } = await findHolders(manager, usedToken, connectionSlug);
+  if (own) await manager.setLlmOAuth(connectionSlug, tokens);
+  if (shared) await manager.setClaudeOAuthCredentials({ ...tokens, source: 'native' });
+}
+
+async function forgetRefused(manager: CredentialManager, refusedToken: string, connectionSlug: string): Promise<void> {
+  try {
+    const { shared, own } = await findHolders(manager, refusedToken, connectionSlug);
+    if (shared) await manager.setClaudeOAuthCredentials({ accessToken: '' });
+    if (own) await manager.deleteLlmCredentials(connectionSlug);
+  } catch (error) {
+    debug(`[claude-token] Refused tokens of ${connectionSlug} not removed:`, error);
+  }
+}
+
+/**
+ * Which records still hold the sign-in that a refresh began with, or none. The user may have signed in again while
+ * the provider was answering, and the newer sign-in must survive the answer.
+ */
+async function findHolders(manager: CredentialManager, refreshToken: string, connectionSlug: string) {
+  const shared = await manager.getClaudeOAuthCredentials();
+  const own = await manager.getLlmOAuth(connectionSlug);
+  const isShared = !shared?.accessToken || shared.refreshToken === refreshToken;
+  const isOwn = !own?.accessToken || own.refreshToken === refreshToken;
+  return { shared: isShared, own: isOwn || (isShared && own?.accessToken === shared?.accessToken) };
+}

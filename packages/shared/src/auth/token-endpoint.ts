@@ -1,0 +1,80 @@
+import { isRecord } from '../utils/is-record.ts';
+
+const TIMEOUT_MS = 30_000;
+
+/** "Token exchange" or "Token refresh": how a failure's text begins. */
+export type TokenAction = 'Token exchange' | 'Token refresh';
+
+export interface TokenAnswer extends Record<string, unknown> {
+  access_token: string;
+  refresh_token?: string;
+  id_token?: string;
+  expires_in?: number;
+  scope?: string;
+}
+
+type TokenBody = { json: Record<string, string> } | { form: Record<string, string> };
+
+/** Asks a provider for tokens. Every way in which that can fail throws a text that a user can act on. */
+export async function requestTokens(
+  action: TokenAction,
+  url: string,
+  body: TokenBody,
+  headers: Record<string, string> = {},
+): Promise<TokenAnswer> {
+  const [contentType, text] =
+    'json' in body
+      ? ['application/json', JSON.stringify(body.json)]
+      : ['application/x-www-form-urlencoded', new URLSearchParams(body.form).toString()];
+  const response = await send(url, {
+    method: 'POST',
+    headers: { 'Content-Type': contentType, ...headers, Accept: 'application/json' },
+    body: text,
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  });
+  const answer = await response.text().catch(() => `HTTP ${response.status} ${response.statusText}`);
+  if (!response.ok) throw new Error(`${action} failed: ${response.status} - ${refusalMessage(answer)}`);
+  const parsed = parseJson(answer);
+  if (!isRecord(parsed)) throw new Error(`${action} failed: the answer of the sign-in server cannot be read`);
+  if (typeof parsed.access_token !== 'string' || !parsed.access_token) {
+    throw new Error(`${action} succeeded but no access_token returned`);
+  }
+  return parsed as TokenAnswer;
+}
+
+async function send(url: string, request: RequestInit): Promise<Response> {
+  try {
+    return await fetch(url, request);
+  } catch (error) {
+    throw new Error(describeNetworkError(error), { cause: error });
+  }
+}
+
+/** Node says "fetch failed" for everything and hides the reason one level down. */
+function describeNetworkError(error: unknown): string {
+  if (error instanceof Error && error.name === 'TimeoutError') return 'The sign-in server did not answer in time.';
+  const cause = error instanceof Error ? (error.cause as NodeJS.ErrnoException | undefined) : undefined;
+  const code = cause?.code ?? '';
+  if (/CERT|SELF_SIGNED|UNABLE_TO_VERIFY|TLS|SSL/.test(code)) {
+    return `The certificate of the sign-in server cannot be verified (${code}).`;
+  }
+  return `Cannot connect to the sign-in server (${code || 'fetch failed'}). Check your connection and try again.`;
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function refusalMessage(answer: string): string {
+  const parsed = parseJson(answer);
+  const message = isRecord(parsed) ? parsed.error_description || parsed.error || answer : answer;
+  return typeof message === 'string' ? message : JSON.stringify(message);
+}
+
+/** Undefined when the provider gives no lifetime. */
+export const expiryOf = (answer: TokenAnswer): number | undefined =>
+  answer.expires_in ? Date.now() + answer.expires_in * 1000 : undefined;
