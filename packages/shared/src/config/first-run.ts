@@ -3,7 +3,7 @@ import { DEFAULT_WORKSPACES_DIR } from '../workspaces/paths.ts';
 import { ensureConfigDir } from './defaults.ts';
 import { loadStoredConfig, saveConfig } from './storage.ts';
 import type { Workspace } from './types.ts';
-import { addWorkspace, getWorkspaces } from './workspace-list.ts';
+import { addWorkspace, getWorkspaces } from './workspaces.ts';
 
 /** Writes an empty configuration when there is none to use; true when it did. */
 export function ensureStoredConfig(): boolean {
