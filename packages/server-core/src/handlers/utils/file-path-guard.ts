@@ -1,0 +1,67 @@
+import { readlink, realpath } from 'node:fs/promises';
+import { homedir, tmpdir } from 'node:os';
+import { basename, dirname, isAbsolute, join, normalize, resolve, sep } from 'node:path';
+
+const SENSITIVE_FILES: readonly RegExp[] = [
+  /\.ssh[\\/]/,
+  /\.gnupg[\\/]/,
+  /\.aws[\\/]credentials/,
+  /\.env$/,
+  /\.env\./,
+  /credentials\.json$/,
+  /secrets?\./i,
+  /\.pem$/,
+  /\.key$/,
+];
+
+/**
+ * Checks a path that came from outside before it is read, written or opened, and gives the one to use: the real path,
+ * or for a file that does not exist yet the normalised one. Fails when the path leaves the home folder, the temporary
+ * folder and `additionalAllowedDirs`, or names a file that holds secrets.
+ */
+export async function validateFilePath(
+  filePath: string,
+  additionalAllowedDirs: readonly string[] = [],
+): Promise<string> {
+  const normalised = normalize(filePath);
+  const path = normalised.startsWith('~') ? homedir() + normalised.slice(1) : normalised;
+  if (!isAbsolute(path)) throw new Error('Only absolute file paths are allowed');
+
+  const existing = await realpath(path).catch(() => undefined);
+  // Writing a new file follows the links above it, so it counts where it would really appear.
+  const destination = existing ?? (await realPathOfNewFile(path));
+  const allowed = await withRealPaths([homedir(), tmpdir(), ...additionalAllowedDirs]);
+  if (!allowed.some((folder) => isInside(destination, folder))) {
+    throw new Error('Access denied: file path is outside allowed directories');
+  }
+  const result = existing ?? path;
+  if (SENSITIVE_FILES.some((pattern) => pattern.test(result) || pattern.test(destination))) {
+    throw new Error('Access denied: cannot read sensitive files');
+  }
+  return result;
+}
+
+function isInside(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+}
+
+/** An allowed folder may itself be reached through a link, as the temporary folder is on some systems. */
+async function withRealPaths(folders: readonly string[]): Promise<string[]> {
+  const named = folders.filter(Boolean).map((folder) => normalize(folder));
+  const real = await Promise.all(named.map((folder) => realpath(folder).catch(() => folder)));
+  return [...named, ...real];
+}
+
+async function realPathOfNewFile(path: string, linksLeft = 40): Promise<string> {
+  const parent = dirname(path);
+  if (parent === path) return path;
+  const real = await realpath(path).catch(() => undefined);
+  if (real !== undefined) return real;
+  const target = await readlink(path).catch(() => undefined);
+  // A link to a file that is missing: writing to it creates the file there.
+  if (target !== undefined) {
+    if (linksLeft === 0) throw new Error('Access denied: file path is outside allowed directories');
+    return realPathOfNewFile(resolve(parent, target), linksLeft - 1);
+  }
+  return join(await realPathOfNewFile(parent, linksLeft), basename(path));
+}

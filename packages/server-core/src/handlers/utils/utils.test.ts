@@ -1,0 +1,84 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createScopedLogger, sanitizeFilename, validateFilePath } from './index.ts';
+
+const OUTSIDE = 'Access denied: file path is outside allowed directories';
+const SENSITIVE = 'Access denied: cannot read sensitive files';
+
+describe('validateFilePath', () => {
+  let base: string;
+  let home: string;
+
+  beforeAll(() => {
+    base = realpathSync(mkdtempSync(join(tmpdir(), 'velto-guard-')));
+    home = join(base, 'home');
+    for (const folder of ['home/notes', 'home/.ssh', 'home2', 'elsewhere/data', 'tmp', 'real-project']) {
+      mkdirSync(join(base, folder), { recursive: true });
+    }
+    writeFileSync(join(home, 'notes/a.txt'), '');
+    writeFileSync(join(base, 'elsewhere/data/b.txt'), '');
+    writeFileSync(join(base, 'real-project/c.txt'), '');
+    symlinkSync(join(base, 'elsewhere'), join(home, 'linked'));
+    symlinkSync(join(base, 'elsewhere/missing.txt'), join(home, 'dangling'));
+    symlinkSync(join(home, '.ssh'), join(home, 'keys'));
+    symlinkSync(join(base, 'real-project'), join(base, 'project'));
+  });
+  afterAll(() => rmSync(base, { recursive: true, force: true }));
+  beforeEach(() => {
+    vi.stubEnv('HOME', home);
+    vi.stubEnv('TMPDIR', join(base, 'tmp'));
+  });
+
+  it.each([
+    ['~/notes/a.txt', 'home/notes/a.txt'],
+    ['~/notes/../notes/new/file.txt', 'home/notes/new/file.txt'],
+    ['<base>/tmp/x', 'tmp/x'],
+    ['~/project/environment.txt', 'home/project/environment.txt'],
+    ['~/.sshconfig', 'home/.sshconfig'],
+    ['<base>/project/c.txt', 'real-project/c.txt'],
+    ['<base>/project/new.txt', 'project/new.txt'],
+  ])('allows %s', async (given, expected) => {
+    const path = given.replace('<base>', base);
+    expect(await validateFilePath(path, [join(base, 'project'), ''])).toBe(join(base, expected));
+  });
+
+  it.each([
+    ['notes/a.txt', 'Only absolute file paths are allowed'],
+    ['~/../x', 'Only absolute file paths are allowed'],
+    ['~other/file', OUTSIDE],
+    ['<base>/home2/file', OUTSIDE],
+    ['~/linked/data/b.txt', OUTSIDE],
+    ['~/linked/new.txt', OUTSIDE],
+    ['~/linked/new/deep/file.txt', OUTSIDE],
+    ['~/dangling', OUTSIDE],
+    ['~/keys/authorized_keys', SENSITIVE],
+    ['~/.ssh/id_ed25519', SENSITIVE],
+    ['~/project/.env', SENSITIVE],
+    ['~/project/.env.production', SENSITIVE],
+    ['~/MySecrets.txt', SENSITIVE],
+    ['~/certs/server.pem', SENSITIVE],
+    ['~/id.key', SENSITIVE],
+  ])('refuses %s', async (given, message) => {
+    await expect(validateFilePath(given.replace('<base>', base))).rejects.toThrow(message);
+  });
+});
+
+it.each([
+  ['a/b\\c.txt', 'a_b_c.txt'],
+  ['..report..pdf..', 'report.pdf'],
+  ['...', 'unnamed'],
+  ['  \t', 'unnamed'],
+  ['a\0b\u001f<x>', 'ab_x_'],
+  ['x'.repeat(300), 'x'.repeat(200)],
+])('sanitizeFilename makes %j %j', (name, expected) => {
+  expect(sanitizeFilename(name)).toBe(expected);
+});
+
+it('puts the scope before the values of every line', () => {
+  const info = vi.fn();
+  const base = { info, warn: vi.fn(), error: vi.fn(), debug: vi.fn() };
+  createScopedLogger(base, 'search').info('found', 3);
+  expect(info).toHaveBeenCalledWith('[search]', 'found', 3);
+});

@@ -1,0 +1,17 @@
+import type { Workspace } from '@velto/shared/config/types';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+
+export function getWorkspaceOrThrow(workspaceId: string): Workspace {
+  const workspace = getWorkspaceByNameOrId(workspaceId);
+  if (!workspace) throw new Error(`Workspace not found: ${workspaceId}`);
+  return workspace;
+}
+
+/** Where the files of a workspace may lie besides the home folder: its own folder and its default working directory. */
+export function getWorkspaceAllowedDirs(workspaceId: string | null | undefined): string[] {
+  const workspace = workspaceId ? getWorkspaceByNameOrId(workspaceId) : null;
+  if (!workspace) return [];
+  const workingDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults?.workingDirectory;
+  return workingDirectory ? [workspace.rootPath, workingDirectory] : [workspace.rootPath];
+}
