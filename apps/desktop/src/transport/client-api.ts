@@ -74,3 +74,8 @@ export interface BridgeApi {
 
 /** Everything a page may ask for: `window.desktopAPI`. */
 export type ClientApi = Omit<ApiOf<typeof CHANNEL_MAP>, keyof BridgeApi> & BridgeApi;
+
+declare global {
+  /** Set by the bridge before the page runs. */
+  var desktopAPI: ClientApi;
+}

@@ -1,0 +1,12 @@
+export {
+  formatSessionLoadFailure,
+  getSessionsToRefreshAfterStaleReconnect,
+  shouldTreatSessionLoadFailureAsTransportFallback,
+} from './session-list-recovery.ts';
+export {
+  deriveSessionMessagesLoadState,
+  type SessionMessagesLoadState,
+  type SessionMessagesLoadStateInput,
+} from './session-messages-load-state.ts';
+export { waitForTransportConnected } from './wait-for-connection.ts';
+export { isWindowWorkspace } from './window-workspace.ts';
