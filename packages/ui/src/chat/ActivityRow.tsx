@@ -1,0 +1,108 @@
+import {
+  Bot,
+  ChevronRight,
+  FilePen,
+  FilePlus,
+  FileText,
+  Globe,
+  ListChecks,
+  Plug,
+  Search,
+  SquareTerminal,
+  Wrench,
+  type LucideIcon,
+} from 'lucide-react';
+import { memo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { cn } from '../cn.ts';
+import { Spinner } from '../widgets/Spinner.tsx';
+import { describeTool, type ToolKind } from './tool-label.ts';
+import type { ActivityItem } from './turns.ts';
+
+const ICONS: Record<ToolKind, LucideIcon> = {
+  read: FileText,
+  edit: FilePen,
+  write: FilePlus,
+  run: SquareTerminal,
+  search: Search,
+  web: Globe,
+  agent: Bot,
+  steps: ListChecks,
+  source: Plug,
+  other: Wrench,
+};
+
+interface ActivityRowProps {
+  activity: ActivityItem;
+  /** Steps of the sub-agent that this call started. */
+  steps?: ActivityItem[];
+  onOpen?: (activity: ActivityItem) => void;
+}
+
+function StatusIcon({ activity, kind }: { activity: ActivityItem; kind: ToolKind }) {
+  if (activity.status === 'running' || activity.status === 'backgrounded')
+    return <Spinner className="text-accent size-3.5" />;
+  const iconUrl = activity.displayMeta?.iconDataUrl;
+  if (iconUrl && kind === 'source') return <img src={iconUrl} alt="" className="size-3.5 rounded-xs" />;
+  const Icon = ICONS[kind];
+  return (
+    <Icon
+      className={cn('size-3.5', activity.status === 'error' ? 'text-destructive' : 'text-ghost')}
+      strokeWidth={1.75}
+    />
+  );
+}
+
+function SubSteps({ steps, onOpen }: { steps: ActivityItem[]; onOpen?: ActivityRowProps['onOpen'] }) {
+  const { t } = useTranslation();
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <div className="pl-[22px]">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        className="text-faint hover:text-foreground flex h-6 items-center gap-1 rounded-xs text-sm"
+        onClick={() => setOpen(!isOpen)}
+      >
+        <ChevronRight className={cn('size-3 transition-transform duration-150', isOpen && 'rotate-90')} />
+        {t('turn.subSteps', { count: steps.length })}
+      </button>
+      {isOpen && steps.map((step) => <ActivityRow key={step.id} activity={step} onOpen={onOpen} />)}
+    </div>
+  );
+}
+
+/** One line for one tool call. Its height never changes, whatever becomes known about the call. */
+export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }: ActivityRowProps) {
+  const { t } = useTranslation();
+  const { kind, labelKey, name, target, title } = describeTool(activity);
+  const label = labelKey ? t(labelKey) : name;
+  const hasFailed = activity.status === 'error';
+  return (
+    <>
+      <button
+        type="button"
+        title={title ?? target}
+        className="group/row hover:bg-fill-1 -mx-1.5 flex h-[26px] w-[calc(100%+12px)] items-center gap-2 rounded-sm px-1.5 text-left"
+        onClick={() => onOpen?.(activity)}
+      >
+        <span className="flex w-3.5 shrink-0 justify-center">
+          <StatusIcon activity={activity} kind={kind} />
+        </span>
+        <span className={cn('text-muted shrink-0', hasFailed && 'text-destructive-ink')}>{label}</span>
+        {target && (
+          <span
+            className={cn('text-faint min-w-0 truncate', kind === 'other' ? 'text-base' : 'font-mono text-[11.5px]')}
+          >
+            {target}
+          </span>
+        )}
+        {hasFailed && <span className="text-destructive-ink ml-auto shrink-0 pl-2 text-sm">{t('turn.failed')}</span>}
+        {activity.status === 'backgrounded' && (
+          <span className="text-faint ml-auto shrink-0 pl-2 text-sm">{t('turn.inBackground')}</span>
+        )}
+      </button>
+      {steps && steps.length > 0 && <SubSteps steps={steps} onOpen={onOpen} />}
+    </>
+  );
+});

@@ -1,0 +1,52 @@
+import { useTranslation } from 'react-i18next';
+import { CopyButton } from '../markdown/CopyButton.tsx';
+import { MemoizedMarkdown } from '../markdown/Markdown.tsx';
+
+interface PlanCardProps {
+  text: string;
+  canAccept: boolean;
+  onAccept?: () => void;
+  onAcceptWithCompact?: () => void;
+  onUrlClick?: (url: string) => void;
+  onFileClick?: (path: string) => void;
+}
+
+/** A plan that the agent hands in before it changes anything. */
+export function PlanCard({ text, canAccept, onAccept, onAcceptWithCompact, ...actions }: PlanCardProps) {
+  const { t } = useTranslation();
+  return (
+    <section
+      aria-label={t('plan.title')}
+      className="ring-line-strong my-3 overflow-hidden rounded-lg ring-1 ring-inset"
+    >
+      <header className="bg-fill-1 border-line flex h-9 items-center justify-between border-b pr-1.5 pl-4 font-medium">
+        {t('plan.title')}
+        <CopyButton text={text} />
+      </header>
+      <MemoizedMarkdown className="px-4 py-3.5" {...actions}>
+        {text}
+      </MemoizedMarkdown>
+      {canAccept && onAccept && (
+        <footer className="border-line flex flex-wrap items-center gap-2 border-t px-3 py-2.5">
+          <button
+            type="button"
+            className="bg-foreground text-background h-8 rounded-md px-3.5 font-medium hover:opacity-88"
+            onClick={onAccept}
+          >
+            {t('plan.accept')}
+          </button>
+          {onAcceptWithCompact && (
+            <button
+              type="button"
+              className="hover:bg-fill-2 text-muted h-8 rounded-md px-3"
+              onClick={onAcceptWithCompact}
+            >
+              {t('plan.acceptWithCompact')}
+            </button>
+          )}
+          <span className="text-faint ml-auto text-sm">{t('plan.hint')}</span>
+        </footer>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,124 @@
+import type { ContentBadge, StoredAttachment } from '@velto/core/index';
+import { FileText } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { cn } from '../cn.ts';
+
+interface UserMessageBubbleProps {
+  content: string;
+  attachments?: StoredAttachment[];
+  badges?: ContentBadge[];
+  isPending?: boolean;
+  isQueued?: boolean;
+  onUrlClick?: (url: string) => void;
+  onFileClick?: (path: string) => void;
+  compactMode?: boolean;
+}
+
+const LONG_TEXT = 1800;
+
+function Badge({ badge, onFileClick }: { badge: ContentBadge; onFileClick?: (path: string) => void }) {
+  const look = 'bg-fill-3 mx-px inline-flex items-center gap-1 rounded-xs px-1 align-baseline font-medium';
+  const icon = badge.iconDataUrl && <img src={badge.iconDataUrl} alt="" className="size-3" />;
+  const { filePath } = badge;
+  if (!filePath || !onFileClick) {
+    return (
+      <span className={look}>
+        {icon}
+        {badge.label}
+      </span>
+    );
+  }
+  return (
+    <button
+      type="button"
+      title={filePath}
+      className={cn(look, 'hover:underline')}
+      onClick={() => onFileClick(filePath)}
+    >
+      {icon}
+      {badge.label}
+    </button>
+  );
+}
+
+/** Puts badges at their offsets. One whose text is no longer there, or that overlaps another, is left out. */
+function withBadges(content: string, badges: ContentBadge[], onFileClick?: (path: string) => void): ReactNode[] {
+  const parts: ReactNode[] = [];
+  let position = 0;
+  for (const badge of badges.toSorted((a, b) => a.start - b.start)) {
+    if (badge.start < position || content.slice(badge.start, badge.end) !== badge.rawText) continue;
+    parts.push(content.slice(position, badge.start));
+    parts.push(<Badge key={badge.start} badge={badge} onFileClick={onFileClick} />);
+    position = badge.end;
+  }
+  parts.push(content.slice(position));
+  return parts;
+}
+
+function Attachment({ attachment, onOpen }: { attachment: StoredAttachment; onOpen?: (path: string) => void }) {
+  const { name, thumbnailBase64, storedPath } = attachment;
+  return (
+    <button
+      type="button"
+      title={name}
+      className="ring-line hover:ring-line-strong bg-paper flex h-12 max-w-56 items-center gap-2 overflow-hidden rounded-md pr-3 text-left text-sm ring-1 ring-inset"
+      onClick={() => onOpen?.(storedPath)}
+    >
+      {thumbnailBase64 ? (
+        <img src={`data:image/png;base64,${thumbnailBase64}`} alt="" className="size-12 object-cover" />
+      ) : (
+        <span className="text-ghost flex size-12 items-center justify-center">
+          <FileText className="size-5" strokeWidth={1.5} />
+        </span>
+      )}
+      <span className="min-w-0 truncate">{name}</span>
+    </button>
+  );
+}
+
+export function UserMessageBubble(props: UserMessageBubbleProps) {
+  const { content, attachments = [], badges = [], isPending, isQueued, onFileClick, compactMode } = props;
+  const { t } = useTranslation();
+  const [isOpen, setOpen] = useState(false);
+  const isLong = content.length > LONG_TEXT || content.split('\n').length > 24;
+  return (
+    <div className="flex flex-col items-end gap-1.5">
+      {attachments.length > 0 && (
+        <div className="flex max-w-[85%] flex-wrap justify-end gap-1.5">
+          {attachments.map((attachment) => (
+            <Attachment key={attachment.id} attachment={attachment} onOpen={onFileClick} />
+          ))}
+        </div>
+      )}
+      {content && (
+        <div
+          className={cn(
+            'bg-bubble max-w-[85%] rounded-xl rounded-br-xs px-3.5 py-2 text-md [overflow-wrap:anywhere] whitespace-pre-wrap',
+            compactMode && 'max-w-[92%]',
+            isQueued && 'opacity-60',
+          )}
+        >
+          <div
+            className={cn(
+              isLong && !isOpen && 'max-h-60 overflow-hidden [mask-image:linear-gradient(black_70%,transparent)]',
+            )}
+          >
+            {withBadges(content, badges, onFileClick)}
+          </div>
+          {isLong && (
+            <button
+              type="button"
+              className="text-faint hover:text-foreground mt-1 text-sm"
+              onClick={() => setOpen(!isOpen)}
+            >
+              {t(isOpen ? 'common.showLess' : 'common.showMore')}
+            </button>
+          )}
+        </div>
+      )}
+      {isQueued && <span className="text-faint pr-1 text-sm">{t('chat.queued')}</span>}
+      {isPending && !isQueued && <span className="sr-only">{t('chat.sending')}</span>}
+    </div>
+  );
+}

@@ -1,0 +1,92 @@
+import type { ActivityItem } from './turns.ts';
+
+export type ToolKind = 'read' | 'edit' | 'write' | 'run' | 'search' | 'web' | 'agent' | 'steps' | 'source' | 'other';
+
+export interface ToolLabel {
+  kind: ToolKind;
+  /** A translation key, or none when `name` says it. */
+  labelKey?: string;
+  /** The tool's own name, for tools that the application has no word for. */
+  name?: string;
+  /** What the call is about: a path, a command, a pattern. */
+  target?: string;
+  /** The whole target, where `target` is cut. */
+  title?: string;
+}
+
+type Input = Record<string, unknown>;
+
+const text = (input: Input, ...names: string[]): string | undefined => {
+  for (const name of names) {
+    const value = input[name];
+    if (typeof value === 'string' && value.trim()) return value.trim();
+  }
+  return undefined;
+};
+
+/** The last two parts tell files apart; the whole path stands in the tooltip. */
+export function shortenPath(path: string): string {
+  const parts = path.split(/[\\/]/).filter(Boolean);
+  return parts.length > 2 ? parts.slice(-2).join('/') : path;
+}
+
+const ofPath =
+  (kind: ToolKind, labelKey: string) =>
+  (input: Input): ToolLabel => {
+    const path = text(input, 'file_path', 'notebook_path', 'path');
+    return { kind, labelKey, target: path && shortenPath(path), title: path };
+  };
+const ofText =
+  (kind: ToolKind, labelKey: string, ...names: string[]) =>
+  (input: Input): ToolLabel => ({ kind, labelKey, target: text(input, ...names)?.split('\n', 1)[0] });
+
+const LABELS: Readonly<Record<string, (input: Input) => ToolLabel>> = {
+  read: ofPath('read', 'tool.read'),
+  edit: ofPath('edit', 'tool.edit'),
+  multiedit: ofPath('edit', 'tool.edit'),
+  notebookedit: ofPath('edit', 'tool.edit'),
+  write: ofPath('write', 'tool.write'),
+  ls: ofPath('search', 'tool.list'),
+  bash: ofText('run', 'tool.run', 'command'),
+  bashoutput: ofText('run', 'tool.readOutput', 'bash_id'),
+  killshell: ofText('run', 'tool.stopCommand', 'shell_id'),
+  grep: ofText('search', 'tool.search', 'pattern'),
+  glob: ofText('search', 'tool.findFiles', 'pattern'),
+  find: ofText('search', 'tool.findFiles', 'pattern'),
+  webfetch: ofText('web', 'tool.fetch', 'url'),
+  websearch: ofText('web', 'tool.searchWeb', 'query'),
+  task: ofText('agent', 'tool.agent', 'description', 'prompt'),
+  agent: ofText('agent', 'tool.agent', 'description', 'prompt'),
+  taskoutput: ofText('agent', 'tool.agentOutput', 'task_id'),
+  todowrite: () => ({ kind: 'steps', labelKey: 'tool.steps' }),
+  skill: ofText('other', 'tool.skill', 'skill', 'command'),
+};
+
+/** `mcp__github__list_issues` reads "list issues"; its source stands in the display data. */
+function readableName(toolName: string): string {
+  const own = toolName.startsWith('mcp__') ? toolName.split('__').slice(2).join(' ') || toolName : toolName;
+  return own.replaceAll('_', ' ').trim();
+}
+
+const FIRST_VALUES = ['query', 'path', 'url', 'name', 'title', 'command', 'prompt'];
+
+export function describeTool({
+  toolName = '',
+  toolInput = {},
+  displayName,
+  displayMeta,
+  intent,
+}: ActivityItem): ToolLabel {
+  const known = LABELS[toolName.toLowerCase()];
+  if (known) {
+    const label = known(toolInput);
+    return label.kind === 'run' && text(toolInput, 'description')
+      ? { ...label, title: text(toolInput, 'description') }
+      : label;
+  }
+  return {
+    kind: toolName.startsWith('mcp__') ? 'source' : 'other',
+    name: displayName ?? displayMeta?.displayName ?? readableName(toolName),
+    target: intent ?? text(toolInput, ...FIRST_VALUES)?.split('\n', 1)[0],
+  };
+}

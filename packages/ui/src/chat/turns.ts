@@ -1,0 +1,167 @@
+import type { Message, ToolDisplayMeta } from '@velto/core/index';
+import { collectTodos, type TodoItem } from './todos.ts';
+
+export type ActivityStatus = 'running' | 'backgrounded' | 'completed' | 'error';
+
+/** One step of the agent on its way to an answer: a tool call, or a text written between calls. */
+export interface ActivityItem {
+  id: string;
+  type: 'tool' | 'text';
+  status: ActivityStatus;
+  timestamp: number;
+  toolUseId?: string;
+  toolName?: string;
+  toolInput?: Record<string, unknown>;
+  result?: string;
+  error?: string;
+  intent?: string;
+  displayName?: string;
+  displayMeta?: ToolDisplayMeta;
+  elapsedSeconds?: number;
+  /** The call whose sub-agent made this step. */
+  parentToolUseId?: string;
+  /** Of a text. */
+  content?: string;
+}
+
+export interface TurnResponse {
+  text: string;
+  messageId: string;
+  isStreaming: boolean;
+  isPlan?: boolean;
+  planPath?: string;
+  annotations?: Message['annotations'];
+}
+
+export interface AssistantTurn {
+  type: 'assistant';
+  turnId: string;
+  timestamp: number;
+  activities: ActivityItem[];
+  response?: TurnResponse;
+  intent?: string;
+  isStreaming: boolean;
+  isComplete: boolean;
+  todos?: TodoItem[];
+  /** From the first step to the last; absent for a turn of one message. */
+  durationMs?: number;
+}
+
+export interface MessageTurn {
+  type: 'user' | 'system' | 'auth-request' | 'question-request';
+  message: Message;
+}
+
+export type Turn = AssistantTurn | MessageTurn;
+
+const MESSAGE_TURNS: Partial<Record<Message['role'], MessageTurn['type']>> = {
+  user: 'user',
+  error: 'system',
+  status: 'system',
+  info: 'system',
+  warning: 'system',
+  'auth-request': 'auth-request',
+  'question-request': 'question-request',
+};
+
+const TOOL_STATUS: Record<NonNullable<Message['toolStatus']>, ActivityStatus> = {
+  executing: 'running',
+  backgrounded: 'backgrounded',
+  completed: 'completed',
+  error: 'error',
+};
+
+function toActivity(message: Message): ActivityItem {
+  const base = { id: message.id, timestamp: message.timestamp, parentToolUseId: message.parentToolUseId };
+  if (message.role !== 'tool') return { ...base, type: 'text', status: 'completed', content: message.content };
+  const failed = message.toolStatus === 'error';
+  return {
+    ...base,
+    // A call keeps its row while its record changes ids on a reload.
+    id: message.toolUseId ?? message.id,
+    type: 'tool',
+    status: TOOL_STATUS[message.toolStatus ?? 'executing'],
+    toolUseId: message.toolUseId,
+    toolName: message.toolName,
+    toolInput: message.toolInput,
+    result: message.toolResult,
+    error: failed ? message.toolResult : undefined,
+    intent: message.toolIntent,
+    displayName: message.toolDisplayName,
+    displayMeta: message.toolDisplayMeta,
+    elapsedSeconds: message.elapsedSeconds,
+  };
+}
+
+/**
+ * The answer is the last text that no tool call follows. While text streams nobody knows yet whether a call will
+ * follow; it stands as the answer until then, in the very place it keeps afterwards.
+ */
+function findResponse(messages: Message[]): Message | undefined {
+  const last = messages.findLast((message) => message.role !== 'tool' || message.parentToolUseId === undefined);
+  if (!last || last.role === 'tool' || last.isIntermediate || last.parentToolUseId) return undefined;
+  return last;
+}
+
+function toAssistantTurn(messages: Message[], startedAt: number | undefined, isLive: boolean): AssistantTurn {
+  const [first] = messages as [Message];
+  const last = messages.at(-1) ?? first;
+  const answer = findResponse(messages);
+  const activities = messages.filter((message) => message !== answer).map(toActivity);
+  const isStreaming = messages.some((message) => message.isStreaming);
+  const durationMs = last.timestamp - (startedAt ?? first.timestamp);
+  return {
+    type: 'assistant',
+    turnId: first.turnId ?? first.toolUseId ?? first.id,
+    // Not the first message's own time: the server's replaces it when a text completes, and the turn would lose
+    // its identity in mid-answer.
+    timestamp: startedAt ?? 0,
+    activities,
+    ...(answer && {
+      response: {
+        text: answer.content,
+        messageId: answer.id,
+        isStreaming: answer.isStreaming === true,
+        ...(answer.role === 'plan' && { isPlan: true, planPath: answer.planPath }),
+        annotations: answer.annotations,
+      },
+    }),
+    intent: activities.findLast((activity) => activity.intent)?.intent,
+    isStreaming,
+    isComplete: !isLive && !isStreaming,
+    todos: collectTodos(activities),
+    ...(durationMs > 0 && { durationMs }),
+  };
+}
+
+/** Cuts a session's messages into the turns that a chat draws. */
+export function groupMessagesByTurn(messages: Message[], options: { isSessionProcessing?: boolean } = {}): Turn[] {
+  const turns: Turn[] = [];
+  const waiting: Turn[] = [];
+  let open: Message[] = [];
+  let boundary: Message | undefined;
+  const close = (isLive: boolean) => {
+    if (open.length > 0) turns.push(toAssistantTurn(open, boundary?.timestamp, isLive));
+    open = [];
+  };
+  for (const message of messages) {
+    const type = MESSAGE_TURNS[message.role];
+    if (!type) {
+      open.push(message);
+      continue;
+    }
+    // What waits for its turn stands below the running one: in its own place it would cut that turn in two.
+    if (message.isQueued) {
+      waiting.push({ type, message });
+      continue;
+    }
+    close(false);
+    turns.push({ type, message });
+    boundary = message;
+  }
+  close(options.isSessionProcessing === true);
+  return [...turns, ...waiting];
+}
+
+/** Names a turn in the stored record of what the user has opened, so it must not depend on what is drawn. */
+export const getAssistantTurnUiKey = (turn: AssistantTurn, index: number): string => turn.turnId || `turn-${index}`;

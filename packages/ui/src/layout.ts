@@ -1,0 +1,5 @@
+/** Shared by every surface that draws a chat, so that messages and input keep one axis. */
+export const CHAT_LAYOUT = {
+  maxWidth: 'max-w-[760px]',
+  userMessagePadding: 'pt-7 pb-4',
+} as const;

@@ -1,0 +1,22 @@
+import { createContext, useContext, type ReactNode } from 'react';
+
+/** What the surface around the kit can do with files and links. Absent actions are not offered. */
+export interface PlatformActions {
+  onOpenFile?: (path: string) => void;
+  onOpenUrl?: (url: string) => void;
+  onOpenFileExternal?: (path: string) => void;
+  onReadFile?: (path: string) => Promise<string>;
+  onReadFileDataUrl?: (path: string) => Promise<string>;
+  onReadFileBinary?: (path: string) => Promise<Uint8Array>;
+  onRevealInFinder?: (path: string) => void;
+  fileManagerName?: string;
+  onSetTrafficLightsVisible?: (visible: boolean) => void;
+}
+
+const PlatformContext = createContext<PlatformActions>({});
+
+export function PlatformProvider({ actions, children }: { actions: PlatformActions; children: ReactNode }) {
+  return <PlatformContext value={actions}>{children}</PlatformContext>;
+}
+
+export const usePlatform = (): PlatformActions => useContext(PlatformContext);

@@ -1,0 +1,123 @@
+import { Menu } from '@base-ui/react/menu';
+import { Check, ChevronRight } from 'lucide-react';
+import type { ComponentProps, ReactElement, ReactNode } from 'react';
+import { cn } from '../cn.ts';
+import { menuItemClass, MENU_SEPARATOR, MENU_SURFACE } from './menu-style.ts';
+
+export const DropdownMenu = Menu.Root;
+export const DropdownMenuSub = Menu.SubmenuRoot;
+export const DropdownMenuRadioGroup = Menu.RadioGroup;
+export const DropdownMenuGroup = Menu.Group;
+
+type Rendered = ReactElement<Record<string, unknown>>;
+
+/** Its child is the button itself; it carries `data-popup-open` while the menu is open. */
+export function DropdownMenuTrigger({ children }: { children: Rendered }) {
+  return <Menu.Trigger render={children} />;
+}
+
+interface ContentProps {
+  children: ReactNode;
+  minWidth?: string;
+  align?: 'start' | 'center' | 'end';
+  side?: 'top' | 'right' | 'bottom' | 'left';
+  sideOffset?: number;
+  className?: string;
+}
+
+export function StyledDropdownMenuContent({
+  children,
+  minWidth = 'min-w-40',
+  align = 'start',
+  side = 'bottom',
+  sideOffset = 4,
+  className,
+}: ContentProps) {
+  return (
+    <Menu.Portal>
+      <Menu.Positioner
+        align={align}
+        side={side}
+        sideOffset={sideOffset}
+        collisionPadding={8}
+        className="z-[400] outline-none"
+      >
+        <Menu.Popup data-slot="dropdown-menu-content" className={cn(MENU_SURFACE, minWidth, className)}>
+          {children}
+        </Menu.Popup>
+      </Menu.Positioner>
+    </Menu.Portal>
+  );
+}
+
+export interface MenuItemProps extends ComponentProps<typeof Menu.Item> {
+  variant?: 'default' | 'destructive';
+}
+
+export function StyledDropdownMenuItem({ variant, className, ...props }: MenuItemProps) {
+  return <Menu.Item className={cn(menuItemClass(variant), className as string)} {...props} />;
+}
+
+interface RadioItemProps {
+  value: unknown;
+  children: ReactNode;
+  description?: ReactNode;
+  icon?: ReactNode;
+  disabled?: boolean;
+}
+
+export function StyledDropdownMenuRadioItem({ value, children, description, icon, disabled }: RadioItemProps) {
+  return (
+    <Menu.RadioItem
+      value={value}
+      disabled={disabled}
+      closeOnClick
+      className={cn(menuItemClass(), description && 'items-start py-1.5')}
+    >
+      {icon}
+      <span className="flex min-w-0 flex-1 flex-col">
+        <span className="truncate">{children}</span>
+        {description && <span className="text-faint max-w-64 text-sm text-wrap">{description}</span>}
+      </span>
+      <span className="flex h-5 w-4 shrink-0 items-center justify-end">
+        <Menu.RadioItemIndicator>
+          <Check className="size-3.5" />
+        </Menu.RadioItemIndicator>
+      </span>
+    </Menu.RadioItem>
+  );
+}
+
+export const StyledDropdownMenuSeparator = () => <Menu.Separator className={MENU_SEPARATOR} />;
+
+export function DropdownMenuLabel({ children }: { children: ReactNode }) {
+  return <div className="text-faint px-2 pt-1.5 pb-1 text-xs font-medium select-none">{children}</div>;
+}
+
+export function DropdownMenuShortcut({ children }: { children: ReactNode }) {
+  return <span className="text-faint ml-auto pl-6 text-sm">{children}</span>;
+}
+
+export function StyledDropdownMenuSubTrigger({
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof Menu.SubmenuTrigger>) {
+  return (
+    <Menu.SubmenuTrigger className={cn(menuItemClass(), className as string)} {...props}>
+      {children}
+      <ChevronRight className="text-faint ml-auto size-3.5" />
+    </Menu.SubmenuTrigger>
+  );
+}
+
+export function StyledDropdownMenuSubContent({
+  children,
+  minWidth = 'min-w-36',
+}: Pick<ContentProps, 'children' | 'minWidth'>) {
+  return (
+    <StyledDropdownMenuContent minWidth={minWidth} side="right" align="start" sideOffset={-4}>
+      {children}
+    </StyledDropdownMenuContent>
+  );
+}

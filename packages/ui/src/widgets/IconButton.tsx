@@ -1,0 +1,34 @@
+import type { ComponentProps } from 'react';
+import { cn } from '../cn.ts';
+import { Hint } from './Tooltip.tsx';
+
+interface IconButtonProps extends ComponentProps<'button'> {
+  /** Names the button for screen readers and, unless `tooltip` is false, for the pointer. */
+  label: string;
+  hotkey?: string;
+  tooltip?: boolean;
+  side?: 'top' | 'right' | 'bottom' | 'left';
+}
+
+export function IconButton({ label, hotkey, tooltip = true, side, className, ...props }: IconButtonProps) {
+  const button = (
+    <button
+      type="button"
+      aria-label={label}
+      className={cn(
+        'text-faint hover:bg-fill-2 hover:text-foreground data-[popup-open]:bg-fill-2 data-[popup-open]:text-foreground',
+        'inline-flex size-7 shrink-0 items-center justify-center rounded-sm transition-colors duration-100',
+        'disabled:pointer-events-none disabled:opacity-35 [&>svg]:size-4',
+        className,
+      )}
+      {...props}
+    />
+  );
+  return tooltip ? (
+    <Hint label={label} hotkey={hotkey} side={side}>
+      {button}
+    </Hint>
+  ) : (
+    button
+  );
+}

@@ -1,0 +1,56 @@
+import { Tooltip as Base } from '@base-ui/react/tooltip';
+import type { ReactElement, ReactNode } from 'react';
+import { cn } from '../cn.ts';
+
+export const TooltipProvider = Base.Provider;
+
+export function Tooltip({ children }: { children: ReactNode }) {
+  return <Base.Root>{children}</Base.Root>;
+}
+
+export function TooltipTrigger({ children }: { children: ReactElement<Record<string, unknown>> }) {
+  return <Base.Trigger render={children} />;
+}
+
+interface TooltipContentProps {
+  children: ReactNode;
+  side?: 'top' | 'right' | 'bottom' | 'left';
+  className?: string;
+}
+
+export function TooltipContent({ children, side = 'top', className }: TooltipContentProps) {
+  return (
+    <Base.Portal>
+      <Base.Positioner side={side} sideOffset={6} collisionPadding={8} className="z-[700]">
+        <Base.Popup
+          className={cn(
+            'bg-foreground text-background flex max-w-72 items-center gap-2 rounded-sm px-2 py-1 text-sm shadow-sm',
+            className,
+          )}
+        >
+          {children}
+        </Base.Popup>
+      </Base.Positioner>
+    </Base.Portal>
+  );
+}
+
+interface HintProps {
+  label: ReactNode;
+  hotkey?: string;
+  side?: TooltipContentProps['side'];
+  children: ReactElement<Record<string, unknown>>;
+}
+
+/** A control with a tooltip, in one element. */
+export function Hint({ label, hotkey, side, children }: HintProps) {
+  return (
+    <Tooltip>
+      <TooltipTrigger>{children}</TooltipTrigger>
+      <TooltipContent side={side}>
+        {label}
+        {hotkey && <kbd className="font-sans opacity-60">{hotkey}</kbd>}
+      </TooltipContent>
+    </Tooltip>
+  );
+}

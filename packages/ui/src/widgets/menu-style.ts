@@ -1,0 +1,13 @@
+import { cn } from '../cn.ts';
+import { FLOATING_SURFACE } from './surface.ts';
+
+export const MENU_SURFACE = `${FLOATING_SURFACE} max-h-[var(--available-height)] overflow-y-auto p-1 text-base`;
+export const MENU_SEPARATOR = 'bg-line mx-2 my-1 h-px';
+
+export const menuItemClass = (variant: 'default' | 'destructive' = 'default'): string =>
+  cn(
+    'flex min-h-7 items-center gap-2 rounded-sm px-2 py-1 whitespace-nowrap outline-none select-none',
+    'data-[highlighted]:bg-fill-2 data-[popup-open]:bg-fill-2 data-[disabled]:opacity-45',
+    '[&>svg:first-child]:size-3.5 [&>svg:first-child]:shrink-0 [&>svg:first-child]:opacity-70',
+    variant === 'destructive' && 'text-destructive-ink data-[highlighted]:bg-destructive/10',
+  );

@@ -1,0 +1,2 @@
+/** What menus, popovers and dialogs share: a solid plane held by a hairline. */
+export const FLOATING_SURFACE = 'bg-popover text-foreground rounded-lg shadow-lg ring-1 ring-line-strong outline-none';
