@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import { forgetSessionDeletion, rememberSessionDeletion } from './deleted-sessions.ts';
+import { forgetSessionDeletion, rememberSessionDeletion } from './writing/deleted-sessions.ts';
 import { listArchivedSessions } from './listing.ts';
 import { getSessionPath } from './paths.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';

@@ -5,7 +5,7 @@ import { safeJsonParse } from '../utils/files.ts';
 import { expandPath } from '../utils/paths.ts';
 import { createSessionHeader, getStoredStatus, normalizeHeaderPermissionModes } from './header.ts';
 import { expandSessionPath, makeSessionPathPortable } from './portable-path.ts';
-import { forgetSessionDeletion } from './deleted-sessions.ts';
+import { forgetSessionDeletion } from './writing/deleted-sessions.ts';
 import { DEFAULT_TOKEN_USAGE, pickSessionFields } from './types.ts';
 import type { SessionHeader, StoredMessage, StoredSession } from './types.ts';
 

@@ -10,7 +10,7 @@ import { getStoredStatus } from './header.ts';
 import { sanitizeSessionId } from './ids.ts';
 import { readHeaderLine } from './jsonl.ts';
 import { countPlanFiles } from './plans.ts';
-import { isSessionLocked } from './session-lock.ts';
+import { isSessionLocked } from './writing/session-lock.ts';
 import type { SessionHeader, SessionMetadata } from './types.ts';
 
 type CheckStatus = (status: string | undefined) => string;
@@ -102,14 +102,16 @@ function removeLeftover(folder: string, temporary: string): void {
 function toMetadata(header: SessionHeader, root: string, checkStatus: CheckStatus): SessionMetadata | undefined {
   try {
     const { pendingPlanExecution: _pending, workingDirectory, sdkCwd, ...fields } = header;
-    const expanded = workingDirectory ? expandPath(workingDirectory) : undefined;
+    const planCount = countPlanFiles(root, header.id);
+    const expanded = workingDirectory && expandPath(workingDirectory);
+    const cwd = sdkCwd ? expandPath(sdkCwd) : expanded;
     return {
       ...fields,
       workspaceRootPath: root,
       sessionStatus: checkStatus(getStoredStatus(header)),
-      planCount: countPlanFiles(root, header.id) || undefined,
-      workingDirectory: expanded,
-      sdkCwd: sdkCwd ? expandPath(sdkCwd) : expanded,
+      ...(planCount > 0 && { planCount }),
+      ...(expanded && { workingDirectory: expanded }),
+      ...(cwd && { sdkCwd: cwd }),
     };
   } catch (error) {
     debug(`[sessions] Failed to convert header to metadata for session "${header.id}" in ${root}:`, error);

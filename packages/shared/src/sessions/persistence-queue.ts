@@ -1,6 +1,6 @@
-import { isSessionDeleted } from './deleted-sessions.ts';
+import { isSessionDeleted } from './writing/deleted-sessions.ts';
 import type { SessionMetadataChanges } from './metadata-events.ts';
-import { SessionWriter } from './session-writer.ts';
+import { SessionWriter } from './writing/session-writer.ts';
 import type { SessionHeader, StoredSession } from './types.ts';
 import { debug } from '../utils/debug.ts';
 

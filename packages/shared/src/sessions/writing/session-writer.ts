@@ -1,22 +1,22 @@
-import { debug } from '../utils/debug.ts';
-import { toPortablePath } from '../utils/paths.ts';
+import { debug } from '../../utils/debug.ts';
+import { toPortablePath } from '../../utils/paths.ts';
 import { isSessionDeleted } from './deleted-sessions.ts';
 import {
   createSessionHeader,
   getHeaderMetadataSignature,
   getStoredStatus,
   mergeHeaderWithExternalMetadata,
-} from './header.ts';
-import { readHeaderLine, sessionLines } from './jsonl.ts';
-import { announceSessionMetadata } from './metadata-events.ts';
-import type { SessionMetadataChanges } from './metadata-events.ts';
+} from '../header.ts';
+import { readHeaderLine, sessionLines } from '../jsonl.ts';
+import { announceSessionMetadata } from '../metadata-events.ts';
+import type { SessionMetadataChanges } from '../metadata-events.ts';
 import { findOutsideChanges, readChanges } from './outside-changes.ts';
-import { ensureSessionDir, getSessionFilePath, getSessionPath } from './paths.ts';
-import { makeSessionPathPortable } from './portable-path.ts';
+import { ensureSessionDir, getSessionFilePath, getSessionPath } from '../paths.ts';
+import { makeSessionPathPortable } from '../portable-path.ts';
 import { joinLines, readRest, replaceFile } from './replace-file.ts';
 import { lockSession } from './session-lock.ts';
-import { pickSessionFields } from './types.ts';
-import type { SessionHeader, StoredSession } from './types.ts';
+import { pickSessionFields } from '../types.ts';
+import type { SessionHeader, StoredSession } from '../types.ts';
 import { keepUnreadableFile } from './unreadable-files.ts';
 
 /** Saves one session, and keeps what somebody else changed in its header since this process last knew it. */

@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
-import { expandPath } from '../utils/paths.ts';
-import { METADATA_FIELDS } from './header.ts';
-import type { SessionMetadataChanges } from './metadata-events.ts';
-import type { SessionFields, SessionHeader } from './types.ts';
+import { expandPath } from '../../utils/paths.ts';
+import { METADATA_FIELDS } from '../header.ts';
+import type { SessionMetadataChanges } from '../metadata-events.ts';
+import type { SessionFields, SessionHeader } from '../types.ts';
 
 /** Fields that another process may set while this one holds the session; the rest belongs to whoever runs it. */
 export const SHARED_FIELDS = [

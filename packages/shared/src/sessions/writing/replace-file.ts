@@ -25,12 +25,10 @@ export async function replaceFile(path: string, content: Content, isWanted: () =
       await renameOver(temporary, path);
       return true;
     }
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
+    return false;
+  } finally {
+    removeQuietly(temporary);
   }
-  rmSync(temporary, { force: true });
-  return false;
 }
 
 export function* joinLines(lines: Iterable<string>): Generator<string> {
@@ -68,6 +66,15 @@ async function writeFlushed(path: string, content: Content): Promise<void> {
     await flushToDisk(file);
   } finally {
     closeSync(file);
+  }
+}
+
+/** Gone already after a rename; and a failure to tidy up must not hide why the write failed. */
+function removeQuietly(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // The next listing tries again.
   }
 }
 

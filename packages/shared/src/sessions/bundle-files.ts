@@ -1,0 +1,82 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative, resolve, sep } from 'node:path';
+import { debug } from '../utils/debug.ts';
+import type { BundleFile } from './bundle-types.ts';
+
+export const MAX_BUNDLE_SIZE_BYTES: number = 100 * 1024 * 1024;
+
+export interface CollectOptions {
+  skipFiles?: ReadonlySet<string>;
+  skipDirs?: ReadonlySet<string>;
+}
+
+export function toPortableRelPath(path: string): string {
+  return path.split(sep).join('/');
+}
+
+export function fromPortableRelPath(path: string): string {
+  return path.split('/').join(sep);
+}
+
+/** Every file below the folder but hidden ones and links, sorted by path. */
+export function collectDirectoryFiles(folder: string, options: CollectOptions = {}): BundleFile[] {
+  const files: BundleFile[] = [];
+  for (const path of walk(folder, options)) {
+    try {
+      const content = readFileSync(path);
+      const relativePath = toPortableRelPath(relative(folder, path));
+      files.push({ relativePath, contentBase64: content.toString('base64'), size: content.length });
+    } catch (error) {
+      debug(`[bundle-files] Failed to read file ${path}:`, error);
+    }
+  }
+  return files.toSorted((a, b) => (a.relativePath < b.relativePath ? -1 : 1));
+}
+
+/** What is wrong with a file that came from elsewhere, or null. */
+export function validateBundleFile(file: BundleFile): string | null {
+  const { relativePath: path, contentBase64, size } = file;
+  if (typeof path !== 'string' || !path) return 'Missing or invalid relativePath';
+  if (path.includes('..')) return `Path traversal detected: ${path}`;
+  if (/^[/\\]/.test(path)) return `Absolute path not allowed: ${path}`;
+  if (path.includes('\\')) return `Backslash path separator not allowed: ${path}`;
+  if (path.includes('//')) return `Invalid path (double slash): ${path}`;
+  if (typeof contentBase64 !== 'string') return `Invalid contentBase64 for ${path}`;
+  if (typeof size !== 'number' || size < 0) return `Invalid size for ${path}`;
+  const actual = Buffer.from(contentBase64, 'base64').length;
+  return actual === size ? null : `Size mismatch for ${path}: declared ${size}, actual ${actual}`;
+}
+
+/** Throws at the first file that is not sound; those before it stay written. */
+export function restoreFiles(folder: string, files: readonly BundleFile[]): void {
+  const target = resolve(folder);
+  for (const file of files) {
+    const problem = validateBundleFile(file);
+    if (problem) throw new Error(`Invalid bundle file: ${problem}`);
+    const path = resolve(target, fromPortableRelPath(file.relativePath));
+    // A drive letter ("C:x") leaves the folder without any of the signs checked above.
+    if (path !== target && !path.startsWith(target + sep)) {
+      throw new Error(`Path escapes target directory: ${file.relativePath}`);
+    }
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, Buffer.from(file.contentBase64, 'base64'));
+  }
+}
+
+function* walk(folder: string, options: CollectOptions): Generator<string> {
+  for (const entry of listEntries(folder)) {
+    if (entry.name.startsWith('.')) continue;
+    const path = join(folder, entry.name);
+    if (entry.isDirectory() && !options.skipDirs?.has(entry.name)) yield* walk(path, options);
+    if (entry.isFile() && !options.skipFiles?.has(entry.name)) yield path;
+  }
+}
+
+function listEntries(folder: string) {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error;
+  }
+}

@@ -1,0 +1,90 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { debug } from '../utils/debug.ts';
+import { safeJsonParse } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES, restoreFiles } from './bundle-files.ts';
+import { relocateSessionPaths } from './bundle-paths.ts';
+import type { SessionBundle } from './bundle-types.ts';
+import { validateSessionId } from './ids.ts';
+import { readSessionJsonl, writeSessionJsonl } from './jsonl.ts';
+import { ensureSessionDir, getSessionFilePath, getSessionPath } from './paths.ts';
+import type { SessionHeader, StoredSession } from './types.ts';
+
+export * from './bundle-files.ts';
+export type { BundleFile, SessionBundle } from './bundle-types.ts';
+
+/** The session file travels as header and messages. */
+const SESSION_FILES: ReadonlySet<string> = new Set(['session.jsonl', 'session.jsonl.tmp']);
+const SKIPPED_FOLDERS: ReadonlySet<string> = new Set(['tmp']);
+
+/** Flush the session's waiting writes first. Null when it can't be read or is too large. */
+export function serializeSession(root: string, sessionId: string): SessionBundle | null {
+  const file = getSessionFilePath(root, sessionId);
+  if (!existsSync(file)) {
+    debug('[bundle] Session file not found:', file);
+    return null;
+  }
+  const session = readSessionJsonl(file);
+  if (!session) {
+    debug('[bundle] Failed to parse session JSONL:', file);
+    return null;
+  }
+  const folder = getSessionPath(root, sessionId);
+  const files = collectDirectoryFiles(folder, { skipFiles: SESSION_FILES, skipDirs: SKIPPED_FOLDERS });
+  const total = files.reduce((sum, { size }) => sum + size, 0);
+  if (total > MAX_BUNDLE_SIZE_BYTES) {
+    debug(`[bundle] Session exceeds max bundle size: ${total} bytes > ${MAX_BUNDLE_SIZE_BYTES} bytes`);
+    return null;
+  }
+  const header = readStoredHeader(file);
+  return header && { version: 1, session: { header, messages: session.messages }, files };
+}
+
+/** Its files are checked when they are restored. */
+export function validateBundle(value: unknown): value is SessionBundle {
+  if (!isRecord(value) || value.version !== 1 || !Array.isArray(value.files) || !isRecord(value.session)) return false;
+  const { header, messages } = value.session;
+  return isRecord(header) && isSafeId(header.id) && typeof header.createdAt === 'number' && Array.isArray(messages);
+}
+
+/**
+ * Writes an imported session with its files into a new folder and returns it as it was written: its messages point to
+ * that folder and no longer to the exporter's. Throws, and leaves nothing behind, when the folder exists or a file of
+ * the bundle is not sound.
+ */
+export function restoreSession(root: string, session: StoredSession, bundle: SessionBundle): StoredSession {
+  validateSessionId(session.id);
+  const folder = getSessionPath(root, session.id);
+  if (existsSync(folder)) throw new Error(`Session ${session.id} already exists in target workspace`);
+  const messages = relocateSessionPaths(session.messages, bundle.session.header.id, folder);
+  const restored = { ...session, messages };
+  try {
+    ensureSessionDir(root, session.id);
+    restoreFiles(
+      folder,
+      bundle.files.filter((file) => !SESSION_FILES.has(String(file.relativePath).toLowerCase())),
+    );
+    writeSessionJsonl(getSessionFilePath(root, session.id), restored);
+    return restored;
+  } catch (error) {
+    rmSync(folder, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+/** As stored: paths stay in their portable form, for the importing side to place. */
+function readStoredHeader(file: string): SessionHeader | null {
+  const text = readFileSync(file, 'utf8');
+  const end = text.indexOf('\n');
+  const line = end < 0 ? text : text.slice(0, end);
+  return line ? (safeJsonParse(line) as SessionHeader) : null;
+}
+
+function isSafeId(id: unknown): boolean {
+  try {
+    validateSessionId(id);
+    return true;
+  } catch {
+    return false;
+  }
+}
