@@ -1,0 +1,53 @@
+import type { PageProfile, ProxyRules } from '../types.ts';
+
+export interface BrowserFlagOptions {
+  profile: PageProfile;
+  profileDir: string;
+  visible: boolean;
+  /** Chromium refuses to run as root with its sandbox. */
+  asRoot: boolean;
+  /** For tests that connect to the very same windows. */
+  debugPort?: string;
+  proxy?: ProxyRules | null;
+  /** SHA-256 of the public key of a server whose certificate is accepted, in base64. */
+  acceptedServerKey?: string;
+}
+
+const ALWAYS = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // Without these a covered window answers late: its timers and its socket are slowed down.
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--class=velto',
+];
+
+export function browserFlags(options: BrowserFlagOptions): string[] {
+  return [
+    ...ALWAYS,
+    `--user-data-dir=${options.profileDir}`,
+    ...(options.asRoot ? ['--no-sandbox', '--test-type'] : []),
+    ...(options.visible ? [] : ['--headless=new', '--window-size=1400,900']),
+    ...(options.debugPort === undefined ? [] : [`--remote-debugging-port=${options.debugPort}`]),
+    ...(options.acceptedServerKey ? [`--ignore-certificate-errors-spki-list=${options.acceptedServerKey}`] : []),
+    ...proxyFlags(options.proxy),
+    options.profile === 'app' ? '--app=data:text/html,' : 'about:blank',
+  ];
+}
+
+function proxyFlags(proxy: ProxyRules | null | undefined): string[] {
+  const servers = [
+    proxy?.httpProxy && `http=${proxy.httpProxy}`,
+    proxy?.httpsProxy && `https=${proxy.httpsProxy}`,
+  ].filter(Boolean);
+  if (servers.length === 0) return [];
+  const bypass = proxy?.noProxy?.length ? [`--proxy-bypass-list=${proxy.noProxy.join(';')}`] : [];
+  return [`--proxy-server=${servers.join(';')}`, ...bypass];
+}

@@ -1,0 +1,145 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { CdpConnection, type CdpEvent } from './cdp-connection.ts';
+
+/** One page of the browser, as the debugging protocol sees it. */
+export interface Target {
+  readonly id: string;
+  send(method: string, params?: object): Promise<unknown>;
+}
+
+/** Takes over a new target; it must send its set-up commands before it returns. */
+export type Adopt = (target: Target) => TargetListener;
+
+export interface TargetListener {
+  event(event: CdpEvent): void;
+  detached(): void;
+}
+
+export interface BrowserOptions {
+  executable: string;
+  flags: string[];
+  /** A page target that nobody here asked for. */
+  onUnexpected(target: Target, openerId: string | undefined): TargetListener | null;
+  onEvent?(event: CdpEvent): void;
+  onExit(): void;
+}
+
+interface AttachedEvent {
+  sessionId: string;
+  waitingForDebugger: boolean;
+  targetInfo: { targetId: string; type: string; url: string; openerId?: string };
+}
+
+const START_ATTEMPTS = 15;
+const START_TIMEOUT = 30_000;
+
+/** A running browser: its process, its connection and its page targets. */
+export class Browser {
+  readonly #options: BrowserOptions;
+  readonly #listeners = new Map<string, TargetListener>();
+  readonly #expected: Adopt[] = [];
+  readonly #stderr: string[] = [];
+  #child: ChildProcess | undefined;
+  #connection: CdpConnection | undefined;
+  #exited: Promise<void> = Promise.resolve();
+
+  private constructor(options: BrowserOptions) {
+    this.#options = options;
+  }
+
+  /** Starts the browser; its first window is handed to `adoptFirst`. */
+  static async start(options: BrowserOptions, adoptFirst: Adopt): Promise<Browser> {
+    for (let attempt = 1; ; attempt++) {
+      const browser = new Browser(options);
+      if (await browser.#launch(adoptFirst)) return browser;
+      // A browser that is still ending holds the profile and swallows the start of the next one.
+      if (attempt === START_ATTEMPTS) throw new Error(`The browser did not start.\n${browser.#stderr.join('').trim()}`);
+      await delay(200);
+    }
+  }
+
+  send(method: string, params?: object): Promise<unknown> {
+    return this.#connection?.send(method, params) ?? Promise.reject(new Error('The browser is not running'));
+  }
+
+  /** The next page target that appears goes to `adopt`. */
+  expectTarget(adopt: Adopt): () => void {
+    this.#expected.push(adopt);
+    return () => {
+      const index = this.#expected.indexOf(adopt);
+      if (index >= 0) this.#expected.splice(index, 1);
+    };
+  }
+
+  /** Ends the browser in its own order, so that what pages stored is on the disk. */
+  async close(): Promise<void> {
+    this.send('Browser.close').catch(() => {});
+    const ended = await Promise.race([this.#exited.then(() => true), delay(3000, false, { ref: false })]);
+    if (!ended) this.#child?.kill('SIGKILL');
+    await this.#exited;
+  }
+
+  #launch(adoptFirst: Adopt): Promise<boolean> {
+    const child = spawn(this.#options.executable, this.#options.flags, {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    });
+    this.#child = child;
+    child.stderr?.on('data', (text: Buffer) => {
+      this.#stderr.push(text.toString());
+      if (this.#stderr.length > 20) this.#stderr.shift();
+    });
+    const [, , , commands, events] = child.stdio;
+    this.#connection = new CdpConnection(commands as Writable, events as Readable, (event) => this.#receive(event));
+
+    return new Promise((resolve) => {
+      let started = false;
+      const timer = setTimeout(() => child.kill('SIGKILL'), START_TIMEOUT);
+      this.expectTarget((target) => {
+        started = true;
+        clearTimeout(timer);
+        resolve(true);
+        return adoptFirst(target);
+      });
+      this.#exited = new Promise((exited) => {
+        const end = (error?: Error) => {
+          clearTimeout(timer);
+          if (error) this.#stderr.push(error.message);
+          this.#connection?.close();
+          exited();
+          if (started) this.#options.onExit();
+          else resolve(false);
+        };
+        child.once('exit', () => end());
+        child.once('error', end);
+      });
+      const autoAttach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+      this.send('Target.setAutoAttach', autoAttach).catch(() => {});
+    });
+  }
+
+  #receive(event: CdpEvent): void {
+    if (event.sessionId) return this.#listeners.get(event.sessionId)?.event(event);
+    if (event.method === 'Target.attachedToTarget') return this.#attached(event.params as unknown as AttachedEvent);
+    if (event.method === 'Target.detachedFromTarget') {
+      const sessionId = event.params['sessionId'] as string;
+      const listener = this.#listeners.get(sessionId);
+      this.#listeners.delete(sessionId);
+      return listener?.detached();
+    }
+    this.#options.onEvent?.(event);
+  }
+
+  /** Everything goes out in one burst: a page that waits for the debugger answers nothing before it resumes. */
+  #attached({ sessionId, targetInfo }: AttachedEvent): void {
+    const send = (method: string, params?: object) => this.#connection!.send(method, params, sessionId);
+    if (targetInfo.type === 'page' && !targetInfo.url.startsWith('devtools:')) {
+      const target = { id: targetInfo.targetId, send };
+      const adopt = this.#expected.shift();
+      const listener = adopt ? adopt(target) : this.#options.onUnexpected(target, targetInfo.openerId);
+      if (listener) this.#listeners.set(sessionId, listener);
+    }
+    send('Runtime.runIfWaitingForDebugger').catch(() => {});
+  }
+}

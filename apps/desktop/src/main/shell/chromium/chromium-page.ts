@@ -1,0 +1,355 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { Emitter } from '../emitter.ts';
+import type { Bounds, EditCommand, MessageHandler, OpenPageOptions, Page, PageEvents, PageState } from '../types.ts';
+import type { Target, TargetListener } from './browser.ts';
+import type { CdpEvent } from './cdp-connection.ts';
+import { PageLine, type PageNotice } from './page-line.ts';
+import { answerRequest, decideRequest, type PausedRequest, type ServeImage, watchRequests } from './request-guard.ts';
+import { WindowPlacement } from './window-placement.ts';
+
+/** What all pages share. */
+export interface PageContext {
+  imageSchemes: ReadonlyMap<string, ServeImage>;
+  /** Nobody sees the dialogs of an invisible browser, so they must be answered. */
+  visible: boolean;
+  report(error: unknown): void;
+  onDark(dark: boolean): void;
+  onClosed(page: ChromiumPage): void;
+  closeTarget(id: string): void;
+  openDevTools(id: string): Promise<string>;
+}
+
+interface Frame {
+  id: string;
+  parentId?: string;
+  url: string;
+  unreachableUrl?: string;
+}
+
+const CRASHES_PER_MINUTE = 3;
+
+export class ChromiumPage implements Page {
+  readonly id: number;
+  readonly profile: OpenPageOptions['profile'];
+  readonly #context: PageContext;
+  readonly #events: Emitter<PageEvents>;
+  readonly #line: PageLine;
+  readonly #placement: WindowPlacement;
+  readonly #bridge: OpenPageOptions['bridge'];
+  #target: Target | null = null;
+  #script: Promise<{ identifier: string }> | null = null;
+  #url: string;
+  #title: string | undefined;
+  #zoom = 1;
+  #loading = true;
+  #navigating = false;
+  #ready = false;
+  /** A first window starts with a blank page, of which nobody outside hears. */
+  #blank = true;
+  #focused = false;
+  #destroyed = false;
+  #devTools: string | null = null;
+  #crashes: number[] = [];
+
+  constructor(id: number, options: OpenPageOptions, context: PageContext) {
+    this.id = id;
+    this.profile = options.profile;
+    this.#context = context;
+    this.#events = new Emitter(context.report);
+    this.#line = new PageLine((notice) => this.#notice(notice), context.report);
+    this.#placement = new WindowPlacement({ x: 0, y: 0, ...options.bounds });
+    this.#bridge = options.bridge;
+    this.#url = options.url;
+  }
+
+  /** Takes a target of the browser over, the first time and after every restart of the browser. */
+  readonly adopt = (target: Target): TargetListener => {
+    this.#target = target;
+    this.#devTools = null;
+    target.send('Page.enable').catch(() => {});
+    this.#line.attach(target);
+    this.#placement.attach(target);
+    this.#registerScript(target);
+    watchRequests(target, this.#context.imageSchemes.keys());
+    return { event: (event) => this.#event(target, event), detached: () => this.#closed() };
+  };
+
+  /** The browser is gone, the page is not: it waits for the next `adopt`. */
+  abandon(): void {
+    this.#target = null;
+    this.#line.detach();
+    this.#placement.detach();
+    this.#events.emit('crashed');
+  }
+
+  get hasTarget(): boolean {
+    return this.#target !== null;
+  }
+
+  get targetId(): string | undefined {
+    return this.#target?.id;
+  }
+
+  get isFocused(): boolean {
+    return this.#focused;
+  }
+
+  openExpression(url: string, features: string): string {
+    return this.#line.openExpression(url, features);
+  }
+
+  url(): string {
+    return this.#url;
+  }
+
+  async load(url: string): Promise<void> {
+    const newOrigin = URL.parse(url)?.origin !== URL.parse(this.#url)?.origin;
+    this.#url = url;
+    this.#loading = true;
+    if (newOrigin) await this.refreshBridge();
+    await this.#target?.send('Page.navigate', { url });
+  }
+
+  async reload(): Promise<void> {
+    await this.#target?.send('Page.reload');
+  }
+
+  isLoading = (): boolean => this.#loading;
+  isDestroyed = (): boolean => this.#destroyed;
+
+  send(channel: string, ...args: unknown[]): void {
+    this.#line.tell({ kind: 'event', channel, args });
+  }
+
+  handle(channel: string, handler: MessageHandler) {
+    return this.#line.handle(channel, handler);
+  }
+
+  async refreshBridge(): Promise<void> {
+    const target = this.#target;
+    const old = await this.#script?.catch(() => null);
+    if (!target || target !== this.#target) return;
+    this.#registerScript(target);
+    if (old) await target.send('Page.removeScriptToEvaluateOnNewDocument', old);
+  }
+
+  async cdp(method: string, params?: object): Promise<unknown> {
+    if (!this.#target) throw new Error(`${method}: the page is closed`);
+    return await this.#target.send(method, params);
+  }
+
+  show(): void {
+    if (this.#placement.state === 'minimised') void this.#placement.setState('normal');
+  }
+
+  hide(): void {
+    this.minimise();
+  }
+
+  focus(): void {
+    this.show();
+    this.#target?.send('Page.bringToFront').catch(() => {});
+  }
+
+  minimise(): void {
+    void this.#placement.setState('minimised');
+  }
+
+  maximise(on: boolean): void {
+    void this.#placement.setState(on ? 'maximised' : 'normal');
+  }
+
+  isVisible = (): boolean => !this.#destroyed && this.#placement.state !== 'minimised';
+  state = (): PageState => this.#placement.state;
+  bounds = (): Bounds => this.#placement.bounds;
+  refreshBounds = (): Promise<void> => this.#placement.refresh();
+
+  setBounds(bounds: Partial<Bounds>): void {
+    void this.#placement.move(bounds);
+  }
+
+  setTitle(title: string): void {
+    this.#title = title;
+    this.send('__window:title', title);
+  }
+
+  zoom(factor?: number): number {
+    if (factor !== undefined) {
+      this.#zoom = factor;
+      this.#line.tell({ kind: 'zoom', factor });
+    }
+    return this.#zoom;
+  }
+
+  edit(command: EditCommand): void {
+    this.#target?.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }).catch(() => {});
+  }
+
+  toggleDevTools(): void {
+    if (!this.#target) return;
+    if (this.#devTools) {
+      this.#context.closeTarget(this.#devTools);
+      this.#devTools = null;
+      return;
+    }
+    this.#context.openDevTools(this.#target.id).then((id) => (this.#devTools = id), this.#context.report);
+  }
+
+  close(): void {
+    this.#requestClose('window-button');
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    if (this.#target) this.#context.closeTarget(this.#target.id);
+    else this.#closed();
+  }
+
+  on<E extends keyof PageEvents>(event: E, listener: (...args: PageEvents[E]) => void) {
+    return this.#events.on(event, listener);
+  }
+
+  emitDownload(...args: PageEvents['download']): void {
+    this.#events.emit('download', ...args);
+  }
+
+  #registerScript(target: Target): void {
+    const origin = URL.parse(this.#url)?.origin ?? '';
+    const source = this.#line.script(origin, this.#bridge?.(this.id));
+    this.#script = target.send('Page.addScriptToEvaluateOnNewDocument', { source }) as Promise<{ identifier: string }>;
+    this.#script.catch(() => {});
+  }
+
+  #notice(notice: PageNotice): void {
+    switch (notice.kind) {
+      case 'started':
+        return this.#started(notice.dark);
+      case 'dark':
+        return this.#context.onDark(notice.dark);
+      case 'state':
+        return this.#setFocused(notice.focused);
+      case 'close-key':
+        return this.#requestClose('keyboard-shortcut');
+      case 'leave':
+        this.#events.emit('will-leave', notice.url, notice.how);
+    }
+  }
+
+  #started(dark: boolean): void {
+    // The browser asks `beforeunload` only of pages that someone touched, and closes all others without a word.
+    this.#target?.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+    if (this.#title !== undefined) this.setTitle(this.#title);
+    if (this.#zoom !== 1) this.zoom(this.#zoom);
+    this.#context.onDark(dark);
+    void this.#placement.refresh();
+  }
+
+  #setFocused(focused: boolean): void {
+    void this.#placement.refresh();
+    if (focused === this.#focused) return;
+    this.#focused = focused;
+    this.#events.emit(focused ? 'focus' : 'blur');
+  }
+
+  #event(target: Target, { method, params }: CdpEvent): void {
+    switch (method) {
+      case 'Runtime.bindingCalled':
+        return this.#line.receive(params['payload'] as string);
+      case 'Fetch.requestPaused':
+        return this.#request(target, params as unknown as PausedRequest);
+      case 'Page.frameRequestedNavigation':
+      case 'Page.frameStartedNavigating':
+        if (params['frameId'] === target.id) this.#navigating = true;
+        return;
+      case 'Page.frameStartedLoading':
+        if (params['frameId'] === target.id) this.#loading = true;
+        return;
+      case 'Page.frameClearedScheduledNavigation':
+        if (params['frameId'] === target.id) this.#navigating = false;
+        return;
+      case 'Page.frameStoppedLoading':
+        if (params['frameId'] === target.id) this.#navigating = this.#loading = false;
+        return;
+      case 'Page.frameNavigated':
+        return this.#navigated(params['frame'] as Frame);
+      case 'Page.navigatedWithinDocument':
+        if (params['frameId'] === target.id) this.#moved(params['url'] as string);
+        return;
+      case 'Page.loadEventFired':
+        return this.#loaded();
+      case 'Page.javascriptDialogOpening':
+        return this.#dialog(target, params['type'] as string);
+      case 'Inspector.targetCrashed':
+        void this.#crashed();
+    }
+  }
+
+  #request(target: Target, paused: PausedRequest): void {
+    const page = { targetId: target.id, origin: URL.parse(this.#url)?.origin ?? '' };
+    const decision = decideRequest(paused, page, new Set(this.#context.imageSchemes.keys()));
+    if (decision === 'refuse') this.#events.emit('will-leave', paused.request.url, 'navigation');
+    const serve = this.#context.imageSchemes.get(paused.request.url.split(':', 1)[0]!);
+    // A request whose page went away meanwhile can't be answered, and needs no answer.
+    answerRequest(target, paused, decision, serve).catch(() => {});
+  }
+
+  #navigated(frame: Frame): void {
+    if (frame.parentId) return;
+    this.#navigating = false;
+    this.#blank = frame.url.startsWith('data:');
+    if (this.#blank) return;
+    if (frame.unreachableUrl) this.#events.emit('load-failed', frame.unreachableUrl);
+    else this.#moved(frame.url);
+  }
+
+  #moved(url: string): void {
+    this.#url = url;
+    this.#events.emit('navigated', url);
+  }
+
+  #loaded(): void {
+    if (this.#blank) return;
+    this.#loading = false;
+    if (!this.#ready) {
+      this.#ready = true;
+      // Without this, "back" leads to the blank page that the window started with.
+      this.#target?.send('Page.resetNavigationHistory').catch(() => {});
+      this.#events.emit('ready');
+    }
+    this.#events.emit('loaded');
+  }
+
+  #dialog(target: Target, type: string): void {
+    const answer = (accept: boolean) => target.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+    if (type !== 'beforeunload') {
+      if (!this.#context.visible) void answer(false);
+      return;
+    }
+    void answer(this.#navigating);
+    if (!this.#navigating) this.#requestClose('window-button');
+  }
+
+  #requestClose(source: 'keyboard-shortcut' | 'window-button'): void {
+    if (this.#events.has('close-request')) this.#events.emit('close-request', source);
+    else this.destroy();
+  }
+
+  async #crashed(): Promise<void> {
+    this.#events.emit('crashed');
+    this.#crashes = [...this.#crashes.filter((time) => time > Date.now() - 60_000), Date.now()];
+    // A page that crashes again and again stays on the browser's own crash page, with its reload button.
+    if (this.#crashes.length > CRASHES_PER_MINUTE) return;
+    await delay(100);
+    await this.reload().catch(this.#context.report);
+  }
+
+  #closed(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.#target = null;
+    this.#line.detach();
+    this.#placement.detach();
+    this.#context.onClosed(this);
+    this.#events.emit('closed');
+  }
+}

@@ -1,0 +1,210 @@
+import { spawn } from 'node:child_process';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { Emitter } from '../emitter.ts';
+import type { InstanceLock } from '../instance-lock.ts';
+import { KeepAwake } from '../system/keep-awake.ts';
+import { type Launcher, registerLinkScheme } from '../system/link-scheme.ts';
+import { notifyWithSystem } from '../system/notify.ts';
+import { openWithSystem, showInFolder } from '../system/open.ts';
+import type {
+  MessageBoxSpec,
+  OpenDialogResult,
+  OpenDialogSpec,
+  OpenPageOptions,
+  Page,
+  PageProfile,
+  ProxyRules,
+  Shell,
+  ShellEvents,
+} from '../types.ts';
+import { browserFlags } from './browser-flags.ts';
+import { BrowserHost } from './browser-host.ts';
+import { ChromiumPage, type PageContext } from './chromium-page.ts';
+import { askForPaths, askInPage } from './dialogs.ts';
+import type { ServeImage } from './request-guard.ts';
+
+export interface ChromiumShellOptions {
+  executable: string;
+  /** Holds the browser's profiles. */
+  folder: string;
+  visible: boolean;
+  debugPort?: string;
+  acceptedServerKey?: string;
+  launcher: Launcher;
+  lock: InstanceLock;
+  log(level: 'info' | 'warn' | 'error', message: string, ...values: unknown[]): void;
+}
+
+export class ChromiumShell implements Shell {
+  readonly #options: ChromiumShellOptions;
+  readonly #events: Emitter<ShellEvents>;
+  readonly #pages: ChromiumPage[] = [];
+  readonly #hosts = new Map<PageProfile, BrowserHost>();
+  readonly #imageSchemes = new Map<string, ServeImage>();
+  readonly #context: PageContext;
+  readonly #keepAwake: KeepAwake;
+  #proxy: ProxyRules | null = null;
+  #dark = false;
+  #lastId = 0;
+  #quitting: Promise<void> | null = null;
+  #relaunch = false;
+
+  constructor(options: ChromiumShellOptions) {
+    this.#options = options;
+    const report = (error: unknown) => options.log('error', '[shell]', error);
+    this.#events = new Emitter(report);
+    this.#keepAwake = new KeepAwake(() => options.log('info', '[shell] This system offers no way to stay awake'));
+    this.#context = {
+      imageSchemes: this.#imageSchemes,
+      visible: options.visible,
+      report,
+      onDark: (dark) => this.#setDark(dark),
+      onClosed: (page) => this.#closed(page),
+      closeTarget: (targetId) => this.#send('Target.closeTarget', { targetId }).catch(() => {}),
+      openDevTools: async (targetId) => {
+        const answer = (await this.#send('Target.openDevTools', { targetId })) as { targetId: string };
+        return answer.targetId;
+      },
+    };
+  }
+
+  async open(options: OpenPageOptions): Promise<Page> {
+    const page = new ChromiumPage(++this.#lastId, options, this.#context);
+    this.#pages.push(page);
+    await this.#host(options.profile).open(page, options);
+    return page;
+  }
+
+  pages = (): Page[] => [...this.#pages];
+  focused = (): Page | null => this.#pages.find((page) => page.isFocused) ?? null;
+
+  messageBox(spec: MessageBoxSpec, parent?: Page): Promise<number> {
+    return askInPage(this.#parent(parent), spec);
+  }
+
+  openDialog(spec: OpenDialogSpec, parent?: Page): Promise<OpenDialogResult> {
+    return askForPaths(this.#parent(parent), spec, this.#options.visible);
+  }
+
+  async openExternal(url: string): Promise<void> {
+    const error = await openWithSystem(url);
+    if (error) throw new Error(error);
+  }
+
+  openPath = (path: string): Promise<string> => openWithSystem(path);
+  showItem = (path: string): Promise<void> => showInFolder(path);
+
+  notify(title: string, body: string, onClick: () => void): void {
+    notifyWithSystem(title, body, onClick).then((shown) => {
+      if (!shown) this.#options.log('info', `[shell] Notification: ${title}: ${body}`);
+    }, this.#context.report);
+  }
+
+  /** No badge exists outside of an installed application. */
+  setBadge(): void {}
+
+  keepAwake(on: boolean): void {
+    this.#keepAwake.set(on);
+  }
+
+  darkMode = (): boolean => this.#dark;
+
+  setProxy(rules: ProxyRules | null): void {
+    this.#proxy = rules;
+  }
+
+  registerScheme(name: string): Promise<void> {
+    return registerLinkScheme(name, this.#options.launcher);
+  }
+
+  serveImages(scheme: string, serve: ServeImage): void {
+    this.#imageSchemes.set(scheme, serve);
+  }
+
+  quit(): Promise<void> {
+    this.#quitting ??= this.#quit();
+    return this.#quitting;
+  }
+
+  relaunch(): Promise<void> {
+    this.#relaunch = true;
+    return this.quit();
+  }
+
+  on<E extends keyof ShellEvents>(event: E, listener: (...args: ShellEvents[E]) => void | Promise<void>) {
+    return this.#events.on(event, listener);
+  }
+
+  /** Another start of the application handed its arguments over. */
+  secondInstance(argv: string[]): void {
+    this.#events.emit('second-instance', argv);
+  }
+
+  async #quit(): Promise<void> {
+    await Promise.all(this.#pages.map((page) => page.refreshBounds()));
+    await Promise.all(this.#events.emit('before-quit'));
+    await Promise.all([...this.#hosts.values()].map((host) => host.close()));
+    this.#keepAwake.set(false);
+    this.#options.lock.release();
+    if (this.#relaunch) this.#startAgain();
+    process.exit(0);
+  }
+
+  #startAgain(): void {
+    const [program, ...args] = this.#options.launcher.command;
+    spawn(program!, args, { detached: true, stdio: 'ignore' }).unref();
+  }
+
+  #host(profile: PageProfile): BrowserHost {
+    const known = this.#hosts.get(profile);
+    if (known) return known;
+    const { executable, folder, visible, debugPort, acceptedServerKey } = this.#options;
+    const profileDir = join(folder, profile);
+    const host = new BrowserHost({
+      executable,
+      visible,
+      flags: () =>
+        browserFlags({
+          profile,
+          profileDir,
+          visible,
+          asRoot: process.getuid?.() === 0,
+          debugPort,
+          acceptedServerKey,
+          // The application's own pages and its server are on this machine.
+          proxy: profile === 'pane' ? this.#proxy : null,
+        }),
+      downloadDir: join(homedir(), 'Downloads'),
+      report: this.#context.report,
+      onGivenUp: () => {
+        this.#options.log('error', 'The browser that shows the windows ended again and again.');
+        void this.quit();
+      },
+    });
+    this.#hosts.set(profile, host);
+    return host;
+  }
+
+  async #send(method: string, params: object): Promise<unknown> {
+    // Target ids are unique over both browsers, so the one that knows the target answers.
+    return await Promise.any([...this.#hosts.values()].map((host) => host.send(method, params)));
+  }
+
+  #parent(wanted: Page | undefined): Page | undefined {
+    const open = (page: Page | null | undefined) => (page && !page.isDestroyed() ? page : undefined);
+    return open(wanted) ?? open(this.focused()) ?? this.#pages.find((page) => page.profile === 'app');
+  }
+
+  #setDark(dark: boolean): void {
+    if (dark === this.#dark) return;
+    this.#dark = dark;
+    this.#events.emit('dark', dark);
+  }
+
+  #closed(page: ChromiumPage): void {
+    this.#pages.splice(this.#pages.indexOf(page), 1);
+    this.#hosts.get(page.profile)?.closed(page);
+    if (!this.#quitting && this.#pages.every((other) => other.profile !== 'app')) this.#events.emit('all-closed');
+  }
+}

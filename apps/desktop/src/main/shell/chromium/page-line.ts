@@ -1,0 +1,129 @@
+import { randomBytes } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { MessageHandler, Unsubscribe } from '../types.ts';
+import type { Target } from './browser.ts';
+
+/** What the page script tells the shell. */
+export type PageNotice =
+  | { kind: 'started'; dark: boolean }
+  | { kind: 'dark'; dark: boolean }
+  | { kind: 'state'; focused: boolean }
+  | { kind: 'close-key' }
+  | { kind: 'leave'; url: string; how: 'navigation' | 'new-window' };
+
+type PageMessage =
+  | PageNotice
+  | { kind: 'send'; channel: string; args: unknown[] }
+  | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
+  | { kind: 'file-paths'; id: number; list: number; count: number };
+
+const pageScript = readFileSync(join(import.meta.dirname, 'page-script.js'), 'utf8').replace('export default ', '');
+
+/**
+ * The line between one page and the main process. Every frame of the page can reach the browser's binding, so a
+ * message counts only with the secret that the top document's script got.
+ */
+export class PageLine {
+  readonly #name = `velto${randomBytes(8).toString('hex')}`;
+  readonly #secret = randomBytes(16).toString('hex');
+  readonly #handlers = new Map<string, MessageHandler>();
+  readonly #onNotice: (notice: PageNotice) => void;
+  readonly #report: (error: unknown) => void;
+  #target: Target | null = null;
+
+  constructor(onNotice: (notice: PageNotice) => void, report: (error: unknown) => void) {
+    this.#onNotice = onNotice;
+    this.#report = report;
+  }
+
+  /** Part of the set-up burst of a new target. */
+  attach(target: Target): void {
+    this.#target = target;
+    for (const [method, params] of [['Runtime.enable'], ['Runtime.addBinding', { name: this.#bindingName }]] as const) {
+      target.send(method, params).catch(() => {});
+    }
+  }
+
+  detach(): void {
+    this.#target = null;
+  }
+
+  /** The text that runs before every document of the page. */
+  script(origin: string, bridge: string | undefined): string {
+    const settings = {
+      origin,
+      binding: this.#bindingName,
+      receiver: this.#name,
+      secret: this.#secret,
+      mac: process.platform === 'darwin',
+    };
+    return `(${pageScript})(${JSON.stringify(settings)}, ${bridge ?? 'null'})`;
+  }
+
+  handle(channel: string, handler: MessageHandler): Unsubscribe {
+    this.#handlers.set(channel, handler);
+    return () => {
+      if (this.#handlers.get(channel) === handler) this.#handlers.delete(channel);
+    };
+  }
+
+  /** An expression that opens a window from this page, with the browser's own function. */
+  openExpression(url: string, features: string): string {
+    const call = `${this.#name}(${JSON.stringify({ kind: 'open', url, features })})`;
+    const plain = `void open(${JSON.stringify(url)}, '_blank', ${JSON.stringify(features)})`;
+    return `typeof ${this.#name} === 'function' ? ${call} : ${plain}`;
+  }
+
+  tell(message: { kind: string; [key: string]: unknown }): void {
+    const expression = `${this.#name}(${JSON.stringify(message)})`;
+    this.#target?.send('Runtime.evaluate', { expression, silent: true }).catch(() => {});
+  }
+
+  receive(payload: string): void {
+    const { secret, ...message } = JSON.parse(payload) as PageMessage & { secret: string };
+    if (secret !== this.#secret) return;
+    if (message.kind === 'send') this.#call(message.channel, message.args).catch(this.#report);
+    else if (message.kind === 'invoke') this.#answer(message.id, this.#call(message.channel, message.args));
+    else if (message.kind === 'file-paths') this.#answer(message.id, this.#filePaths(message.list, message.count));
+    else this.#onNotice(message);
+  }
+
+  get #bindingName(): string {
+    return `${this.#name}Call`;
+  }
+
+  async #call(channel: string, args: unknown[]): Promise<unknown> {
+    const handler = this.#handlers.get(channel);
+    if (!handler) throw new Error(`Nothing answers "${channel}"`);
+    return await handler(...args);
+  }
+
+  async #answer(id: number, work: Promise<unknown>): Promise<void> {
+    const answer = await work.then(
+      (result) => ({ result }),
+      (error: unknown) => ({ error: error instanceof Error ? error.message : String(error) }),
+    );
+    this.tell({ kind: 'answer', id, ...answer });
+  }
+
+  #filePaths(list: number, count: number): Promise<(string | null)[]> {
+    return Promise.all(Array.from({ length: count }, (_, index) => this.#filePath(list, index)));
+  }
+
+  async #filePath(list: number, index: number): Promise<string | null> {
+    const target = this.#target;
+    if (!target) return null;
+    const expression = `${this.#name}(${JSON.stringify({ kind: 'file', id: list, index })})`;
+    const { result } = (await target.send('Runtime.evaluate', { expression })) as { result: { objectId?: string } };
+    if (!result.objectId) return null;
+    try {
+      const { path } = (await target.send('DOM.getFileInfo', { objectId: result.objectId })) as { path: string };
+      return path || null;
+    } catch {
+      return null;
+    } finally {
+      target.send('Runtime.releaseObject', { objectId: result.objectId }).catch(() => {});
+    }
+  }
+}

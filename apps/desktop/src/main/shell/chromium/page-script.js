@@ -1,0 +1,108 @@
+// Runs in the page before any script of its own; the shell sends this text to the browser as it stands.
+// The page shares its globals with us, so what it must not reach stays inside this closure.
+export default function (settings, bridge) {
+  const call = globalThis[settings.binding];
+  delete globalThis[settings.binding];
+  if (window !== window.top || location.origin !== settings.origin) return;
+
+  const tell = (kind, data = {}) => call(JSON.stringify({ secret: settings.secret, kind, ...data }));
+  const openWindow = window.open.bind(window);
+  const subscriptions = new Map();
+  const requests = new Map();
+  const fileLists = new Map();
+  const zoom = new CSSStyleSheet();
+  let lastId = 0;
+
+  const receive = {
+    event({ channel, args }) {
+      for (const callback of subscriptions.get(channel) ?? []) callback(...args);
+    },
+    answer({ id, result, error }) {
+      const request = requests.get(id);
+      requests.delete(id);
+      if (error === undefined) request?.resolve(result);
+      else request?.reject(new Error(error));
+    },
+    zoom({ factor }) {
+      zoom.replaceSync(`:root { zoom: ${factor} }`);
+      if (!document.adoptedStyleSheets.includes(zoom)) document.adoptedStyleSheets.push(zoom);
+    },
+    open: ({ url, features }) => void openWindow(url, '_blank', features),
+    file: ({ id, index }) => fileLists.get(id)?.[index],
+  };
+  Object.defineProperty(globalThis, settings.receiver, { value: (message) => receive[message.kind](message) });
+
+  const invoke = (kind, data) => {
+    const id = ++lastId;
+    return new Promise((resolve, reject) => {
+      requests.set(id, { resolve, reject });
+      tell(kind, { id, ...data });
+    });
+  };
+  const native = {
+    send: (channel, ...args) => tell('send', { channel, args }),
+    invoke: (channel, ...args) => invoke('invoke', { channel, args }),
+    on(channel, callback) {
+      const callbacks = subscriptions.get(channel) ?? new Set();
+      subscriptions.set(channel, callbacks.add(callback));
+      return () => callbacks.delete(callback);
+    },
+    async filePaths(files) {
+      const list = ++lastId;
+      fileLists.set(list, files);
+      try {
+        return await invoke('file-paths', { list, count: files.length });
+      } finally {
+        fileLists.delete(list);
+      }
+    },
+  };
+
+  const leave = (url, how) => tell('leave', { url: String(url), how });
+  const staysHere = (url) => {
+    const { origin, protocol } = new URL(url, location.href);
+    return origin === location.origin || protocol === 'about:' || protocol === 'javascript:';
+  };
+  window.open = (url = '') => {
+    if (url) leave(new URL(url, location.href), 'new-window');
+    return null;
+  };
+  navigation.addEventListener('navigate', (event) => {
+    if (event.downloadRequest !== null || staysHere(event.destination.url)) return;
+    event.preventDefault();
+    leave(event.destination.url, 'navigation');
+  });
+  const followLink = (event) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);
+    if (!link || event.defaultPrevented || event.button > 1) return;
+    const newWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    if (!newWindow && ['', '_self', '_top', '_parent'].includes(link.target)) return;
+    event.preventDefault();
+    leave(link.href, 'new-window');
+  };
+  addEventListener('click', followLink);
+  addEventListener('auxclick', followLink);
+
+  // The window itself can't be asked about focus and place, so every sign of a change makes the shell look again.
+  const tellState = () => tell('state', { focused: document.hasFocus() });
+  for (const name of ['focus', 'blur', 'resize', 'load']) addEventListener(name, () => setTimeout(tellState));
+  for (const name of ['visibilitychange', 'mouseenter', 'mouseleave']) document.addEventListener(name, tellState);
+
+  // The shell lets reloads and navigations through and asks the application about a closing window.
+  addEventListener('beforeunload', (event) => event.preventDefault());
+  addEventListener(
+    'keydown',
+    (event) => {
+      const command = settings.mac ? event.metaKey : event.ctrlKey;
+      if (!command || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'w' || event.repeat) return;
+      event.preventDefault();
+      tell('close-key');
+    },
+    true,
+  );
+
+  const dark = matchMedia('(prefers-color-scheme: dark)');
+  dark.addEventListener('change', () => tell('dark', { dark: dark.matches }));
+  tell('started', { dark: dark.matches });
+  bridge?.(native);
+}

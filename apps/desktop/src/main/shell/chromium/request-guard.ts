@@ -1,0 +1,49 @@
+import type { ServedImage } from '../types.ts';
+import type { Target } from './browser.ts';
+
+export type ServeImage = (url: string) => Promise<ServedImage | null>;
+
+export interface PausedRequest {
+  requestId: string;
+  frameId: string;
+  resourceType: string;
+  request: { url: string };
+}
+
+export type GuardDecision = 'continue' | 'refuse' | 'serve';
+
+/** Only the top document is kept on its origin; what frames inside it show is the page's own business. */
+export function decideRequest(
+  { frameId, resourceType, request }: PausedRequest,
+  page: { targetId: string; origin: string },
+  schemes: ReadonlySet<string>,
+): GuardDecision {
+  const url = URL.parse(request.url);
+  if (url && schemes.has(url.protocol.slice(0, -1))) return 'serve';
+  if (resourceType !== 'Document' || frameId !== page.targetId) return 'continue';
+  return url?.origin === page.origin ? 'continue' : 'refuse';
+}
+
+/** Part of the set-up burst of a new target. */
+export function watchRequests(target: Target, schemes: Iterable<string>): void {
+  const images = [...schemes].map((scheme) => ({ urlPattern: `${scheme}:*` }));
+  target.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }, ...images] }).catch(() => {});
+}
+
+export async function answerRequest(
+  target: Target,
+  paused: PausedRequest,
+  decision: GuardDecision,
+  serve?: ServeImage,
+) {
+  const { requestId } = paused;
+  if (decision === 'continue') return target.send('Fetch.continueRequest', { requestId });
+  if (decision === 'refuse') return target.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  const image = await serve?.(paused.request.url).catch(() => null);
+  return target.send('Fetch.fulfillRequest', {
+    requestId,
+    responseCode: image ? 200 : 404,
+    responseHeaders: image ? [{ name: 'Content-Type', value: image.type }] : [],
+    body: image ? Buffer.from(image.data).toString('base64') : '',
+  });
+}

@@ -1,0 +1,29 @@
+import { join } from 'node:path';
+import { ChromiumShell, type ChromiumShellOptions } from './chromium/chromium-shell.ts';
+import { takeInstanceLock } from './instance-lock.ts';
+import type { Shell } from './types.ts';
+
+export type * from './types.ts';
+export { type PageServer, startPageServer } from './page-server.ts';
+
+export interface StartShellOptions extends Omit<ChromiumShellOptions, 'lock' | 'folder' | 'visible'> {
+  /** The application's own folder; one instance runs for each. */
+  configDir: string;
+  /** Handed to the instance that runs already. */
+  argv: string[];
+}
+
+/** Null when another instance runs already; it was given our arguments. */
+export async function startShell({ configDir, argv, ...options }: StartShellOptions): Promise<Shell | null> {
+  let shell: ChromiumShell | null = null;
+  const lock = await takeInstanceLock(configDir, argv, (others) => shell?.secondInstance(others));
+  if (!lock) return null;
+  const visible = hasDisplay();
+  if (!visible) options.log('warn', 'No display found: the windows run in an invisible browser.');
+  shell = new ChromiumShell({ ...options, lock, visible, folder: join(configDir, 'browser') });
+  return shell;
+}
+
+function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY']);
+}

@@ -1,0 +1,117 @@
+import { createReadStream, readFileSync, writeFileSync } from 'node:fs';
+import { mkdir, stat } from 'node:fs/promises';
+import { type IncomingMessage, type Server, type ServerResponse, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { dirname, extname, resolve, sep } from 'node:path';
+
+/** Resolves to this machine in every browser, and keeps the pages' storage apart from other local sites'. */
+const HOST_NAME = 'velto.localhost';
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+  '.onnx': 'application/octet-stream',
+};
+
+export interface PageServer {
+  origin: string;
+  close(): void;
+}
+
+export interface PageServerOptions {
+  /** The built pages; nothing else is ever served, since every program on the machine can ask here. */
+  folder: string;
+  /** Keeps the port: what pages store in the browser hangs on their address. */
+  portFile: string;
+}
+
+export async function startPageServer({ folder, portFile }: PageServerOptions): Promise<PageServer> {
+  const server = createServer((request, response) => void answer(folder, request, response));
+  const remembered = readPort(portFile);
+  const port = remembered && (await listen(server, remembered)) ? remembered : await listenAnywhere(server);
+  if (port !== remembered) {
+    await mkdir(dirname(portFile), { recursive: true });
+    writeFileSync(portFile, String(port));
+  }
+  server.unref();
+  return { origin: `http://${HOST_NAME}:${port}`, close: () => server.close() };
+}
+
+function readPort(file: string): number | null {
+  try {
+    const port = Number(readFileSync(file, 'utf8'));
+    return Number.isInteger(port) && port > 1023 && port < 65_536 ? port : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Below the range from which systems lend ports to outgoing connections: one of those could hold it next time. */
+async function listenAnywhere(server: Server): Promise<number> {
+  for (let attempt = 0; attempt < 20; attempt++) {
+    const port = 20_000 + Math.floor(Math.random() * 10_000);
+    if (await listen(server, port)) return port;
+  }
+  await listen(server, 0);
+  return (server.address() as AddressInfo).port;
+}
+
+function listen(server: Server, port: number): Promise<boolean> {
+  return new Promise((done) => {
+    const failed = () => done(false);
+    server.once('error', failed);
+    server.listen(port, '127.0.0.1', () => {
+      server.off('error', failed);
+      done(true);
+    });
+  });
+}
+
+async function answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const file = servedFile(folder, request);
+  const info = file ? await stat(file).catch(() => null) : null;
+  if (!file || !info?.isFile()) return void response.writeHead(404).end();
+  const hashed = file.startsWith(resolve(folder, 'assets') + sep);
+  response.writeHead(200, {
+    'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream',
+    'Content-Length': info.size,
+    'Cache-Control': hashed ? 'public, max-age=31536000, immutable' : 'no-cache',
+    'X-Content-Type-Options': 'nosniff',
+    'Referrer-Policy': 'no-referrer',
+    'Cross-Origin-Resource-Policy': 'same-origin',
+    // Other sites must not show our pages in a frame of theirs.
+    'Content-Security-Policy': "frame-ancestors 'self'",
+  });
+  if (request.method === 'HEAD') return void response.end();
+  createReadStream(file)
+    .on('error', () => response.destroy())
+    .pipe(response);
+}
+
+/** Null for everything that is not a file below the folder, asked for under our own name. */
+function servedFile(folder: string, { method, url = '/', headers }: IncomingMessage): string | null {
+  if (method !== 'GET' && method !== 'HEAD') return null;
+  // Another name that points to this machine would give a foreign site the pages as its own.
+  if (headers.host?.split(':')[0] !== HOST_NAME) return null;
+  const parsed = URL.parse(url, 'http://pages');
+  if (!parsed) return null;
+  try {
+    const file = resolve(folder, `.${decodeURIComponent(parsed.pathname)}`);
+    return file.startsWith(resolve(folder) + sep) ? file : null;
+  } catch {
+    return null;
+  }
+}
