@@ -1,3 +1,17 @@
+import type { ThemeOverrides } from '../config/theme.ts';
+import type { EntityFolderKind, LoadedEntityFolder, LoadedFolder, LoadedProjectFolder } from '../folders/types.ts';
+import type { LoadedProject } from '../projects/types.ts';
+import type { LoadedSkill } from '../skills/types.ts';
+import type {
+  BrowserInstanceInfo,
+  DeepLinkNavigation,
+  NotificationTarget,
+  UpdateInfo,
+  WindowCloseRequest,
+} from './host.ts';
+import type { DeviceCodeNotice } from './llm-connections.ts';
+import type { SessionEvent, SessionScreenshot, UnreadSummary } from './sessions.ts';
+
 /**
  * What each push carries, in order. The server's `pushTyped` and the window's listeners read this table,
  * so a push without a row, or with other arguments, does not compile.
@@ -5,14 +19,10 @@
 export interface BroadcastEventMap {
   'server:shuttingDown': [notice: { reason: 'shutdown'; graceMs: number; timestamp: number }];
 
-  'sessions:event': [event: unknown];
+  'sessions:event': [event: SessionEvent];
   'sessions:filesChanged': [sessionId: string];
-  'sessions:screenshotTaken': [
-    workspaceId: string,
-    sessionId: string,
-    shot: { path: string; filename: string; takenAt: number },
-  ];
-  'sessions:unreadSummaryChanged': [summary: unknown];
+  'sessions:screenshotTaken': [workspaceId: string, sessionId: string, shot: SessionScreenshot];
+  'sessions:unreadSummaryChanged': [summary: UnreadSummary];
 
   'labels:changed': [workspaceId: string];
   'statuses:changed': [workspaceId: string];
@@ -21,21 +31,21 @@ export interface BroadcastEventMap {
   'flows:changed': [workspaceId: string];
   'flows:runUpdated': [workspaceId: string, update: { snapshot: unknown }];
   'sources:changed': [workspaceId: string, sources: unknown[]];
-  'skills:changed': [workspaceId: string, skills: unknown[]];
-  'folders:changed': [workspaceId: string, folders: unknown[]];
-  'projectFolders:changed': [workspaceId: string, folders: unknown[]];
-  'projects:changed': [workspaceId: string, projects: unknown[]];
-  'entityFolders:changed': [workspaceId: string, kind: string, folders: unknown[]];
+  'skills:changed': [workspaceId: string, skills: LoadedSkill[]];
+  'folders:changed': [workspaceId: string, folders: LoadedFolder[]];
+  'projectFolders:changed': [workspaceId: string, folders: LoadedProjectFolder[]];
+  'projects:changed': [workspaceId: string, projects: LoadedProject[]];
+  'entityFolders:changed': [workspaceId: string, kind: EntityFolderKind, folders: LoadedEntityFolder[]];
   'permissions:defaultsChanged': [];
   'llmConnections:changed': [];
-  'llmConnections:piOAuthDeviceCode': [code: unknown];
-  'llmConnections:copilotDeviceCode': [code: unknown];
+  'llmConnections:piOAuthDeviceCode': [code: DeviceCodeNotice];
+  'llmConnections:copilotDeviceCode': [code: DeviceCodeNotice];
   'tasks:generated': [workspaceId: string, result: unknown];
 
-  'air:activeNodesChanged': [nodes: unknown];
-  'air:blockUpdated': [update: unknown];
-  'air:canvasUpdated': [update: unknown];
-  'air:canvasAssetsUpdated': [update: unknown];
+  'air:activeNodesChanged': [nodes: unknown[]];
+  'air:blockUpdated': [workspaceId: string, update: { canvasId: string; block: unknown }];
+  'air:canvasUpdated': [workspaceId: string, update: { canvasId: string; canvas: unknown }];
+  'air:canvasAssetsUpdated': [workspaceId: string, update: { canvasId: string; assets: unknown[] }];
 
   'messaging:bindingChanged': [workspaceId: string];
   'messaging:pendingChanged': [workspaceId: string];
@@ -45,21 +55,21 @@ export interface BroadcastEventMap {
   'theme:preferencesChanged': [preferences: unknown];
   'theme:workspaceThemeChanged': [change: { workspaceId: string; themeId: string | null }];
   'theme:systemChanged': [isDark: boolean];
-  'theme:appChanged': [theme: unknown];
+  'theme:appChanged': [theme: ThemeOverrides | null];
 
   'window:focusState': [isFocused: boolean];
-  'window:closeRequested': [request: { source: 'window-button' | 'keyboard-shortcut' | 'unknown' }];
-  'deeplink:navigate': [navigation: unknown];
-  'notification:navigate': [target: { workspaceId: string; sessionId: string; route?: string }];
+  'window:closeRequested': [request: WindowCloseRequest];
+  'deeplink:navigate': [navigation: DeepLinkNavigation];
+  'notification:navigate': [target: NotificationTarget];
   'badge:draw': [badge: { count: number; iconDataUrl: string }];
   'badge:drawWindows': [badge: { count: number }];
-  'update:available': [info: unknown];
+  'update:available': [info: UpdateInfo];
   /** A whole number from 0 to 100. */
   'update:downloadProgress': [percent: number];
 
   'terminal:data': [output: { id: string; data: string }];
   'terminal:exit': [exit: { id: string; exitCode: number; signal?: number }];
-  'browser-pane:stateChanged': [state: unknown];
+  'browser-pane:stateChanged': [state: BrowserInstanceInfo];
   'browser-pane:removed': [id: string];
   'browser-pane:interacted': [id: string];
 

@@ -1,9 +1,6 @@
-/** The remote server that serves a workspace, kept with the workspace in the application's configuration. */
-export interface RemoteServerConfig {
-  url: string;
-  token: string;
-  remoteWorkspaceId: string;
-}
+import type { RemoteServerConfig } from '../config/types.ts';
+
+export type { RemoteServerConfig };
 
 /** What "window:switchWorkspace" answers. */
 export interface WorkspaceSwitchResult {

@@ -3,9 +3,6 @@ import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol
 
 type Signature = (...args: never[]) => unknown;
 
-/** A call whose arguments and result no type describes yet. */
-export type Untyped = (...args: unknown[]) => unknown;
-
 export interface InvokeEntry<F extends Signature = Signature> {
   type: 'invoke';
   channel: string;
