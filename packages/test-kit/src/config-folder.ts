@@ -1,0 +1,18 @@
+import { copyFileSync, mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+
+const SHIPPED_DEFAULTS = join(import.meta.dirname, '../../../apps/desktop/resources/config-defaults.json');
+
+/**
+ * Gives the test a configuration folder as a first start leaves it, with the default workspaces folder below it.
+ * Test files of one worker share that folder, so each empties it before it begins.
+ */
+export function freshConfigFolder(): string {
+  const home = globalThis.veltoWorkerHome;
+  if (!home) throw new Error('No temporary home: the set-up file of the tests did not run');
+  const folder = join(home, '.velto');
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder);
+  copyFileSync(SHIPPED_DEFAULTS, join(folder, 'config-defaults.json'));
+  return folder;
+}

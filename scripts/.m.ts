@@ -1,0 +1,10 @@
+import { existsSync, readdirSync, statSync, readFileSync, mkdirSync, writeFileSync, accessSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { expandPath, toPortablePath } from '@velto/shared/utils/paths';
+import { findIconFile } from '@velto/shared/icons/files';
+import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+const d='/tmp/rh/bench'; mkdirSync(d,{recursive:true}); for (const n of ['sources','sessions','skills','statuses','labels']) mkdirSync(d+'/'+n,{recursive:true}); writeFileSync(d+'/config.json', JSON.stringify({id:'a',name:'b',defaults:{permissionMode:'ask',cyclablePermissionModes:['safe','ask']}},null,2));
+const t=(n:string,f:()=>unknown)=>{for(let i=0;i<5000;i++)f();const s=performance.now();for(let i=0;i<20000;i++)f();console.log(n,((performance.now()-s)/20).toFixed(2),'µs');};
+t('homedir',()=>homedir()); t('exists',()=>existsSync(d+'/config.json')); t('exists no',()=>existsSync(d+'/icon.png'));
+t('expand',()=>expandPath('/tmp/rh/bench')); t('expand~',()=>expandPath('~/bench')); t('findIcon',()=>findIconFile(d)); t('readdir',()=>readdirSync(d));
+t('load',()=>loadWorkspaceConfig(d)); t('read',()=>JSON.parse(readFileSync(d+'/config.json','utf8')));
