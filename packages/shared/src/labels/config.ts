@@ -48,7 +48,7 @@ export function saveLabelConfig(workspaceRootPath: string, config: WorkspaceLabe
   }
 }
 
-function isLabelConfig(value: unknown): value is WorkspaceLabelConfig {
+export function isLabelConfig(value: unknown): value is WorkspaceLabelConfig {
   return isRecord(value) && isLabelList(value.labels);
 }
 

@@ -35,6 +35,12 @@ export function listSessions(root: string): SessionMetadata[] {
   return sessions;
 }
 
+/** The headers as they are stored, for who needs to know what a listing puts right. */
+export function listSessionHeaders(root: string): SessionHeader[] {
+  const folder = getWorkspaceSessionsPath(root);
+  return listFolders(folder).flatMap((name) => readListedHeader(folder, name) ?? []);
+}
+
 export function headerToMetadata(header: SessionHeader, root: string): SessionMetadata | undefined {
   return toMetadata(header, root, (status) => validateSessionStatus(root, status));
 }
