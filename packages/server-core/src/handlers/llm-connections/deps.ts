@@ -1,0 +1,17 @@
+import type { PlatformServices } from '../../platform/types.ts';
+
+/** What the connection handlers use of the server's dependencies. */
+export interface LlmConnectionsDeps {
+  sessionManager: {
+    /** Sets the process's model credentials from a connection, or from the default one. */
+    reinitializeAuth(connectionSlug?: string): Promise<void>;
+    /** Hands a changed connection to the live sessions that use it. */
+    refreshConnectionRuntime(connectionSlug: string): Promise<void>;
+  };
+  platform: PlatformServices;
+}
+
+export const messageOf = (error: unknown, fallback = 'Unknown error'): string => {
+  const message = error instanceof Error ? error.message : typeof error === 'string' ? error : '';
+  return message || fallback;
+};

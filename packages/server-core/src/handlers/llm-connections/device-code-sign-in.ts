@@ -1,0 +1,81 @@
+import { findPiOAuth } from '@velto/shared/auth/pi-oauth';
+import { getCredentialManager } from '@velto/shared/credentials/manager';
+import type { ConnectionActionResult, DeviceCodeNotice } from '@velto/shared/protocol/llm-connections';
+import type { Logger } from '../../platform/types.ts';
+import { requestClientOpenExternal } from '../../transport/capabilities.ts';
+import type { RpcServer } from '../../transport/types.ts';
+import { messageOf } from './deps.ts';
+
+export interface DeviceCodeSignIn {
+  providerId: string;
+  connectionSlug: string;
+  /** Who asked: the code is shown there and nowhere else. */
+  clientId: string;
+  /** The push channel that this sign-in's window listens on. */
+  deviceCodeChannel: string;
+}
+
+/** One at a time in the whole process: a new sign-in ends the one before. */
+let running: AbortController | undefined;
+
+export async function runPiDeviceCodeOAuth(
+  server: Pick<RpcServer, 'push' | 'invokeClient'>,
+  request: DeviceCodeSignIn,
+  logger: Logger,
+): Promise<ConnectionActionResult> {
+  const { providerId, connectionSlug, clientId } = request;
+  if (!providerId) return { success: false, error: 'No provider was supplied to the OAuth flow' };
+  const oauth = findPiOAuth(providerId);
+  if (!oauth) {
+    return { success: false, error: `${providerId} OAuth sign-in is unavailable in the installed provider library` };
+  }
+  running?.abort();
+  const own = new AbortController();
+  running = own;
+  logger.info(`Starting ${providerId} OAuth device flow for connection: ${connectionSlug}`);
+
+  const showCode = (notice: DeviceCodeNotice) => {
+    // The code is worthless without the user's own sign-in on the provider's page.
+    logger.info(`[${providerId} OAuth] Device code: ${notice.userCode}`);
+    server.push(request.deviceCodeChannel, { to: 'client', clientId }, notice);
+    void openPage(server, clientId, notice.verificationUri).then((error) => {
+      if (error) logger.warn(`Failed to open browser for ${providerId} OAuth: ${error}`);
+    });
+  };
+  try {
+    const tokens = await oauth.login({
+      signal: own.signal,
+      // Only one question comes up, for a company's own server; no answer means the public one.
+      prompt: async () => '',
+      notify(event) {
+        if (event.type === 'device_code') {
+          showCode({ userCode: event.userCode, verificationUri: event.verificationUri });
+        } else if (event.type === 'progress' || event.type === 'info') {
+          logger.info(`[${providerId} OAuth] ${event.message}`);
+        }
+      },
+    });
+    const { access, refresh, expires } = tokens;
+    await getCredentialManager().setLlmOAuth(connectionSlug, {
+      accessToken: access,
+      refreshToken: refresh,
+      expiresAt: expires,
+    });
+    logger.info(`${providerId} OAuth completed successfully`);
+    return { success: true };
+  } catch (error) {
+    logger.error(`${providerId} OAuth failed: ${error instanceof Error ? (error.stack ?? error.message) : error}`);
+    return { success: false, error: messageOf(error, 'OAuth authentication failed') };
+  } finally {
+    if (running === own) running = undefined;
+  }
+}
+
+async function openPage(
+  server: Pick<RpcServer, 'invokeClient'>,
+  clientId: string,
+  url: string,
+): Promise<string | undefined> {
+  const result = await requestClientOpenExternal(server, clientId, url);
+  return result.opened ? undefined : result.error;
+}

@@ -1,0 +1,18 @@
+import { isConnectionAuthenticated } from '@velto/shared/auth/state';
+import { getDefaultLlmConnection, getLlmConnections } from '@velto/shared/config/llm-connection-store';
+import type { LlmConnection, LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+
+async function withStatus(connection: LlmConnection, defaultSlug: string | null): Promise<LlmConnectionWithStatus> {
+  const isAuthenticated = await isConnectionAuthenticated(connection);
+  return {
+    ...connection,
+    isAuthenticated,
+    ...(!isAuthenticated && { authError: 'No credentials configured' }),
+    isDefault: connection.slug === defaultSlug,
+  };
+}
+
+export function listConnectionsWithStatus(): Promise<LlmConnectionWithStatus[]> {
+  const defaultSlug = getDefaultLlmConnection();
+  return Promise.all(getLlmConnections().map((connection) => withStatus(connection, defaultSlug)));
+}

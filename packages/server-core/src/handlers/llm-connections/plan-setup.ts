@@ -1,0 +1,199 @@
+import type { LlmConnectionUpdate } from '@velto/shared/config/llm-connection-store';
+import {
+  getDefaultModelForConnection,
+  getDefaultModelsForConnection,
+  isAnthropicProvider,
+  isCompatProvider,
+  piAuthProviderDisplayName,
+  type ConnectionModel,
+  type CustomEndpointConfig,
+  type LlmConnection,
+} from '@velto/shared/config/llm-connections';
+import { deriveBedrockRegionPrefix, toBedrockNativeId } from '@velto/shared/config/models';
+import { isMaskedCredential, type LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
+import { resolveCustomEndpointSetup, validateModelList } from './setup-rules.ts';
+import { createBuiltInConnection } from './templates.ts';
+
+/** Routes to many models by itself; users know it by its name, not as "Custom Anthropic-Compatible". */
+const MANIFEST_ROUTER_DOMAIN = 'manifest.build';
+
+export interface SetupSituation {
+  stored: LlmConnection | null;
+  hasStoredKey: boolean;
+  /** Whether a backend serves endpoints of other providers; without one, Claude's own backend takes them. */
+  hasCompatBackend: boolean;
+}
+
+export interface SetupPlan {
+  /** The connection as it will be. */
+  connection: LlmConnection;
+  /** What changes on a stored connection; null takes a field away. */
+  updates: LlmConnectionUpdate;
+  isNew: boolean;
+}
+
+/** The credential of a setup that is to be stored; windows send back the mask of one they don't know. */
+export const newCredential = (setup: LlmConnectionSetup): string | undefined =>
+  setup.credential && !isMaskedCredential(setup.credential) ? setup.credential : undefined;
+
+/** Works out what a setup makes of a connection. Throws, with a text for the user, when it makes none. */
+export function planSetup(setup: LlmConnectionSetup, situation: SetupSituation): SetupPlan {
+  const baseUrl = setup.baseUrl?.trim() || undefined;
+  const { stored, hasCompatBackend } = situation;
+  const connection = stored ?? createBuiltInConnection(setup.slug, hasCompatBackend ? baseUrl : undefined);
+  const updates: LlmConnectionUpdate = {
+    ...baseUrlChanges(setup, connection, baseUrl, hasCompatBackend),
+    ...(setup.defaultModel && { defaultModel: setup.defaultModel }),
+    ...(setup.models && { models: setup.models }),
+    ...(setup.modelSelectionMode && { modelSelectionMode: setup.modelSelectionMode }),
+  };
+  if (baseUrl && setup.customEndpoint && (hasCompatBackend || setup.customEndpoint.api !== 'anthropic-messages')) {
+    Object.assign(updates, endpointChanges(setup.customEndpoint, baseUrl, newCredential(setup), situation));
+  } else {
+    Object.assign(updates, withoutEndpoint(setup, stored, updates), presetChanges(setup, updates, baseUrl));
+  }
+  if (!stored && !updates.name && baseUrl?.toLowerCase().includes(MANIFEST_ROUTER_DOMAIN)) {
+    updates.name = 'Manifest';
+  }
+  if (setup.bedrockAuthMethod) updates.authType = setup.bedrockAuthMethod;
+  Object.assign(updates, identityChanges(setup));
+  if (!baseUrl && isAnthropicProvider(updates.providerType ?? connection.providerType)) {
+    // An account's identity comes only with a sign-in, which replaces a key pasted earlier.
+    const signedIn = setup.oauthIdentity ? 'oauth' : undefined;
+    const authType = setup.anthropicAuthType ?? signedIn;
+    if (authType) updates.authType = authType;
+  }
+  if ((updates.providerType ?? connection.providerType) === 'pi') writePiModelIds(setup, connection, updates);
+  return finishPlan(setup, connection, updates, stored === null);
+}
+
+function baseUrlChanges(
+  setup: LlmConnectionSetup,
+  connection: LlmConnection,
+  baseUrl: string | undefined,
+  hasCompatBackend: boolean,
+): LlmConnectionUpdate {
+  if (setup.baseUrl === undefined) return {};
+  const { providerType, authType, customEndpoint } = connection;
+  const isNewEndpoint = isCompatProvider(providerType) && !customEndpoint && Boolean(baseUrl);
+  // Null, not absent: an absent field keeps the old address, and the new key would go there.
+  if (!(isAnthropicProvider(providerType) || isNewEndpoint) || authType === 'oauth') {
+    return { baseUrl: baseUrl ?? null };
+  }
+  if (!baseUrl) {
+    return {
+      baseUrl: null,
+      providerType: 'anthropic',
+      authType: 'api_key',
+      models: getDefaultModelsForConnection('anthropic'),
+      defaultModel: getDefaultModelForConnection('anthropic'),
+    };
+  }
+  if (!hasCompatBackend) return { baseUrl };
+  return {
+    baseUrl,
+    providerType: 'pi_compat',
+    authType: 'api_key_with_endpoint',
+    customEndpoint: { api: 'anthropic-messages' },
+  };
+}
+
+function endpointChanges(
+  customEndpoint: CustomEndpointConfig,
+  baseUrl: string,
+  credential: string | undefined,
+  { stored, hasStoredKey }: SetupSituation,
+): LlmConnectionUpdate {
+  // An edit without a key keeps the stored one, but only for the server that it was given for.
+  const keepsKey = hasStoredKey && stored?.baseUrl === baseUrl;
+  const resolved = resolveCustomEndpointSetup({
+    baseUrl,
+    credential: credential ?? (keepsKey ? 'stored' : undefined),
+    customEndpointApi: customEndpoint.api,
+  });
+  return { customEndpoint, providerType: 'pi_compat', ...resolved };
+}
+
+function withoutEndpoint(
+  setup: LlmConnectionSetup,
+  stored: LlmConnection | null,
+  updates: LlmConnectionUpdate,
+): LlmConnectionUpdate {
+  if (setup.baseUrl === undefined || !stored || updates.customEndpoint) return {};
+  const becomesPreset = isCompatProvider(stored.providerType) && stored.authType !== 'oauth';
+  return { customEndpoint: null, ...(becomesPreset && { providerType: 'pi', authType: 'api_key' }) };
+}
+
+function presetChanges(
+  setup: LlmConnectionSetup,
+  updates: LlmConnectionUpdate,
+  baseUrl: string | undefined,
+): LlmConnectionUpdate {
+  const { piAuthProvider } = setup;
+  if (!piAuthProvider) return {};
+  const preset: LlmConnectionUpdate = { piAuthProvider, name: piAuthProviderDisplayName(piAuthProvider) };
+  if (baseUrl || setup.models?.length) return preset;
+  return {
+    ...preset,
+    models: getDefaultModelsForConnection('pi', piAuthProvider),
+    defaultModel: getDefaultModelForConnection('pi', piAuthProvider),
+    modelSelectionMode: updates.modelSelectionMode ?? 'automaticallySyncedFromProvider',
+  };
+}
+
+function identityChanges({ oauthIdentity }: LlmConnectionSetup): LlmConnectionUpdate {
+  if (!oauthIdentity?.account && !oauthIdentity?.organization) return {};
+  const { account, organization } = oauthIdentity;
+  return {
+    oauthAccountUuid: account?.uuid,
+    oauthAccountEmail: account?.emailAddress,
+    oauthOrganizationUuid: organization?.uuid,
+    oauthOrganizationName: organization?.name,
+    oauthProfileVerifiedAt: Date.now(),
+  };
+}
+
+/** The library's ids carry "pi/", and Bedrock serves Claude only through a profile of the region. */
+function writePiModelIds(setup: LlmConnectionSetup, connection: LlmConnection, updates: LlmConnectionUpdate): void {
+  const isBedrock = (updates.piAuthProvider ?? connection.piAuthProvider) === 'amazon-bedrock';
+  const region = deriveBedrockRegionPrefix(setup.awsRegion);
+  const toPiId = (id: string) => {
+    const bareId = id.replace(/^pi\//, '');
+    return `pi/${isBedrock ? toBedrockNativeId(bareId, region) : bareId}`;
+  };
+  const rewrite = (model: ConnectionModel) =>
+    typeof model === 'string' ? toPiId(model) : { ...model, id: toPiId(model.id) };
+  if (updates.models) updates.models = updates.models.map(rewrite);
+  if (updates.defaultModel) updates.defaultModel = toPiId(updates.defaultModel);
+}
+
+function finishPlan(
+  setup: LlmConnectionSetup,
+  current: LlmConnection,
+  updates: LlmConnectionUpdate,
+  isNew: boolean,
+): SetupPlan {
+  let connection = applyUpdates(current, updates);
+  const complete = (more: LlmConnectionUpdate) => {
+    Object.assign(updates, more);
+    connection = applyUpdates(connection, more);
+  };
+  if (connection.providerType === 'pi' && connection.piAuthProvider && !connection.modelSelectionMode) {
+    complete({ modelSelectionMode: setup.models?.length ? 'userDefined3Tier' : 'automaticallySyncedFromProvider' });
+  }
+  if (updates.models?.length) {
+    const check = validateModelList(updates.models, connection.defaultModel);
+    if (!check.valid) throw new Error(check.error);
+    if (check.resolvedDefaultModel) complete({ defaultModel: check.resolvedDefaultModel });
+  }
+  if (isCompatProvider(connection.providerType) && !connection.defaultModel) {
+    throw new Error('Default model is required for compatible endpoints.');
+  }
+  return { connection, updates, isNew };
+}
+
+function applyUpdates(connection: LlmConnection, updates: LlmConnectionUpdate): LlmConnection {
+  const given = Object.entries(updates).filter(([, value]) => value !== undefined);
+  const merged = { ...connection, ...Object.fromEntries(given) };
+  return Object.fromEntries(Object.entries(merged).filter(([, value]) => value != null)) as unknown as LlmConnection;
+}

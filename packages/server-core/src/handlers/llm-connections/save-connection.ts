@@ -1,0 +1,94 @@
+import {
+  addLlmConnection,
+  deleteLlmConnection,
+  getDefaultLlmConnection,
+  getLlmConnection,
+  setDefaultLlmConnection,
+  updateLlmConnection,
+} from '@velto/shared/config/llm-connection-store';
+import type { LlmConnection } from '@velto/shared/config/llm-connections';
+import type { ConnectionActionResult } from '@velto/shared/protocol/llm-connections';
+import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { getModelRefreshService } from '../../models/index.ts';
+import { getWorkspaceOrThrow } from '../utils/index.ts';
+import { messageOf, type LlmConnectionsDeps } from './deps.ts';
+
+const failure = (error: string): ConnectionActionResult => ({ success: false, error });
+
+/** Stores a whole record as a window edited it. */
+export async function saveConnection(
+  connection: LlmConnection,
+  { sessionManager, platform: { logger } }: LlmConnectionsDeps,
+): Promise<ConnectionActionResult> {
+  const { slug, ...fields } = connection;
+  try {
+    if (getLlmConnection(slug)) {
+      if (!updateLlmConnection(slug, fields)) return failure('Failed to update connection');
+    } else if (!addLlmConnection(connection)) {
+      return failure('Connection with this slug already exists');
+    }
+    logger.info(`LLM connection saved: ${slug}`);
+    sessionManager
+      .refreshConnectionRuntime(slug)
+      .catch((error: unknown) => logger.warn(`Detached runtime push failed for ${slug}: ${messageOf(error)}`));
+    if (getDefaultLlmConnection() === slug) await sessionManager.reinitializeAuth();
+    return { success: true };
+  } catch (error) {
+    logger.error('Failed to save LLM connection:', messageOf(error));
+    return failure(messageOf(error));
+  }
+}
+
+export async function removeConnection(
+  slug: string,
+  { sessionManager, platform: { logger } }: LlmConnectionsDeps,
+): Promise<ConnectionActionResult> {
+  const wasDefault = getDefaultLlmConnection() === slug;
+  try {
+    if (!deleteLlmConnection(slug)) return failure('Connection not found');
+    getModelRefreshService().stopConnection(slug);
+    logger.info(`LLM connection deleted: ${slug}`);
+    if (wasDefault) await sessionManager.reinitializeAuth();
+    return { success: true };
+  } catch (error) {
+    logger.error('Failed to delete LLM connection:', messageOf(error));
+    return failure(messageOf(error));
+  }
+}
+
+export async function makeDefaultConnection(
+  slug: string,
+  { sessionManager, platform: { logger } }: LlmConnectionsDeps,
+): Promise<ConnectionActionResult> {
+  try {
+    if (!setDefaultLlmConnection(slug)) return failure('Connection not found');
+    await sessionManager.reinitializeAuth();
+    return { success: true };
+  } catch (error) {
+    logger.error('Failed to set default LLM connection:', messageOf(error));
+    return failure(messageOf(error));
+  }
+}
+
+export function setWorkspaceDefault(
+  workspaceId: string,
+  slug: string | null | undefined,
+  { platform: { logger } }: LlmConnectionsDeps,
+): ConnectionActionResult {
+  try {
+    const { rootPath } = getWorkspaceOrThrow(workspaceId);
+    if (slug && !getLlmConnection(slug)) return failure('Connection not found');
+    const config = loadWorkspaceConfig(rootPath);
+    if (!config) return failure('Failed to load workspace config');
+    const { defaultLlmConnection: _previous, ...defaults } = config.defaults ?? {};
+    saveWorkspaceConfig(rootPath, {
+      ...config,
+      defaults: slug ? { ...defaults, defaultLlmConnection: slug } : defaults,
+    });
+    logger.info(`Workspace ${workspaceId} default LLM connection set to: ${slug ?? 'none'}`);
+    return { success: true };
+  } catch (error) {
+    logger.error('Failed to set workspace default LLM connection:', messageOf(error));
+    return failure(messageOf(error));
+  }
+}

@@ -1,0 +1,104 @@
+import { DRIVER_REGISTRY } from '@velto/shared/agent/backend/drivers/index';
+import {
+  addLlmConnection,
+  getDefaultLlmConnection,
+  getLlmConnection,
+  setDefaultLlmConnection,
+  updateLlmConnection,
+} from '@velto/shared/config/llm-connection-store';
+import { connectionModelId, type LlmConnection } from '@velto/shared/config/llm-connections';
+import { setSetupDeferred } from '@velto/shared/config/settings';
+import { getCredentialManager } from '@velto/shared/credentials/manager';
+import type { ConnectionActionResult, LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
+import { getModelRefreshService } from '../../models/index.ts';
+import type { Logger } from '../../platform/types.ts';
+import { messageOf, type LlmConnectionsDeps } from './deps.ts';
+import { newCredential, planSetup, type SetupPlan } from './plan-setup.ts';
+
+/** Creates a connection, changes it or signs it in again. What was done before a failure stays. */
+export async function setupConnection(
+  setup: LlmConnectionSetup,
+  { sessionManager, platform: { logger } }: LlmConnectionsDeps,
+): Promise<ConnectionActionResult> {
+  const { slug } = setup;
+  try {
+    const stored = getLlmConnection(slug);
+    if (!stored && setup.updateOnly) return await refuseMissing(slug, logger);
+    const plan = planSetup(setup, {
+      stored,
+      hasStoredKey: stored !== null && (await getCredentialManager().hasLlmApiKeyCredential(slug)),
+      hasCompatBackend: Boolean(DRIVER_REGISTRY.pi),
+    });
+    logPiPlan(plan.connection, setup, logger);
+    const failure = persist(plan, logger);
+    if (failure) return { success: false, error: failure };
+    await storeSecrets(setup, plan.connection);
+    if (!getDefaultLlmConnection()) setDefaultLlmConnection(slug);
+    await refreshModels(plan.connection, logger);
+    await sessionManager.reinitializeAuth(slug);
+    setSetupDeferred(false);
+    return { success: true };
+  } catch (error) {
+    logger.error('Failed to setup LLM connection:', messageOf(error));
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+/** The sign-in before this call has stored tokens for a connection that was deleted meanwhile. */
+async function refuseMissing(slug: string, logger: Logger): Promise<ConnectionActionResult> {
+  await getCredentialManager()
+    .deleteLlmCredentials(slug)
+    .catch(() => {});
+  logger.warn(`[SETUP_LLM_CONNECTION] updateOnly rejected for missing slug: ${slug}`);
+  return { success: false, error: 'Connection not found. Cannot re-authenticate a non-existent connection.' };
+}
+
+function logPiPlan(connection: LlmConnection, setup: LlmConnectionSetup, logger: Logger): void {
+  if (connection.providerType !== 'pi') return;
+  const { slug, piAuthProvider, modelSelectionMode, defaultModel, models = [] } = connection;
+  logger.info('Pi setup pending connection snapshot', {
+    slug,
+    piAuthProvider,
+    modelSelectionMode,
+    defaultModel,
+    modelCount: models.length,
+    models: models.slice(0, 5).map(connectionModelId),
+    setupModelCount: setup.models?.length,
+    setupDefaultModel: setup.defaultModel,
+  });
+}
+
+function persist({ connection, updates, isNew }: SetupPlan, logger: Logger): string | undefined {
+  const { slug } = connection;
+  if (isNew) {
+    if (addLlmConnection(connection)) return void logger.info(`Created LLM connection: ${slug}`);
+    logger.error(`Failed to persist LLM connection: ${slug} (config may be inaccessible)`);
+    return 'Failed to save connection. Check server logs for details.';
+  }
+  if (Object.keys(updates).length === 0) return undefined;
+  if (updateLlmConnection(slug, updates)) return void logger.info(`Updated LLM connection settings: ${slug}`);
+  logger.error(`Failed to update LLM connection: ${slug}`);
+  return 'Failed to update connection. Check server logs for details.';
+}
+
+async function storeSecrets(setup: LlmConnectionSetup, connection: LlmConnection): Promise<void> {
+  const manager = getCredentialManager();
+  const credential = newCredential(setup);
+  if (credential && connection.authType === 'oauth') {
+    await manager.setLlmOAuth(connection.slug, { accessToken: credential });
+  } else if (credential) {
+    await manager.setLlmApiKey(connection.slug, credential);
+  }
+  if (setup.iamCredentials) {
+    await manager.setLlmIamCredentials(connection.slug, { ...setup.iamCredentials, region: setup.awsRegion });
+  }
+}
+
+async function refreshModels({ slug, models, modelSelectionMode }: LlmConnection, logger: Logger): Promise<void> {
+  if (models?.length && modelSelectionMode !== 'automaticallySyncedFromProvider') return;
+  try {
+    await getModelRefreshService().refreshNow(slug);
+  } catch (error) {
+    logger.warn(`Model refresh after setup failed for ${slug}: ${messageOf(error)}`);
+  }
+}

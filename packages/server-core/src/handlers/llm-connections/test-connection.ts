@@ -1,0 +1,86 @@
+import {
+  resolveSetupTestConnectionHint,
+  testBackendConnection,
+  validateStoredBackendConnection,
+} from '@velto/shared/agent/backend/connection-checks';
+import { touchLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { getDefaultModelForConnection, setupTestRequiresApiKey } from '@velto/shared/config/llm-connections';
+import { parseTestConnectionError, parseValidationError } from '@velto/shared/config/llm-error-texts';
+import type {
+  ConnectionActionResult,
+  TestLlmConnectionParams,
+  TestLlmConnectionResult,
+} from '@velto/shared/protocol/llm-connections';
+import { getModelRefreshService } from '../../models/index.ts';
+import type { PlatformServices } from '../../platform/types.ts';
+import { buildBackendHostRuntimeContext } from '../utils/index.ts';
+import { messageOf } from './deps.ts';
+import { validateSetupTestInput } from './setup-rules.ts';
+
+const SETUP_TEST_TIMEOUT_MS = 45_000;
+
+/** Tries a key and an address before anything is stored. */
+export async function testConnectionSetup(
+  params: TestLlmConnectionParams,
+  platform: PlatformServices,
+): Promise<TestLlmConnectionResult> {
+  const { provider, baseUrl, piAuthProvider, customEndpoint } = params;
+  const apiKey = (params.apiKey ?? '').trim();
+  const allowEmptyApiKey = !setupTestRequiresApiKey(baseUrl);
+  if (!apiKey && !allowEmptyApiKey) return { success: false, error: 'API key is required' };
+  const input = validateSetupTestInput(params);
+  if (!input.valid) return { success: false, error: input.error };
+
+  const connection = resolveSetupTestConnectionHint({ provider, baseUrl, piAuthProvider, customEndpoint });
+  const { logger } = platform;
+  logger.info('[LLM_CONNECTION_TEST] Testing setup', {
+    provider,
+    piAuthProvider,
+    baseUrl,
+    hasCustomEndpoint: Boolean(customEndpoint),
+    providerType: connection.providerType,
+  });
+  const model = params.model || getDefaultModelForConnection(provider, piAuthProvider) || '';
+  logger.info(`[LLM_CONNECTION_TEST] Model: ${model}`);
+  const startedAt = performance.now();
+  const result = await testBackendConnection({
+    provider,
+    apiKey,
+    allowEmptyApiKey,
+    model,
+    baseUrl,
+    connection,
+    timeoutMs: SETUP_TEST_TIMEOUT_MS,
+    hostRuntime: buildBackendHostRuntimeContext(platform),
+  }).catch((error: unknown) => ({ success: false, error: messageOf(error) }));
+  const elapsed = Math.round(performance.now() - startedAt);
+  logger.info(`[LLM_CONNECTION_TEST] ${result.success ? 'Succeeded' : 'Failed'} after ${elapsed} ms`);
+  if (result.success) return { success: true };
+  const error = result.error || 'Unknown error';
+  // Some servers repeat the key that they refuse.
+  logger.warn('[LLM_CONNECTION_TEST] Error:', withoutSecret(error, apiKey).slice(0, 1000));
+  return { success: false, error: parseTestConnectionError(withoutSecret(error, apiKey)) };
+}
+
+const withoutSecret = (text: string, secret: string): string => (secret ? text.replaceAll(secret, '••••') : text);
+
+/** Asks a stored connection's provider whether its credential works. */
+export async function testStoredConnection(slug: string, platform: PlatformServices): Promise<ConnectionActionResult> {
+  const { logger } = platform;
+  try {
+    const hostRuntime = buildBackendHostRuntimeContext(platform);
+    const { success, error, shouldRefreshModels } = await validateStoredBackendConnection({ slug, hostRuntime });
+    if (!success) return { success, error };
+    touchLlmConnection(slug);
+    if (shouldRefreshModels) {
+      getModelRefreshService()
+        .refreshNow(slug)
+        .catch((failure) => logger.warn(`Model refresh failed during validation: ${messageOf(failure)}`));
+    }
+    logger.info(`LLM connection validated: ${slug}`);
+    return { success: true };
+  } catch (error) {
+    logger.info(`[LLM_CONNECTION_TEST] Error for ${slug}: ${messageOf(error).slice(0, 500)}`);
+    return { success: false, error: parseValidationError(messageOf(error)) };
+  }
+}

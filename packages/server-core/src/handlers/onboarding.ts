@@ -1,0 +1,160 @@
+import {
+  clearOAuthState,
+  exchangeClaudeCode,
+  hasValidOAuthState,
+  prepareClaudeOAuth,
+} from '@velto/shared/auth/claude-oauth';
+import { getAuthState, getSetupNeeds } from '@velto/shared/auth/state';
+import { isSetupDeferred, setSetupDeferred } from '@velto/shared/config/settings';
+import { getCredentialManager } from '@velto/shared/credentials/manager';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { OnboardingState } from '@velto/shared/protocol/host';
+import {
+  MASKED_CREDENTIAL,
+  type ClaudeCodeExchangeResult,
+  type ClaudeOAuthStartResult,
+} from '@velto/shared/protocol/llm-connections';
+import type { Logger, PlatformServices } from '../platform/types.ts';
+import type { RpcServer } from '../transport/types.ts';
+import { messageOf } from './llm-connections/deps.ts';
+
+export interface PreparedMcpOAuth {
+  authUrl: string;
+  state: string;
+  codeVerifier: string;
+  tokenEndpoint: string;
+  clientId: string;
+  redirectUri: string;
+}
+
+export interface OnboardingDeps {
+  platform: PlatformServices;
+  /** How sources reach MCP servers. */
+  mcp?: {
+    validateMcpConnection(request: { mcpUrl: string; mcpAccessToken?: string }): Promise<unknown>;
+    prepareMcpOAuth(mcpUrl: string, options: { callbackPort: number }): Promise<PreparedMcpOAuth>;
+  };
+}
+
+const { onboarding: ONBOARDING } = RPC_CHANNELS;
+
+export const HANDLED_CHANNELS = [
+  ONBOARDING.GET_AUTH_STATE,
+  ONBOARDING.VALIDATE_MCP,
+  ONBOARDING.START_MCP_OAUTH,
+  ONBOARDING.START_CLAUDE_OAUTH,
+  ONBOARDING.EXCHANGE_CLAUDE_CODE,
+  ONBOARDING.HAS_CLAUDE_OAUTH_STATE,
+  ONBOARDING.CLEAR_CLAUDE_OAUTH_STATE,
+  ONBOARDING.DEFER_SETUP,
+] as const;
+
+export function registerOnboardingHandlers(server: RpcServer, { platform, mcp }: OnboardingDeps): void {
+  const { logger } = platform;
+  server.handle(ONBOARDING.GET_AUTH_STATE, readOnboardingState);
+  server.handle(ONBOARDING.VALIDATE_MCP, (_context, mcpUrl: string, mcpAccessToken?: string | null) =>
+    checkMcp(mcp, mcpUrl, mcpAccessToken ?? undefined),
+  );
+  server.handle(ONBOARDING.START_MCP_OAUTH, (_context, mcpUrl: string, callbackPort?: number) =>
+    startMcpSignIn(mcp, mcpUrl, callbackPort, logger),
+  );
+  server.handle(ONBOARDING.START_CLAUDE_OAUTH, () => startClaudeSignIn(logger));
+  server.handle(ONBOARDING.EXCHANGE_CLAUDE_CODE, (_context, code: string, connectionSlug: string) =>
+    finishClaudeSignIn(code, connectionSlug, logger),
+  );
+  server.handle(ONBOARDING.HAS_CLAUDE_OAUTH_STATE, () => hasValidOAuthState());
+  server.handle(ONBOARDING.CLEAR_CLAUDE_OAUTH_STATE, () => {
+    clearOAuthState();
+    return { success: true };
+  });
+  server.handle(ONBOARDING.DEFER_SETUP, () => {
+    setSetupDeferred(true);
+    logger.info('[Onboarding] User deferred setup');
+    return { success: true };
+  });
+}
+
+const mask = (secret: string | null) => (secret ? MASKED_CREDENTIAL : null);
+
+/** The window is told what there is, never a secret itself. */
+async function readOnboardingState(): Promise<OnboardingState> {
+  const state = await getAuthState();
+  const { apiKey, claudeOAuthToken } = state.billing;
+  const { active, hasWorkspace } = state.workspace;
+  const remoteServer = active?.remoteServer && { ...active.remoteServer, token: MASKED_CREDENTIAL };
+  return {
+    authState: {
+      billing: { ...state.billing, apiKey: mask(apiKey), claudeOAuthToken: mask(claudeOAuthToken) },
+      workspace: { hasWorkspace, active: active && { ...active, ...(remoteServer && { remoteServer }) } },
+    },
+    setupNeeds: getSetupNeeds(state, isSetupDeferred()),
+  };
+}
+
+const failure = (error: unknown) => ({ success: false as const, error: messageOf(error) });
+const NO_MCP = 'This server cannot reach MCP servers';
+
+async function checkMcp(mcp: OnboardingDeps['mcp'], mcpUrl: string, mcpAccessToken?: string): Promise<unknown> {
+  if (!mcp) return failure(NO_MCP);
+  return mcp.validateMcpConnection({ mcpUrl, mcpAccessToken }).catch(failure);
+}
+
+async function startMcpSignIn(
+  mcp: OnboardingDeps['mcp'],
+  mcpUrl: string,
+  callbackPort: number | undefined,
+  logger: Logger,
+) {
+  logger.info('[Onboarding:Main] ONBOARDING_START_MCP_OAUTH received');
+  if (!callbackPort) return failure('callbackPort is required — client must run a local callback server');
+  if (!mcp) return failure(NO_MCP);
+  try {
+    const prepared = await mcp.prepareMcpOAuth(mcpUrl, { callbackPort });
+    // Named one by one: a registered client's secret stays here.
+    const { authUrl, state, codeVerifier, tokenEndpoint, clientId, redirectUri } = prepared;
+    logger.info('[Onboarding:Main] MCP OAuth prepared, returning authUrl to client');
+    return { success: true, authUrl, state, codeVerifier, tokenEndpoint, clientId, redirectUri };
+  } catch (error) {
+    logger.error('[Onboarding:Main] MCP OAuth prepare failed:', messageOf(error));
+    return failure(error);
+  }
+}
+
+function startClaudeSignIn(logger: Logger): ClaudeOAuthStartResult {
+  try {
+    logger.info('[Onboarding] Preparing Claude OAuth flow...');
+    const authUrl = prepareClaudeOAuth();
+    logger.info('[Onboarding] Claude OAuth URL generated (client will open browser)');
+    return { success: true, authUrl };
+  } catch (error) {
+    logger.error('[Onboarding] Prepare Claude OAuth error:', messageOf(error));
+    return failure(error);
+  }
+}
+
+async function finishClaudeSignIn(
+  code: string,
+  connectionSlug: string,
+  logger: Logger,
+): Promise<ClaudeCodeExchangeResult> {
+  logger.info(`[Onboarding] Exchanging Claude authorization code for connection: ${connectionSlug}`);
+  if (!hasValidOAuthState()) {
+    logger.error('[Onboarding] No valid OAuth state found');
+    return failure('OAuth session expired. Please start again.');
+  }
+  try {
+    const { accessToken, refreshToken, expiresAt, account, organization } = await exchangeClaudeCode(code, (status) =>
+      logger.info('[Onboarding] Claude code exchange status:', status),
+    );
+    const manager = getCredentialManager();
+    await manager.setLlmOAuth(connectionSlug, { accessToken, refreshToken, expiresAt });
+    await manager.setClaudeOAuthCredentials({ accessToken, refreshToken, expiresAt, source: 'native' });
+    const expires = expiresAt ? new Date(expiresAt).toISOString() : 'never';
+    logger.info(`[Onboarding] Claude OAuth saved to LLM connection (expires: ${expires})`);
+    const identity = { ...(account && { account }), ...(organization && { organization }) };
+    return { success: true, token: accessToken, ...((account || organization) && { identity }) };
+  } catch (error) {
+    logger.error('[Onboarding] Exchange Claude code error:', messageOf(error));
+    return failure(error);
+  }
+}
