@@ -1,5 +1,6 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { extname } from 'node:path';
+import { atomicWriteFileSync } from '../utils/files.ts';
 import { isEmoji } from './constants.ts';
 
 /** Edge of a thumbnail in pixels. */
@@ -107,7 +108,7 @@ function readThumb(iconPath: string): string | undefined {
 
 function keepThumb(iconPath: string, thumb: Bytes): string {
   try {
-    writeFileSync(getThumbPath(iconPath), thumb);
+    atomicWriteFileSync(getThumbPath(iconPath), thumb);
   } catch {
     // The folder may be read-only; the thumbnail is then made again next time.
   }

@@ -1,7 +1,7 @@
-import { constants, copyFileSync, mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
-import { readJsonFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { CONFIG_DIR, getBundledAssetsDir } from '../utils/paths.ts';
 import { encodeIconToDataUrl } from './encode.ts';
@@ -44,7 +44,7 @@ export function ensureToolIcons(): void {
     const shipped = getBundledAssetsDir(TOOL_ICONS_DIR_NAME);
     const present = new Set(readdirSync(target));
     for (const name of shipped ? readdirSync(shipped) : []) {
-      if (!present.has(name)) copyFileSync(join(shipped!, name), join(target, name), constants.COPYFILE_EXCL);
+      if (!present.has(name)) atomicWriteFileSync(join(target, name), readFileSync(join(shipped!, name)));
     }
   } catch {
     // Commands are shown without their icons then; the start must go on.

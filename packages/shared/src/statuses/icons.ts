@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { ICON_EXTENSIONS, isIconUrl } from '../icons/constants.ts';
 import { downloadIcon } from '../icons/download.ts';
 import { debug } from '../utils/debug.ts';
+import { atomicWriteFileSync } from '../utils/files.ts';
 import { DEFAULT_ICON_SVGS } from './defaults.ts';
 import type { StatusConfig } from './types.ts';
 
@@ -22,7 +23,7 @@ export function ensureDefaultIconFiles(workspaceRootPath: string): void {
     const path = join(folder, `${id}.svg`);
     if (existsSync(path)) continue;
     try {
-      writeFileSync(path, svg, 'utf8');
+      atomicWriteFileSync(path, svg);
     } catch (error) {
       console.error(`[ensureDefaultIconFiles] Failed to write ${id}.svg:`, error);
     }

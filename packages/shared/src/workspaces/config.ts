@@ -17,7 +17,6 @@ export function isValidWorkspace(rootPath: string): boolean {
 }
 
 export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
-  if (!isValidWorkspace(rootPath)) return null;
   try {
     const config = readJsonFileSync(configPath(rootPath));
     if (!isRecord(config)) return null;

@@ -1,0 +1,102 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { beforeEach, describe, expect, it } from 'vitest';
+import { CONFIG_DEFAULTS_FILE, CONFIG_FILE } from './paths.ts';
+import { getNetworkProxySettings, getProxyEnvVars, setNetworkProxySettings } from './proxy.ts';
+import * as settings from './settings.ts';
+import { saveConfig } from './storage.ts';
+
+beforeEach(() => {
+  freshConfigFolder();
+  saveConfig({ workspaces: [], activeWorkspaceId: null });
+});
+
+const stored = () => JSON.parse(readFileSync(CONFIG_FILE, 'utf8')) as Record<string, unknown>;
+
+it.each([
+  ['shipped defaults', () => {}, true],
+  ['no defaults file', () => rmSync(CONFIG_DEFAULTS_FILE), true],
+  ['a broken defaults file', () => writeFileSync(CONFIG_DEFAULTS_FILE, '{'), true],
+  ['no configuration', () => rmSync(CONFIG_FILE), true],
+])('has a value for every switch with %s', (_name, prepare) => {
+  prepare();
+  expect({
+    notifications: settings.getNotificationsEnabled(),
+    theme: settings.getColorTheme(),
+    sendKey: settings.getSendMessageKey(),
+    spellCheck: settings.getSpellCheck(),
+    browserTool: settings.getBrowserToolEnabled(),
+    richToolDescriptions: settings.getRichToolDescriptions(),
+    extendedPromptCache: settings.getExtendedPromptCache(),
+    enable1MContext: settings.getEnable1MContext(),
+    rtk: settings.getRtkEnabled(),
+    thinking: settings.getDefaultThinkingLevel(),
+  }).toEqual({
+    notifications: true,
+    theme: 'default',
+    sendKey: 'enter',
+    spellCheck: false,
+    browserTool: true,
+    richToolDescriptions: true,
+    extendedPromptCache: false,
+    enable1MContext: true,
+    rtk: false,
+    thinking: 'medium',
+  });
+});
+
+it('stores one key and leaves the others', () => {
+  settings.setSpellCheck(true);
+  settings.setSendMessageKey('cmd-enter');
+  settings.setGitBashPath('C:\\bash.exe');
+  settings.clearGitBashPath();
+  expect(stored()).toMatchObject({ spellCheck: true, sendMessageKey: 'cmd-enter' });
+  expect([settings.getSpellCheck(), settings.getSendMessageKey(), settings.getGitBashPath()]).toEqual([
+    true,
+    'cmd-enter',
+    null,
+  ]);
+});
+
+it('ignores values of the wrong kind in a hand-edited file', () => {
+  writeFileSync(
+    CONFIG_FILE,
+    '{"workspaces": [], "spellCheck": "yes", "sendMessageKey": "tab", "defaultThinkingLevel": "ultra"}',
+  );
+  expect([settings.getSpellCheck(), settings.getSendMessageKey(), settings.getDefaultThinkingLevel()]).toEqual([
+    false,
+    'enter',
+    'medium',
+  ]);
+});
+
+it('stores nothing, and says so, while the configuration does not load', () => {
+  writeFileSync(CONFIG_FILE, '{');
+  settings.setColorTheme('nord');
+  expect(settings.setDefaultThinkingLevel('high')).toBe(false);
+  expect(readFileSync(CONFIG_FILE, 'utf8')).toBe('{');
+});
+
+describe('network proxy', () => {
+  it.each([
+    [{ enabled: false, httpProxy: 'http://a' }, {}],
+    [
+      { enabled: true, httpsProxy: ' http://b ' },
+      { HTTPS_PROXY: 'http://b', https_proxy: 'http://b' },
+    ],
+    [
+      { enabled: true, noProxy: 'x,y', httpProxy: '' },
+      { NO_PROXY: 'x,y', no_proxy: 'x,y' },
+    ],
+  ])('%j gives child processes %j', (proxy, expected) => {
+    setNetworkProxySettings(proxy);
+    expect(getProxyEnvVars()).toEqual(expected);
+  });
+
+  it('is taken out of the file only when nothing is left of it', () => {
+    setNetworkProxySettings({ enabled: false, httpProxy: 'http://a' });
+    expect(getNetworkProxySettings()).toEqual({ enabled: false, httpProxy: 'http://a' });
+    setNetworkProxySettings({ enabled: false, httpProxy: ' ' });
+    expect(stored()).not.toHaveProperty('networkProxy');
+  });
+});

@@ -1,0 +1,115 @@
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { getCredentialManager } from '../credentials/manager.ts';
+import { loadStatusConfig, saveStatusConfig } from '../statuses/store.ts';
+import { isValidWorkspace } from '../workspaces/config.ts';
+import { backupConfigFile } from './backup.ts';
+import { ensureFirstWorkspace } from './first-run.ts';
+import { CONFIG_FILE } from './paths.ts';
+import { clearAllConfig, loadStoredConfig, saveConfig } from './storage.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = freshConfigFolder();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const writeConfig = (text: string) => writeFileSync(CONFIG_FILE, text);
+const readConfig = () => JSON.parse(readFileSync(CONFIG_FILE, 'utf8')) as Record<string, unknown>;
+const unreadableCopies = () => readdirSync(folder).filter((name) => name.startsWith('config.json.unreadable-'));
+const EMPTY = { workspaces: [], activeWorkspaceId: null };
+
+it('gives a new user one workspace, complete and active', () => {
+  const workspace = ensureFirstWorkspace()!;
+  expect(workspace).toMatchObject({ name: 'My Workspace', slug: 'my-workspace' });
+  expect(loadStoredConfig()?.activeWorkspaceId).toBe(workspace.id);
+  expect(readdirSync(workspace.rootPath)).toEqual(
+    expect.arrayContaining(['config.json', 'sources', 'sessions', 'skills', 'statuses', 'labels', '.claude-plugin']),
+  );
+  expect(ensureFirstWorkspace()).toBeUndefined();
+});
+
+describe('a file that cannot be used', () => {
+  it.each(['', '{"workspaces": [', 'null', '{"workspaces": {}}', '{"theme": 1}'])(
+    'reads as none and is kept when it is replaced: %s',
+    (text) => {
+      writeConfig(text);
+      expect(loadStoredConfig()).toBeNull();
+      saveConfig(EMPTY);
+      expect(loadStoredConfig()).toEqual(EMPTY);
+      expect(unreadableCopies().map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([text]);
+    },
+  );
+
+  it('loses only the entries that are broken, and those not without a copy', () => {
+    const rootPath = join(folder, 'workspaces', 'good');
+    writeConfig(JSON.stringify({ workspaces: [null, { id: 'a' }, { id: 'b', name: 'Good', rootPath }] }));
+    const config = loadStoredConfig()!;
+    expect(config.workspaces.map((entry) => entry.id)).toEqual(['b']);
+    saveConfig(config);
+    expect(unreadableCopies()).toHaveLength(1);
+  });
+
+  it('makes no copy of a good one', () => {
+    saveConfig(EMPTY);
+    saveConfig(EMPTY);
+    expect(unreadableCopies()).toEqual([]);
+  });
+});
+
+it('keeps keys it does not know, and paths portable', () => {
+  const workspaces = [{ id: 'a', name: 'A', rootPath: '~/.velto/workspaces/a' }];
+  writeConfig(JSON.stringify({ workspaces, activeWorkspaceId: 'gone', futureSetting: { a: 1 } }));
+  const config = loadStoredConfig()!;
+  expect(config.activeWorkspaceId).toBe('a');
+  expect(config.workspaces[0]!.rootPath).toBe(join(folder, 'workspaces', 'a'));
+  saveConfig(config);
+  expect(readConfig()).toMatchObject({ futureSetting: { a: 1 }, workspaces });
+});
+
+it('restores a listed workspace that lost its config.json without touching its statuses', () => {
+  const { rootPath } = ensureFirstWorkspace()!;
+  const statuses = loadStatusConfig(rootPath);
+  statuses.statuses[0]!.label = 'Some day';
+  saveStatusConfig(rootPath, statuses);
+  rmSync(join(rootPath, 'config.json'));
+  loadStoredConfig();
+  expect(isValidWorkspace(rootPath)).toBe(true);
+  expect(loadStatusConfig(rootPath).statuses[0]!.label).toBe('Some day');
+});
+
+describe('backups', () => {
+  it('hold the file as it was at the first change of the day, for the last three days', () => {
+    const others = ['config.json.bak-2024-1-01', 'config.json.bak-2024-01-01.old'];
+    for (const name of others) writeFileSync(join(folder, name), '');
+    for (const day of [1, 2, 3, 4]) {
+      vi.setSystemTime(new Date(2026, 4, day, 12));
+      writeConfig(`day ${day}`);
+      backupConfigFile();
+      writeConfig('later');
+      backupConfigFile();
+    }
+    const names = readdirSync(folder).filter((name) => name.includes('.bak-'));
+    expect(names.toSorted()).toEqual([
+      ...others.toSorted(),
+      'config.json.bak-2026-05-02',
+      'config.json.bak-2026-05-03',
+      'config.json.bak-2026-05-04',
+    ]);
+    expect(readFileSync(join(folder, 'config.json.bak-2026-05-02'), 'utf8')).toBe('day 2');
+  });
+});
+
+it('clears the configuration with its secrets, which do not come back', async () => {
+  const credentials = getCredentialManager();
+  await credentials.setApiKey('old-key');
+  ensureFirstWorkspace();
+  await clearAllConfig();
+  await credentials.setLlmApiKey('new', 'new-key');
+  expect(await credentials.getApiKey()).toBeNull();
+  expect([CONFIG_FILE, join(folder, 'workspaces')].some((path) => existsSync(path))).toBe(false);
+});
