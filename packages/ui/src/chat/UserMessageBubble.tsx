@@ -42,12 +42,12 @@ function Badge({ badge, onFileClick }: { badge: ContentBadge; onFileClick?: (pat
   );
 }
 
-/** Puts badges at their offsets. One whose text is no longer there, or that overlaps another, is left out. */
+/** Puts badges at their offsets. One that overlaps another is left out. */
 function withBadges(content: string, badges: ContentBadge[], onFileClick?: (path: string) => void): ReactNode[] {
   const parts: ReactNode[] = [];
   let position = 0;
   for (const badge of badges.toSorted((a, b) => a.start - b.start)) {
-    if (badge.start < position || content.slice(badge.start, badge.end) !== badge.rawText) continue;
+    if (badge.start < position || badge.end > content.length) continue;
     parts.push(content.slice(position, badge.start));
     parts.push(<Badge key={badge.start} badge={badge} onFileClick={onFileClick} />);
     position = badge.end;

@@ -1,0 +1,55 @@
+import { describe, expect, it, vi } from 'vitest';
+import { formatHotkey, matchesHotkey } from './hotkeys.ts';
+import { evaluateWhen, setCurrentZone, type KeybindingContext } from './keybinding-context.ts';
+import { createActionRegistry } from './registry.tsx';
+
+const press = (init: KeyboardEventInit) => new KeyboardEvent('keydown', { cancelable: true, ...init });
+
+describe('hotkeys', () => {
+  it.each([
+    ['mod+n', { key: 'n', ctrlKey: true }, false, true],
+    ['mod+n', { key: 'n', ctrlKey: true }, true, false],
+    ['mod+n', { key: 'N', ctrlKey: true, shiftKey: true }, false, false],
+    ['mod+shift+]', { key: '}', code: 'BracketRight', metaKey: true, shiftKey: true }, true, true],
+    ['mod+a', { key: 'a', code: 'KeyQ', metaKey: true }, true, true],
+    ['tab', { key: 'Tab', code: 'Tab', ctrlKey: true }, false, false],
+  ])('%s and %j on a Mac %s: %s', (hotkey, init, mac, expected) => {
+    expect(matchesHotkey(press(init), hotkey, mac)).toBe(expected);
+  });
+
+  it('writes them as each system does', () => {
+    expect(formatHotkey('mod+shift+n', true)).toBe('⌘⇧N');
+    expect(formatHotkey('mod+shift+n', false)).toBe('Ctrl+Shift+N');
+  });
+});
+
+describe('when-clauses', () => {
+  const context = { inputFocus: false, navigatorFocus: true, hasSelection: true } as KeybindingContext;
+  it.each([
+    [undefined, true],
+    ['', false],
+    ['!inputFocus && navigatorFocus', true],
+    ['inputFocus && navigatorFocus || hasSelection', true],
+    ['!unknown', true],
+  ])('%j is %s', (clause, expected) => expect(evaluateWhen(clause, context)).toBe(expected));
+});
+
+describe('the action registry', () => {
+  it('offers Escape to the list first, then to the chat, and leaves it alone when neither wants it', () => {
+    const registry = createActionRegistry();
+    const [clear, stop] = [vi.fn(), vi.fn()];
+    let hasListSelection = true;
+    registry.register({ actionId: 'chat.stopProcessing', handler: stop, enabled: () => true });
+    registry.register({ actionId: 'navigator.clearSelection', handler: clear, enabled: () => hasListSelection });
+    setCurrentZone('navigator');
+    const escape = { key: 'Escape', code: 'Escape' };
+    registry.dispatch(press(escape));
+    hasListSelection = false;
+    registry.dispatch(press(escape));
+    expect([clear.mock.calls.length, stop.mock.calls.length]).toEqual([1, 1]);
+    const other = press({ key: 'n', ctrlKey: true });
+    registry.dispatch(other);
+    expect(other.defaultPrevented).toBe(false);
+    setCurrentZone('chat');
+  });
+});

@@ -1,0 +1,74 @@
+export type ActionScope = 'global' | 'navigator' | 'chat' | 'sidebar';
+
+export interface ActionDefinition {
+  id: string;
+  label: string;
+  description?: string;
+  /** "mod" is Command on macOS and Control elsewhere. */
+  defaultHotkey: string | null;
+  category: string;
+  scope?: ActionScope;
+  /** Where the hotkey fires; absent means everywhere. */
+  when?: string;
+}
+
+const define = (
+  label: string,
+  defaultHotkey: string,
+  category: string,
+  more: Pick<ActionDefinition, 'description' | 'scope' | 'when'> = {},
+) => ({ label, defaultHotkey, category, ...more });
+
+/** Of two actions with one hotkey the earlier one is offered the key first. */
+const TABLE = {
+  'app.newChat': define('New Chat', 'mod+n', 'General', { description: 'Create a new chat session' }),
+  'app.newChatInPanel': define('New Chat in Panel', 'mod+t', 'General', {
+    description: 'Create a new chat session in a new panel',
+  }),
+  'app.settings': define('Settings', 'mod+,', 'General', { description: 'Open application settings' }),
+  'app.toggleTheme': define('Toggle Theme', 'mod+shift+a', 'General', {
+    description: 'Switch between light and dark mode',
+  }),
+  'app.search': define('Search', 'mod+f', 'General', { description: 'Open search panel' }),
+  'app.keyboardShortcuts': define('Keyboard Shortcuts', 'mod+/', 'General', {
+    description: 'Show keyboard shortcuts reference',
+  }),
+  'app.newWindow': define('New Window', 'mod+shift+n', 'General', { description: 'Open a new window' }),
+  'app.quit': define('Quit', 'mod+q', 'General', { description: 'Quit the application' }),
+  'nav.focusSidebar': define('Focus Sidebar', 'mod+1', 'Navigation'),
+  'nav.focusNavigator': define('Focus Navigator', 'mod+2', 'Navigation'),
+  'nav.focusChat': define('Focus Chat', 'mod+3', 'Navigation'),
+  'nav.nextZone': define('Focus Next Zone', 'tab', 'Navigation', { when: '!inputFocus' }),
+  'nav.goBack': define('Go Back', 'mod+[', 'Navigation'),
+  'nav.goForward': define('Go Forward', 'mod+]', 'Navigation'),
+  'nav.goBackAlt': define('Go Back', 'mod+left', 'Navigation', { when: '!inputFocus' }),
+  'nav.goForwardAlt': define('Go Forward', 'mod+right', 'Navigation', { when: '!inputFocus' }),
+  'view.toggleSidebar': define('Toggle Sidebar', 'mod+b', 'View'),
+  'view.toggleFocusMode': define('Toggle Focus Mode', 'mod+.', 'View'),
+  'navigator.selectAll': define('Select All', 'mod+a', 'Navigator', { scope: 'navigator', when: 'navigatorFocus' }),
+  'navigator.clearSelection': define('Clear Selection', 'escape', 'Navigator', {
+    scope: 'navigator',
+    when: 'navigatorFocus',
+  }),
+  'panel.focusNext': define('Focus Next Panel', 'mod+shift+]', 'Navigation'),
+  'panel.focusPrev': define('Focus Previous Panel', 'mod+shift+[', 'Navigation'),
+  'chat.stopProcessing': define('Stop Processing', 'escape', 'Chat', { scope: 'chat', when: '!hasSelection' }),
+  'chat.cyclePermissionMode': define('Cycle Permission Mode', 'shift+tab', 'Chat'),
+  'chat.nextSearchMatch': define('Next Search Match', 'mod+g', 'Chat', { scope: 'chat' }),
+  'chat.prevSearchMatch': define('Previous Search Match', 'mod+shift+g', 'Chat', { scope: 'chat' }),
+} satisfies Record<string, Omit<ActionDefinition, 'id'>>;
+
+export type ActionId = keyof typeof TABLE;
+
+export const actionList: readonly (ActionDefinition & { id: ActionId })[] = (Object.keys(TABLE) as ActionId[]).map(
+  (id) => ({ id, ...TABLE[id] }),
+);
+
+export const actions = Object.fromEntries(actionList.map((action) => [action.id, action])) as Readonly<
+  Record<ActionId, ActionDefinition>
+>;
+
+export const actionsByCategory: ReadonlyMap<string, readonly ActionDefinition[]> = Map.groupBy(
+  actionList,
+  ({ category }) => category,
+);

@@ -1,0 +1,47 @@
+import { isMac } from '../lib/platform.ts';
+
+/** Compared by the key's place, since Shift changes what it types; letters go by what the layout prints on them. */
+const CODES: Readonly<Record<string, string>> = {
+  '[': 'BracketLeft',
+  ']': 'BracketRight',
+  ',': 'Comma',
+  '.': 'Period',
+  left: 'ArrowLeft',
+  right: 'ArrowRight',
+  up: 'ArrowUp',
+  down: 'ArrowDown',
+  escape: 'Escape',
+  tab: 'Tab',
+};
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>;
+
+export function matchesHotkey(event: KeyPress, hotkey: string, mac = isMac): boolean {
+  const tokens = hotkey.toLowerCase().split('+');
+  const key = tokens.at(-1) ?? '';
+  const isKey = CODES[key] ? event.code === CODES[key] : event.key.toLowerCase() === key;
+  return (
+    isKey &&
+    (mac ? event.metaKey : event.ctrlKey) === tokens.includes('mod') &&
+    event.shiftKey === tokens.includes('shift') &&
+    event.altKey === tokens.includes('alt')
+  );
+}
+
+const SIGNS: Readonly<Record<string, readonly [mac: string, other: string]>> = {
+  mod: ['⌘', 'Ctrl'],
+  shift: ['⇧', 'Shift'],
+  alt: ['⌥', 'Alt'],
+  escape: ['Esc', 'Esc'],
+  tab: ['Tab', 'Tab'],
+  left: ['←', '←'],
+  right: ['→', '→'],
+};
+
+export function formatHotkey(hotkey: string, mac = isMac): string {
+  const pieces = hotkey
+    .toLowerCase()
+    .split('+')
+    .map((token) => SIGNS[token]?.[mac ? 0 : 1] ?? token.toUpperCase());
+  return pieces.join(mac ? '' : '+');
+}

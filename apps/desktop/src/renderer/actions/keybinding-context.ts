@@ -1,0 +1,59 @@
+import { hasOpenOverlay } from '../lib/overlays.ts';
+
+export type FocusZoneId = 'sidebar' | 'navigator' | 'chat';
+
+export interface KeybindingContext {
+  inputFocus: boolean;
+  hasSelection: boolean;
+  chatFocus: boolean;
+  navigatorFocus: boolean;
+  sidebarFocus: boolean;
+  menuOpen: boolean;
+}
+
+/** No drawn state: every change of focus would redraw all mounted panels. */
+let currentZone: string | null = 'chat';
+
+export const setCurrentZone = (zone: FocusZoneId | null): void => {
+  currentZone = zone;
+};
+
+document.addEventListener('focusin', ({ target }) => {
+  const zone = (target as Element | null)?.closest?.('[data-focus-zone]');
+  if (zone) currentZone = zone.getAttribute('data-focus-zone');
+});
+
+function isTextField(target: EventTarget | null): target is HTMLElement {
+  const element = target as HTMLElement | null;
+  return element?.tagName === 'INPUT' || element?.tagName === 'TEXTAREA' || element?.isContentEditable === true;
+}
+
+function hasSelectedText(target: HTMLElement): boolean {
+  if (target.isContentEditable) return String(window.getSelection() ?? '') !== '';
+  const { selectionStart, selectionEnd } = target as HTMLInputElement;
+  return typeof selectionStart === 'number' && typeof selectionEnd === 'number' && selectionStart !== selectionEnd;
+}
+
+export function getKeybindingContext({ target }: KeyboardEvent): KeybindingContext {
+  const inputFocus = isTextField(target);
+  return {
+    inputFocus,
+    hasSelection: inputFocus && hasSelectedText(target),
+    chatFocus: currentZone === 'chat',
+    navigatorFocus: currentZone === 'navigator',
+    sidebarFocus: currentZone === 'sidebar',
+    menuOpen: hasOpenOverlay(),
+  };
+}
+
+/** "a && !b || c": a name that the context doesn't know counts as false. */
+export function evaluateWhen(clause: string | undefined, context: KeybindingContext): boolean {
+  if (clause === undefined) return true;
+  const holds = (term: string): boolean => {
+    const isNegated = term.startsWith('!');
+    const name = isNegated ? term.slice(1) : term;
+    const value = Object.hasOwn(context, name) && context[name as keyof KeybindingContext];
+    return isNegated ? !value : value;
+  };
+  return clause.split('||').some((group) => group.split('&&').every((term) => holds(term.trim())));
+}

@@ -1,0 +1,125 @@
+import {
+  createContext,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type DependencyList,
+  type ReactNode,
+} from 'react';
+import { actionList, actions, type ActionDefinition, type ActionId } from './definitions.ts';
+import { formatHotkey, matchesHotkey } from './hotkeys.ts';
+import { evaluateWhen, getKeybindingContext } from './keybinding-context.ts';
+
+export interface ActionHandler {
+  actionId: ActionId;
+  handler: () => void;
+  enabled?: () => boolean;
+}
+
+export interface ActionRegistryContextType {
+  register(handler: ActionHandler): () => void;
+  execute(id: ActionId): void;
+  getHotkey(id: ActionId): string | null;
+  getHotkeyDisplay(id: ActionId): string | null;
+  getAction(id: ActionId): ActionDefinition;
+  userOverrides: Map<ActionId, string | null>;
+}
+
+interface Registry extends ActionRegistryContextType {
+  dispatch(event: KeyboardEvent): void;
+}
+
+export function createActionRegistry(): Registry {
+  const handlers = new Map<ActionId, ActionHandler[]>();
+  const userOverrides = new Map<ActionId, string | null>();
+  const findEnabled = (id: ActionId) => handlers.get(id)?.find(({ enabled }) => !enabled || enabled());
+  const getHotkey = (id: ActionId): string | null =>
+    userOverrides.has(id) ? (userOverrides.get(id) ?? null) : actions[id].defaultHotkey;
+  return {
+    userOverrides,
+    getHotkey,
+    getAction: (id) => actions[id],
+    getHotkeyDisplay: (id) => {
+      const hotkey = getHotkey(id);
+      return hotkey && formatHotkey(hotkey);
+    },
+    execute: (id) => findEnabled(id)?.handler(),
+    register: (handler) => {
+      const list = handlers.get(handler.actionId) ?? [];
+      handlers.set(handler.actionId, list);
+      list.push(handler);
+      return () => {
+        const index = list.indexOf(handler);
+        if (index >= 0) list.splice(index, 1);
+      };
+    },
+    dispatch: (event) => {
+      const context = getKeybindingContext(event);
+      for (const { id, when } of actionList) {
+        const hotkey = getHotkey(id);
+        if (!hotkey || !matchesHotkey(event, hotkey) || !evaluateWhen(when, context)) continue;
+        const found = findEnabled(id);
+        if (!found) continue;
+        event.preventDefault();
+        event.stopPropagation();
+        found.handler();
+        return;
+      }
+    },
+  };
+}
+
+const ActionRegistryContext = createContext<ActionRegistryContextType | null>(null);
+
+export function ActionRegistryProvider({ children }: { children: ReactNode }) {
+  const [registry] = useState(createActionRegistry);
+  useEffect(() => {
+    // Before the focused element and every overlay: a command's key never reaches them.
+    window.addEventListener('keydown', registry.dispatch, { capture: true });
+    return () => window.removeEventListener('keydown', registry.dispatch, { capture: true });
+  }, [registry]);
+  return <ActionRegistryContext value={registry}>{children}</ActionRegistryContext>;
+}
+
+export function useActionRegistry(): ActionRegistryContextType {
+  const registry = useContext(ActionRegistryContext);
+  if (!registry) throw new Error('useActionRegistry must be used within ActionRegistryProvider');
+  return registry;
+}
+
+interface UseActionOptions {
+  enabled?: () => boolean;
+}
+
+/** Carries out an action for as long as the component is mounted, with the handler of its last render. */
+export function useAction(
+  actionId: ActionId,
+  handler: () => void,
+  options?: UseActionOptions,
+  _deps: DependencyList = [],
+): void {
+  const registry = useActionRegistry();
+  const latest = useRef({ handler, options });
+  useLayoutEffect(() => {
+    latest.current = { handler, options };
+  });
+  const hasPredicate = useRef(options?.enabled !== undefined).current;
+  useEffect(
+    () =>
+      registry.register({
+        actionId,
+        handler: () => latest.current.handler(),
+        ...(hasPredicate && { enabled: () => latest.current.options?.enabled?.() ?? false }),
+      }),
+    [registry, actionId, hasPredicate],
+  );
+}
+
+export const useHotkeyLabel = (actionId: ActionId): string | null => useActionRegistry().getHotkeyDisplay(actionId);
+
+export function useActionLabel(actionId: ActionId) {
+  const { label, description } = actions[actionId];
+  return { label, description, hotkey: useHotkeyLabel(actionId) };
+}

@@ -1,0 +1,70 @@
+import { Dialog as Base } from '@base-ui/react/dialog';
+import { cn, FLOATING_SURFACE, IconButton } from '@velto/ui';
+import { X } from 'lucide-react';
+import type { ComponentProps, ReactNode, RefObject } from 'react';
+import { useTranslation } from 'react-i18next';
+
+interface DialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  children: ReactNode;
+}
+
+export function Dialog({ open, onOpenChange, children }: DialogProps) {
+  return (
+    <Base.Root open={open} onOpenChange={(next) => onOpenChange(next)}>
+      {children}
+    </Base.Root>
+  );
+}
+
+interface DialogContentProps {
+  children: ReactNode;
+  className?: string;
+  overlayClassName?: string;
+  showCloseButton?: boolean;
+  initialFocus?: RefObject<HTMLElement | null>;
+}
+
+export function DialogContent(props: DialogContentProps) {
+  const { children, className, overlayClassName, showCloseButton = true, initialFocus } = props;
+  const { t } = useTranslation();
+  return (
+    <Base.Portal>
+      <Base.Backdrop
+        className={cn('fixed inset-0 z-[200] bg-[rgb(0_0_0/0.24)] dark:bg-[rgb(0_0_0/0.5)]', overlayClassName)}
+      />
+      <Base.Popup
+        data-slot="dialog-content"
+        initialFocus={initialFocus}
+        className={cn(
+          FLOATING_SURFACE,
+          'fixed top-1/2 left-1/2 z-[200] flex max-h-[calc(100%-32px)] w-[calc(100%-32px)] max-w-[440px] -translate-1/2 flex-col gap-4 rounded-xl p-5',
+          className,
+        )}
+      >
+        {children}
+        {showCloseButton && (
+          <Base.Close
+            render={<IconButton label={t('common.close')} tooltip={false} className="absolute top-3.5 right-3.5" />}
+          >
+            <X />
+          </Base.Close>
+        )}
+      </Base.Popup>
+    </Base.Portal>
+  );
+}
+
+export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
+  <div className={cn('flex flex-col gap-1 pr-8', className)} {...props} />
+);
+export const DialogTitle = ({ className, ...props }: { className?: string; children: ReactNode }) => (
+  <Base.Title className={cn('text-[15px] leading-6 font-semibold', className)} {...props} />
+);
+export const DialogDescription = ({ className, ...props }: { className?: string; children: ReactNode }) => (
+  <Base.Description className={cn('text-muted', className)} {...props} />
+);
+export const DialogFooter = ({ className, ...props }: ComponentProps<'div'>) => (
+  <div className={cn('mt-1 flex flex-col-reverse gap-2 sm:flex-row sm:justify-end', className)} {...props} />
+);

@@ -1,0 +1,52 @@
+import { useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button } from './button.tsx';
+import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from './dialog.tsx';
+import { Input } from './input.tsx';
+
+interface RenameDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  title: string;
+  value: string;
+  onValueChange: (value: string) => void;
+  onSubmit: () => void;
+  placeholder?: string;
+}
+
+export function RenameDialog(props: RenameDialogProps) {
+  const { open, onOpenChange, title, value, onValueChange, onSubmit, placeholder } = props;
+  const { t } = useTranslation();
+  const field = useRef<HTMLInputElement>(null);
+  const submit = (event: React.FormEvent) => {
+    event.preventDefault();
+    if (value.trim()) onSubmit();
+  };
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent showCloseButton={false} initialFocus={field} className="max-w-[400px]">
+        <form onSubmit={submit} className="contents">
+          <DialogHeader className="pr-0">
+            <DialogTitle>{title}</DialogTitle>
+          </DialogHeader>
+          <Input
+            ref={field}
+            aria-label={title}
+            value={value}
+            placeholder={placeholder ?? t('common.enterName')}
+            onChange={(event) => onValueChange(event.target.value)}
+            onFocus={(event) => event.target.select()}
+          />
+          <DialogFooter>
+            <Button type="button" variant="outline" onClick={() => onOpenChange(false)}>
+              {t('common.cancel')}
+            </Button>
+            <Button type="submit" disabled={!value.trim()}>
+              {t('common.save')}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,29 @@
+import type { DraftAttachmentRef, FileAttachment } from '@velto/shared/config/types';
+
+export const CONTENT_PERSIST_CAP = 20 * 1024 * 1024;
+
+export const isAbsolutePath = (path: string): boolean => path.startsWith('/') || /^[A-Za-z]:[\\/]/.test(path);
+
+function estimateContentSize({ base64 = '', text = '' }: FileAttachment): number {
+  return Math.max(Math.floor(base64.length * 0.75), text.length);
+}
+
+/** A file on disk is stored by its path, anything else with its content; nothing when that is too large to keep. */
+export function toDraftRef(attachment: FileAttachment): DraftAttachmentRef | undefined {
+  const { path, name, type, mimeType, size, base64, text, thumbnailBase64 } = attachment;
+  if (isAbsolutePath(path)) return { path, name };
+  if (estimateContentSize(attachment) > CONTENT_PERSIST_CAP) return undefined;
+  const content = {
+    type,
+    mimeType,
+    size,
+    ...(base64 !== undefined && { base64 }),
+    ...(text !== undefined && { text }),
+    ...(thumbnailBase64 !== undefined && { thumbnailBase64 }),
+  };
+  return { path, name, content };
+}
+
+export function attachmentFromContentRef({ path, name, content }: DraftAttachmentRef): FileAttachment | undefined {
+  return content && { path, name, ...content };
+}
