@@ -1,0 +1,137 @@
+import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { uptime } from 'node:os';
+import { join } from 'node:path';
+import { atomicWriteFileSync } from '@velto/shared/utils/files';
+import { CONFIG_DIR } from '@velto/shared/utils/paths';
+import type { Logger } from '../platform/types.ts';
+
+/** Keeps two servers from working on one configuration folder at once. */
+export interface ServerLockInfo {
+  pid: number;
+  startedAt: number;
+  host?: string;
+  port?: number;
+}
+
+/** Clocks and boot times are only exact to some seconds. */
+const BOOT_TIME_TOLERANCE_MS = 5_000;
+
+export const lockFile = (): string => join(CONFIG_DIR, '.server.lock');
+
+/** Also reads the older form, which held only the process id. */
+export function parseLockContent(raw: string): ServerLockInfo | undefined {
+  const text = raw.trim();
+  if (text.startsWith('{')) {
+    try {
+      const { pid, startedAt, port, host } = JSON.parse(text) as Record<string, unknown>;
+      if (typeof pid === 'number') {
+        return {
+          pid,
+          startedAt: typeof startedAt === 'number' ? startedAt : 0,
+          ...(typeof host === 'string' ? { host } : {}),
+          ...(typeof port === 'number' ? { port } : {}),
+        };
+      }
+    } catch {
+      // No JSON after all; the older form is tried.
+    }
+  }
+  const pid = Number.parseInt(text, 10);
+  return Number.isNaN(pid) ? undefined : { pid, startedAt: 0 };
+}
+
+export function isProcessAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+/** A lock without a time proves nothing and so counts as one of this boot. */
+const isLockFromPreviousBoot = (startedAt: number) =>
+  startedAt > 0 && startedAt < Date.now() - uptime() * 1000 - BOOT_TIME_TOLERANCE_MS;
+
+/** Why the lock in place may be taken over; throws when its server still runs. */
+function staleReason(raw: string): string {
+  const lock = parseLockContent(raw);
+  if (!lock) return 'Could not parse lock file, overwriting';
+  const { pid, startedAt } = lock;
+  if (pid === process.pid) {
+    return `Lock file holds current PID ${pid} (stale from previous container lifecycle), overwriting`;
+  }
+  if (!isProcessAlive(pid)) return `Stale lock file found (PID ${pid}), overwriting`;
+  if (isLockFromPreviousBoot(startedAt)) {
+    return `Lock PID ${pid} is alive but lock predates current boot (stale due to PID reuse), overwriting`;
+  }
+  throw new Error(
+    `Another server instance is already running (PID ${pid}). If this is stale, delete ${lockFile()} and retry. ` +
+      'To run a parallel instance (e.g. for dev), set VELTO_CONFIG_DIR to a different path.',
+  );
+}
+
+/**
+ * The file appears whole or not at all: it is written under another name and linked, which fails when the lock exists.
+ * A plain exclusive write could be read by a second server while it is still empty.
+ */
+function tryTake(content: string): boolean {
+  const draft = `${lockFile()}.${process.pid}`;
+  writeFileSync(draft, content, { mode: 0o600 });
+  try {
+    linkSync(draft, lockFile());
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
+    throw error;
+  } finally {
+    rmSync(draft, { force: true });
+  }
+}
+
+function readLock(): string | undefined {
+  try {
+    return readFileSync(lockFile(), 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+export function acquireServerLock(logger: Pick<Logger, 'warn'>): void {
+  mkdirSync(CONFIG_DIR, { recursive: true });
+  const content = JSON.stringify({ pid: process.pid, startedAt: Date.now() });
+  while (!tryTake(content)) {
+    const raw = readLock();
+    if (raw === undefined) continue;
+    logger.warn(`[bootstrap] ${staleReason(raw)}`);
+    // Another server may have taken the stale lock over in this moment; that one must stay.
+    if (readLock() === raw) rmSync(lockFile(), { force: true });
+  }
+  process.once('exit', releaseServerLock);
+}
+
+function ownLock(): ServerLockInfo | undefined {
+  const raw = readLock();
+  const lock = raw === undefined ? undefined : parseLockContent(raw);
+  return lock?.pid === process.pid ? lock : undefined;
+}
+
+/** Lets other programs find the running server. Never fails. */
+export function recordServerAddress(host: string, port: number): void {
+  try {
+    const lock = ownLock();
+    if (lock) atomicWriteFileSync(lockFile(), JSON.stringify({ pid: lock.pid, startedAt: lock.startedAt, host, port }));
+  } catch {
+    // The server runs all the same.
+  }
+}
+
+/** Leaves a lock that another process holds. Never fails. */
+export function releaseServerLock(): void {
+  try {
+    if (ownLock()) rmSync(lockFile(), { force: true });
+  } catch {
+    // The next server finds it stale.
+  }
+}

@@ -1,0 +1,11 @@
+import type { RequestContext } from '../transport/types.ts';
+import type { HandlerDeps } from './deps.ts';
+
+/** The workspace that the request's client or window is in. */
+export function callerWorkspace(
+  { windowManager }: Pick<HandlerDeps, 'windowManager'>,
+  { workspaceId, webContentsId }: RequestContext,
+): string | undefined {
+  if (workspaceId) return workspaceId;
+  return (webContentsId !== undefined && windowManager?.getWorkspaceForWindow(webContentsId)) || undefined;
+}

@@ -1,0 +1,38 @@
+import type { OAuthFlowStore } from '@velto/shared/auth/oauth-flow-store';
+import type { PlatformServices } from '../platform/types.ts';
+import type { SessionManager } from '../sessions/session-manager.ts';
+
+/** What handlers use of the session engine; any object with these operations will do. */
+export type SessionOperations = Pick<SessionManager, keyof SessionManager>;
+
+/** The desktop's windows as handlers see them; `webContentsId` names one. */
+export interface HandlerWindowManager {
+  getWorkspaceForWindow(webContentsId: number): string | null | undefined;
+  /** False for a window that it does not know. */
+  updateWindowWorkspace(webContentsId: number, workspaceId: string): boolean;
+  /** Finds a window that is no longer known by its page, and notes it under the workspace. */
+  adoptWindow?(webContentsId: number, workspaceId: string): void;
+  getAllWindowsForWorkspace(workspaceId: string): readonly unknown[];
+}
+
+/** The embedded browser's windows, as far as a group only watches them. */
+export interface HandlerBrowserPaneManager {
+  destroyForSession(sessionId: string): void;
+}
+
+/** What every handler group is given. Optional members exist only where a desktop or a gateway does. */
+export interface HandlerDeps {
+  sessionManager: SessionOperations;
+  platform: PlatformServices;
+  oauthFlowStore: OAuthFlowStore;
+  windowManager?: HandlerWindowManager;
+  browserPaneManager?: HandlerBrowserPaneManager;
+  messagingRegistry?: unknown;
+}
+
+/** What the server says about itself. */
+export interface ServerHandlerContext {
+  getConnectedClientCount(): number;
+  serverId: string;
+  startedAt: number;
+}

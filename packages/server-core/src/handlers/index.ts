@@ -1,0 +1,22 @@
+import type { RpcServer } from '../transport/types.ts';
+import type { HandlerDeps, ServerHandlerContext } from './deps.ts';
+import { registerServerHandlers } from './server.ts';
+import { registerSessionsHandlers } from './sessions/index.ts';
+import { registerSettingsHandlers } from './settings/index.ts';
+import { registerWorkspaceCoreHandlers } from './workspaces/index.ts';
+
+export type { HandlerDeps, ServerHandlerContext } from './deps.ts';
+
+type Register = (server: RpcServer, deps: HandlerDeps) => void;
+
+/** The groups that every server offers, in the order in which clients are told of their channels. */
+const CORE_GROUPS: readonly Register[] = [
+  registerSessionsHandlers,
+  registerSettingsHandlers,
+  registerWorkspaceCoreHandlers,
+];
+
+export function registerCoreRpcHandlers(server: RpcServer, deps: HandlerDeps, context?: ServerHandlerContext): void {
+  for (const register of CORE_GROUPS) register(server, deps);
+  if (context) registerServerHandlers(server, deps, context);
+}

@@ -1,0 +1,146 @@
+import type { AnnotationV1 } from '@velto/core/index';
+import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/thinking';
+import type { SessionCommand, SystemPromptPreset } from '@velto/shared/protocol/sessions';
+import { z } from 'zod';
+import type { HandlerDeps } from '../deps.ts';
+
+const text = z.string();
+const texts = z.array(text);
+const nullableText = text.nullable();
+const annotation = z.custom<AnnotationV1>((value) => typeof value === 'object' && value !== null);
+const patch = z.custom<Partial<AnnotationV1>>((value) => typeof value === 'object' && value !== null);
+
+/** The fields of each command, as they arrive from a client. */
+const FIELDS = {
+  flag: z.object({}),
+  unflag: z.object({}),
+  archive: z.object({}),
+  unarchive: z.object({}),
+  rename: z.object({ name: text }),
+  setSessionStatus: z.object({ state: text }),
+  markRead: z.object({}),
+  markUnread: z.object({}),
+  setActiveViewing: z.object({ workspaceId: text }),
+  setPermissionMode: z.object({ mode: z.enum(['safe', 'ask', 'allow-all']) }),
+  setThinkingLevel: z.object({ level: z.unknown() }),
+  updateWorkingDirectory: z.object({ dir: text }),
+  setSources: z.object({ sourceSlugs: texts }),
+  setLabels: z.object({ labels: texts }),
+  setProjectId: z.object({ projectId: nullableText }),
+  setFolderId: z.object({ folderId: nullableText }),
+  setKanbanColumn: z.object({ column: z.enum(['todo', 'in-progress', 'done']).nullable() }),
+  showInFinder: z.object({}),
+  copyPath: z.object({}),
+  refreshTitle: z.object({}),
+  setConnection: z.object({ connectionSlug: text }),
+  setPendingPlanExecution: z.object({ planPath: text, draftInputSnapshot: text }),
+  markCompactionComplete: z.object({}),
+  markPendingPlanExecutionDispatched: z.object({}),
+  clearPendingPlanExecution: z.object({}),
+  addAnnotation: z.object({ messageId: text, annotation }),
+  removeAnnotation: z.object({ messageId: text, annotationId: text }),
+  updateAnnotation: z.object({ messageId: text, annotationId: text, patch }),
+} as const;
+
+type Served = keyof typeof FIELDS;
+type Run<Type extends Served> = (
+  deps: HandlerDeps,
+  sessionId: string,
+  fields: z.infer<(typeof FIELDS)[Type]>,
+) => unknown;
+
+const COMMANDS: { [Type in Served]: Run<Type> } = {
+  flag: ({ sessionManager }, id) => sessionManager.flagSession(id),
+  unflag: ({ sessionManager }, id) => sessionManager.unflagSession(id),
+  archive: ({ sessionManager }, id) => sessionManager.archiveSession(id),
+  unarchive: ({ sessionManager }, id) => sessionManager.unarchiveSession(id),
+  rename: ({ sessionManager }, id, { name }) => sessionManager.renameSession(id, name),
+  setSessionStatus: ({ sessionManager }, id, { state }) => sessionManager.setSessionStatus(id, state),
+  markRead: ({ sessionManager }, id) => sessionManager.markSessionRead(id),
+  markUnread: ({ sessionManager }, id) => sessionManager.markSessionUnread(id),
+  setActiveViewing: ({ sessionManager }, id, { workspaceId }) =>
+    sessionManager.setActiveViewingSession(id, workspaceId),
+  setPermissionMode: ({ sessionManager }, id, { mode }) => sessionManager.setSessionPermissionMode(id, mode),
+  setThinkingLevel({ sessionManager }, id, { level }) {
+    if (isValidThinkingLevel(level)) return sessionManager.setSessionThinkingLevel(id, level);
+    throw new Error(`Invalid thinking level: ${level}. Valid values: ${THINKING_LEVEL_IDS.join(', ')}`);
+  },
+  updateWorkingDirectory: ({ sessionManager }, id, { dir }) => sessionManager.updateWorkingDirectory(id, dir),
+  setSources: ({ sessionManager }, id, { sourceSlugs }) => sessionManager.setSessionSources(id, sourceSlugs),
+  setLabels: ({ sessionManager }, id, { labels }) => sessionManager.setSessionLabels(id, labels),
+  setProjectId: ({ sessionManager }, id, { projectId }) => sessionManager.setSessionProjectId(id, projectId),
+  setFolderId: ({ sessionManager }, id, { folderId }) => sessionManager.setSessionFolderId(id, folderId),
+  setKanbanColumn: ({ sessionManager }, id, { column }) => sessionManager.setKanbanColumn(id, column),
+  showInFinder({ sessionManager, platform }, id) {
+    const path = sessionManager.getSessionPath(id);
+    if (path) platform.showItemInFolder?.(path);
+  },
+  copyPath({ sessionManager }, id) {
+    const path = sessionManager.getSessionPath(id);
+    return path ? { success: true, path } : { success: false };
+  },
+  refreshTitle({ sessionManager, platform }, id) {
+    platform.logger.info(`IPC: refreshTitle received for session ${id}`);
+    return sessionManager.refreshTitle(id);
+  },
+  setConnection({ sessionManager, platform }, id, { connectionSlug }) {
+    platform.logger.info(`IPC: setConnection received for session ${id}, connection: ${connectionSlug}`);
+    return sessionManager.setSessionConnection(id, connectionSlug);
+  },
+  setPendingPlanExecution: ({ sessionManager }, id, { planPath, draftInputSnapshot }) =>
+    sessionManager.setPendingPlanExecution(id, planPath, draftInputSnapshot),
+  markCompactionComplete: ({ sessionManager }, id) => sessionManager.markCompactionComplete(id),
+  markPendingPlanExecutionDispatched: ({ sessionManager }, id) => sessionManager.markPendingPlanExecutionDispatched(id),
+  clearPendingPlanExecution: ({ sessionManager }, id) => sessionManager.clearPendingPlanExecution(id),
+  addAnnotation: ({ sessionManager }, id, { messageId, annotation: given }) =>
+    sessionManager.addMessageAnnotation(id, messageId, given),
+  removeAnnotation: ({ sessionManager }, id, { messageId, annotationId }) =>
+    sessionManager.removeMessageAnnotation(id, messageId, annotationId),
+  updateAnnotation: ({ sessionManager }, id, { messageId, annotationId, patch: given }) =>
+    sessionManager.updateMessageAnnotation(id, messageId, annotationId, given),
+};
+
+/** Runs one command on a session; fields that do not fit the command are refused before anything changes. */
+export async function runSessionCommand(
+  deps: HandlerDeps,
+  sessionId: string,
+  command: SessionCommand,
+): Promise<unknown> {
+  const type = command?.type;
+  if (!Object.hasOwn(FIELDS, type)) throw new Error(`Unknown session command: ${JSON.stringify(command)}`);
+  const served = type as Served;
+  const fields = FIELDS[served].safeParse(command);
+  if (!fields.success) throw new Error(`Invalid session command "${type}": ${z.prettifyError(fields.error)}`);
+  return (COMMANDS[served] as Run<Served>)(deps, sessionId, fields.data as never);
+}
+
+const preset = z.enum(['default', 'mini', 'air-block'] satisfies SystemPromptPreset[]);
+const absent = <T extends z.ZodType>(type: T) => type.nullish().transform((value) => value ?? undefined);
+
+/** What a window may ask of a new session. */
+export const createSessionOptions = z
+  .object({
+    name: absent(text),
+    labels: absent(texts),
+    permissionMode: absent(z.enum(['safe', 'ask', 'allow-all'])),
+    enabledSourceSlugs: absent(texts),
+    llmConnection: absent(text),
+    model: absent(text),
+    thinkingLevel: absent(z.enum(THINKING_LEVEL_IDS)),
+    workingDirectory: absent(text),
+    projectId: absent(text),
+    folderId: absent(text),
+    parentSessionId: absent(text),
+    hidden: absent(z.boolean()),
+    systemPromptPreset: absent(preset),
+    sessionStatus: absent(text),
+    isFlagged: absent(z.boolean()),
+    taskSlug: absent(text),
+    taskRunId: absent(text),
+    taskNodeId: absent(text),
+    taskDraft: absent(z.boolean()),
+    applyTaskLabel: absent(z.boolean()),
+    branchFromSessionId: absent(text),
+    branchFromMessageId: absent(text),
+  })
+  .partial();

@@ -1,0 +1,75 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
+import { atomicWriteFileSync } from '@velto/shared/utils/files';
+import type { RpcServer } from '../../transport/types.ts';
+import { callerWorkspace } from '../caller-workspace.ts';
+import type { HandlerDeps } from '../deps.ts';
+import { cleanupSessionFileWatchForClient, watchSessionFiles } from './file-watch.ts';
+import { scanSessionDirectory, toWorkspaceFiles } from './scan-files.ts';
+
+const C = RPC_CHANNELS.sessions;
+
+export const SESSION_FILE_CHANNELS = [
+  C.GET_FILES,
+  RPC_CHANNELS.file.LIST_WORKSPACE_FILES,
+  C.WATCH_FILES,
+  C.UNWATCH_FILES,
+  C.GET_NOTES,
+  C.SET_NOTES,
+] as const;
+
+const NOTES = 'notes.md';
+
+export function registerSessionFileHandlers(server: RpcServer, deps: HandlerDeps): void {
+  const { sessionManager: sessions, platform } = deps;
+  const { logger } = platform;
+
+  server.handle(C.GET_FILES, async (_context, sessionId: string) => {
+    const folder = sessions.getSessionPath(sessionId);
+    if (!folder) return [];
+    return scanSessionDirectory(folder).catch((error: unknown) => {
+      logger.error('Failed to get session files:', error);
+      return [];
+    });
+  });
+
+  server.handle(RPC_CHANNELS.file.LIST_WORKSPACE_FILES, async (context, workspaceId?: string | null) => {
+    const files: WorkspaceFile[] = [];
+    for (const { id: sessionId, name } of sessions.getSessions(workspaceId ?? callerWorkspace(deps, context))) {
+      const folder = sessions.getSessionPath(sessionId);
+      if (!folder) continue;
+      try {
+        files.push(
+          ...(await toWorkspaceFiles(await scanSessionDirectory(folder), { sessionId, sessionTitle: name, folder })),
+        );
+      } catch (error) {
+        logger.error(`Failed to scan session ${sessionId} for workspace files:`, error);
+      }
+    }
+    return files.toSorted((a, b) => (b.mtime ?? 0) - (a.mtime ?? 0));
+  });
+
+  server.handle(C.WATCH_FILES, ({ clientId }, sessionId: string) => {
+    cleanupSessionFileWatchForClient(clientId);
+    const folder = sessions.getSessionPath(sessionId);
+    if (folder) watchSessionFiles(server, logger, clientId, sessionId, folder);
+  });
+  server.handle(C.UNWATCH_FILES, ({ clientId }) => cleanupSessionFileWatchForClient(clientId));
+
+  server.handle(C.GET_NOTES, async (_context, sessionId: string) => {
+    const folder = sessions.getSessionPath(sessionId);
+    return folder ? readFile(join(folder, NOTES), 'utf8').catch(() => '') : '';
+  });
+  server.handle(C.SET_NOTES, (_context, sessionId: string, content: string) => {
+    const folder = sessions.getSessionPath(sessionId);
+    if (!folder) throw new Error(`Session not found: ${sessionId}`);
+    try {
+      atomicWriteFileSync(join(folder, NOTES), String(content ?? ''));
+    } catch (error) {
+      logger.error('Failed to save session notes:', error);
+      throw error;
+    }
+  });
+}

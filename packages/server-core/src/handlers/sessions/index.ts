@@ -1,0 +1,126 @@
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { PermissionResponseOptions, SessionCommand } from '@velto/shared/protocol/sessions';
+import { perf } from '@velto/shared/utils/perf';
+import type { RpcServer } from '../../transport/types.ts';
+import { callerWorkspace } from '../caller-workspace.ts';
+import type { HandlerDeps } from '../deps.ts';
+import { createSessionOptions, runSessionCommand } from './commands.ts';
+import { registerSessionFileHandlers, SESSION_FILE_CHANNELS } from './files.ts';
+import { sendMessage, type SendArguments } from './send-message.ts';
+
+const C = RPC_CHANNELS.sessions;
+
+export const HANDLED_CHANNELS = [
+  C.GET,
+  C.GET_UNREAD_SUMMARY,
+  C.LIST_UNREAD,
+  C.MARK_ALL_READ,
+  C.GET_SLASH_COMMANDS,
+  C.GET_WORKSPACE_SLASH_COMMANDS,
+  C.GET_MESSAGES,
+  C.CREATE,
+  C.DELETE,
+  C.SEND_MESSAGE,
+  C.CANCEL,
+  C.KILL_SHELL,
+  C.STOP_TASK,
+  RPC_CHANNELS.tasks.GET_OUTPUT,
+  C.RESPOND_TO_PERMISSION,
+  C.RESPOND_TO_CREDENTIAL,
+  C.ANSWER_QUESTION,
+  C.COMMAND,
+  C.GET_PENDING_PLAN_EXECUTION,
+  C.GET_PERMISSION_MODE_STATE,
+  ...SESSION_FILE_CHANNELS,
+] as const;
+
+/** The session engine's face to its clients. */
+export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): void {
+  const { sessionManager: sessions, platform } = deps;
+  const { logger } = platform;
+
+  /** Lists answer from what is there when the start failed: an empty window would say less. */
+  const initialised = (name: string) =>
+    sessions
+      .waitForInit()
+      .catch((error: unknown) => logger.error(`${name} continuing after initialization failure:`, error));
+
+  server.handle(C.GET, async (context) => {
+    await initialised('GET_SESSIONS');
+    const workspaceId = callerWorkspace(deps, context);
+    const list = perf.measureSync('rpc.getSessions', () => sessions.getSessions(workspaceId));
+    logger.info('[sessions:get] result', { ...context, workspaceId, count: list.length });
+    return list;
+  });
+  server.handle(C.GET_UNREAD_SUMMARY, async () => {
+    await initialised('GET_UNREAD_SUMMARY');
+    return sessions.getUnreadSummary();
+  });
+  server.handle(C.LIST_UNREAD, async () => {
+    await initialised('LIST_UNREAD');
+    return sessions.listUnreadSessions();
+  });
+  server.handle(C.MARK_ALL_READ, (_context, workspaceId: string) => sessions.markAllSessionsRead(workspaceId));
+  server.handle(C.GET_SLASH_COMMANDS, (_context, sessionId: string) => sessions.getSessionSlashCommands(sessionId));
+  server.handle(C.GET_WORKSPACE_SLASH_COMMANDS, (_context, workspaceId: string) => {
+    const workspace = getWorkspaceByNameOrId(workspaceId);
+    return workspace ? sessions.getWorkspaceSlashCommands(workspace.rootPath) : { slashCommands: [], skills: [] };
+  });
+  server.handle(C.GET_MESSAGES, (_context, sessionId: string) =>
+    perf.measure('rpc.getSessionMessages', () => sessions.getSession(sessionId)),
+  );
+  server.handle(C.CREATE, (_context, workspaceId: string, options: unknown) => {
+    const create = () =>
+      sessions.createSession(workspaceId, createSessionOptions.parse(options ?? {}), { emitCreatedEvent: false });
+    return perf.measure('rpc.createSession', create, { workspaceId });
+  });
+  server.handle(C.DELETE, (_context, sessionId: string) => sessions.deleteSession(sessionId));
+  server.handle(
+    C.SEND_MESSAGE,
+    (
+      context,
+      sessionId: string,
+      message: string,
+      attachments: SendArguments['attachments'],
+      storedAttachments: SendArguments['storedAttachments'],
+      options: SendArguments['options'],
+    ) => sendMessage(server, deps, context, { sessionId, message, attachments, storedAttachments, options }),
+  );
+  server.handle(C.CANCEL, (_context, sessionId: string, silent: boolean | null) =>
+    sessions.cancelProcessing(sessionId, silent ?? false),
+  );
+  server.handle(C.KILL_SHELL, (_context, sessionId: string, shellId: string) => sessions.killShell(sessionId, shellId));
+  server.handle(C.STOP_TASK, (_context, sessionId: string, taskId: string) =>
+    sessions.stopBackgroundTask(sessionId, taskId),
+  );
+  server.handle(RPC_CHANNELS.tasks.GET_OUTPUT, (_context, taskId: string) => sessions.getTaskOutput(taskId));
+
+  server.handle(
+    C.RESPOND_TO_PERMISSION,
+    (
+      _context,
+      sessionId: string,
+      requestId: string,
+      allowed: unknown,
+      alwaysAllow: unknown,
+      options: PermissionResponseOptions | null,
+    ) => sessions.respondToPermission(sessionId, requestId, allowed === true, alwaysAllow === true, options),
+  );
+  server.handle(C.RESPOND_TO_CREDENTIAL, (_context, sessionId: string, requestId: string) =>
+    sessions.respondToCredential(sessionId, requestId),
+  );
+  server.handle(C.ANSWER_QUESTION, (_context, sessionId: string, answer: unknown, cancelled: unknown) =>
+    sessions.answerQuestion(sessionId, typeof answer === 'string' ? answer : '', cancelled === true),
+  );
+  server.handle(C.COMMAND, (_context, sessionId: string, command: SessionCommand) =>
+    runSessionCommand(deps, sessionId, command),
+  );
+  server.handle(C.GET_PENDING_PLAN_EXECUTION, (_context, sessionId: string) =>
+    sessions.getPendingPlanExecution(sessionId),
+  );
+  server.handle(C.GET_PERMISSION_MODE_STATE, (_context, sessionId: string) =>
+    sessions.getSessionPermissionModeState(sessionId),
+  );
+  registerSessionFileHandlers(server, deps);
+}

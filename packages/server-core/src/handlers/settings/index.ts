@@ -1,0 +1,103 @@
+import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
+import { getNetworkProxySettings } from '@velto/shared/config/proxy';
+import * as settings from '@velto/shared/config/settings';
+import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/thinking';
+import type { SessionDraft } from '@velto/shared/config/types';
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { requestClientOpenFileDialog } from '../../transport/capabilities.ts';
+import type { RpcServer } from '../../transport/types.ts';
+import type { HandlerDeps } from '../deps.ts';
+import { readPreferencesFile, writePreferencesFile } from './preferences-file.ts';
+import { readWorkspaceSettings, updateWorkspaceSetting } from './workspace-settings.ts';
+
+/** Switches of the whole application: the channel that reads one and the channel that changes it. */
+const SWITCHES = [
+  [C.input.GET_AUTO_CAPITALISATION, settings.getAutoCapitalisation],
+  [C.input.SET_AUTO_CAPITALISATION, settings.setAutoCapitalisation],
+  [C.input.GET_SEND_MESSAGE_KEY, settings.getSendMessageKey],
+  [C.input.SET_SEND_MESSAGE_KEY, settings.setSendMessageKey],
+  [C.input.GET_SPELL_CHECK, settings.getSpellCheck],
+  [C.input.SET_SPELL_CHECK, settings.setSpellCheck],
+  [C.power.GET_KEEP_AWAKE, settings.getKeepAwakeWhileRunning],
+  [C.appearance.GET_RICH_TOOL_DESCRIPTIONS, settings.getRichToolDescriptions],
+  [C.appearance.SET_RICH_TOOL_DESCRIPTIONS, settings.setRichToolDescriptions],
+  [C.caching.GET_EXTENDED_PROMPT_CACHE, settings.getExtendedPromptCache],
+  [C.caching.SET_EXTENDED_PROMPT_CACHE, settings.setExtendedPromptCache],
+  [C.caching.GET_ENABLE_1M_CONTEXT, settings.getEnable1MContext],
+  [C.caching.SET_ENABLE_1M_CONTEXT, settings.setEnable1MContext],
+  [C.rtk.GET_ENABLED, settings.getRtkEnabled],
+  [C.rtk.SET_ENABLED, settings.setRtkEnabled],
+  [C.tools.GET_BROWSER_TOOL_ENABLED, settings.getBrowserToolEnabled],
+  [C.tools.SET_BROWSER_TOOL_ENABLED, settings.setBrowserToolEnabled],
+  [C.settings.GET_NETWORK_PROXY, getNetworkProxySettings],
+] as const satisfies readonly (readonly [string, (value: never) => unknown])[];
+
+export const HANDLED_CHANNELS = [
+  C.settings.GET_DEFAULT_THINKING_LEVEL,
+  C.settings.SET_DEFAULT_THINKING_LEVEL,
+  C.sessions.GET_MODEL,
+  C.sessions.SET_MODEL,
+  C.dialog.OPEN_FOLDER,
+  C.workspace.SETTINGS_GET,
+  C.workspace.SETTINGS_UPDATE,
+  C.preferences.READ,
+  C.preferences.WRITE,
+  C.drafts.GET,
+  C.drafts.SET,
+  C.drafts.DELETE,
+  C.drafts.GET_ALL,
+  ...SWITCHES.map(([channel]) => channel),
+] as const;
+
+function setDefaultThinkingLevel(level: unknown): { success: true } {
+  if (!isValidThinkingLevel(level)) {
+    throw new Error(`Invalid thinking level: ${level}. Valid values: ${THINKING_LEVEL_IDS.join(', ')}`);
+  }
+  if (!settings.setDefaultThinkingLevel(level)) throw new Error('Failed to persist default thinking level');
+  return { success: true };
+}
+
+export function registerSettingsHandlers(server: RpcServer, { sessionManager, platform }: HandlerDeps): void {
+  const { logger } = platform;
+  server.handle(C.settings.GET_DEFAULT_THINKING_LEVEL, () => settings.getDefaultThinkingLevel());
+  server.handle(C.settings.SET_DEFAULT_THINKING_LEVEL, (_context, level: unknown) => setDefaultThinkingLevel(level));
+
+  server.handle(
+    C.sessions.GET_MODEL,
+    (_context, sessionId: string) => sessionManager.getSessionModel(sessionId) ?? null,
+  );
+  server.handle(
+    C.sessions.SET_MODEL,
+    async (_context, sessionId: string, workspaceId: string, model: string | null, connection?: string | null) => {
+      await sessionManager.updateSessionModel(sessionId, workspaceId, model, connection);
+      const suffix = connection ? ` (connection: ${connection})` : '';
+      logger.info(`Session ${sessionId} model updated to: ${model}${suffix}`);
+    },
+  );
+
+  server.handle(C.dialog.OPEN_FOLDER, async ({ clientId }) => {
+    const result = await requestClientOpenFileDialog(server, clientId, {
+      properties: ['openDirectory', 'createDirectory'],
+      title: 'Select Working Directory',
+    });
+    return result.canceled ? null : (result.filePaths[0] ?? null);
+  });
+
+  server.handle(C.workspace.SETTINGS_GET, (_context, workspaceId: string) =>
+    readWorkspaceSettings(workspaceId, logger),
+  );
+  server.handle(C.workspace.SETTINGS_UPDATE, (_context, workspaceId: string, key: string, value: unknown) =>
+    updateWorkspaceSetting(workspaceId, key, value, logger),
+  );
+  server.handle(C.preferences.READ, () => readPreferencesFile());
+  server.handle(C.preferences.WRITE, (_context, content: string) => writePreferencesFile(content));
+
+  server.handle(C.drafts.GET, (_context, sessionId: string) => getSessionDraft(sessionId));
+  server.handle(C.drafts.SET, (_context, sessionId: string, draft: SessionDraft) => setSessionDraft(sessionId, draft));
+  server.handle(C.drafts.DELETE, (_context, sessionId: string) => deleteSessionDraft(sessionId));
+  server.handle(C.drafts.GET_ALL, () => getAllSessionDrafts());
+
+  for (const [channel, access] of SWITCHES) {
+    server.handle(channel, (_context, value: unknown) => (access as (value: unknown) => unknown)(value));
+  }
+}

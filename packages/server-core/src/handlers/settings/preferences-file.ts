@@ -1,0 +1,24 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { getPreferencesPath } from '@velto/shared/config/preferences';
+import type { SuccessResult } from '@velto/shared/protocol/sessions';
+import { atomicWriteFileSync } from '@velto/shared/utils/files';
+
+/** The file as its editor shows it, comments of the user's own making and all. */
+export function readPreferencesFile() {
+  const path = getPreferencesPath();
+  const exists = existsSync(path);
+  return { content: exists ? readFileSync(path, 'utf8') : '{}', exists, path };
+}
+
+export function writePreferencesFile(content: string): SuccessResult {
+  try {
+    JSON.parse(content);
+    const path = getPreferencesPath();
+    mkdirSync(dirname(path), { recursive: true });
+    atomicWriteFileSync(path, content);
+    return { success: true };
+  } catch (error) {
+    return { success: false, error: error instanceof Error ? error.message : 'Unknown error' };
+  }
+}

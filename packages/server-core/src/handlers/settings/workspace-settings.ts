@@ -1,0 +1,85 @@
+import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { normalizeThinkingLevel, type ThinkingLevel } from '@velto/shared/config/thinking';
+import type { WorkspaceDefaults } from '@velto/shared/config/types';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
+import type { Logger } from '../../platform/types.ts';
+import { getWorkspaceOrThrow } from '../utils/index.ts';
+
+export interface WorkspaceSettings {
+  name?: string;
+  model?: string;
+  permissionMode?: PermissionMode;
+  cyclablePermissionModes?: PermissionMode[];
+  thinkingLevel?: ThinkingLevel;
+  workingDirectory?: string;
+  localMcpEnabled: boolean;
+  defaultLlmConnection?: string;
+  enabledSourceSlugs: string[];
+}
+
+const SETTING_KEYS = [
+  'name',
+  'model',
+  'enabledSourceSlugs',
+  'permissionMode',
+  'cyclablePermissionModes',
+  'thinkingLevel',
+  'workingDirectory',
+  'localMcpEnabled',
+  'defaultLlmConnection',
+] as const;
+type SettingKey = (typeof SETTING_KEYS)[number];
+
+const isSettingKey = (key: string): key is SettingKey => (SETTING_KEYS as readonly string[]).includes(key);
+
+export function readWorkspaceSettings(workspaceId: string, logger: Logger): WorkspaceSettings | null {
+  const workspace = getWorkspaceByNameOrId(workspaceId);
+  if (!workspace) {
+    logger.error(`Workspace not found: ${workspaceId}`);
+    return null;
+  }
+  const config = loadWorkspaceConfig(workspace.rootPath);
+  const defaults = config?.defaults ?? {};
+  return {
+    name: config?.name,
+    model: defaults.model ?? undefined,
+    permissionMode: defaults.permissionMode ?? undefined,
+    cyclablePermissionModes: defaults.cyclablePermissionModes ?? undefined,
+    thinkingLevel: normalizeThinkingLevel(defaults.thinkingLevel),
+    workingDirectory: defaults.workingDirectory ?? undefined,
+    localMcpEnabled: config?.localMcpServers?.enabled ?? true,
+    defaultLlmConnection: defaults.defaultLlmConnection ?? undefined,
+    enabledSourceSlugs: defaults.enabledSourceSlugs ?? [],
+  };
+}
+
+function checkSetting(key: SettingKey, value: unknown): void {
+  // Null drops the workspace's own value in favour of the application's.
+  if (value === null) return;
+  if (key === 'defaultLlmConnection' && !getLlmConnection(String(value))) {
+    throw new Error(`LLM connection "${value}" not found`);
+  }
+  if (key === 'workingDirectory') {
+    const check = isValidWorkingDirectory(String(value));
+    if (!check.valid) throw new Error(check.reason);
+  }
+}
+
+export function updateWorkspaceSetting(workspaceId: string, key: string, given: unknown, logger: Logger): void {
+  const { rootPath } = getWorkspaceOrThrow(workspaceId);
+  const value = key === 'workingDirectory' && typeof given === 'string' ? given.trim() : given;
+  if (!isSettingKey(key)) {
+    throw new Error(`Invalid workspace setting key: ${key}. Valid keys: ${SETTING_KEYS.join(', ')}`);
+  }
+  checkSetting(key, value);
+  const config = loadWorkspaceConfig(rootPath);
+  if (!config) throw new Error(`Failed to load workspace config: ${workspaceId}`);
+  if (key === 'name') config.name = String(value).trim();
+  else if (key === 'localMcpEnabled') config.localMcpServers = { ...config.localMcpServers, enabled: Boolean(value) };
+  else config.defaults = { ...config.defaults, [key]: value } as WorkspaceDefaults;
+  saveWorkspaceConfig(rootPath, config);
+  logger.info(`Workspace setting updated: ${key} = ${JSON.stringify(value)}`);
+}

@@ -1,0 +1,84 @@
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { readFile, realpath } from 'node:fs/promises';
+import { basename, dirname, join, sep } from 'node:path';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { atomicWriteFileSync } from '@velto/shared/utils/files';
+import type { ImageProcessor } from '../../platform/types.ts';
+
+const MAX_EDGE = 256;
+
+const MIME_TYPES: Readonly<Record<string, string>> = {
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.gif': 'image/gif',
+};
+const READABLE = Object.keys(MIME_TYPES);
+const WRITABLE = READABLE.filter((extension) => extension !== '.ico');
+
+interface ImagePlace {
+  root: string;
+  path: string;
+  extension: string;
+}
+
+async function locate(workspaceId: string, relativePath: string, allowed: string[]): Promise<ImagePlace> {
+  const root = getWorkspaceByNameOrId(workspaceId)?.rootPath;
+  if (!root) throw new Error('Workspace not found');
+  if (relativePath.includes('..')) throw new Error('Invalid path: directory traversal not allowed');
+  const extension = relativePath.slice(relativePath.lastIndexOf('.')).toLowerCase();
+  if (!allowed.includes(extension)) {
+    throw new Error(`Invalid file type: ${extension}. Allowed: ${allowed.join(', ')}`);
+  }
+  const path = join(root, relativePath);
+  if (!(await isInside(path, root))) throw new Error('Invalid path: outside workspace directory');
+  return { root, path, extension };
+}
+
+/** By the real places of both: a link in the workspace may lead anywhere. */
+async function isInside(path: string, root: string): Promise<boolean> {
+  const realRoot = await realpath(root).catch(() => root);
+  const realPath = await realpath(path).catch(async () => {
+    const folder = await realpath(dirname(path)).catch(() => dirname(path));
+    return join(folder, basename(path));
+  });
+  return realPath.startsWith(realRoot + sep) || realPath.startsWith(root + sep);
+}
+
+/** The text of an SVG, a data URL of any other picture, or null for a missing file. */
+export async function readWorkspaceImage(workspaceId: string, relativePath: string): Promise<string | null> {
+  const { path, extension } = await locate(workspaceId, relativePath, READABLE);
+  if (!existsSync(path)) return null;
+  if (extension === '.svg') return readFile(path, 'utf8');
+  return `data:${MIME_TYPES[extension]};base64,${await readFile(path, 'base64')}`;
+}
+
+export async function writeWorkspaceImage(
+  processor: ImageProcessor,
+  workspaceId: string,
+  relativePath: string,
+  base64: string,
+  mimeType: string,
+): Promise<void> {
+  const { root, path, extension } = await locate(workspaceId, relativePath, WRITABLE);
+  const bytes = Buffer.from(base64, 'base64');
+  const isSvg = mimeType === 'image/svg+xml' || extension === '.svg';
+  atomicWriteFileSync(path, isSvg ? bytes : await shrink(processor, bytes));
+  // Only now: a picture that could not be read must not cost the old icon.
+  if (basename(path).startsWith('icon.')) removeOtherIcons(root, basename(path));
+}
+
+async function shrink(processor: ImageProcessor, bytes: Buffer): Promise<Buffer> {
+  const size = await processor.getMetadata(bytes);
+  if (!size || Math.max(size.width, size.height) <= MAX_EDGE) return bytes;
+  return processor.process(bytes, { resize: { width: MAX_EDGE, height: MAX_EDGE } });
+}
+
+function removeOtherIcons(root: string, keep: string): void {
+  for (const name of readdirSync(root)) {
+    if (name.startsWith('icon.') && name !== keep) rmSync(join(root, name), { force: true });
+  }
+}

@@ -1,0 +1,126 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { RemoteServerConfig, Workspace } from '@velto/shared/config/types';
+import {
+  addWorkspace,
+  getWorkspaceByNameOrId,
+  setActiveWorkspace,
+  updateWorkspaceRemoteServer,
+} from '@velto/shared/config/workspaces';
+import { getToolIconsDir, listToolIconMappings } from '@velto/shared/icons/tool-icons';
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { perf } from '@velto/shared/utils/perf';
+import { isValidWorkspaceRootPath } from '../../domain/path-validation.ts';
+import type { RequestContext, RpcServer } from '../../transport/types.ts';
+import { callerWorkspace } from '../caller-workspace.ts';
+import type { HandlerDeps } from '../deps.ts';
+import { readWorkspaceImage, writeWorkspaceImage } from './images.ts';
+import { registerThemeHandlers, THEME_CHANNELS } from './themes.ts';
+
+export const CORE_HANDLED_CHANNELS = [
+  C.workspaces.GET,
+  C.workspaces.CREATE,
+  C.workspaces.CHECK_SLUG,
+  C.workspaces.UPDATE_REMOTE,
+  C.window.GET_WORKSPACE,
+  C.window.GET_MODE,
+  C.window.SWITCH_WORKSPACE,
+  C.workspace.READ_IMAGE,
+  C.workspace.WRITE_IMAGE,
+  ...THEME_CHANNELS,
+  C.toolIcons.GET_MAPPINGS,
+] as const;
+
+export interface WorkspaceSwitchResult {
+  workspaceId: string;
+  remoteServer: RemoteServerConfig | null;
+}
+
+/** The workspace list, and the workspace that a window is in. */
+export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDeps): void {
+  const { sessionManager, platform } = deps;
+
+  server.handle(C.workspaces.GET, () => sessionManager.getWorkspaces());
+  server.handle(
+    C.workspaces.CREATE,
+    (_context, folderPath: string, name: string, remoteServer?: RemoteServerConfig | null) =>
+      createWorkspace(deps, folderPath, name, remoteServer ?? undefined),
+  );
+  server.handle(C.workspaces.CHECK_SLUG, (_context, slug: string) => {
+    const path = join(homedir(), '.velto', 'workspaces', slug);
+    return { exists: existsSync(path), path };
+  });
+  server.handle(C.workspaces.UPDATE_REMOTE, (_context, workspaceId: string, remoteServer: RemoteServerConfig) => {
+    updateWorkspaceRemoteServer(workspaceId, remoteServer);
+    platform.logger.info(`Updated remote server for workspace ${workspaceId}: ${remoteServer?.url}`);
+    return { success: true };
+  });
+
+  server.handle(C.window.GET_MODE, () => 'main');
+  server.handle(C.window.GET_WORKSPACE, (context) => {
+    const workspaceId = callerWorkspace(deps, context);
+    watchWorkspace(deps, workspaceId);
+    return workspaceId;
+  });
+  server.handle(C.window.SWITCH_WORKSPACE, (context, workspaceId: string) =>
+    perf.measureSync('ipc.switchWorkspace', () => switchWorkspace(server, deps, context, workspaceId), { workspaceId }),
+  );
+
+  server.handle(C.workspace.READ_IMAGE, (_context, workspaceId: string, path: string) =>
+    readWorkspaceImage(workspaceId, path),
+  );
+  server.handle(
+    C.workspace.WRITE_IMAGE,
+    (_context, workspaceId: string, path: string, base64: string, mimeType: string) =>
+      writeWorkspaceImage(platform.imageProcessor, workspaceId, path, base64, mimeType),
+  );
+  registerThemeHandlers(server);
+  server.handle(C.toolIcons.GET_MAPPINGS, () => listToolIconMappings(getToolIconsDir()));
+}
+
+function createWorkspace(
+  { sessionManager, platform }: HandlerDeps,
+  folderPath: string,
+  name: string,
+  remoteServer?: RemoteServerConfig,
+): Workspace {
+  const rootPath = folderPath.trim();
+  const check = isValidWorkspaceRootPath(rootPath);
+  if (!check.valid) throw new Error(check.reason);
+  const workspace = addWorkspace({ name, rootPath, ...(remoteServer ? { remoteServer } : {}) });
+  setActiveWorkspace(workspace.id);
+  // The folder may hold the sessions of an earlier time.
+  sessionManager.openWorkspace(workspace);
+  const where = remoteServer ? ` (remote: ${remoteServer.url})` : '';
+  platform.logger.info(`Created workspace "${name}" at ${rootPath}${where}`);
+  return workspace;
+}
+
+function watchWorkspace({ sessionManager }: HandlerDeps, workspaceId: string | undefined): Workspace | null {
+  const workspace = workspaceId ? getWorkspaceByNameOrId(workspaceId) : null;
+  if (workspace) sessionManager.setupConfigWatcher(workspace.rootPath, workspace.id);
+  return workspace;
+}
+
+function switchWorkspace(
+  server: RpcServer,
+  deps: HandlerDeps,
+  { clientId, webContentsId }: RequestContext,
+  workspaceId: string,
+): WorkspaceSwitchResult {
+  const { sessionManager, windowManager } = deps;
+  server.updateClientWorkspace(clientId, workspaceId);
+  if (windowManager && webContentsId !== undefined) {
+    const old = windowManager.getWorkspaceForWindow(webContentsId);
+    if (!windowManager.updateWindowWorkspace(webContentsId, workspaceId)) {
+      windowManager.adoptWindow?.(webContentsId, workspaceId);
+    }
+    // Nobody looks at the old workspace any more, so new answers there count as unread.
+    if (old && old !== workspaceId && windowManager.getAllWindowsForWorkspace(old).length === 0) {
+      sessionManager.clearActiveViewingSession(old);
+    }
+  }
+  const workspace = watchWorkspace(deps, workspaceId);
+  return { workspaceId, remoteServer: workspace?.remoteServer ?? null };
+}

@@ -1,0 +1,43 @@
+import { getColorTheme, setColorTheme } from '@velto/shared/config/settings';
+import { getWorkspaces } from '@velto/shared/config/workspaces';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { getWorkspaceColorTheme, setWorkspaceColorTheme } from '@velto/shared/workspaces/settings';
+import type { RpcServer } from '../../transport/types.ts';
+
+const C = RPC_CHANNELS.theme;
+
+export const THEME_CHANNELS = [
+  C.GET_COLOR_THEME,
+  C.SET_COLOR_THEME,
+  C.BROADCAST_PREFERENCES,
+  C.GET_WORKSPACE_COLOR_THEME,
+  C.SET_WORKSPACE_COLOR_THEME,
+  C.GET_ALL_WORKSPACE_THEMES,
+  C.BROADCAST_WORKSPACE_THEME,
+] as const;
+
+const rootOf = (workspaceId: string) => getWorkspaces().find(({ id }) => id === workspaceId)?.rootPath;
+
+export function registerThemeHandlers(server: RpcServer): void {
+  server.handle(C.GET_COLOR_THEME, () => getColorTheme());
+  server.handle(C.SET_COLOR_THEME, (_context, themeId: string) => setColorTheme(themeId));
+  server.handle(C.GET_WORKSPACE_COLOR_THEME, (_context, workspaceId: string) => {
+    const root = rootOf(workspaceId);
+    return (root && getWorkspaceColorTheme(root)) ?? null;
+  });
+  server.handle(C.SET_WORKSPACE_COLOR_THEME, (_context, workspaceId: string, themeId: string | null) => {
+    const root = rootOf(workspaceId);
+    if (root) setWorkspaceColorTheme(root, themeId);
+  });
+  server.handle(C.GET_ALL_WORKSPACE_THEMES, () =>
+    Object.fromEntries(getWorkspaces().map(({ id, rootPath }) => [id, getWorkspaceColorTheme(rootPath)])),
+  );
+
+  // Every window hears of a change, also the one that made it.
+  server.handle(C.BROADCAST_PREFERENCES, (_context, preferences: unknown) =>
+    server.push(C.PREFERENCES_CHANGED, { to: 'all' }, preferences),
+  );
+  server.handle(C.BROADCAST_WORKSPACE_THEME, (_context, workspaceId: string, themeId: string | null) =>
+    server.push(C.WORKSPACE_THEME_CHANGED, { to: 'all' }, { workspaceId, themeId }),
+  );
+}

@@ -1,0 +1,50 @@
+/** Each line takes any values, like the console. */
+export interface Logger {
+  info(...values: unknown[]): void;
+  warn(...values: unknown[]): void;
+  error(...values: unknown[]): void;
+  debug(...values: unknown[]): void;
+}
+
+export interface ImageSize {
+  width: number;
+  height: number;
+}
+
+export interface ImageProcessOptions {
+  /** The box to fit into; pictures never grow. */
+  resize?: ImageSize;
+  /** "inside" keeps the proportions; any other value fills the box. */
+  fit?: 'inside' | 'cover' | 'contain' | 'fill';
+  /** PNG unless "jpeg". */
+  format?: 'jpeg' | 'png';
+  /** Of JPEG; 90 when absent. */
+  quality?: number;
+}
+
+export interface ImageProcessor {
+  /** Null when the bytes are no picture. */
+  getMetadata(bytes: Uint8Array): Promise<ImageSize | null>;
+  process(input: string | Uint8Array, options?: ImageProcessOptions): Promise<Buffer>;
+}
+
+/**
+ * What the hosting process offers the engines. The optional members exist only with a desktop;
+ * code tests for the member, never for the host.
+ */
+export interface PlatformServices {
+  appRootPath: string;
+  resourcesPath: string;
+  isPackaged: boolean;
+  appVersion: string;
+  imageProcessor: ImageProcessor;
+  logger: Logger;
+  isDebugMode: boolean;
+  openExternal?(url: string): Promise<void>;
+  openPath?(path: string): Promise<void>;
+  showItemInFolder?(path: string): void;
+  quit?(): void;
+  systemDarkMode?(): boolean;
+  getLogFilePath?(): string | undefined;
+  captureError?(error: Error): void;
+}

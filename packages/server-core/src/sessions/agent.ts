@@ -1,0 +1,57 @@
+import type { ThinkingLevel } from '@velto/shared/config/thinking';
+import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import type {
+  AbortReason,
+  AgentAttachment,
+  AgentEvent,
+  AgentHostCallbacks,
+  AgentSource,
+  ChatOptions,
+  PostInitResult,
+} from '@velto/shared/agent/backend/types';
+
+export interface TitleOptions {
+  /** Name of the language to answer in; without one the language of the messages counts. */
+  language?: string;
+}
+
+/** A type, not an interface: backends take it as a plain record. */
+export type RuntimeConfigUpdate = {
+  model: string;
+  providerType?: string;
+  authType?: string;
+  runtime?: Record<string, unknown>;
+};
+
+/** What the engine uses of an agent; every backend has it, the optional members only some. */
+export interface SessionAgent extends AgentHostCallbacks {
+  chat(message: string, attachments?: AgentAttachment[], options?: ChatOptions): AsyncIterable<AgentEvent>;
+  isProcessing(): boolean;
+  forceAbort(reason?: AbortReason): void;
+  respondToPermission(requestId: string, allowed: boolean, alwaysAllow?: boolean): void;
+  setModel(model: string): void;
+  setThinkingLevel(level: ThinkingLevel): void;
+  setPermissionMode(mode: PermissionMode): void;
+  setAllSources(sources: AgentSource[]): void;
+  setSourceServers(
+    mcpServers: Record<string, unknown>,
+    apiServers: Record<string, unknown>,
+    intendedSlugs?: string[],
+  ): void | Promise<void>;
+  updateWorkingDirectory(path: string): void;
+  getCurrentTurnUserMessage(): string | null;
+  generateTitle(message: string, options?: TitleOptions): Promise<string | null>;
+  regenerateTitle(messages: string[], lastReply: string, options?: TitleOptions): Promise<string | null>;
+  runMiniCompletion(prompt: string): Promise<string | null>;
+  dispose(): void;
+  postInit?(): Promise<PostInitResult | void>;
+  interruptForHandoff?(reason: AbortReason): void;
+  redirect?(message: string): boolean;
+  disposeForRestart?(): void | Promise<void>;
+  updateRuntimeConfig?(update: RuntimeConfigUpdate): boolean | Promise<boolean>;
+  updateSdkCwd?(path: string): void;
+  stopTask?(taskId: string): Promise<void>;
+  getSdkSlashCommands?(): string[];
+  getSdkSkills?(): string[];
+  ensureBranchReady?(): Promise<void>;
+}

@@ -1,0 +1,63 @@
+import type { BackendContext } from '@velto/shared/agent/backend/factory';
+import { isCompatProvider, type ConnectionModel, type LlmConnection } from '@velto/shared/config/llm-connections';
+
+type Input = Pick<BackendContext, 'connection' | 'provider' | 'authType' | 'resolvedModel'>;
+
+interface CustomModel {
+  id: string;
+  contextWindow?: number;
+  supportsImages?: boolean;
+}
+
+function toCustomModel(model: ConnectionModel): CustomModel {
+  if (typeof model === 'string') return { id: model };
+  const { id, contextWindow, supportsImages } = model;
+  return { id, contextWindow, supportsImages: typeof supportsImages === 'boolean' ? supportsImages : undefined };
+}
+
+/** Sorted, so that another order in the settings is no change. */
+export const normalizeCustomModels = ({ models = [] }: Pick<LlmConnection, 'models'>): CustomModel[] =>
+  models.map(toCustomModel).toSorted((a, b) => a.id.localeCompare(b.id));
+
+function endpointOf(connection: LlmConnection) {
+  const { baseUrl, piAuthProvider, customEndpoint } = connection;
+  const supportsImages = customEndpoint?.supportsImages;
+  return {
+    baseUrl,
+    piAuthProvider,
+    customEndpoint: customEndpoint && {
+      api: customEndpoint.api,
+      supportsImages: typeof supportsImages === 'boolean' ? supportsImages : undefined,
+    },
+    models: normalizeCustomModels(connection),
+  };
+}
+
+/** Equal texts mean that a live agent already runs on these settings. */
+export function buildBackendRuntimeSignature({ connection, provider, authType, resolvedModel }: Input): string {
+  return JSON.stringify({
+    provider,
+    authType,
+    resolvedModel,
+    connection: connection && {
+      slug: connection.slug,
+      providerType: connection.providerType,
+      authType: connection.authType,
+      defaultModel: connection.defaultModel,
+      ...(isCompatProvider(connection.providerType) ? endpointOf(connection) : {}),
+    },
+  });
+}
+
+/** Changes exactly with what no live agent can switch. */
+export const buildRestartRequiredSignature = ({ connection, provider, authType }: Input): string =>
+  JSON.stringify([provider, authType ?? null, connection?.slug ?? null, connection?.piAuthProvider ?? null]);
+
+/** What a live coding agent is told when its connection changed. */
+export function customModelsForUpdate({ models }: LlmConnection): (string | CustomModel)[] | undefined {
+  return models?.map((model) => {
+    const { id, ...details } = toCustomModel(model);
+    const set = Object.entries(details).filter(([, value]) => value !== undefined && value !== 0);
+    return set.length ? { id, ...Object.fromEntries(set) } : id;
+  });
+}

@@ -1,0 +1,366 @@
+import type { AnnotationV1, StoredAttachment } from '@velto/core/index';
+import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import type { AgentAttachment } from '@velto/shared/agent/backend/types';
+import { getWorkspaces } from '@velto/shared/config/workspaces';
+import type { ThinkingLevel } from '@velto/shared/config/thinking';
+import type { Workspace } from '@velto/shared/config/types';
+import type {
+  CreateSessionOptions,
+  KanbanColumn,
+  PermissionResponseOptions,
+  SendMessageOptions,
+  Session,
+  SessionCompleteEvent,
+  SessionHost,
+} from '@velto/shared/protocol/sessions';
+import { getSessionPath } from '@velto/shared/sessions/paths';
+import type { EventSink } from '../transport/types.ts';
+import { AgentRuntime, type CreateAgent } from './agent-runtime.ts';
+import { addAnnotation, changeAnnotations, removeAnnotation, updateAnnotation } from './annotations.ts';
+import { BackgroundTasks } from './background-tasks.ts';
+import { CompletionListeners } from './completion.ts';
+import type { SessionEngine } from './engine.ts';
+import { SessionEvents } from './events.ts';
+import { SessionHistory } from './history.ts';
+import { InitGate } from './init-gate.ts';
+import { SessionLifecycle } from './lifecycle.ts';
+import { lastFinalReply } from './message-records.ts';
+import { PermissionModes } from './permission-modes.ts';
+import { PermissionRequests } from './permission-requests.ts';
+import { SessionProperties } from './properties.ts';
+import { ReadState } from './read-state.ts';
+import { sessionLogger } from './runtime-hooks.ts';
+import { activeSessionsInfo, slashCommandsOf, workspaceSlashCommands } from './session-queries.ts';
+import { SessionTitles } from './titles.ts';
+import { Turns } from './turns.ts';
+import type { ManagedSession } from './types.ts';
+import { UserRequests, type NeedsUser } from './user-requests.ts';
+import { WorkspaceWatch } from './workspace-watch.ts';
+
+export interface SessionManagerOptions {
+  createAgent?: CreateAgent;
+}
+
+type Mutable<T> = { -readonly [Key in keyof T]: T[Key] };
+
+function createEngine({ createAgent }: SessionManagerOptions): SessionEngine {
+  const engine = { sessions: new Map() } as Partial<Mutable<SessionEngine>> as Mutable<SessionEngine>;
+  engine.events = new SessionEvents();
+  engine.completion = new CompletionListeners();
+  engine.history = new SessionHistory(engine);
+  engine.agents = new AgentRuntime(engine, createAgent);
+  engine.turns = new Turns(engine);
+  engine.background = new BackgroundTasks(engine);
+  engine.permissions = new PermissionRequests(engine);
+  engine.modes = new PermissionModes(engine);
+  engine.requests = new UserRequests(engine);
+  engine.titles = new SessionTitles(engine);
+  engine.readState = new ReadState(engine);
+  engine.properties = new SessionProperties(engine);
+  engine.lifecycle = new SessionLifecycle(engine);
+  engine.watch = new WorkspaceWatch(engine);
+  return engine;
+}
+
+/**
+ * Owns every session of every workspace. Each concern has a module of its own; this class is the door to them,
+ * and where an id that a client sent becomes a session. An unknown id changes nothing.
+ */
+export class SessionManager implements SessionHost {
+  readonly #engine: SessionEngine;
+  readonly #initGate = new InitGate();
+
+  constructor(options: SessionManagerOptions = {}) {
+    this.#engine = createEngine(options);
+  }
+
+  /** Runs the change for a known session; answers nothing for any other. */
+  #with<T>(sessionId: string, use: (session: ManagedSession) => T): T | undefined {
+    const session = this.#engine.sessions.get(sessionId);
+    return session && use(session);
+  }
+
+  // Start and end.
+
+  setEventSink(sink: EventSink): void {
+    this.#engine.events.setSink(sink);
+  }
+
+  async initialize(): Promise<void> {
+    try {
+      for (const { rootPath, id } of getWorkspaces()) this.setupConfigWatcher(rootPath, id);
+      this.#engine.lifecycle.loadFromDisk();
+      this.#engine.background.startWatchdog();
+      this.#initGate.markReady();
+    } catch (error) {
+      this.#initGate.markFailed(error);
+      throw error;
+    }
+  }
+
+  waitForInit(): Promise<void> {
+    return this.#initGate.wait();
+  }
+
+  setupConfigWatcher(rootPath: string, workspaceId: string): void {
+    this.#engine.watch.setup(rootPath, workspaceId);
+  }
+
+  notifyConfigFileChange(rootPath: string, relativePath: string): void {
+    this.#engine.watch.notifyFileChange(rootPath, relativePath);
+  }
+
+  flushSession = (sessionId: string): Promise<void> => this.#engine.history.flush(sessionId);
+  flushAllSessions = (): Promise<void> => this.#engine.history.flushAll();
+
+  /** After the last flush. Agents end with the process, or by `stopAgents` where it lives on. */
+  cleanup(): void {
+    const { watch, background, events, permissions } = this.#engine;
+    for (const concern of [watch, background, events, permissions]) concern.dispose();
+  }
+
+  async stopAgents(): Promise<void> {
+    const { sessions, agents } = this.#engine;
+    await Promise.all([...sessions.values()].map((session) => agents.dispose(session, 'shutdown')));
+  }
+
+  // Workspaces.
+
+  getWorkspaces = (): Workspace[] => getWorkspaces();
+  getWorkspacesInfo = () => getWorkspaces().map(({ id, name, slug }) => ({ id, name, slug }));
+
+  getActiveSessionCount(workspaceId: string): number {
+    return [...this.#engine.sessions.values()].filter(
+      ({ workspace, isProcessing }) => workspace.id === workspaceId && isProcessing,
+    ).length;
+  }
+
+  getWorkspaceAutomationSummary = (_workspaceId: string) => ({ automationCount: 0, schedulerRunning: false });
+  getActiveSessionsInfo = () => activeSessionsInfo(this.#engine.sessions.values());
+
+  /** A workspace that was added after the start, with the sessions that its folder may already hold. */
+  openWorkspace(workspace: Workspace): void {
+    this.setupConfigWatcher(workspace.rootPath, workspace.id);
+    this.#engine.lifecycle.loadNewWorkspace(workspace);
+  }
+
+  // Sessions.
+
+  createSession = (workspaceId: string, options?: CreateSessionOptions, behaviour?: { emitCreatedEvent?: boolean }) =>
+    this.#engine.lifecycle.create(workspaceId, options, behaviour);
+  deleteSession = (sessionId: string) => this.#engine.lifecycle.delete(sessionId);
+  warmSession = (sessionId: string) => this.#engine.agents.warm(sessionId);
+
+  /** Without messages; hidden and archived sessions are among them. */
+  getSessions(workspaceId?: string): Session[] {
+    return this.#engine.lifecycle.list(workspaceId);
+  }
+
+  /** With the messages of a running turn as far as they exist. */
+  async getSession(sessionId: string): Promise<Session | null> {
+    return this.#engine.lifecycle.getWithMessages(sessionId);
+  }
+
+  getSessionPath = (sessionId: string): string | null =>
+    this.#with(sessionId, ({ workspace, id }) => getSessionPath(workspace.rootPath, id)) ?? null;
+  getSessionWorkspace = (sessionId: string) => this.#with(sessionId, ({ workspace }) => workspace);
+  getSessionWorkingDirectory = (sessionId: string) => this.#with(sessionId, (session) => session.workingDirectory);
+  getSessionModel = (sessionId: string) => this.#with(sessionId, ({ model }) => model);
+  getSessionFinalText = (sessionId: string) =>
+    this.#with(sessionId, ({ messages }) => lastFinalReply(messages)?.content);
+
+  /** Why the last turn gave no answer. */
+  getSessionLastError(sessionId: string): string | undefined {
+    const last = this.#with(sessionId, ({ messages }) =>
+      messages.findLast(({ role }) => role === 'error' || role === 'assistant'),
+    );
+    return last?.role === 'error' ? last.content : undefined;
+  }
+
+  getSessionSlashCommands = (sessionId: string) => slashCommandsOf(this.#engine.sessions.get(sessionId));
+  getWorkspaceSlashCommands = (rootPath: string) => workspaceSlashCommands(rootPath);
+
+  // Turns.
+
+  /**
+   * Settles when the message is queued or its turn has ended. `onAck` is called once, with the id of the stored
+   * message, before the agent starts.
+   */
+  sendMessage(
+    sessionId: string,
+    message: string,
+    attachments?: AgentAttachment[] | null,
+    storedAttachments?: StoredAttachment[] | null,
+    options?: SendMessageOptions | null,
+    onAck?: (messageId: string) => void,
+  ): Promise<void> {
+    return this.#engine.turns.send(sessionId, {
+      message,
+      attachments: attachments?.length ? attachments : undefined,
+      storedAttachments: storedAttachments?.length ? storedAttachments : undefined,
+      options: options ?? undefined,
+      onAck,
+    });
+  }
+
+  cancelProcessing = (sessionId: string, silent = false, options?: { userStop?: boolean }) =>
+    this.#engine.turns.cancelProcessing(sessionId, silent, options);
+  onSessionComplete = (listener: (event: SessionCompleteEvent) => void) => this.#engine.completion.add(listener);
+  isAwaitingAuth = (sessionId: string) => this.#engine.sessions.get(sessionId)?.pendingAuthRequest !== undefined;
+  isAwaitingAnswer = (sessionId: string) => this.#engine.sessions.get(sessionId)?.pendingQuestionRequest !== undefined;
+  isAwaitingSourceActivation = (sessionId: string) =>
+    this.#engine.sessions.get(sessionId)?.autoRetryPending?.committed === false;
+
+  // Background work.
+
+  killShell = (sessionId: string, shellId: string) => this.#engine.background.killShell(sessionId, shellId);
+  stopBackgroundTask = (sessionId: string, taskId: string) => this.#engine.background.stop(sessionId, taskId);
+  getTaskOutput = (taskId: string) => this.#engine.background.getOutput(taskId);
+  onBackgroundTasksDrained = (listener: (sessionId: string) => void) => this.#engine.background.onDrained(listener);
+
+  // What agents ask of the user.
+
+  respondToPermission = (
+    sessionId: string,
+    requestId: string,
+    allowed: boolean,
+    alwaysAllow: boolean,
+    options?: PermissionResponseOptions | null,
+  ) => this.#engine.permissions.respond(sessionId, requestId, allowed, alwaysAllow, options);
+  answerQuestion = (sessionId: string, answer: string, cancelled?: boolean | null) =>
+    this.#engine.requests.answerQuestion(sessionId, answer, cancelled ?? false);
+  acceptPlan = (sessionId: string, _planPath?: string) => this.#engine.requests.acceptPlan(sessionId);
+  onSessionNeedsUser = (listener: (session: { id: string; workspace: Workspace }, status: NeedsUser) => void) =>
+    this.#engine.requests.onNeedsUser(listener);
+
+  /** No tool asks for credentials before sources exist. */
+  async respondToCredential(sessionId: string, requestId: string): Promise<boolean> {
+    sessionLogger().warn(`Cannot respond to credential - no pending request for ${requestId} (${sessionId})`);
+    return false;
+  }
+
+  getSessionPermissionModeState = (sessionId: string) =>
+    this.#with(sessionId, (session) => this.#engine.modes.getState(session)) ?? null;
+  async setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<void> {
+    this.#with(sessionId, (session) => this.#engine.modes.set(session, mode));
+  }
+
+  async setPendingPlanExecution(sessionId: string, planPath: string, draft: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.requests.setPendingPlan(session, planPath, draft));
+  }
+  async markCompactionComplete(sessionId: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.requests.markCompactionComplete(session));
+  }
+  async markPendingPlanExecutionDispatched(sessionId: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.requests.markPlanDispatched(session));
+  }
+  async clearPendingPlanExecution(sessionId: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.requests.clearPendingPlan(session));
+  }
+  getPendingPlanExecution = (sessionId: string) =>
+    this.#with(sessionId, (session) => this.#engine.requests.getPendingPlan(session)) ?? null;
+
+  // What sessions are.
+
+  async flagSession(sessionId: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.setFlagged(session, true));
+  }
+  async unflagSession(sessionId: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.setFlagged(session, false));
+  }
+  async archiveSession(sessionId: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.setArchived(session, true));
+  }
+  async unarchiveSession(sessionId: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.setArchived(session, false));
+  }
+  async renameSession(sessionId: string, name: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.titles.rename(session, name));
+  }
+  refreshTitle = (sessionId: string) => this.#engine.titles.refresh(sessionId);
+  async setSessionStatus(sessionId: string, status: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.setStatus(session, status));
+  }
+  async setSessionLabels(sessionId: string, labels: string[]): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.setLabels(session, labels));
+  }
+  async setSessionProjectId(sessionId: string, projectId: string | null): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.setProject(session, projectId));
+  }
+  async setSessionFolderId(sessionId: string, folderId: string | null): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.setFolder(session, folderId));
+  }
+  async setKanbanColumn(sessionId: string, column: KanbanColumn | null): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.setKanbanColumn(session, column));
+  }
+  async setTaskNodeCount(sessionId: string, count: number): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.setTaskNodeCount(session, count));
+  }
+  async setSessionSources(sessionId: string, slugs: string[]): Promise<void> {
+    const change = this.#with(sessionId, (session) => this.#engine.properties.setSources(session, slugs));
+    if (!change) throw new Error(`Session not found: ${sessionId}`);
+    await change;
+  }
+  async setSessionConnection(sessionId: string, slug: string): Promise<void> {
+    const change = this.#with(sessionId, (session) => this.#engine.properties.setConnection(session, slug));
+    if (!change) throw new Error(`Session ${sessionId} not found`);
+    await change;
+  }
+  async updateSessionModel(
+    sessionId: string,
+    _workspaceId: string,
+    model: string | null,
+    connection?: string | null,
+  ): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.setModel(session, model, connection));
+  }
+  async setSessionThinkingLevel(sessionId: string, level: ThinkingLevel): Promise<void> {
+    this.#with(sessionId, (session) => this.#engine.properties.setThinkingLevel(session, level));
+  }
+  updateWorkingDirectory(sessionId: string, path: string): void {
+    this.#with(sessionId, (session) => this.#engine.properties.updateWorkingDirectory(session, path));
+  }
+
+  addMessageAnnotation(sessionId: string, messageId: string, annotation: AnnotationV1): void {
+    changeAnnotations(this.#engine, sessionId, messageId, 'add', (message) =>
+      addAnnotation(message, sessionId, annotation),
+    );
+  }
+  updateMessageAnnotation(
+    sessionId: string,
+    messageId: string,
+    annotationId: string,
+    patch: Partial<AnnotationV1>,
+  ): void {
+    changeAnnotations(this.#engine, sessionId, messageId, 'update', (message) =>
+      updateAnnotation(message, sessionId, annotationId, patch),
+    );
+  }
+  removeMessageAnnotation(sessionId: string, messageId: string, annotationId: string): void {
+    changeAnnotations(this.#engine, sessionId, messageId, 'remove', (message) =>
+      removeAnnotation(message, annotationId),
+    );
+  }
+
+  // What the user has seen.
+
+  setActiveViewingSession = (sessionId: string | undefined, workspaceId: string) =>
+    this.#engine.readState.setActiveViewing(sessionId, workspaceId);
+  clearActiveViewingSession = (workspaceId: string) => this.#engine.readState.setActiveViewing(undefined, workspaceId);
+  async markSessionRead(sessionId: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.readState.markRead(session));
+  }
+  async markSessionUnread(sessionId: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.readState.markUnread(session));
+  }
+  markAllSessionsRead = (workspaceId: string) => this.#engine.readState.markAllRead(workspaceId);
+  getUnreadSummary = () => this.#engine.readState.getSummary();
+  listUnreadSessions = () => this.#engine.readState.list();
+  refreshBadge = () => this.#engine.readState.refreshBadge();
+
+  // Connections.
+
+  refreshConnectionRuntime = (slug: string) => this.#engine.agents.refreshConnection(slug);
+  reinitializeAuth = (_connectionSlug?: string) => this.#engine.agents.resetProcessAuth();
+  broadcastLlmConnectionsChanged = () => this.#engine.watch.broadcastLlmConnectionsChanged();
+}

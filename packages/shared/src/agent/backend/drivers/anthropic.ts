@@ -1,0 +1,46 @@
+import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
+import type { LlmConnection } from '../../../config/llm-connections.ts';
+import { validateAnthropicConnection } from '../../../config/llm-validation.ts';
+import type { CredentialManager } from '../../../credentials/manager.ts';
+import { applyAnthropicRuntimeBootstrap } from '../runtime-paths.ts';
+import { fetchAnthropicModels } from './anthropic-models.ts';
+import type { BackendDriver, ConnectionCheckResult } from './types.ts';
+
+/** Local servers want some key, whatever it is. */
+const PLACEHOLDER_KEY = 'none';
+
+async function checkSignIn(slug: string): Promise<ConnectionCheckResult> {
+  const { accessToken, migrationRequired } = await getValidClaudeOAuthToken(slug);
+  if (accessToken) return { success: true };
+  return { success: false, error: migrationRequired?.message ?? 'OAuth token expired. Please re-authenticate.' };
+}
+
+type Secret = { apiKey?: string; oauthToken?: string } | { error: string };
+
+async function readSecret(slug: string, connection: LlmConnection, manager: CredentialManager): Promise<Secret> {
+  const missing = { error: 'Could not retrieve credentials' };
+  if (connection.authType === 'none') return { apiKey: PLACEHOLDER_KEY };
+  if (connection.authType === 'environment') {
+    const apiKey = process.env.ANTHROPIC_API_KEY;
+    return apiKey ? { apiKey } : { error: 'ANTHROPIC_API_KEY environment variable not set' };
+  }
+  const stored = await manager.getLlmApiKey(slug);
+  if (!stored) return missing;
+  return connection.authType === 'bearer_token' ? { oauthToken: stored } : { apiKey: stored };
+}
+
+export const anthropicDriver: BackendDriver = {
+  provider: 'anthropic',
+  initializeHostRuntime: ({ hostRuntime, resolvedPaths }) =>
+    applyAnthropicRuntimeBootstrap(hostRuntime, resolvedPaths, { strict: false }),
+  prepareRuntime: ({ hostRuntime, resolvedPaths }) => applyAnthropicRuntimeBootstrap(hostRuntime, resolvedPaths),
+  buildRuntime: () => ({}),
+  fetchModels: fetchAnthropicModels,
+  async validateStoredConnection({ slug, connection, credentialManager }) {
+    if (connection.providerType === 'anthropic' && connection.authType === 'oauth') return checkSignIn(slug);
+    const secret = await readSecret(slug, connection, credentialManager);
+    if ('error' in secret) return { success: false, error: secret.error };
+    const { defaultModel: model, baseUrl } = connection;
+    return validateAnthropicConnection({ model, baseUrl: baseUrl || undefined, ...secret });
+  },
+};

@@ -1,0 +1,185 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm-connection-store.ts';
+import {
+  connectionModelId,
+  getDefaultProviderType,
+  isValidProviderAuthCombination,
+  type LlmConnection,
+} from '../../config/llm-connections.ts';
+import { DEFAULT_MODEL, getModelProvider, normalizeDeprecatedModelId } from '../../config/models.ts';
+import type { BaseAgent } from '../base-agent.ts';
+import { ClaudeAgent } from '../claude/claude-agent.ts';
+import { BACKEND_CAPABILITIES, providerTypeToAgentProvider, type AgentProvider } from './capabilities.ts';
+import {
+  DRIVER_REGISTRY,
+  type BackendAuthType,
+  type BackendContext,
+  type BackendDriver,
+  type CoreBackendConfig,
+  type ProviderOptions,
+} from './drivers/index.ts';
+import {
+  resolveBackendRuntimePaths,
+  resolveRipgrepPath,
+  type BackendHostRuntimeContext,
+  type BackendRuntimePaths,
+} from './runtime-paths.ts';
+import type { BackendConfig } from './types.ts';
+
+export type * from './drivers/types.ts';
+export type { BackendHostRuntimeContext, BackendRuntimePaths } from './runtime-paths.ts';
+
+const BACKEND_AUTH_TYPES: ReadonlySet<string> = new Set<BackendAuthType>([
+  'api_key',
+  'api_key_with_endpoint',
+  'oauth',
+  'bearer_token',
+  'iam_credentials',
+  'service_account_file',
+]);
+
+const backendAuthType = (authType: string | undefined): BackendAuthType | undefined =>
+  authType !== undefined && BACKEND_AUTH_TYPES.has(authType) ? (authType as BackendAuthType) : undefined;
+
+/** The session's own connection, else the workspace's, else the application's; a deleted one is passed over. */
+export function resolveSessionConnection(
+  sessionSlug?: string | null,
+  workspaceDefaultSlug?: string | null,
+): LlmConnection | null {
+  for (const slug of [sessionSlug, workspaceDefaultSlug, getDefaultLlmConnection()]) {
+    const connection = slug && getLlmConnection(slug);
+    if (connection) return connection;
+  }
+  return null;
+}
+
+export function resolveModelForProvider(
+  provider: AgentProvider,
+  managedModel?: string | null,
+  connection?: Pick<LlmConnection, 'defaultModel' | 'models'> | null,
+): string {
+  let model = managedModel ? normalizeDeprecatedModelId(managedModel) : undefined;
+  const owner = model && getModelProvider(model);
+  if (owner && owner !== provider) model = undefined;
+  let fallback = connection?.defaultModel ? normalizeDeprecatedModelId(connection.defaultModel) : undefined;
+  if (provider !== 'pi') return model || fallback || DEFAULT_MODEL;
+  const offered = connection?.models?.map(connectionModelId) ?? [];
+  if (offered.length) {
+    if (model && !offered.includes(model)) model = undefined;
+    if (fallback && !offered.includes(fallback)) fallback = offered[0];
+  }
+  return model || fallback || '';
+}
+
+function contextOf(connection: LlmConnection | null, managedModel?: string | null): BackendContext {
+  const provider = providerTypeToAgentProvider(connection?.providerType);
+  return {
+    connection,
+    provider,
+    authType: backendAuthType(connection?.authType),
+    resolvedModel: resolveModelForProvider(provider, managedModel, connection),
+    capabilities: BACKEND_CAPABILITIES[provider],
+  };
+}
+
+export interface SessionBackendSettings {
+  sessionConnectionSlug?: string | null;
+  workspaceDefaultConnectionSlug?: string | null;
+  managedModel?: string | null;
+}
+
+export const resolveBackendContext = (settings: SessionBackendSettings): BackendContext =>
+  contextOf(
+    resolveSessionConnection(settings.sessionConnectionSlug, settings.workspaceDefaultConnectionSlug),
+    settings.managedModel,
+  );
+
+export function getProviderDriver(provider: AgentProvider): BackendDriver {
+  const driver = DRIVER_REGISTRY[provider];
+  if (!driver) throw new Error(`No backend driver registered for provider: ${provider}`);
+  return driver;
+}
+
+export function resolveDriverRuntime(
+  provider: AgentProvider,
+  hostRuntime: BackendHostRuntimeContext,
+): { driver: BackendDriver; resolvedPaths: BackendRuntimePaths } {
+  return { driver: getProviderDriver(provider), resolvedPaths: resolveBackendRuntimePaths(hostRuntime) };
+}
+
+/** Constructs the agent of the configuration's provider. */
+export function createBackend(config: BackendConfig): BaseAgent {
+  if (config.provider === 'anthropic') return new ClaudeAgent(config);
+  throw new Error(`Unknown provider: ${config.provider}`);
+}
+
+export const createAgent = createBackend;
+
+export interface BuildRequest {
+  context: BackendContext;
+  coreConfig: CoreBackendConfig;
+  hostRuntime: BackendHostRuntimeContext;
+  providerOptions?: ProviderOptions;
+}
+
+/** Throws when the provider's driver refuses, as when its program is missing. */
+export function createBackendFromResolvedContext(request: BuildRequest): BaseAgent {
+  const { context, coreConfig, hostRuntime } = request;
+  const { connection, provider } = context;
+  const { driver, resolvedPaths } = resolveDriverRuntime(provider, hostRuntime);
+  const args = { ...request, resolvedPaths };
+  driver.prepareRuntime?.(args);
+  return createBackend({
+    ...coreConfig,
+    provider,
+    providerType: connection?.providerType ?? getDefaultProviderType(provider),
+    authType: context.authType ?? (provider === 'pi' ? 'api_key' : undefined),
+    model: context.resolvedModel,
+    connectionSlug: connection?.slug,
+    runtime: driver.buildRuntime(args),
+  });
+}
+
+/** For short jobs such as titles, which run on a connection without a session's agent. */
+export function createBackendFromConnection(
+  slug: string,
+  baseConfig: CoreBackendConfig,
+  hostRuntime: BackendHostRuntimeContext,
+  providerOptions?: ProviderOptions,
+): BaseAgent {
+  const connection = getLlmConnection(slug);
+  if (!connection) throw new Error(`LLM connection not found: ${slug}`);
+  const { providerType, authType, name } = connection;
+  if (!isValidProviderAuthCombination(providerType, authType)) {
+    throw new Error(
+      `Invalid LLM connection configuration: provider '${providerType}' does not support auth type '${authType}'. ` +
+        `Please update the connection settings for '${name}'.`,
+    );
+  }
+  const context = contextOf(connection, baseConfig.model);
+  return createBackendFromResolvedContext({ context, coreConfig: baseConfig, hostRuntime, providerOptions });
+}
+
+/** Run once by the host; a missing program fails only the agents that need it. */
+export function initializeBackendHostRuntime({ hostRuntime }: { hostRuntime: BackendHostRuntimeContext }): void {
+  for (const provider of getAvailableProviders()) {
+    if (!DRIVER_REGISTRY[provider]) continue;
+    const { driver, resolvedPaths } = resolveDriverRuntime(provider, hostRuntime);
+    driver.initializeHostRuntime?.({ hostRuntime, resolvedPaths });
+  }
+}
+
+export const resolveBackendHostTooling = ({ hostRuntime }: { hostRuntime: BackendHostRuntimeContext }) => ({
+  ripgrepPath: resolveRipgrepPath(hostRuntime),
+});
+
+/** Deletes the readable copies of credentials that an API bridge of these sources may have left. */
+export async function cleanupSourceRuntimeArtifacts(workspaceRootPath: string, slugs: string[]): Promise<void> {
+  for (const slug of slugs) {
+    await rm(join(workspaceRootPath, 'sources', slug, '.credential-cache.json'), { force: true });
+  }
+}
+
+export const getAvailableProviders = (): AgentProvider[] => ['anthropic', 'pi'];
+export const detectProvider = (_authType: string): AgentProvider => 'anthropic';

@@ -1,0 +1,80 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { createNodeClient } from '@velto/server-core/transport/node-client';
+import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
+import type { TestHome } from './test-home.ts';
+
+const ROOT = join(import.meta.dirname, '../../..');
+const TOKEN = 'test-token-0123456789abcdef';
+const START_MS = 20_000;
+
+export interface TestServer {
+  url: string;
+  token: string;
+  pid: number;
+  /** Everything the server has written so far. */
+  output(): string;
+  connect(workspaceId?: string): Promise<WsRpcClient>;
+  /** Ends it as a crash would, and waits until it is gone. */
+  kill(): Promise<void>;
+  /** Ends it as a user would. */
+  stop(): Promise<void>;
+}
+
+const runScript = (script: string, args: string[], env: Record<string, string>): ChildProcess =>
+  spawn(process.execPath, [join(ROOT, script), ...args], { cwd: ROOT, env, stdio: ['ignore', 'pipe', 'pipe'] });
+
+/** Gives the home a connection to a fake model, as if the user had entered a key. */
+export async function seedConnection(home: TestHome, modelUrl: string): Promise<void> {
+  const child = runScript('packages/test-kit/src/seed-connection.ts', [modelUrl], home.env);
+  let output = '';
+  child.stderr?.on('data', (chunk) => (output += chunk));
+  const [code] = await once(child, 'exit');
+  if (code !== 0) throw new Error(`The connection could not be saved: ${output}`);
+}
+
+/** Runs the headless server as a process of its own in the given home. */
+export async function startTestServer(home: TestHome, env: Record<string, string> = {}): Promise<TestServer> {
+  const child = runScript('packages/server-core/src/main.ts', [], {
+    ...home.env,
+    VELTO_SERVER_TOKEN: TOKEN,
+    VELTO_RPC_PORT: '0',
+    ...env,
+  });
+  const exited = once(child, 'exit');
+  let output = '';
+  const url = await new Promise<string>((resolve, reject) => {
+    const fail = (reason: string) => reject(new Error(`The server ${reason}: ${output}`));
+    const timer = setTimeout(() => fail('did not start in time'), START_MS);
+    void exited.then(() => fail('ended'));
+    const read = (chunk: Buffer) => {
+      output += chunk;
+      const address = /listening on (wss?:\/\/\S+)/.exec(output)?.[1];
+      if (!address) return;
+      clearTimeout(timer);
+      resolve(address);
+    };
+    child.stdout?.on('data', read);
+    child.stderr?.on('data', read);
+  });
+
+  const end = async (signal: NodeJS.Signals) => {
+    child.kill(signal);
+    await exited;
+  };
+  return {
+    url,
+    token: TOKEN,
+    pid: child.pid!,
+    output: () => output,
+    async connect(workspaceId) {
+      const client = createNodeClient(url, { token: TOKEN, workspaceId });
+      client.connect();
+      await client.ensureConnected('sessions:get');
+      return client;
+    },
+    kill: () => end('SIGKILL'),
+    stop: () => end('SIGTERM'),
+  };
+}
