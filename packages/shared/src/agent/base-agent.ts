@@ -1,3 +1,5 @@
+import { getDefaultLlmConnection, getLlmConnections } from '../config/llm-connection-store.ts';
+import { connectionModelId } from '../config/llm-connections.ts';
 import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from '../config/thinking.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
 import { expandPath } from '../utils/paths.ts';
@@ -67,6 +69,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   readonly prerequisiteManager: PrerequisiteManager;
   #pendingRestart: PendingSourceActivationRestart | null = null;
   #turnUserMessage: string | null = null;
+  #turnRawMessage: string | null = null;
 
   constructor(config: BackendConfig, defaultModel: string, contextWindow?: number) {
     const { workspace, session } = config;
@@ -146,6 +149,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       return;
     }
     if (skillPaths.size > 0) this.prerequisiteManager.registerSkillPrerequisites([...skillPaths.values()]);
+    if (!options.isRetry) this.#turnRawMessage = message;
     const parts = [this.#takeBranchSeed(), this.#takeTransferSummary(), skillDirective(skillPaths), cleanMessage];
     // A retry inside a turn carries recovery text; a source activation must still repeat the user's own words.
     if (!options.isRetry) this.#turnUserMessage = cleanMessage;
@@ -168,7 +172,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
 
   /** Marked before the turn runs, so that a failed first turn doesn't send it again. */
   #takeBranchSeed(): string | null {
-    const seed = this.buildBranchSeedContext(this.config.getBranchSeedMessages?.());
+    const seed = this.buildBranchSeedContext(this.#withoutCurrent(this.config.getBranchSeedMessages?.()));
     if (seed) this.config.markBranchSeedApplied?.();
     return seed;
   }
@@ -180,8 +184,14 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     return buildTransferredSessionContext(summary);
   }
 
+  /** The host has stored the message of this turn already; the model must not get it twice. */
+  #withoutCurrent(messages: RecoveryMessage[] = []): RecoveryMessage[] {
+    const last = messages.at(-1);
+    return last?.type === 'user' && last.content === this.#turnRawMessage ? messages.slice(0, -1) : messages;
+  }
+
   buildRecoveryContext(): string | null {
-    return formatRecoveryContext(this.config.getRecoveryMessages?.());
+    return formatRecoveryContext(this.#withoutCurrent(this.config.getRecoveryMessages?.()));
   }
 
   buildBranchSeedContext(messages?: RecoveryMessage[]): string | null {
@@ -336,15 +346,23 @@ export abstract class BaseAgent implements AgentHostCallbacks {
 
   getSpawnSessionHelp(): SpawnSessionHelp {
     const active = this.sourceManager.getActiveSlugs();
+    const defaultConnection = getDefaultLlmConnection();
     return {
-      connections: [],
+      connections: getLlmConnections().map(({ slug, name, providerType, models = [], defaultModel }) => ({
+        slug,
+        name,
+        isDefault: slug === defaultConnection,
+        providerType,
+        models: models.map(connectionModelId),
+        ...(defaultModel ? { defaultModel } : {}),
+      })),
       sources: this.sourceManager.getAllSources().map(({ config }) => ({
         slug: config.slug,
         name: config.name,
         type: config.type,
         enabled: active.has(config.slug),
       })),
-      defaults: { defaultConnection: null, permissionMode: this.permissionManager.getPermissionMode() },
+      defaults: { defaultConnection, permissionMode: this.permissionManager.getPermissionMode() },
     };
   }
 

@@ -1,6 +1,7 @@
 import type { Workspace } from '../config/types.ts';
 import { getDateTimeContext, getWorkingDirectoryContext } from '../prompts/context.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
+import { isLocalMcpEnabled } from '../workspaces/settings.ts';
 import type { AgentSession, RecoveryMessage } from './backend/types.ts';
 import { formatRecoveryContext } from './conversation-context.ts';
 import { formatSessionState } from './mode-manager.ts';
@@ -50,7 +51,10 @@ export class PromptBuilder {
   }
 
   formatWorkspaceCapabilities(): string {
-    return '<workspace_capabilities>\nlocal-mcp: enabled (stdio subprocess servers supported)\n</workspace_capabilities>';
+    const localMcp = isLocalMcpEnabled(this.getWorkspaceRootPath())
+      ? 'enabled (stdio subprocess servers supported)'
+      : 'disabled (only HTTP/SSE servers)';
+    return `<workspace_capabilities>\nlocal-mcp: ${localMcp}\n</workspace_capabilities>`;
   }
 
   getWorkingDirectoryContext(): string {

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { getProxyEnvVars } from '../../config/proxy.ts';
 import { isExtendedPromptCacheEnabled } from '../../interceptor-common.ts';
 import { ensureClaudeConfig } from './user-config.ts';
 
@@ -34,6 +35,7 @@ export function buildClaudeSubprocessEnv(envOverrides: Record<string, string> = 
   const isDebug = process.argv.includes('--debug') || process.env.VELTO_DEBUG === '1';
   const env: Record<string, string | undefined> = {
     ...process.env,
+    ...getProxyEnvVars(),
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     ...envOverrides,
     VELTO_DEBUG: isDebug ? '1' : '0',

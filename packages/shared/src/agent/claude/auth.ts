@@ -1,0 +1,64 @@
+import { getValidClaudeOAuthToken } from '../../auth/claude-token.ts';
+import { resolveAuthEnvVars } from '../../config/llm-auth-env.ts';
+import { getLlmConnection } from '../../config/llm-connection-store.ts';
+import { getCredentialManager } from '../../credentials/manager.ts';
+import type { PostInitResult } from '../backend/types.ts';
+
+const CREDENTIAL_VARIABLES = [
+  'ANTHROPIC_API_KEY',
+  'ANTHROPIC_AUTH_TOKEN',
+  'ANTHROPIC_BASE_URL',
+  'CLAUDE_CODE_OAUTH_TOKEN',
+] as const;
+
+/** The executable doesn't start without a key, also for a server that asks for none. */
+function withSomeKey(variables: Record<string, string>): Record<string, string> {
+  const hasKey = variables.ANTHROPIC_API_KEY || variables.CLAUDE_CODE_OAUTH_TOKEN;
+  return hasKey || !variables.ANTHROPIC_BASE_URL ? variables : { ...variables, ANTHROPIC_API_KEY: 'not-needed' };
+}
+
+const warning = (authWarning: string): PostInitResult => ({
+  authInjected: false,
+  authWarning,
+  authWarningLevel: 'error',
+});
+
+/**
+ * One agent's credentials. They go into the environment of its own processes and nowhere else: in that of this process,
+ * the next agent's conversation could leave for another provider, and every terminal and tool server would see them.
+ */
+export class ClaudeAuth {
+  readonly #connectionSlug: string | undefined;
+  /** Undefined until resolved, and where the connection leaves it to the environment. */
+  #variables: Record<string, string> | undefined;
+  #expires = false;
+
+  constructor(connectionSlug: string | undefined) {
+    this.#connectionSlug = connectionSlug;
+  }
+
+  async resolve(): Promise<PostInitResult> {
+    const slug = this.#connectionSlug;
+    if (!slug) return warning('No connection slug available');
+    const connection = getLlmConnection(slug);
+    if (!connection) return warning(`Connection not found: ${slug}`);
+    this.#expires = connection.authType === 'oauth';
+    const result = await resolveAuthEnvVars(connection, slug, getCredentialManager(), getValidClaudeOAuthToken);
+    this.#variables = connection.authType === 'environment' ? undefined : withSomeKey(result.envVars);
+    return result.success ? { authInjected: true } : warning(result.warning ?? `No credentials for: ${slug}`);
+  }
+
+  /** A sign-in's token lives for hours, a session for days. */
+  async refresh(): Promise<void> {
+    if (this.#expires) await this.resolve();
+  }
+
+  /** Puts the credentials into a whole environment and takes out what belongs to others. */
+  apply(env: Record<string, string>, envOverrides: Record<string, string> = {}): Record<string, string> {
+    if (!this.#variables) return env;
+    const own = { ...this.#variables, ...envOverrides };
+    const result = { ...env, ...own };
+    for (const name of CREDENTIAL_VARIABLES) if (!Object.hasOwn(own, name)) delete result[name];
+    return result;
+  }
+}

@@ -1,0 +1,406 @@
+import { loadConfigDefaults } from '../../config/defaults.ts';
+import {
+  DEFAULT_MODEL,
+  FALLBACK_CONTEXT_WINDOW,
+  getDefaultSummarizationModel,
+  getModelContextWindow,
+} from '../../config/models.ts';
+import { getLastApiError } from '../../interceptor-common.ts';
+import { debug } from '../../utils/debug.ts';
+import { isHandoff } from '../backend/abort-reason.ts';
+import type {
+  AbortReason,
+  AgentAttachment,
+  AgentEvent,
+  AgentEventOf,
+  BackendConfig,
+  BrowserActionInfo,
+  ChatOptions,
+  LLMQueryRequest,
+  LLMQueryResult,
+  PostInitResult,
+} from '../backend/types.ts';
+import { BaseAgent } from '../base-agent.ts';
+import { cleanupModeState, getPermissionModeDiagnostics, initializeModeState, modeManager } from '../mode-manager.ts';
+import {
+  cleanupSessionScopedTools,
+  clearPlanFileState,
+  registerSessionScopedToolCallbacks,
+  unregisterSessionScopedToolCallbacks,
+} from '../session-callback-registry.ts';
+import { ClaudeAuth } from './auth.ts';
+import { generateBranchFallbackContext, isForkUnavailable, withBranchSummary } from './branch.ts';
+import { ClaudeConversation } from './conversation.ts';
+import { parseApiErrorFromDebugLog } from './debug-log.ts';
+import { mapClaudeSdkAssistantError } from './error-mapper.ts';
+import { ClaudeEventAdapter } from './event-adapter.ts';
+import { buildHooks } from './hooks.ts';
+import { detectInactiveSourceToolError } from './inactive-source.ts';
+import { queryLlm, runMiniCompletion } from './one-shot.ts';
+import { getDefaultOptions } from './options.ts';
+import { PermissionBridge } from './permission-bridge.ts';
+import type { SDKUserMessage } from './sdk-types.ts';
+import { processError } from './spawn-error.ts';
+import { PinnedSystemPrompt } from './system-prompt.ts';
+import { decideToolCall } from './tool-hook.ts';
+import { readTurn, type TurnEnd } from './turn-reader.ts';
+import { UsageLedger } from './usage-ledger.ts';
+import { buildSDKUserMessage } from './user-message.ts';
+
+const DRIFT_NOTICE = 'Your preferences have changed. They apply to new conversations.';
+
+/** Drives Claude models through the vendor's SDK. */
+export class ClaudeAgent extends BaseAgent {
+  protected readonly backendName = 'Claude';
+  readonly #auth: ClaudeAuth;
+  readonly #conversation: ClaudeConversation;
+  readonly #adapter: ClaudeEventAdapter;
+  readonly #permissions: PermissionBridge;
+  readonly #prompt = new PinnedSystemPrompt();
+  readonly #usage: UsageLedger;
+  #isInTurn = false;
+  #pendingSteerMessage: string | null = null;
+  #lastTurnHadAttachments = false;
+  #abortReason: AbortReason | undefined;
+  /** Kept for a second attempt at the same turn: building them uses up the notice of a changed mode. */
+  #contextParts: string[] = [];
+
+  constructor(config: BackendConfig) {
+    const model = config.session?.model ?? config.model ?? DEFAULT_MODEL;
+    super(
+      { ...config, provider: 'anthropic', model },
+      DEFAULT_MODEL,
+      getModelContextWindow(model) ?? FALLBACK_CONTEXT_WINDOW,
+    );
+    this.#auth = new ClaudeAuth(config.connectionSlug);
+    this.#usage = new UsageLedger(this.sessionPath, config.session?.branchFromSessionPath);
+    this.#adapter = new ClaudeEventAdapter({
+      onDebug: (message) => this.debug(message),
+      mapSDKError: (kind, text) => this.#mapSDKError(kind, text),
+    });
+    this.#permissions = new PermissionBridge({
+      permissionManager: this.permissionManager,
+      getHandler: () => this.onPermissionRequest,
+      debug: (message) => this.debug(message),
+    });
+    this.#conversation = this.#createConversation();
+    this.debug(`Using model: ${model}`);
+    this.#registerSession();
+  }
+
+  #createConversation(): ClaudeConversation {
+    return new ClaudeConversation({
+      config: this.config,
+      auth: this.#auth,
+      getSettings: () => ({ model: this._model, thinkingLevel: this._thinkingLevel }),
+      getSystemPrompt: () => this.#buildSystemPrompt(),
+      getHooks: () => this.#buildHooks(),
+      getSessionServers: () => ({}),
+      onSessionId: (id) => this.config.onSdkSessionIdUpdate?.(id),
+      onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
+    });
+  }
+
+  #registerSession(): void {
+    const id = this._sessionId;
+    const initialMode = this.config.session?.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode;
+    initializeModeState(id, initialMode, {
+      onStateChange: ({ permissionMode }) => this.onPermissionModeChange?.(permissionMode),
+    });
+    registerSessionScopedToolCallbacks(id, {
+      onPlanSubmitted: (planPath) => {
+        this.debug(`[ClaudeAgent] onPlanSubmitted received: ${planPath}`);
+        return this.onPlanSubmitted?.(planPath);
+      },
+      onAuthRequest: (request) => {
+        this.debug(`[ClaudeAgent] onAuthRequest received: ${request.sourceSlug} (type: ${request.type})`);
+        return this.onAuthRequest?.(request);
+      },
+      onQuestionAsked: (request) => {
+        this.debug(`[ClaudeAgent] onQuestionAsked received: ${request.question.slice(0, 60)}`);
+        return this.onQuestionAsked?.(request);
+      },
+      queryFn: (request) => this.queryLlm(request),
+      spawnSessionFn: (input) => this.preExecuteSpawnSession(input),
+    });
+  }
+
+  override postInit(): Promise<PostInitResult> {
+    return this.#auth.resolve();
+  }
+
+  // Turns.
+
+  protected async *chatImpl(
+    message: string,
+    attachments?: AgentAttachment[],
+    options: ChatOptions = {},
+  ): AsyncGenerator<AgentEvent> {
+    if (options.isRetry) {
+      yield* this.#runTurn(message, attachments, true);
+      return;
+    }
+    this.#isInTurn = true;
+    this.#abortReason = undefined;
+    this.#pendingSteerMessage = null;
+    this.#contextParts = this.#buildContextParts();
+    let isRead = false;
+    try {
+      if (this.#prompt.takeDriftNotice()) yield { type: 'info', message: DRIFT_NOTICE };
+      if (isForkUnavailable(this.#conversation.fork))
+        yield* this.recoverFromStaleBranchFork(message, attachments, true);
+      else yield* this.#runTurn(message, attachments, false);
+      const undelivered = this.#takeSteering();
+      if (undelivered) yield { type: 'steer_undelivered', message: undelivered };
+      isRead = true;
+    } finally {
+      // Nobody reads the rest, so the model shouldn't go on either.
+      if (!isRead) this.#conversation.stop();
+      this.#isInTurn = false;
+    }
+  }
+
+  async *#runTurn(
+    message: string,
+    attachments: AgentAttachment[] | undefined,
+    isRetry: boolean,
+  ): AsyncGenerator<AgentEvent> {
+    this.#lastTurnHadAttachments = Boolean(attachments?.length);
+    this.#adapter.startTurn();
+    if (!this.#conversation.sessionId && !this.#conversation.fork) this.#usage.startOver();
+    const end = yield* this.#readTurn(buildSDKUserMessage(this.#contextParts, message, attachments), isRetry);
+    if (end === 'source-activated') this.forceAbort('source_activated');
+    else if (end === 'not-resumable') yield* this.#recoverConversation(message, attachments);
+    else if (end === 'cut-off' && !this.#abortReason) yield* this.#reportProcessFailure();
+    const pending = this.#adapter.flushPending();
+    if (pending && end !== 'source-activated') yield pending;
+  }
+
+  async *#readTurn(userMessage: SDKUserMessage, isRetry: boolean): AsyncGenerator<AgentEvent, TurnEnd> {
+    const messages = await this.#conversation.beginPersistentTurn(userMessage, isRetry);
+    // Stopped while the process was still being made ready.
+    if (this.#abortReason) this.#conversation.stop();
+    return yield* readTurn(messages, {
+      adapter: this.#adapter,
+      isHandoff: () => isHandoff(this.#abortReason),
+      consumePendingRestart: () => this.consumePendingSourceActivationRestart(),
+      activateSourceOf: (event) => this.#activateSourceOf(event),
+      onCompacted: () => this.resetPrerequisiteState(),
+      ownUsage: (usage) => this.#usage.takeTurn(usage),
+    });
+  }
+
+  *#reportProcessFailure(): Generator<AgentEvent> {
+    const { failure, stderr, cwd } = this.#conversation.processFailure;
+    yield { type: 'typed_error', error: processError(failure, stderr, cwd) };
+    yield { type: 'complete' };
+  }
+
+  /** The SDK has lost the conversation, so the model gets it told. */
+  async *#recoverConversation(message: string, attachments?: AgentAttachment[]): AsyncGenerator<AgentEvent> {
+    if (this.#conversation.fork) {
+      yield* this.recoverFromStaleBranchFork(message, attachments, false);
+      return;
+    }
+    this.clearSessionForRecovery();
+    yield { type: 'info', message: 'The conversation could not be resumed, restoring context from history...' };
+    yield* this.chat(`${this.buildRecoveryContext() ?? ''}${message}`, attachments, { isRetry: true });
+  }
+
+  protected async *recoverFromStaleBranchFork(
+    message: string,
+    attachments: AgentAttachment[] | undefined,
+    isPreSpawn: boolean,
+  ): AsyncGenerator<AgentEvent> {
+    const { sessionId, fork } = this.#conversation;
+    debug('[ClaudeAgent] Recovering from stale branch fork', { isPreSpawn, sessionId, ...fork });
+    this.#forgetConversation();
+    this.config.onBranchForkInvalidated?.();
+    const complete = (prompt: string) => this.runMiniCompletion(prompt);
+    const summary = await generateBranchFallbackContext(this.config.getBranchFallbackMessages?.(), complete);
+    const retry = summary ? withBranchSummary(summary, message) : `${this.buildRecoveryContext() ?? ''}${message}`;
+    const notice = isPreSpawn ? 'Branch source unavailable on this machine' : 'Branch fork failed';
+    yield { type: 'info', message: `${notice}, restoring context from history...` };
+    yield* this.chat(retry, attachments, { isRetry: true });
+  }
+
+  override clearSessionForRecovery(): void {
+    this.#forgetConversation();
+    super.clearSessionForRecovery();
+  }
+
+  #forgetConversation(): void {
+    this.#conversation.forget();
+    this.#prompt.reset();
+  }
+
+  async #activateSourceOf(event: AgentEventOf<'tool_result'>): Promise<void> {
+    const found = detectInactiveSourceToolError(event, this.#adapter.getToolIndex(), this.sourceManager);
+    const userMessage = this.getCurrentTurnUserMessage();
+    if (!found || !userMessage || !this.onSourceActivationRequest) return;
+    const { sourceSlug } = found;
+    if (await this.onSourceActivationRequest(sourceSlug))
+      this.setPendingSourceActivationRestart({ sourceSlug, userMessage });
+  }
+
+  // What a turn hands to the SDK.
+
+  #buildContextParts(): string[] {
+    const { permissionMode, modeVersion, lastChangedBy, lastChangedAt } = getPermissionModeDiagnostics(this._sessionId);
+    this.debug(
+      `[ModeSnapshot] sessionId=${this._sessionId} buildSDKUserMessage mode=${permissionMode} modeVersion=${modeVersion} changedBy=${lastChangedBy} changedAt=${lastChangedAt}`,
+    );
+    return this.promptBuilder.buildContextParts({}, this.sourceManager.formatSourceState());
+  }
+
+  #buildSystemPrompt(): string {
+    return this.#prompt.build({
+      workspaceRootPath: this.config.workspace.rootPath,
+      workingDirectory: this.workingDirectory,
+      preset: this.config.systemPromptPreset,
+      debugMode: this.config.debugMode ?? false,
+      resolveProject: () => null,
+    });
+  }
+
+  #buildHooks() {
+    const { session, automationSystem } = this.config;
+    const userHooks = automationSystem?.buildSdkHooks({ sessionId: session?.id, sessionName: session?.name }) ?? {};
+    const events = Object.keys(userHooks);
+    if (events.length > 0) debug(`[VeltoAgent] User SDK hooks loaded: ${events.join(', ')}`);
+    return buildHooks(
+      {
+        decide: (call, signal) => decideToolCall(call, this.#toolHookHost(), signal),
+        takeSteering: () => this.#takeSteering(),
+        onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
+      },
+      userHooks,
+    );
+  }
+
+  #toolHookHost() {
+    const { workspace, session, automationSystem, onImageResize } = this.config;
+    return {
+      sessionId: this._sessionId,
+      session,
+      workspace,
+      workingDirectory: this.workingDirectory,
+      sourceManager: this.sourceManager,
+      permissionManager: this.permissionManager,
+      prerequisiteManager: this.prerequisiteManager,
+      permissions: this.#permissions,
+      automations: automationSystem,
+      onImageResize,
+      onSourceActivationRequest: this.onSourceActivationRequest,
+      debug: (message: string) => this.debug(message),
+    };
+  }
+
+  async #mapSDKError(kind: string, text: string): Promise<AgentEvent> {
+    const logged = await parseApiErrorFromDebugLog(this.#conversation.sessionId);
+    const error = mapClaudeSdkAssistantError(kind, {
+      actualError: logged ?? { errorType: '', message: text },
+      capturedApiError: getLastApiError(this.sessionPath),
+      userTurnHadAttachments: this.#lastTurnHadAttachments,
+    });
+    return { type: 'typed_error', error };
+  }
+
+  // Stops and steering.
+
+  isProcessing(): boolean {
+    return this.#isInTurn;
+  }
+
+  abort(): void {
+    this.forceAbort();
+  }
+
+  forceAbort(reason: AbortReason = 'user_stop'): void {
+    this.#abortReason = reason;
+    this.#pendingSteerMessage = null;
+    this.#conversation.stop();
+  }
+
+  /** The process lives on, and the turn ends at the result that it sends. */
+  override interruptForHandoff(reason: AbortReason): void {
+    this.#abortReason = reason;
+    this.#pendingSteerMessage = null;
+    this.#conversation.interrupt();
+  }
+
+  /** Rides on the answer to the model's next tool call. */
+  override redirect(message: string): boolean {
+    if (!this.#isInTurn || !this.#conversation.hasLiveQuery) {
+      if (!this.#conversation.hasLiveQuery) this.forceAbort('redirect');
+      return false;
+    }
+    this.debug(`Steering mid-stream: "${message.slice(0, 100)}"`);
+    this.#pendingSteerMessage = message;
+    return true;
+  }
+
+  #takeSteering(): string | undefined {
+    const message = this.#pendingSteerMessage ?? undefined;
+    this.#pendingSteerMessage = null;
+    return message;
+  }
+
+  override stopTask(taskId: string): Promise<void> {
+    return this.#conversation.stopTask(taskId);
+  }
+
+  respondToPermission(requestId: string, allowed: boolean, alwaysAllow = false): void {
+    this.#permissions.respondToPermission(requestId, allowed, alwaysAllow);
+  }
+
+  /** False at once where nobody can be asked. */
+  requestBrowserActionConfirmation(info: BrowserActionInfo): Promise<boolean> {
+    return this.#permissions.requestBrowserActionConfirmation(info);
+  }
+
+  override getSdkSlashCommands(): string[] {
+    return this.#adapter.sdkSlashCommands;
+  }
+
+  override getSdkSkills(): string[] {
+    return this.#adapter.sdkSkills;
+  }
+
+  // Single questions, beside the conversation.
+
+  runMiniCompletion(prompt: string): Promise<string | null> {
+    const { miniModel } = this.config;
+    if (!miniModel) return Promise.reject(new Error('ClaudeAgent.runMiniCompletion: config.miniModel is required'));
+    return runMiniCompletion(prompt, miniModel, this.#oneShotDefaults());
+  }
+
+  queryLlm(request: LLMQueryRequest): Promise<LLMQueryResult> {
+    const model = request.model ?? this.config.miniModel ?? getDefaultSummarizationModel();
+    return queryLlm(request, model, this.#oneShotDefaults(), (message) => this.debug(message));
+  }
+
+  #oneShotDefaults() {
+    const { env, ...executable } = getDefaultOptions(this.config.envOverrides);
+    return { ...executable, env: this.#auth.apply(env, this.config.envOverrides) };
+  }
+
+  override destroy(): void {
+    this.#conversation.teardownPersistentQuery('destroy');
+    this.#permissions.clear();
+    this.#prompt.reset();
+    this.onSourcesListChange = undefined;
+    this.onConfigValidationError = undefined;
+    this.onUsageUpdate = undefined;
+    const id = this._sessionId;
+    clearPlanFileState(id);
+    unregisterSessionScopedToolCallbacks(id);
+    cleanupSessionScopedTools(id);
+    // The mode outlives the agents of a session; only that of a short-lived one goes with it.
+    if (this.config.isHeadless) cleanupModeState(id);
+    else modeManager.unregisterCallbacks(id);
+    super.destroy();
+  }
+}
+
+export { ClaudeAgent as VeltoAgent };

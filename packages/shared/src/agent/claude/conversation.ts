@@ -1,0 +1,182 @@
+import { getSessionPath } from '../../sessions/paths.ts';
+import type { ThinkingLevel } from '../../config/thinking.ts';
+import type { BackendConfig, BackgroundEvent } from '../backend/types.ts';
+import { debug } from '../../utils/debug.ts';
+import type { ClaudeAuth } from './auth.ts';
+import { firstDirectory, type BranchFork } from './branch.ts';
+import { taskOutcome } from './event-adapter.ts';
+import { getDefaultOptions } from './options.ts';
+import { PersistentQuery } from './persistent-query.ts';
+import { FIXED_OPTIONS, optionsKey } from './query-options.ts';
+import type { SdkHookMap, SDKMessage, SdkQueryOptions, SDKUserMessage } from './sdk-types.ts';
+import { createSourceProxyServers } from './source-proxy.ts';
+import { StderrLog } from './stderr-log.ts';
+import { resolveClaudeThinkingOptions } from './thinking.ts';
+
+export interface ConversationHost {
+  config: BackendConfig;
+  auth: ClaudeAuth;
+  /** As they are for the next turn. */
+  getSettings(): { model: string; thinkingLevel: ThinkingLevel };
+  getSystemPrompt(): string;
+  getHooks(): SdkHookMap;
+  getSessionServers(): NonNullable<SdkQueryOptions['mcpServers']>;
+  onSessionId(id: string): void;
+  onBackgroundEvent(event: BackgroundEvent): void;
+}
+
+/** One conversation with the SDK: the process that serves it now and what the next one needs to continue it. */
+export class ClaudeConversation {
+  readonly #host: ConversationHost;
+  readonly #stderr = new StderrLog();
+  #query: PersistentQuery | null = null;
+  #queryKey = '';
+  #stopped: Promise<void> = Promise.resolve();
+  #cwd = '';
+  /** By which the next process resumes. */
+  sessionId: string | null;
+  fork: BranchFork | null;
+
+  constructor(host: ConversationHost) {
+    const { session } = host.config;
+    this.#host = host;
+    this.sessionId = session?.sdkSessionId ?? null;
+    this.fork = session?.branchFromSdkSessionId
+      ? {
+          sdkSessionId: session.branchFromSdkSessionId,
+          cwd: session.branchFromSdkCwd ?? null,
+          turnId: session.branchFromSdkTurnId ?? null,
+        }
+      : null;
+  }
+
+  get hasLiveQuery() {
+    return this.#query !== null && !this.#query.isEnded;
+  }
+
+  /** Why the last process ended by itself, and what it said. */
+  get processFailure() {
+    return { failure: this.#query?.failure, stderr: this.#stderr.text, cwd: this.#cwd };
+  }
+
+  /** Resolves to the turn's messages, from the running process where it can serve them. */
+  async beginPersistentTurn(message: SDKUserMessage, isRetry: boolean): Promise<AsyncIterable<SDKMessage>> {
+    await this.#stopped;
+    await this.#host.auth.refresh();
+    const options = this.#buildOptions(isRetry);
+    const pool = this.#host.config.mcpPool;
+    const sourceTools = pool?.getConnectedSlugs().map((slug) => [slug, pool.getTools(slug)]);
+    const key = optionsKey(options, sourceTools);
+    if (this.#query && this.hasLiveQuery && key !== this.#queryKey) {
+      if (this.#query.hasLiveTasks) await this.#changeLive(this.#query, options);
+      else this.teardownPersistentQuery('restart');
+    }
+    if (!this.#query || !this.hasLiveQuery) {
+      this.#stderr.clear();
+      this.#cwd = options.cwd ?? '';
+      this.#queryKey = key;
+      this.#query = new PersistentQuery(
+        { ...options, mcpServers: this.#servers() },
+        {
+          onSessionId: (id) => this.#noteSessionId(id),
+          onBetweenTurns: (between) => this.routeBackgroundMessage(between),
+          onEnded: (reason) => this.#host.onBackgroundEvent({ type: 'background_query_ended', reason }),
+        },
+      );
+    }
+    return this.#query.beginTurn(message);
+  }
+
+  routeBackgroundMessage(message: SDKMessage): void {
+    const subtype = 'subtype' in message ? message.subtype : '';
+    if (message.type !== 'system' || message.subtype !== 'task_notification' || !message.task_id) {
+      debug(`[bg-lifecycle] dropping unexpected between-turns message: ${message.type}/${subtype}`);
+      return;
+    }
+    this.#host.onBackgroundEvent({
+      type: 'task_completed',
+      taskId: message.task_id,
+      status: taskOutcome(message.status),
+      ...(message.output_file ? { outputFile: message.output_file } : {}),
+      ...(message.summary ? { summary: message.summary } : {}),
+    });
+  }
+
+  /** Ends the turn's stream at once; the next turn continues the conversation in a new process. */
+  stop(): void {
+    if (this.#query) this.#stopped = this.#query.stop();
+    this.#query = null;
+  }
+
+  interrupt(): void {
+    this.#query?.interrupt();
+  }
+
+  async stopTask(taskId: string): Promise<void> {
+    if (!this.#query || !this.hasLiveQuery) throw new Error(`Task ${taskId} is not running any more.`);
+    await this.#query.stopTask(taskId);
+  }
+
+  teardownPersistentQuery(reason = 'teardown'): void {
+    this.#query?.teardown(reason);
+    this.#query = null;
+  }
+
+  /** The next turn begins a conversation of its own. */
+  forget(): void {
+    this.teardownPersistentQuery();
+    this.sessionId = null;
+    this.fork = null;
+  }
+
+  resolveSpawnCwd({ isRetry, sessionId }: { isRetry: boolean; sessionId?: string }): string {
+    const { workspace, session } = this.#host.config;
+    const folder = sessionId && getSessionPath(workspace.rootPath, sessionId);
+    return firstDirectory([isRetry ? null : this.fork?.cwd, session?.sdkCwd, folder], workspace.rootPath);
+  }
+
+  #noteSessionId(id: string): void {
+    if (id === this.sessionId) return;
+    this.sessionId = id;
+    this.fork = null;
+    this.#host.onSessionId(id);
+  }
+
+  #buildOptions(isRetry: boolean): SdkQueryOptions {
+    const { auth, config, getSettings, getSystemPrompt, getHooks } = this.#host;
+    const { model, thinkingLevel } = getSettings();
+    const { env, ...executable } = getDefaultOptions(config.envOverrides);
+    return {
+      ...FIXED_OPTIONS,
+      ...executable,
+      env: auth.apply(env, config.envOverrides),
+      model,
+      ...resolveClaudeThinkingOptions({ thinkingLevel, model }),
+      cwd: this.resolveSpawnCwd({ isRetry, sessionId: config.session?.id }),
+      ...this.#continuation(),
+      systemPrompt: getSystemPrompt(),
+      hooks: getHooks(),
+      stderr: (chunk) => this.#stderr.add(chunk),
+    };
+  }
+
+  #continuation(): SdkQueryOptions {
+    if (this.sessionId) return { resume: this.sessionId };
+    if (!this.fork) return {};
+    const { sdkSessionId, turnId } = this.fork;
+    return { resume: sdkSessionId, forkSession: true, ...(turnId ? { resumeSessionAt: turnId } : {}) };
+  }
+
+  #servers(): NonNullable<SdkQueryOptions['mcpServers']> {
+    const { config, getSessionServers } = this.#host;
+    return { ...(config.mcpPool ? createSourceProxyServers(config.mcpPool) : {}), ...getSessionServers() };
+  }
+
+  /** A new process would end the tasks that still run in the background. */
+  async #changeLive(query: PersistentQuery, options: SdkQueryOptions): Promise<void> {
+    const { thinking, maxThinkingTokens = null } = options;
+    await query.live.setModel(options.model);
+    await query.live.setMaxThinkingTokens(thinking?.type === 'disabled' ? 0 : maxThinkingTokens);
+    await query.live.setMcpServers(this.#servers());
+  }
+}

@@ -1,0 +1,314 @@
+import { BaseEventAdapter } from '../backend/base-event-adapter.ts';
+import type { AgentEvent, AgentEventOf, BackgroundTaskOutcome } from '../backend/events.ts';
+import { extractToolResults, extractToolStarts, ToolIndex, type ToolUseBlock } from '../backend/tool-matching.ts';
+import { isParentTaskTool } from '../../utils/tool-names.ts';
+import { writeDiagnostic } from '../../utils/debug.ts';
+import type {
+  SDKAssistantMessage,
+  SDKAssistantMessageError,
+  SDKMessage,
+  SDKPartialAssistantMessage,
+  SDKResultMessage,
+  SDKToolProgressMessage,
+  SdkSystemMessage,
+} from './sdk-types.ts';
+import { messageTokens, usageOfResult, wholeInput, type MessageTokens } from './turn-usage.ts';
+import { buildWindowsSkillsDirError } from './windows-setup-error.ts';
+
+export interface ClaudeAdapterCallbacks {
+  onDebug?: (message: string) => void;
+  /** The message's own text comes along, since the API's answer is often known from nowhere else. */
+  mapSDKError: (kind: SDKAssistantMessageError, text: string) => Promise<AgentEvent>;
+  /** Where the tool metadata of this session lies. */
+  sessionDir?: string;
+}
+
+type Block = { type: string; text?: string } & Record<string, unknown>;
+type UserLikeMessage = Extract<SDKMessage, { type: 'user' }>;
+
+interface PendingText {
+  text: string;
+  /** Several messages bear the same one: the SDK sends each content block by itself. */
+  messageId: string;
+  uuid?: string;
+}
+
+const TASK_OUTCOMES: ReadonlySet<string> = new Set(['completed', 'failed', 'stopped']);
+
+/** Anything but the three ways to end counts as completed. */
+export const taskOutcome = (status: unknown): BackgroundTaskOutcome =>
+  TASK_OUTCOMES.has(status as string) ? (status as BackgroundTaskOutcome) : 'completed';
+
+const texts = (list: unknown): string[] | undefined =>
+  Array.isArray(list) ? list.filter((item) => typeof item === 'string') : undefined;
+
+export const textOfBlocks = (content: unknown): string =>
+  blocksOf(content)
+    .filter((block) => block.type === 'text' && block.text)
+    .map((block) => block.text)
+    .join('\n\n');
+
+const blocksOf = (content: unknown) => (Array.isArray(content) ? (content as Block[]) : []);
+
+/** Turns the messages of the Claude SDK into the events that every backend speaks. */
+export class ClaudeEventAdapter extends BaseEventAdapter {
+  readonly #callbacks: ClaudeAdapterCallbacks;
+  #toolIndex = new ToolIndex();
+  #emittedToolStarts = new Set<string>();
+  #activeParentTools = new Set<string>();
+  #pending: PendingText | undefined;
+  #lastAssistantUsage: MessageTokens | undefined;
+  #contextWindow: number | undefined;
+  #sdkTools: unknown[] = [];
+  #sdkSlashCommands: string[] = [];
+  #sdkSkills: string[] = [];
+
+  constructor(callbacks: ClaudeAdapterCallbacks) {
+    super('claude-adapter');
+    this.#callbacks = callbacks;
+  }
+
+  get sdkTools() {
+    return this.#sdkTools;
+  }
+
+  /** The SDK's own, with those of the user and of plugins; empty until its first message. */
+  get sdkSlashCommands() {
+    return this.#sdkSlashCommands;
+  }
+
+  get sdkSkills() {
+    return this.#sdkSkills;
+  }
+
+  getToolIndex() {
+    return this.#toolIndex;
+  }
+
+  getActiveParentTools(): ReadonlySet<string> {
+    return this.#activeParentTools;
+  }
+
+  updateSessionDir(path: string) {
+    this.#callbacks.sessionDir = path;
+  }
+
+  /** New objects, so that who still reads the last turn's keeps them. */
+  protected override onTurnStart() {
+    this.#toolIndex = new ToolIndex();
+    this.#emittedToolStarts = new Set();
+    this.#activeParentTools = new Set();
+    this.#pending = undefined;
+    this.#lastAssistantUsage = undefined;
+  }
+
+  async adapt(message: SDKMessage): Promise<AgentEvent[]> {
+    if (message.type !== 'stream_event') this.#debug(`SDK message: ${kindOf(message)}`);
+    switch (message.type) {
+      case 'assistant':
+        return this.#adaptAssistant(message);
+      case 'stream_event':
+        return this.#adaptStreamEvent(message);
+      case 'user':
+        return this.#adaptUser(message);
+      case 'tool_progress':
+        return this.#adaptToolProgress(message);
+      case 'result':
+        return this.#adaptResult(message);
+      case 'system':
+        return this.#adaptSystem(message);
+      case 'auth_status':
+        if (!message.error) return [];
+        return [{ type: 'error', message: `Auth error: ${message.error}. Try running /auth to re-authenticate.` }];
+      default:
+        this.#debug(`Unhandled SDK message type: ${message.type}`);
+        return [];
+    }
+  }
+
+  /** The text of a message whose end was never streamed. */
+  flushPending(): AgentEventOf<'text_complete'> | undefined {
+    return this.#takePendingText(false);
+  }
+
+  async #adaptAssistant(message: SDKAssistantMessage): Promise<AgentEvent[]> {
+    const { content, usage, id } = message.message;
+    if (message.error) return [await this.#callbacks.mapSDKError(message.error, textOfBlocks(content))];
+    if ('isReplay' in message && message.isReplay) return [];
+    const text = textOfBlocks(content);
+    const events = message.parent_tool_use_id === null && usage ? [this.#recordUsage(messageTokens(usage))] : [];
+    const starts = this.#startTools(blocksOf(content), message.parent_tool_use_id);
+    if (text) this.#holdText(text, id, message.parent_tool_use_id === null ? message.uuid : undefined);
+    return [...events, ...starts];
+  }
+
+  #recordUsage(tokens: MessageTokens): AgentEvent {
+    this.#lastAssistantUsage = tokens;
+    const contextWindow = this.#contextWindow;
+    return {
+      type: 'usage_update',
+      usage: { inputTokens: wholeInput(tokens), ...(contextWindow && { contextWindow }) },
+    };
+  }
+
+  #holdText(text: string, messageId: string, uuid: string | undefined) {
+    const earlier = this.#pending?.messageId === messageId ? `${this.#pending.text}\n\n` : '';
+    this.#pending = { text: earlier + text, messageId, ...(uuid ? { uuid } : {}) };
+  }
+
+  #takePendingText(isIntermediate: boolean, parent?: string | null): AgentEventOf<'text_complete'> | undefined {
+    const pending = this.#pending;
+    this.#pending = undefined;
+    if (!pending) return undefined;
+    return {
+      type: 'text_complete',
+      text: pending.text,
+      isIntermediate,
+      ...this.#place(parent),
+      ...(pending.uuid ? { sdkMessageUuid: pending.uuid } : {}),
+    };
+  }
+
+  #adaptStreamEvent({ event, parent_tool_use_id: parent }: SDKPartialAssistantMessage): AgentEvent[] {
+    switch (event.type) {
+      case 'message_start':
+        this.#debug('stream_event: message_start');
+        if (event.message.id) this.currentTurnId = event.message.id;
+        return [];
+      case 'message_stop':
+        this.#debug('stream_event: message_stop');
+        return [];
+      case 'message_delta': {
+        const complete = this.#takePendingText(event.delta.stop_reason === 'tool_use', parent);
+        return complete ? [complete] : [];
+      }
+      case 'content_block_delta':
+        if (event.delta.type !== 'text_delta') return [];
+        return [{ type: 'text_delta', text: event.delta.text, ...this.#place(parent) }];
+      case 'content_block_start': {
+        const block = event.content_block;
+        return block.type === 'tool_use' ? this.#startTool(block.id, block.name, block.input, parent) : [];
+      }
+      default:
+        return [];
+    }
+  }
+
+  #startTool(id: string, name: string, input: unknown, parent: string | null): AgentEvent[] {
+    const block: ToolUseBlock = { type: 'tool_use', id, name, input: (input as Record<string, unknown>) ?? {} };
+    return this.#startTools([block], parent);
+  }
+
+  #startTools(blocks: { type: string }[], parent: string | null | undefined): AgentEvent[] {
+    const starts = extractToolStarts(blocks, parent, {
+      toolIndex: this.#toolIndex,
+      emittedToolStartIds: this.#emittedToolStarts,
+      activeParentTools: this.#activeParentTools,
+      ...(this.currentTurnId ? { turnId: this.currentTurnId } : {}),
+      sessionDir: this.#callbacks.sessionDir,
+    });
+    for (const { toolName, toolUseId } of starts)
+      if (isParentTaskTool(toolName)) this.#activeParentTools.add(toolUseId);
+    return starts;
+  }
+
+  #adaptUser(message: UserLikeMessage): AgentEvent[] {
+    if ('isReplay' in message && message.isReplay) return [];
+    if (message.tool_use_result === undefined && !message.message) return [];
+    const events = extractToolResults(
+      blocksOf(message.message?.content),
+      message.parent_tool_use_id,
+      message.tool_use_result,
+      { toolIndex: this.#toolIndex, ...(this.currentTurnId ? { turnId: this.currentTurnId } : {}) },
+    );
+    for (const event of events) {
+      if (event.type === 'tool_result' && event.toolName && isParentTaskTool(event.toolName)) {
+        this.#activeParentTools.delete(event.toolUseId);
+      }
+    }
+    return events;
+  }
+
+  #adaptToolProgress(message: SDKToolProgressMessage): AgentEvent[] {
+    // While a hook waits for the user, the SDK reports the hook itself as a running tool.
+    if (message.heartbeat) return [];
+    const { tool_use_id: id, parent_tool_use_id: parent, elapsed_time_seconds: elapsedSeconds } = message;
+    const turn = this.currentTurnId ? { turnId: this.currentTurnId } : {};
+    const progress: AgentEvent[] =
+      elapsedSeconds === undefined ? [] : [{ type: 'task_progress', toolUseId: parent || id, elapsedSeconds, ...turn }];
+    return this.#emittedToolStarts.has(id)
+      ? progress
+      : [...progress, ...this.#startTool(id, message.tool_name, {}, parent)];
+  }
+
+  #adaptResult(result: SDKResultMessage): AgentEvent[] {
+    const errors = 'errors' in result ? result.errors : undefined;
+    writeDiagnostic(
+      `[ClaudeAdapter] result message: subtype=${result.subtype}, errors=${errors ? JSON.stringify(errors) : 'none'}\n`,
+    );
+    const usage = usageOfResult(result, this.#lastAssistantUsage);
+    this.#contextWindow = usage.contextWindow ?? this.#contextWindow;
+    const complete: AgentEvent = { type: 'complete', usage };
+    if (result.subtype === 'success') return [complete];
+    const text = errors?.join(', ') || 'Query failed';
+    return [buildWindowsSkillsDirError(text) ?? { type: 'error', message: text }, complete];
+  }
+
+  #adaptSystem(message: SdkSystemMessage): AgentEvent[] {
+    switch (message.subtype) {
+      case 'init':
+        this.#rememberInit(message);
+        return [];
+      case 'compact_boundary':
+        return [{ type: 'info', message: 'Compacted Conversation' }];
+      case 'status':
+        return message.status === 'compacting' ? [{ type: 'status', message: 'Compacting conversation...' }] : [];
+      case 'task_notification':
+        return this.#adaptTaskNotification(message);
+      default:
+        return [];
+    }
+  }
+
+  #rememberInit(message: Extract<SdkSystemMessage, { subtype: 'init' }>) {
+    if (Array.isArray(message.tools)) {
+      this.#sdkTools = message.tools;
+      this.#debug(`SDK init: captured ${message.tools.length} tools`);
+    }
+    this.#sdkSlashCommands = texts(message.slash_commands) ?? this.#sdkSlashCommands;
+    this.#sdkSkills = texts(message.skills) ?? this.#sdkSkills;
+  }
+
+  #adaptTaskNotification(message: Extract<SdkSystemMessage, { subtype: 'task_notification' }>): AgentEvent[] {
+    if (!message.task_id) {
+      this.#debug('[EventAdapter] task_notification missing task_id, skipping');
+      return [];
+    }
+    return [
+      {
+        type: 'task_completed',
+        taskId: message.task_id,
+        status: taskOutcome(message.status),
+        ...(message.output_file ? { outputFile: message.output_file } : {}),
+        ...(message.summary ? { summary: message.summary } : {}),
+        ...(this.currentTurnId ? { turnId: this.currentTurnId } : {}),
+      },
+    ];
+  }
+
+  #place(parent?: string | null) {
+    return {
+      ...(this.currentTurnId ? { turnId: this.currentTurnId } : {}),
+      ...(parent ? { parentToolUseId: parent } : {}),
+    };
+  }
+
+  #debug(message: string) {
+    this.#callbacks.onDebug?.(message);
+  }
+}
+
+function kindOf(message: SDKMessage): string {
+  const isToolResult = message.type === 'user' && 'tool_use_result' in message;
+  return isToolResult ? `user (tool_result for ${message.parent_tool_use_id})` : message.type;
+}

@@ -1,0 +1,84 @@
+import { debug } from '../../utils/debug.ts';
+import type { BackgroundEvent, SdkHookGroup } from '../backend/types.ts';
+import { parseWorkflowIdFromTranscriptPath } from '../backend/tool-content.ts';
+import {
+  toSdkHookOutput,
+  type HookCallback,
+  type HookCallbackMatcher,
+  type HookEvent,
+  type PreToolUseInput,
+  type SdkHookMap,
+  type ToolHookResult,
+} from './sdk-types.ts';
+
+/** A day. The SDK's own limit of ten minutes would refuse a call that the user answers after lunch. */
+export const PERMISSION_TIMEOUT_SECONDS = 86_400;
+
+export interface HookHost {
+  decide(call: PreToolUseInput, signal: AbortSignal): Promise<ToolHookResult>;
+  /** The user's message for the running turn, handed out once. */
+  takeSteering(): string | undefined;
+  onBackgroundEvent(event: BackgroundEvent): void;
+}
+
+const steeringText = (message: string) =>
+  `The user just sent a new message while you were working. Stop what you are currently doing and address their message instead:\n\n${message}`;
+
+/** Whatever goes wrong in here refuses the call: a hook that throws would let the tool run. */
+function preToolUse(host: HookHost): HookCallback {
+  return async (input, _toolUseId, { signal }) => {
+    if (input.hook_event_name !== 'PreToolUse') return { continue: true };
+    let result: ToolHookResult;
+    try {
+      result = await host.decide(input, signal);
+    } catch (error) {
+      debug('[PreToolUse] check failed, refusing the call:', error);
+      result = { continue: false, reason: `[ERROR] The permission check failed: ${String(error)}` };
+    }
+    // A sub-agent would keep the message from the agent that the user talks to.
+    const isOfSubagent = 'agent_id' in input && Boolean(input.agent_id);
+    const steering = signal.aborted || isOfSubagent ? undefined : host.takeSteering();
+    return toSdkHookOutput(result, steering && steeringText(steering));
+  };
+}
+
+function subagentStart(host: HookHost): HookCallback {
+  return async (input) => {
+    if (input.hook_event_name !== 'SubagentStart') return { continue: true };
+    const { agent_id: agentId, agent_type: agentType } = input;
+    debug(`[ClaudeAgent] SubagentStart: agent_id=${agentId}, type=${agentType}`);
+    if (agentId) host.onBackgroundEvent({ type: 'subagent_started', agentId, ...(agentType ? { agentType } : {}) });
+    return { continue: true };
+  };
+}
+
+function subagentStop(host: HookHost): HookCallback {
+  return async (input) => {
+    if (input.hook_event_name !== 'SubagentStop') return { continue: true };
+    const { agent_id: agentId, agent_type: agentType, agent_transcript_path: transcript } = input;
+    debug(`[ClaudeAgent] SubagentStop: agent_id=${agentId}, type=${agentType}, transcript=${transcript || 'none'}`);
+    if (agentId) host.onBackgroundEvent({ type: 'subagent_stopped', agentId });
+    const workflowId = parseWorkflowIdFromTranscriptPath(transcript);
+    if (workflowId) {
+      const agent = { agentId: agentId ?? '', ...(agentType ? { agentType } : {}) };
+      host.onBackgroundEvent({ type: 'workflow_agent_completed', workflowId, ...agent });
+    }
+    return { continue: true };
+  };
+}
+
+/** The agent's own hooks come first; those of the user's automations only listen. */
+export function buildHooks(host: HookHost, userHooks: Partial<Record<string, SdkHookGroup[]>>): SdkHookMap {
+  const own: SdkHookMap = {
+    PreToolUse: [{ hooks: [preToolUse(host)], timeout: PERMISSION_TIMEOUT_SECONDS, onFailure: 'block' }],
+    SubagentStart: [{ hooks: [subagentStart(host)] }],
+    SubagentStop: [{ hooks: [subagentStop(host)] }],
+  };
+  const merged: SdkHookMap = { ...own };
+  for (const [event, groups] of Object.entries(userHooks)) {
+    if (!groups) continue;
+    const name = event as HookEvent;
+    merged[name] = [...(own[name] ?? []), ...(groups as unknown as HookCallbackMatcher[])];
+  }
+  return merged;
+}

@@ -1,0 +1,73 @@
+import type { BrowserActionInfo, PermissionRequest } from '../permission-request.ts';
+import type { PermissionManager } from '../permission-manager.ts';
+import { rememberApproval } from '../remember-approval.ts';
+
+export interface PendingPermission {
+  resolve: (allowed: boolean) => void;
+  request: PermissionRequest;
+}
+
+export interface PermissionBridgeHost {
+  permissionManager: PermissionManager;
+  /** Undefined where nobody can answer. */
+  getHandler(): ((request: PermissionRequest) => void) | undefined;
+  debug(message: string): void;
+}
+
+/** The questions of one agent that wait for the user. They have no time limit. */
+export class PermissionBridge {
+  readonly #host: PermissionBridgeHost;
+  readonly #pending = new Map<string, PendingPermission>();
+
+  constructor(host: PermissionBridgeHost) {
+    this.#host = host;
+  }
+
+  /** Undefined when there is nobody to ask. The signal ends a question whose call was cut off. */
+  async ask(request: PermissionRequest, signal?: AbortSignal): Promise<boolean | undefined> {
+    const handler = this.#host.getHandler();
+    if (!handler) return undefined;
+    return new Promise<boolean>((resolve) => {
+      this.#pending.set(request.requestId, { resolve, request });
+      signal?.addEventListener('abort', () => this.#settle(request.requestId, false), { once: true });
+      handler(request);
+    });
+  }
+
+  respondToPermission(requestId: string, allowed: boolean, alwaysAllow = false): void {
+    const { debug, permissionManager } = this.#host;
+    const pending = this.#pending.get(requestId);
+    debug(
+      `respondToPermission: ${requestId}, allowed=${allowed}, alwaysAllow=${alwaysAllow}, pending=${pending !== undefined}`,
+    );
+    if (!pending) {
+      debug(`No pending permission found for ${requestId}`);
+      return;
+    }
+    if (allowed && alwaysAllow) debug(rememberApproval(permissionManager, pending.request) ?? 'Nothing to remember');
+    debug(`Resolving permission promise for ${requestId}`);
+    this.#settle(requestId, allowed);
+  }
+
+  async requestBrowserActionConfirmation({ action, label, url }: BrowserActionInfo): Promise<boolean> {
+    const random = Math.random().toString(36).slice(2, 8).padEnd(6, '0');
+    const place = url ? ` on ${url}` : '';
+    const answer = await this.ask({
+      requestId: `perm-browser-${Date.now()}-${random}`,
+      toolName: 'browser_tool',
+      command: label,
+      description: `Approve an irreversible browser action — ${action} "${label}"${place}. It runs in your signed-in session.`,
+    });
+    return answer ?? false;
+  }
+
+  clear(): void {
+    this.#pending.clear();
+  }
+
+  #settle(requestId: string, allowed: boolean) {
+    const pending = this.#pending.get(requestId);
+    this.#pending.delete(requestId);
+    pending?.resolve(allowed);
+  }
+}

@@ -1,0 +1,165 @@
+import { query } from '@anthropic-ai/claude-agent-sdk';
+import { debug } from '../../utils/debug.ts';
+import { createPushableInputStream, type PushableInputStream } from './pushable-stream.ts';
+import type { SDKMessage, SDKResultMessage, SdkQuery, SdkQueryOptions, SDKUserMessage } from './sdk-types.ts';
+
+export interface PersistentQueryHost {
+  /** The id by which the conversation can be resumed. */
+  onSessionId(id: string): void;
+  onBetweenTurns(message: SDKMessage): void;
+  onEnded(reason: string): void;
+}
+
+interface Turn {
+  /** Names the user message; results say which messages they answer. */
+  uuid: string;
+  channel: PushableInputStream<SDKMessage>;
+}
+
+/** A process that doesn't end its turn in this time is ended with it. */
+const STOP_LIMIT_MS = 2000;
+
+/**
+ * One process of the executable, which serves many turns: its prompt is a stream that stays open. One reader takes its
+ * messages at all times, so that its output never backs up, and hands them to the turn that runs.
+ */
+export class PersistentQuery {
+  readonly #host: PersistentQueryHost;
+  readonly #input = createPushableInputStream<SDKUserMessage>();
+  readonly #controller = new AbortController();
+  readonly #query: SdkQuery;
+  #turn: Turn | null = null;
+  #stopping: { uuid: string; settle: () => void } | null = null;
+  #isEnded = false;
+  #failure: Error | undefined;
+  #liveTasks = 0;
+
+  constructor(options: SdkQueryOptions, host: PersistentQueryHost) {
+    this.#host = host;
+    this.#query = query({ prompt: this.#input.stream, options: { ...options, abortController: this.#controller } });
+    void this.#consume();
+  }
+
+  get isEnded() {
+    return this.#isEnded;
+  }
+
+  /** What broke the process, when it ended by itself. */
+  get failure() {
+    return this.#failure;
+  }
+
+  /** Sub-agents and shells that go on between turns; they would die with the process. */
+  get hasLiveTasks() {
+    return this.#liveTasks > 0;
+  }
+
+  /** The turn's own messages, up to its result. */
+  beginTurn(message: SDKUserMessage): AsyncIterable<SDKMessage> {
+    const uuid = crypto.randomUUID();
+    const channel = createPushableInputStream<SDKMessage>();
+    if (this.#isEnded) channel.end();
+    else {
+      this.#turn = { uuid, channel };
+      this.#input.push({ ...message, uuid });
+    }
+    return channel.stream;
+  }
+
+  /** Ends the turn at its next result; the process lives on. */
+  interrupt(): void {
+    this.#query.interrupt().catch((error: unknown) => debug('[ClaudeAgent] interrupt failed:', error));
+  }
+
+  stopTask(taskId: string): Promise<void> {
+    return this.#query.stopTask(taskId);
+  }
+
+  /** For changes that must not cost the running background tasks. */
+  get live(): Pick<SdkQuery, 'setModel' | 'setMaxThinkingTokens' | 'setMcpServers'> {
+    return this.#query;
+  }
+
+  /**
+   * Ends the turn's stream at once and the process soon after. Resolves when the conversation on disk is whole, so that
+   * the next process can continue it: ended outright, this one would go on for two seconds, with tools and all.
+   */
+  stop(): Promise<void> {
+    const turn = this.#endTurn();
+    if (!turn || this.#isEnded) {
+      this.teardown('consumer-exit');
+      return Promise.resolve();
+    }
+    return new Promise((resolve) => {
+      const timer = setTimeout(() => settle(), STOP_LIMIT_MS);
+      const settle = () => {
+        clearTimeout(timer);
+        this.#stopping = null;
+        this.teardown('consumer-exit');
+        resolve();
+      };
+      this.#stopping = { uuid: turn.uuid, settle };
+      this.interrupt();
+    });
+  }
+
+  /** Every step is guarded: one that fails must not keep the process alive. */
+  teardown(reason: string): void {
+    if (this.#isEnded) return;
+    this.#isEnded = true;
+    debug(`[bg-lifecycle] teardownPersistentQuery (${reason})`);
+    this.#input.end();
+    this.#controller.abort();
+    this.#endTurn();
+    this.#stopping?.settle();
+    this.#host.onEnded(reason);
+  }
+
+  #endTurn(): Turn | null {
+    const turn = this.#turn;
+    this.#turn = null;
+    turn?.channel.end();
+    return turn;
+  }
+
+  async #consume(): Promise<void> {
+    try {
+      for await (const message of this.#query) this.#route(message);
+    } catch (error) {
+      if (!this.#isEnded) this.#failure = error instanceof Error ? error : new Error(String(error));
+      debug('[bg-lifecycle] persistent consumer error:', error);
+    }
+    this.teardown('consumer-exit');
+  }
+
+  #route(message: SDKMessage): void {
+    if (message.type === 'system') this.#noteSystem(message);
+    if (this.#stopping) {
+      if (message.type === 'result' && answers(message, this.#stopping.uuid)) this.#stopping.settle();
+      return;
+    }
+    if (!this.#turn) {
+      this.#host.onBetweenTurns(message);
+      return;
+    }
+    this.#turn.channel.push(message);
+    if (message.type === 'result' && answers(message, this.#turn.uuid)) this.#endTurn();
+  }
+
+  #noteSystem(message: Extract<SDKMessage, { type: 'system' }>): void {
+    if (message.subtype === 'background_tasks_changed') {
+      this.#liveTasks = message.tasks.filter((task) => !task.ambient).length;
+    }
+    if (message.subtype !== 'init') return;
+    this.#host.onSessionId(message.session_id);
+    // Stopped before the process had read the message: only now there is a turn to interrupt.
+    if (this.#stopping) this.interrupt();
+  }
+}
+
+/** The SDK also runs turns of its own, when a background task ends; their results belong to nobody's message. */
+function answers(result: SDKResultMessage, uuid: string): boolean {
+  const answered = result.user_message_uuids ?? (result.user_message_uuid ? [result.user_message_uuid] : []);
+  if (answered.length > 0) return answered.includes(uuid);
+  return result.origin?.kind !== 'task-notification';
+}

@@ -1,0 +1,54 @@
+import { getCoAuthorPreference } from '../../config/preferences.ts';
+import { formatPreferencesForPrompt } from '../../config/preferences-text.ts';
+import { getSystemPrompt, type ProjectPromptContext } from '../../prompts/system.ts';
+
+interface Pinned {
+  preferences: string;
+  includeCoAuthoredBy: boolean;
+  project: ProjectPromptContext | null;
+}
+
+export interface PromptInputs {
+  workspaceRootPath: string;
+  workingDirectory: string;
+  preset: string | undefined;
+  debugMode: boolean;
+  resolveProject(): ProjectPromptContext | null;
+}
+
+/** The system prompt of one conversation: pinned at its first turn, or the provider's cache of it would be lost. */
+export class PinnedSystemPrompt {
+  #pinned: Pinned | null = null;
+  #isDriftTold = false;
+
+  build(inputs: PromptInputs): string {
+    this.#pinned ??= {
+      preferences: formatPreferencesForPrompt(),
+      includeCoAuthoredBy: getCoAuthorPreference(),
+      project: inputs.resolveProject(),
+    };
+    const { preferences, includeCoAuthoredBy, project } = this.#pinned;
+    return getSystemPrompt(
+      preferences,
+      { enabled: inputs.debugMode },
+      inputs.workspaceRootPath,
+      inputs.workingDirectory,
+      inputs.preset,
+      'Claude Code',
+      includeCoAuthoredBy,
+      project ?? undefined,
+    );
+  }
+
+  /** True once, when the user's preferences are no longer those of this conversation. */
+  takeDriftNotice(): boolean {
+    if (!this.#pinned || this.#isDriftTold) return false;
+    this.#isDriftTold = formatPreferencesForPrompt() !== this.#pinned.preferences;
+    return this.#isDriftTold;
+  }
+
+  reset(): void {
+    this.#pinned = null;
+    this.#isDriftTold = false;
+  }
+}

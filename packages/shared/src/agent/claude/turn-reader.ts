@@ -1,0 +1,73 @@
+import type { AgentEvent, AgentEventOf, TurnUsage } from '../backend/events.ts';
+import type { PendingSourceActivationRestart } from '../backend/types.ts';
+import { SourceActivationDrainController } from '../source-activation-drain.ts';
+import type { ClaudeEventAdapter } from './event-adapter.ts';
+import type { SDKMessage, SDKResultMessage } from './sdk-types.ts';
+
+export interface TurnReaderHost {
+  adapter: ClaudeEventAdapter;
+  /** The turn was stopped because control passes to the user, so its end is no failure. */
+  isHandoff(): boolean;
+  consumePendingRestart(): PendingSourceActivationRestart | null;
+  /** Switches on the source that a failed call needed, if there is one. */
+  activateSourceOf(event: AgentEventOf<'tool_result'>): Promise<void>;
+  onCompacted(): void;
+  /** The SDK's usage is that of the whole conversation. */
+  ownUsage(usage: TurnUsage): TurnUsage;
+}
+
+export type TurnEnd = 'result' | 'cut-off' | 'source-activated' | 'not-resumable';
+
+const NOT_RESUMABLE = /No conversation found with session ID|No message found with message\.uuid/;
+
+const isFailedResume = (message: SDKMessage) =>
+  message.type === 'result' && message.subtype !== 'success' && NOT_RESUMABLE.test(message.errors?.join(' ') ?? '');
+
+const isError = (event: AgentEvent) => event.type === 'error' || event.type === 'typed_error';
+
+/** After a batch of tool results the model answers with a new message of its own. */
+const startsNextAnswer = (message: SDKMessage) =>
+  message.type === 'stream_event' && message.event.type === 'message_start' && !message.parent_tool_use_id;
+
+/** Turns one turn's messages into its events and says how the turn ended. */
+export async function* readTurn(
+  messages: AsyncIterable<SDKMessage>,
+  host: TurnReaderHost,
+): AsyncGenerator<AgentEvent, TurnEnd> {
+  const drain = new SourceActivationDrainController('batch-boundary');
+  let hasError = false;
+  let end: TurnEnd = 'cut-off';
+  for await (const message of messages) {
+    if (isFailedResume(message)) return 'not-resumable';
+    const activated = startsNextAnswer(message) ? drain.shouldFireAtBoundary() : null;
+    if (activated) {
+      yield activated;
+      return 'source-activated';
+    }
+    let events = await host.adapter.adapt(message);
+    if (message.type === 'result') {
+      events = host.isHandoff() ? events.filter((event) => !isError(event)) : withFailure(message, events, hasError);
+      end = 'result';
+    }
+    for (const event of events) {
+      hasError ||= isError(event);
+      if (!drain.observe(event, host.consumePendingRestart)) {
+        if (event.type === 'tool_result' && event.isError) await host.activateSourceOf(event);
+        if (event.type === 'info' && event.message.startsWith('Compacted')) host.onCompacted();
+        // Once more, for a source that was switched on just now.
+        drain.observe(event, host.consumePendingRestart);
+      }
+      yield event.type === 'complete' && event.usage ? { ...event, usage: host.ownUsage(event.usage) } : event;
+    }
+  }
+  const activated = drain.shouldFireAtBoundary();
+  if (!activated) return end;
+  yield activated;
+  return 'source-activated';
+}
+
+/** The SDK calls a turn successful whose call of the model failed. */
+function withFailure(result: SDKResultMessage, events: AgentEvent[], hasError: boolean): AgentEvent[] {
+  if (result.subtype !== 'success' || !result.is_error || hasError) return events;
+  return [{ type: 'error', message: result.result || 'The model could not be reached.' }, ...events];
+}
