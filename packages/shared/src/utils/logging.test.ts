@@ -14,6 +14,8 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
+  // Test files share their modules: the next one must not find these switched on.
+  vi.resetModules();
 });
 
 const TIME = '2025-03-01T09:30:00.000Z';
