@@ -1,5 +1,5 @@
 import { generateLabelSlug } from './ids.ts';
-import { changeLabels, createLabel, listLabels } from './store.ts';
+import { changeLabels, createLabel, listLabels } from './operations.ts';
 import { findTaskLabel } from './tree.ts';
 
 const MAX_TITLE_WORDS = 4;

@@ -1,5 +1,5 @@
 import { isValidLabelIdFormat } from './ids.ts';
-import { createLabel, isValidLabelId } from './store.ts';
+import { createLabel, isValidLabelId } from './operations.ts';
 import { getLabelDisplayName } from './tree.ts';
 import { formatLabelEntry, parseLabelEntry } from './values.ts';
 

@@ -1,0 +1,65 @@
+import { randomUUID } from 'node:crypto';
+import { debug } from '../utils/debug.ts';
+import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { readForChange } from '../utils/read-for-change.ts';
+import { existsSync } from 'node:fs';
+
+export interface FolderFile {
+  path: string;
+  /** The reading operation and the file's name, for the log. */
+  reader: string;
+  name: string;
+}
+
+/** A missing file or one that can't be used reads as an empty list. */
+export function readList<T>({ path, reader, name }: FolderFile): T[] {
+  if (!existsSync(path)) return [];
+  try {
+    const list = readJsonFileSync(path);
+    return Array.isArray(list) ? (list as T[]) : [];
+  } catch (error) {
+    debug(`[${reader}] Failed to read ${name}:`, error);
+    return [];
+  }
+}
+
+/** Throws for a file that exists but holds no list: the change would replace whatever it holds. */
+export function readListForChange<T>({ path }: FolderFile): T[] {
+  return readForChange(path, (stored): stored is T[] => Array.isArray(stored)) ?? [];
+}
+
+export function writeList({ path }: FolderFile, list: readonly unknown[]): void {
+  atomicWriteFileSync(path, JSON.stringify(list, null, 2));
+}
+
+export function createRecord(prefix: string, input: { name: string; color?: string | null }) {
+  const now = Date.now();
+  return {
+    id: `${prefix}_${randomUUID().slice(0, 8)}`,
+    name: input.name.trim() || 'Folder',
+    ...(input.color != null && { color: input.color }),
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+/** Replaces the record in its place and returns the new one. */
+export function updateRecord<T extends { id: string }>(
+  file: FolderFile,
+  id: string,
+  kind: string,
+  change: (record: T) => T,
+): T {
+  const list = readListForChange<T>(file);
+  const index = list.findIndex((record) => record.id === id);
+  if (index < 0) throw new Error(`${kind} not found: ${id}`);
+  const updated = change(list[index]!);
+  writeList(file, list.with(index, updated));
+  return updated;
+}
+
+export function deleteRecord(file: FolderFile, id: string): void {
+  const list = readListForChange<{ id: string }>(file);
+  const kept = list.filter((record) => record.id !== id);
+  if (kept.length < list.length) writeList(file, kept);
+}

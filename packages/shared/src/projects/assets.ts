@@ -1,0 +1,96 @@
+import { copyFileSync, existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { basename, extname, join } from 'node:path';
+import { isPathSegment } from '@velto/core/path-segment';
+import { debug } from '../utils/debug.ts';
+import { getMimeType } from '../utils/files.ts';
+import { ensureProjectAssetsDir, getProjectAssetsPath, projectExists } from './paths.ts';
+import type { ProjectAsset, UploadProjectAssetInput } from './types.ts';
+
+/** File systems allow 255; the rest is for a number and the like. */
+const MAX_NAME_BYTES = 200;
+
+/** Newest first. */
+export function listProjectAssets(root: string, slug: string): ProjectAsset[] {
+  const folder = ensureProjectAssetsDir(root, slug);
+  return readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .flatMap((entry) => describeAsset(join(folder, entry.name)) ?? [])
+    .toSorted((a, b) => b.uploadedAt - a.uploadedAt);
+}
+
+export function uploadProjectAsset(root: string, slug: string, input: UploadProjectAssetInput): ProjectAsset {
+  if (!projectExists(root, slug)) throw new Error(`Project not found: ${slug}`);
+  const folder = ensureProjectAssetsDir(root, slug);
+  const path = resolveUniqueAssetPath(folder, sanitizeAssetFilename(input.filename));
+  writeAsset(path, input);
+  return readAsset(path);
+}
+
+/** Does nothing when the file is gone already. */
+export function deleteProjectAsset(root: string, slug: string, filename: string): void {
+  if (!isPathSegment(filename)) throw new Error(`Refusing to delete asset outside assets directory: ${filename}`);
+  const path = join(getProjectAssetsPath(root, slug), filename);
+  if (!existsSync(path)) return;
+  try {
+    rmSync(path);
+  } catch (error) {
+    debug('[deleteProjectAsset] Failed to delete asset:', error);
+    throw error;
+  }
+}
+
+/** A plain file name that every system can hold, whatever was wished for. */
+export function sanitizeAssetFilename(filename: string): string {
+  const name = filename
+    .split(/[/\\]/)
+    .at(-1)!
+    // oxlint-disable-next-line no-control-regex
+    .replace(/[\u0000-\u001F\u007F]/g, '')
+    .replace(/[<>:"|?*]/g, '_')
+    .replace(/^[. ]+|[. ]+$/g, '');
+  const extension = cutToBytes(extname(name), MAX_NAME_BYTES / 2);
+  const stem = cutToBytes(basename(name, extname(name)), MAX_NAME_BYTES - Buffer.byteLength(extension));
+  return stem + extension || 'asset';
+}
+
+export function resolveUniqueAssetPath(folder: string, filename: string): string {
+  const extension = extname(filename);
+  const stem = basename(filename, extension);
+  let path = join(folder, filename);
+  for (let number = 2; existsSync(path); number++) path = join(folder, `${stem}-${number}${extension}`);
+  return path;
+}
+
+function cutToBytes(text: string, limit: number): string {
+  const characters = Array.from(text.slice(0, limit));
+  while (Buffer.byteLength(characters.join('')) > limit) characters.pop();
+  return characters.join('');
+}
+
+function writeAsset(path: string, { base64, text, sourcePath }: UploadProjectAssetInput): void {
+  if (base64 != null) writeFileSync(path, Buffer.from(base64, 'base64'));
+  else if (text != null) writeFileSync(path, text, 'utf8');
+  else if (!sourcePath) throw new Error('uploadProjectAsset requires one of: base64, text, sourcePath');
+  else if (!existsSync(sourcePath)) throw new Error(`Source file does not exist: ${sourcePath}`);
+  else copyFileSync(sourcePath, path);
+}
+
+function describeAsset(path: string): ProjectAsset | undefined {
+  try {
+    return readAsset(path);
+  } catch (error) {
+    debug('[listProjectAssets] Failed to examine asset:', path, error);
+    return undefined;
+  }
+}
+
+function readAsset(path: string): ProjectAsset {
+  const stats = statSync(path);
+  return {
+    filename: basename(path),
+    sizeBytes: stats.size,
+    mimeType: getMimeType(path),
+    uploadedAt: stats.mtimeMs,
+    absolutePath: path,
+  };
+}

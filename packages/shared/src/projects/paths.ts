@@ -1,0 +1,43 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { isPathSegment } from '@velto/core/path-segment';
+
+export const MEMORY_FILENAME = 'MEMORY.md';
+
+export function getWorkspaceProjectsPath(root: string): string {
+  return join(root, 'projects');
+}
+
+/** Throws for a slug that would lead out of the projects folder. */
+export function getProjectPath(root: string, slug: string): string {
+  if (!isPathSegment(slug)) throw new Error(`Invalid project slug: ${slug}`);
+  return join(getWorkspaceProjectsPath(root), slug);
+}
+
+export function getProjectConfigPath(root: string, slug: string): string {
+  return join(getProjectPath(root, slug), 'config.json');
+}
+
+export function projectExists(root: string, slug: string): boolean {
+  return isPathSegment(slug) && existsSync(getProjectConfigPath(root, slug));
+}
+
+export function getProjectAssetsPath(root: string, slug: string): string {
+  return join(getProjectPath(root, slug), 'assets');
+}
+
+export function getProjectMemoryPath(root: string, slug: string): string {
+  return join(getProjectPath(root, slug), MEMORY_FILENAME);
+}
+
+export function ensureProjectsDir(root: string): string {
+  const folder = getWorkspaceProjectsPath(root);
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+export function ensureProjectAssetsDir(root: string, slug: string): string {
+  const folder = getProjectAssetsPath(root, slug);
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}

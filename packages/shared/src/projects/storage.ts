@@ -1,0 +1,122 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { basename } from 'node:path';
+import { debug } from '../utils/debug.ts';
+import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { expandPath, toPortablePath } from '../utils/paths.ts';
+import {
+  ensureProjectAssetsDir,
+  ensureProjectsDir,
+  getProjectAssetsPath,
+  getProjectConfigPath,
+  getProjectPath,
+  projectExists,
+} from './paths.ts';
+import type { CreateProjectInput, LoadedProject, ProjectConfig, ProjectPatch } from './types.ts';
+
+export * from './assets.ts';
+export * from './memory.ts';
+export * from './paths.ts';
+export type * from './types.ts';
+
+const MAX_SLUG_LENGTH = 50;
+
+export function loadProjectConfig(root: string, slug: string): ProjectConfig | null {
+  if (!projectExists(root, slug)) return null;
+  try {
+    const config = readJsonFileSync(getProjectConfigPath(root, slug));
+    if (!isRecord(config)) throw new Error('It holds no project');
+    const { workingDirectory } = config;
+    return {
+      ...(config as unknown as ProjectConfig),
+      ...(typeof workingDirectory === 'string' && { workingDirectory: expandPath(workingDirectory) }),
+    };
+  } catch (error) {
+    debug('[loadProjectConfig] Failed to read project config:', slug, error);
+    return null;
+  }
+}
+
+export function saveProjectConfig(root: string, config: ProjectConfig): void {
+  const { workingDirectory } = config;
+  const stored = {
+    ...config,
+    updatedAt: Date.now(),
+    ...(workingDirectory && { workingDirectory: toPortablePath(workingDirectory) }),
+  };
+  mkdirSync(getProjectPath(root, config.slug), { recursive: true });
+  atomicWriteFileSync(getProjectConfigPath(root, config.slug), JSON.stringify(stored, null, 2));
+}
+
+export function loadProject(root: string, slug: string): LoadedProject | null {
+  const config = loadProjectConfig(root, slug);
+  return (
+    config && {
+      config,
+      folderPath: getProjectPath(root, slug),
+      assetsPath: getProjectAssetsPath(root, slug),
+      workspaceRootPath: root,
+      workspaceId: basename(root),
+    }
+  );
+}
+
+export function loadProjectById(root: string, projectId: string): LoadedProject | null {
+  return loadWorkspaceProjects(root).find((project) => project.config.id === projectId) ?? null;
+}
+
+export function loadWorkspaceProjects(root: string): LoadedProject[] {
+  return listProjectFolders(root).flatMap((slug) => loadProject(root, slug) ?? []);
+}
+
+export function generateProjectSlug(root: string, name: string): string {
+  const base =
+    name
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, '-')
+      .replace(/^-|-$/g, '')
+      .slice(0, MAX_SLUG_LENGTH) || 'project';
+  const taken = new Set(listProjectFolders(root));
+  let slug = base;
+  for (let number = 2; taken.has(slug); number++) slug = `${base}-${number}`;
+  return slug;
+}
+
+export function createProject(root: string, input: CreateProjectInput): ProjectConfig {
+  const { name, description, workingDirectory, details, colorTheme } = input;
+  const now = Date.now();
+  const config: ProjectConfig = {
+    id: `proj_${randomUUID().slice(0, 8)}`,
+    slug: generateProjectSlug(root, name),
+    name,
+    description,
+    workingDirectory,
+    details,
+    colorTheme,
+    createdAt: now,
+    updatedAt: now,
+  };
+  saveProjectConfig(root, config);
+  ensureProjectAssetsDir(root, config.slug);
+  return config;
+}
+
+export function updateProject(root: string, slug: string, patch: ProjectPatch): ProjectConfig {
+  const old = loadProjectConfig(root, slug);
+  if (!old) throw new Error(`Project not found: ${slug}`);
+  const { id, createdAt } = old;
+  const config = { ...old, ...patch, id, slug, createdAt, updatedAt: Date.now() } as ProjectConfig;
+  saveProjectConfig(root, config);
+  return config;
+}
+
+/** Sessions keep their link to it; unbind them first. */
+export function deleteProject(root: string, slug: string): void {
+  rmSync(getProjectPath(root, slug), { recursive: true, force: true });
+}
+
+function listProjectFolders(root: string): string[] {
+  const entries = readdirSync(ensureProjectsDir(root), { withFileTypes: true });
+  return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
+}

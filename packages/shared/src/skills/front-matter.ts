@@ -1,0 +1,35 @@
+import { parse, parseDocument, stringify } from 'yaml';
+import { isRecord } from '../utils/is-record.ts';
+
+export interface FrontMatter {
+  data: Record<string, unknown>;
+  body: string;
+}
+
+const BLOCK = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
+
+/** The YAML block between two lines of "---" at the top of a text; undefined when there is none that can be read. */
+export function parseFrontMatter(text: string): FrontMatter | undefined {
+  const block = BLOCK.exec(text);
+  if (!block) return undefined;
+  try {
+    const data: unknown = parse(block[1]!);
+    return isRecord(data) ? { data, body: text.slice(block[0].length) } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function formatFrontMatter(data: object, body: string): string {
+  return `---\n${stringify(data, { lineWidth: 0 })}---\n${body}`;
+}
+
+/** Sets one key; everything else, comments included, stays as its author wrote it. */
+export function setFrontMatterField(text: string, key: string, value: unknown): string {
+  const block = BLOCK.exec(text);
+  if (!block) throw new Error('The text has no header block');
+  const document = parseDocument(block[1]!);
+  if (document.errors.length > 0) throw document.errors[0]!;
+  document.set(key, value);
+  return `---\n${document.toString({ lineWidth: 0 })}---\n${text.slice(block[0].length)}`;
+}

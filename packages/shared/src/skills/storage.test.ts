@@ -1,0 +1,89 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  createSkill,
+  deleteSkill,
+  GLOBAL_AGENT_SKILLS_DIR,
+  invalidateSkillsCache,
+  listSkillSlugs,
+  loadAllSkills,
+  loadSkill,
+  loadSkillBySlug,
+  parseSkillFile,
+  renameSkill,
+} from './storage.ts';
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'velto-skills-'));
+});
+afterEach(() => {
+  invalidateSkillsCache();
+  for (const folder of [root, GLOBAL_AGENT_SKILLS_DIR]) rmSync(folder, { recursive: true, force: true });
+});
+
+function write(folder: string, slug: string, header: string, body = '') {
+  mkdirSync(join(folder, slug), { recursive: true });
+  writeFileSync(join(folder, slug, 'SKILL.md'), `---\n${header}\n---\n${body}`);
+}
+
+test('a later tier replaces a skill in its place', () => {
+  const project = join(root, 'project');
+  write(GLOBAL_AGENT_SKILLS_DIR, 'a', 'name: Global A\ndescription: x');
+  write(GLOBAL_AGENT_SKILLS_DIR, 'b', 'name: Global B\ndescription: x');
+  write(join(root, 'skills'), 'a', 'name: Workspace A\ndescription: x');
+  write(join(root, 'skills'), 'c', 'name: C\ndescription: x');
+  write(join(root, 'skills'), 'incomplete', 'name: No description');
+  write(join(project, '.agents', 'skills'), 'a', 'name: Project A\ndescription: x');
+  const names = (projectRoot?: string) => loadAllSkills(root, projectRoot).map(({ metadata }) => metadata.name);
+  expect(names()).toEqual(['Workspace A', 'Global B', 'C']);
+  expect(names(project)).toEqual(['Project A', 'Global B', 'C']);
+  expect([loadSkillBySlug(root, 'a')!.source, loadSkillBySlug(root, 'b', project)!.source]).toEqual([
+    'workspace',
+    'global',
+  ]);
+  expect(loadAllSkills(root)).toBe(loadAllSkills(root));
+});
+
+test.each([
+  ['requiredSources: " linear "', { requiredSources: ['linear'] }],
+  ['requiredSources: [a, " ", a, b, 7]', { requiredSources: ['a', 'b'] }],
+  ['requiredSources: []', {}],
+  ['icon: ./icon.svg', {}],
+  ['icon: 🧪\nglobs: ["*.ts"]\nunknown: 1', { icon: '🧪', globs: ['*.ts'] }],
+])('header %j', (header, expected) => {
+  const text = `---\r\nname: N\r\ndescription: D\r\n${header}\r\n---\r\nBody\n---\n`;
+  expect(parseSkillFile(text)).toEqual({ metadata: { name: 'N', description: 'D', ...expected }, body: 'Body\n---\n' });
+});
+
+test.each([
+  '',
+  'no header',
+  '---\nname: [\n---\n',
+  '---\nname: A\n---\n',
+  '---\n---\nx',
+  '--- js\nprocess.exit()\n---\n',
+])('no skill: %j', (text) => expect(parseSkillFile(text)).toBeNull());
+
+test('skills are created, renamed and deleted in the workspace only', async () => {
+  const metadata = { name: 'Write: "well"', description: 'Line one\nline two', globs: ['*.md'] };
+  const first = await createSkill(root, 'write', metadata, '# How\n');
+  expect(first).toMatchObject({ slug: 'write', metadata, content: '# How\n' });
+  expect((await createSkill(root, 'write', metadata))!.slug).toBe('write-2');
+  expect(loadAllSkills(root)).toHaveLength(2);
+
+  const file = join(root, 'skills', 'write', 'SKILL.md');
+  writeFileSync(file, readFileSync(file, 'utf8').replace('globs:', '# my own note\nextra: 1\nglobs:'));
+  renameSkill(root, 'write', ' New name ');
+  expect(loadSkill(root, 'write')).toMatchObject({ metadata: { ...metadata, name: 'New name' }, content: '# How\n' });
+  expect(readFileSync(file, 'utf8')).toContain('# my own note\nextra: 1\n');
+  expect(() => renameSkill(root, 'gone', 'x')).toThrow('Skill not found: gone');
+
+  expect([deleteSkill(root, 'write-2'), deleteSkill(root, 'write-2')]).toEqual([true, false]);
+  expect(loadAllSkills(root).map(({ slug }) => slug)).toEqual(['write']);
+  for (const slug of ['..', '.', '', 'a/b']) expect(deleteSkill(root, slug)).toBe(false);
+  await expect(createSkill(root, '../x', metadata)).rejects.toThrow('Invalid skill slug');
+  expect([existsSync(root), listSkillSlugs(root)]).toEqual([true, ['write']]);
+});

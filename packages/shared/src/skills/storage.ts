@@ -1,0 +1,152 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { isPathSegment } from '@velto/core/path-segment';
+import { downloadIcon } from '../icons/download.ts';
+import { isIconUrl } from '../icons/constants.ts';
+import { findIconFile } from '../icons/files.ts';
+import { needsIconDownload } from '../icons/values.ts';
+import { atomicWriteFileSync } from '../utils/files.ts';
+import { getWorkspaceSkillsPath } from '../workspaces/paths.ts';
+import { formatFrontMatter, setFrontMatterField } from './front-matter.ts';
+import { parseSkillFile } from './skill-file.ts';
+import type { LoadedSkill, SkillMetadata, SkillSource } from './types.ts';
+
+export { normalizeRequiredSources, parseSkillFile } from './skill-file.ts';
+export type { LoadedSkill, SkillMetadata, SkillSource } from './types.ts';
+
+/** Always in the home folder, since skills belong to the user and not to one configuration. */
+export const GLOBAL_AGENT_SKILLS_DIR: string = join(homedir(), '.velto', 'skills');
+export const PROJECT_AGENT_SKILLS_DIR = '.agents/skills';
+export const SKILLS_CACHE_TTL = 5 * 60 * 1000;
+
+const SKILL_FILE = 'SKILL.md';
+
+/** Merged lists: every message that may mention a skill reads one. */
+const cache = new Map<string, { skills: LoadedSkill[]; builtAt: number }>();
+
+export function loadSkillFromDir(tierDir: string, slug: string, source: SkillSource): LoadedSkill | null {
+  if (!isPathSegment(slug)) return null;
+  const path = join(tierDir, slug);
+  try {
+    const file = parseSkillFile(readFileSync(join(path, SKILL_FILE), 'utf8'));
+    if (!file) return null;
+    const iconPath = findIconFile(path);
+    return { slug, metadata: file.metadata, content: file.body, ...(iconPath && { iconPath }), path, source };
+  } catch {
+    return null;
+  }
+}
+
+export function loadSkillsFromDir(tierDir: string, source: SkillSource): LoadedSkill[] {
+  return listNames(tierDir).flatMap((slug) => loadSkillFromDir(tierDir, slug, source) ?? []);
+}
+
+export function loadSkill(root: string, slug: string): LoadedSkill | null {
+  return loadSkillFromDir(getWorkspaceSkillsPath(root), slug, 'workspace');
+}
+
+export function loadWorkspaceSkills(root: string): LoadedSkill[] {
+  return loadSkillsFromDir(getWorkspaceSkillsPath(root), 'workspace');
+}
+
+/** Global, workspace and project skills; of those with one slug the last counts, in the place of the first. */
+export function loadAllSkills(root: string, projectRoot?: string | null): LoadedSkill[] {
+  const key = `${root}::${projectRoot ?? ''}`;
+  const cached = cache.get(key);
+  if (cached && Date.now() - cached.builtAt < SKILLS_CACHE_TTL) return cached.skills;
+  const tiers = [
+    loadSkillsFromDir(GLOBAL_AGENT_SKILLS_DIR, 'global'),
+    loadWorkspaceSkills(root),
+    projectRoot ? loadSkillsFromDir(join(projectRoot, PROJECT_AGENT_SKILLS_DIR), 'project') : [],
+  ];
+  const skills = [...new Map(tiers.flat().map((skill) => [skill.slug, skill])).values()];
+  cache.set(key, { skills, builtAt: Date.now() });
+  return skills;
+}
+
+export function loadSkillBySlug(root: string, slug: string, projectRoot?: string | null): LoadedSkill | null {
+  const projectSkill = projectRoot && loadSkillFromDir(join(projectRoot, PROJECT_AGENT_SKILLS_DIR), slug, 'project');
+  return projectSkill || loadSkill(root, slug) || loadSkillFromDir(GLOBAL_AGENT_SKILLS_DIR, slug, 'global');
+}
+
+export function invalidateSkillsCache(): void {
+  cache.clear();
+}
+
+/** Returns the skill as it was written, perhaps under a slug with a number. */
+export async function createSkill(
+  root: string,
+  slug: string,
+  metadata: SkillMetadata,
+  content = '',
+): Promise<LoadedSkill | null> {
+  const written = findFreeSlug(root, slug);
+  const folder = getSkillPath(root, written);
+  mkdirSync(folder, { recursive: true });
+  atomicWriteFileSync(join(folder, SKILL_FILE), formatFrontMatter(metadata, content));
+  if (metadata.icon && isIconUrl(metadata.icon)) await downloadSkillIcon(folder, metadata.icon);
+  invalidateSkillsCache();
+  return loadSkill(root, written);
+}
+
+export function renameSkill(root: string, slug: string, name: string): void {
+  if (!skillExists(root, slug)) throw new Error(`Skill not found: ${slug}`);
+  // Without a name the file would no longer count as a skill.
+  if (!name.trim()) throw new Error('A skill needs a name');
+  const file = join(getSkillPath(root, slug), SKILL_FILE);
+  atomicWriteFileSync(file, setFrontMatterField(readFileSync(file, 'utf8'), 'name', name.trim()));
+  invalidateSkillsCache();
+}
+
+export function deleteSkill(root: string, slug: string): boolean {
+  if (!isPathSegment(slug) || !existsSync(getSkillPath(root, slug))) return false;
+  try {
+    rmSync(getSkillPath(root, slug), { recursive: true });
+    return true;
+  } catch (error) {
+    console.error(`[skills] Failed to delete ${slug}:`, error);
+    return false;
+  } finally {
+    invalidateSkillsCache();
+  }
+}
+
+export function skillExists(root: string, slug: string): boolean {
+  return isPathSegment(slug) && existsSync(join(getSkillPath(root, slug), SKILL_FILE));
+}
+
+export function listSkillSlugs(root: string): string[] {
+  return listNames(getWorkspaceSkillsPath(root)).filter((slug) => skillExists(root, slug));
+}
+
+export function getSkillIconPath(root: string, slug: string): string | null {
+  return isPathSegment(slug) ? (findIconFile(getSkillPath(root, slug)) ?? null) : null;
+}
+
+export async function downloadSkillIcon(skillDir: string, iconUrl: string): Promise<string | null> {
+  return (await downloadIcon(skillDir, iconUrl, 'Skills')) ?? null;
+}
+
+export function skillNeedsIconDownload(skill: LoadedSkill): boolean {
+  return needsIconDownload(skill.metadata.icon, skill.iconPath);
+}
+
+function getSkillPath(root: string, slug: string): string {
+  return join(getWorkspaceSkillsPath(root), slug);
+}
+
+function findFreeSlug(root: string, slug: string): string {
+  if (!isPathSegment(slug)) throw new Error(`Invalid skill slug: ${slug}`);
+  let free = slug;
+  for (let number = 2; skillExists(root, free); number++) free = `${slug}-${number}`;
+  return free;
+}
+
+function listNames(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
