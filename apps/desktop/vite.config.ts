@@ -1,8 +1,9 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
+import { buildBridge } from './scripts/build-bridge.ts';
 
 const root = resolve(import.meta.dirname, 'src/renderer');
 const sharedConfig = resolve(import.meta.dirname, '../../packages/shared/src/config');
@@ -18,11 +19,22 @@ function pageEntries(): string[] {
     : [];
 }
 
+/** The bridge is built with the pages, since it runs in them; the main process injects it from its own file. */
+function bridgeScript(): Plugin {
+  return {
+    name: 'velto:bridge',
+    apply: 'build',
+    async closeBundle() {
+      writeFileSync(resolve(import.meta.dirname, 'dist/bridge.js'), await buildBridge());
+    },
+  };
+}
+
 export default defineConfig({
   root,
   base: './',
   envPrefix: 'RENDERER_',
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), bridgeScript()],
   resolve: {
     alias: [
       { find: /^@\//, replacement: `${root}/` },

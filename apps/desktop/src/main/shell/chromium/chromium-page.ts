@@ -46,6 +46,8 @@ export class ChromiumPage implements Page {
   #ready = false;
   /** A first window starts with a blank page, of which nobody outside hears. */
   #blank = true;
+  /** The browser shows its own page about a failed load. */
+  #failed = false;
   #focused = false;
   #destroyed = false;
   #devTools: string | null = null;
@@ -298,6 +300,7 @@ export class ChromiumPage implements Page {
     this.#navigating = false;
     this.#blank = frame.url.startsWith('data:');
     if (this.#blank) return;
+    this.#failed = frame.unreachableUrl !== undefined;
     if (frame.unreachableUrl) this.#events.emit('load-failed', frame.unreachableUrl);
     else this.#moved(frame.url);
   }
@@ -308,7 +311,7 @@ export class ChromiumPage implements Page {
   }
 
   #loaded(): void {
-    if (this.#blank) return;
+    if (this.#blank || this.#failed) return;
     this.#loading = false;
     if (!this.#ready) {
       this.#ready = true;

@@ -72,6 +72,7 @@ export class ChromiumShell implements Shell {
   async open(options: OpenPageOptions): Promise<Page> {
     const page = new ChromiumPage(++this.#lastId, options, this.#context);
     this.#pages.push(page);
+    options.onCreated?.(page);
     await this.#host(options.profile).open(page, options);
     return page;
   }

@@ -1,0 +1,90 @@
+import type { HandlerDeps } from '@velto/server-core/handlers/deps';
+import type { RequestContext, RpcServer } from '@velto/server-core/transport/types';
+import type { Workspace } from '@velto/shared/config/types';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { connectToRemote } from '../host/remote-call.ts';
+import { mainLog } from '../logger/index.ts';
+import type { WindowManager } from '../windows/window-manager.ts';
+
+const { remote: REMOTE, window: WINDOW } = RPC_CHANNELS;
+
+export const GUI_HANDLED_CHANNELS = [
+  REMOTE.TEST_CONNECTION,
+  WINDOW.OPEN_WORKSPACE,
+  WINDOW.OPEN_SESSION_IN_NEW_WINDOW,
+  WINDOW.CLOSE,
+  WINDOW.CONFIRM_CLOSE,
+  WINDOW.CANCEL_CLOSE,
+  WINDOW.SET_TRAFFIC_LIGHTS,
+] as const;
+
+export interface RemoteTestResult {
+  ok: boolean;
+  error?: string;
+  serverVersion?: string;
+  needsWorkspace?: true;
+  remoteWorkspaces?: Pick<Workspace, 'id' | 'name'>[];
+  /** Present when the server has exactly one. */
+  remoteWorkspaceId?: string;
+  remoteWorkspaceName?: string;
+}
+
+/** What only a host with windows can do. */
+export function registerWorkspaceGuiHandlers(server: RpcServer, deps: HandlerDeps): void {
+  const windows = deps.windowManager as WindowManager | undefined;
+  /** For the window whose page sent the request. */
+  const forCaller =
+    (act: (manager: WindowManager, pageId: number, ...args: never[]) => void) =>
+    ({ webContentsId }: RequestContext, ...args: unknown[]) => {
+      if (windows && webContentsId !== undefined) act(windows, webContentsId, ...(args as never[]));
+    };
+
+  server.handle(REMOTE.TEST_CONNECTION, (_context, url: string, token: string) => testConnection(url, token));
+  server.handle(WINDOW.OPEN_WORKSPACE, async (_context, workspaceId: string) => {
+    await windows?.focusOrCreateWindow(workspaceId);
+  });
+  server.handle(WINDOW.OPEN_SESSION_IN_NEW_WINDOW, async (_context, workspaceId: string, sessionId: string) => {
+    const initialDeepLink = `velto://allSessions/session/${encodeURIComponent(sessionId)}`;
+    await windows?.createWindow({ workspaceId, focused: true, initialDeepLink });
+  });
+  server.handle(
+    WINDOW.CLOSE,
+    forCaller((manager, id) => manager.closeWindow(id)),
+  );
+  server.handle(
+    WINDOW.CONFIRM_CLOSE,
+    forCaller((manager, id) => manager.forceCloseWindow(id)),
+  );
+  server.handle(
+    WINDOW.CANCEL_CLOSE,
+    forCaller((manager, id) => manager.cancelPendingClose(id)),
+  );
+  server.handle(
+    WINDOW.SET_TRAFFIC_LIGHTS,
+    forCaller((manager, id, visible: boolean) => manager.setTrafficLightsVisible(id, visible)),
+  );
+}
+
+async function testConnection(url: string, token: string): Promise<RemoteTestResult> {
+  const { client, error } = await connectToRemote(url, token);
+  if (!client) return { ok: false, error };
+  try {
+    const serverVersion = client.getServerVersion() ?? undefined;
+    const workspaces = (await client.invoke(
+      RPC_CHANNELS.server.GET_WORKSPACES,
+    )) as RemoteTestResult['remoteWorkspaces'];
+    mainLog.info('[remote] Tested', url, 'workspaces:', workspaces?.length);
+    return { ok: true, serverVersion, ...describeWorkspaces(workspaces!) };
+  } catch (failure) {
+    return { ok: false, error: (failure instanceof Error && failure.message) || 'Unknown error' };
+  } finally {
+    client.destroy();
+  }
+}
+
+function describeWorkspaces(workspaces: Pick<Workspace, 'id' | 'name'>[]): Partial<RemoteTestResult> {
+  const [first] = workspaces;
+  if (!first) return { needsWorkspace: true };
+  const only = workspaces.length === 1 ? { remoteWorkspaceId: first.id, remoteWorkspaceName: first.name } : {};
+  return { remoteWorkspaces: workspaces, ...only };
+}

@@ -1,0 +1,57 @@
+import { removeWorkspace } from '@velto/shared/config/workspaces';
+import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
+import type { BridgeMessages, BridgeRequests, TransportStatusReport } from '../../bridge/contract.ts';
+import { mainLog, unscopedLog } from '../logger/index.ts';
+import type { Page, Shell } from '../shell/types.ts';
+import { changeLanguage } from './language.ts';
+import { invokeOnServer } from './remote-call.ts';
+
+type Answers = {
+  [K in keyof BridgeRequests]?: (
+    ...args: Parameters<BridgeRequests[K]>
+  ) => ReturnType<BridgeRequests[K]> | Promise<ReturnType<BridgeRequests[K]>>;
+};
+type Notices = { [K in keyof BridgeMessages]: (...args: BridgeMessages[K]) => void };
+
+export interface BridgeServices {
+  shell: Shell;
+  /** Opens a link of our own scheme from the window that holds it. */
+  openDeepLink(url: string, page: Page): void;
+}
+
+/** Answers what a page's bridge asks of the main process itself; everything else goes over the RPC server. */
+export function serveBridgeMessages(page: Page, { shell, openDeepLink }: BridgeServices): void {
+  const answers: Answers & Notices = {
+    '__transport:status': logTransportStatus,
+    '__window:error': ({ message, stack }) => unscopedLog.error(`[window ${page.id}]`, stack ?? message),
+    '__dialog:showMessageBox': async (spec) => ({
+      response: await shell.messageBox({ ...spec, type: spec.type as 'question' }, page),
+    }),
+    '__dialog:showOpenDialog': (spec) => shell.openDialog(spec, page),
+    '__shell:openExternal': async (url) => {
+      const classified = classifyExternalUrl(url);
+      if (classified.kind === 'dangerous') throw new Error(formatBlockedUrlError(classified));
+      if (classified.kind === 'internal-deeplink') openDeepLink(url, page);
+      else await shell.openExternal(url);
+    },
+    '__shell:openPath': async (path) => {
+      const error = await shell.openPath(path);
+      return error ? { error } : {};
+    },
+    '__shell:showItemInFolder': (path) => shell.showItem(path) as unknown as void,
+    'server:invokeOnServer': (url, token, channel, ...args) => invokeOnServer(url, token, channel, args),
+    'i18n:changeLanguage': (code) => changeLanguage(code) as unknown as void,
+    'app:relaunch': () => void shell.relaunch(),
+    'workspace:remove': (workspaceId) => removeWorkspace(workspaceId),
+  };
+  for (const [channel, answer] of Object.entries(answers)) {
+    page.handle(channel, answer as (...args: unknown[]) => unknown);
+  }
+}
+
+function logTransportStatus(report: TransportStatusReport): void {
+  if (typeof report !== 'object' || report === null) return;
+  const { level, message = '[transport] status update', status, attempt, nextRetryInMs, error, close, url } = report;
+  const write = level === 'error' || level === 'warn' ? mainLog[level] : mainLog.info;
+  write(message, { status, attempt, nextRetryInMs, error, close, url });
+}

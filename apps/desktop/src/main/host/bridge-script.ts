@@ -1,0 +1,36 @@
+import { readFileSync } from 'node:fs';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { i18n } from '@velto/shared/i18n/instance';
+import { BRIDGE_ENVIRONMENT, type BridgeBoot } from '../../bridge/contract.ts';
+import { BRIDGE_FILE } from './paths.ts';
+
+export interface BridgeServer {
+  port: number;
+  token: string;
+}
+
+/**
+ * Makes the script that connects a window's page, with everything baked in that the page needs to know while it
+ * loads. The text holds the server's token: it goes to the browser over its pipe and nowhere else.
+ */
+export function createBridgeScript(
+  pageOrigin: () => string,
+  server: () => BridgeServer,
+  workspaceOf: (pageId: number) => string | null,
+): (pageId: number) => string {
+  const bridge = readFileSync(BRIDGE_FILE, 'utf8').trim().replace(/;$/, '');
+  return (pageId) => {
+    const workspaceId = workspaceOf(pageId);
+    const environment = BRIDGE_ENVIRONMENT.filter((name) => process.env[name] !== undefined);
+    const boot: BridgeBoot = {
+      pageOrigin: pageOrigin(),
+      webContentsId: pageId,
+      ...server(),
+      workspaceId,
+      remoteServer: (workspaceId && getWorkspaceByNameOrId(workspaceId)?.remoteServer) || null,
+      language: i18n.resolvedLanguage ?? 'en',
+      environment: Object.fromEntries(environment.map((name) => [name, process.env[name]])),
+    };
+    return `(native) => (${bridge})(${JSON.stringify(boot)}, native)`;
+  };
+}

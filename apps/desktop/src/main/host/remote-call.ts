@@ -1,0 +1,41 @@
+import { createNodeClient } from '@velto/server-core/transport/node-client';
+import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
+import type { TransportConnectionState } from '@velto/shared/protocol/connection';
+
+export type RemoteConnection = { client: WsRpcClient; error: null } | { client: null; error: string };
+
+const CONNECT_TIMEOUT_MS = 10_000;
+
+/**
+ * One connection to another server, without a second attempt. The caller destroys the client. Certificates are
+ * checked, as in the windows: the token must not go to whoever answers under the server's name.
+ */
+export async function connectToRemote(url: string, token: string, workspaceId?: string): Promise<RemoteConnection> {
+  const client = createNodeClient(url, { token, workspaceId, mode: 'remote', autoReconnect: false });
+  const state = await new Promise<TransportConnectionState>((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      unsubscribe();
+      resolve(client.getConnectionState());
+    };
+    const timer = setTimeout(end, CONNECT_TIMEOUT_MS);
+    let unsubscribe = () => {};
+    unsubscribe = client.onConnectionStateChanged(({ status }) => {
+      if (status === 'connected' || status === 'failed') queueMicrotask(end);
+    });
+    client.connect();
+  });
+  if (state.status === 'connected') return { client, error: null };
+  client.destroy();
+  return { client: null, error: state.lastError?.message || 'Connection failed' };
+}
+
+export async function invokeOnServer(url: string, token: string, channel: string, args: unknown[]): Promise<unknown> {
+  const { client, error } = await connectToRemote(url, token);
+  if (!client) throw new Error(error);
+  try {
+    return await client.invoke(channel, ...args);
+  } finally {
+    client.destroy();
+  }
+}

@@ -1,0 +1,95 @@
+import { readFileSync } from 'node:fs';
+import { initializeBackendHostRuntime } from '@velto/shared/agent/backend/factory';
+import { getServerConfig } from '@velto/shared/config/server-config';
+import { getAppVersion } from '@velto/shared/version';
+import { bootstrapServer, type BootstrapServerResult } from '@velto/server-core/bootstrap/index';
+import { registerCoreRpcHandlers } from '@velto/server-core/handlers/index';
+import { cleanupSessionFileWatchForClient } from '@velto/server-core/handlers/sessions/file-watch';
+import { buildBackendHostRuntimeContext } from '@velto/server-core/handlers/utils/index';
+import { initModelRefreshService, setFetcherPlatform } from '@velto/server-core/models/index';
+import { createDesktopPlatform, type PlatformServices } from '@velto/server-core/platform/index';
+import { setImageProcessor } from '@velto/server-core/services/image';
+import { setSessionPlatform, setSessionRuntimeHooks } from '@velto/server-core/sessions/runtime-hooks';
+import { SessionManager } from '@velto/server-core/sessions/session-manager';
+import { registerWorkspaceGuiHandlers } from '../handlers/workspace.ts';
+import { getLogFilePath, isDebugMode, mainLog } from '../logger/index.ts';
+import type { Shell } from '../shell/types.ts';
+import type { WindowManager } from '../windows/window-manager.ts';
+import { APP_FOLDER, isPackaged } from './paths.ts';
+import { decideServerSettings, type RunningServer } from './server-settings.ts';
+import type { WindowClients } from './window-clients.ts';
+
+export interface HostServerParts {
+  shell: Shell;
+  windowManager: WindowManager;
+  clients: WindowClients;
+}
+
+export interface HostServer extends BootstrapServerResult<SessionManager> {
+  running: RunningServer;
+  isInsecureBind: boolean;
+  /** Where this machine's own windows connect. */
+  localPort: number;
+}
+
+/** Starts the RPC server with everything that a host with windows adds to it. */
+export async function startHostServer({ shell, windowManager, clients }: HostServerParts): Promise<HostServer> {
+  const settings = decideServerSettings(getServerConfig());
+  const { tlsFiles, enabled, host, token, isInsecureBind } = settings;
+  const tls = tlsFiles && { cert: readFileSync(tlsFiles.cert), key: readFileSync(tlsFiles.key) };
+  const server = await bootstrapServer({
+    platformFactory: () => createPlatform(shell),
+    bundledAssetsRoot: APP_FOLDER,
+    serverVersion: getAppVersion(),
+    serverId: 'desktop',
+    serverToken: token,
+    rpcHost: host,
+    rpcPort: settings.port,
+    tls,
+    localListener: true,
+    applyPlatformToSubsystems: applyPlatform,
+    initModelRefreshService,
+    createSessionManager: () => new SessionManager(),
+    createHandlerDeps: (parts) => ({ ...parts, windowManager }),
+    registerAllRpcHandlers: (rpc, deps, context) => {
+      registerCoreRpcHandlers(rpc, deps, context);
+      registerWorkspaceGuiHandlers(rpc, deps);
+    },
+    setSessionEventSink: (manager, push) => manager.setEventSink(push),
+    initializeSessionManager: (manager) => manager.initialize(),
+    onClientConnected: (client) => clients.connected(client),
+    cleanupClientResources(clientId) {
+      cleanupSessionFileWatchForClient(clientId);
+      clients.disconnected(clientId);
+    },
+  });
+  const running = { enabled, host, port: server.port, tls: tls !== undefined, token };
+  return { ...server, running, isInsecureBind, localPort: server.wsServer.localPort };
+}
+
+function createPlatform(shell: Shell): PlatformServices {
+  return createDesktopPlatform({
+    appRootPath: isPackaged ? APP_FOLDER : process.cwd(),
+    resourcesPath: APP_FOLDER,
+    isPackaged,
+    appVersion: getAppVersion(),
+    logger: mainLog,
+    isDebugMode,
+    getLogFilePath,
+    shell: {
+      openExternal: (url) => shell.openExternal(url),
+      openPath: async (path) => void (await shell.openPath(path)),
+      showItemInFolder: (path) => void shell.showItem(path),
+      quit: () => void shell.quit(),
+      systemDarkMode: () => shell.darkMode(),
+    },
+  });
+}
+
+function applyPlatform(platform: PlatformServices): void {
+  setFetcherPlatform(platform);
+  setSessionPlatform(platform);
+  setSessionRuntimeHooks({});
+  setImageProcessor(platform.imageProcessor);
+  initializeBackendHostRuntime({ hostRuntime: buildBackendHostRuntimeContext(platform) });
+}

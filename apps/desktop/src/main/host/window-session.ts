@@ -1,0 +1,64 @@
+import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
+import { getWorkspaces } from '@velto/shared/config/workspaces';
+import { mainLog } from '../logger/index.ts';
+import type { Shell } from '../shell/types.ts';
+import type { WindowManager } from '../windows/window-manager.ts';
+import { loadWindowState, saveWindowState } from '../windows/window-state.ts';
+
+const SAVE_DELAY_MS = 800;
+
+export type SaveReason = 'before-quit' | 'pre-update' | 'navigate';
+
+/** Keeps the windows of the application over its runs. */
+export class WindowSession {
+  readonly #shell: Shell;
+  readonly #windows: WindowManager;
+  #timer: NodeJS.Timeout | undefined;
+  #quitting = false;
+
+  constructor(shell: Shell, windows: WindowManager) {
+    this.#shell = shell;
+    this.#windows = windows;
+    windows.setWorkspaceChangeListener(() => this.save('navigate'));
+  }
+
+  /** Opens the windows of the last run whose workspaces still exist, else one for the first workspace. */
+  async restore(): Promise<void> {
+    const state = loadWindowState();
+    ensureFirstWorkspace();
+    const workspaces = getWorkspaces();
+    const known = new Set(workspaces.map(({ id }) => id));
+    const saved = state?.windows.filter(({ workspaceId }) => known.has(workspaceId)) ?? [];
+    const options = saved.map(({ workspaceId, focused, url, bounds }) => {
+      return { workspaceId, focused, restoreUrl: url, bounds };
+    });
+    if (options.length === 0) options.push({ workspaceId: workspaces[0]?.id ?? '' } as (typeof options)[number]);
+    await Promise.all(options.map((window) => this.#windows.createWindow(window)));
+  }
+
+  /** Answers how many windows were saved. */
+  save(reason: SaveReason): number {
+    const windows = this.#windows.getWindowStates();
+    const focused = this.#shell.focused();
+    const lastFocusedWorkspaceId = (focused && this.#windows.getWorkspaceForWindow(focused.id)) ?? undefined;
+    saveWindowState({ windows, lastFocusedWorkspaceId });
+    mainLog.info(`[WindowState] Saved ${windows.length} windows (${reason})`);
+    return windows.length;
+  }
+
+  /** After a burst of navigations, so that the file is right also when the process is killed. */
+  scheduleSave(): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => {
+      if (!this.#quitting && this.#windows.hasWindows()) this.save('navigate');
+    }, SAVE_DELAY_MS);
+  }
+
+  /** An empty snapshot would throw away the last good one: by now the windows may already be gone. */
+  saveBeforeQuit(): void {
+    this.#quitting = true;
+    clearTimeout(this.#timer);
+    if (this.#windows.hasWindows()) this.save('before-quit');
+    else mainLog.warn('[WindowState] No windows at quit, keeping the last saved state');
+  }
+}

@@ -1,0 +1,3 @@
+import { startApplication } from './application.ts';
+
+await startApplication(process.argv.slice(2));

@@ -1,0 +1,82 @@
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { EventSink, PushTarget } from '@velto/server-core/transport/types';
+import { mainLog } from '../logger/index.ts';
+import type { Page } from '../shell/types.ts';
+import type { ClientResolver, WindowManager } from '../windows/window-manager.ts';
+import { type DeepLinkTarget, buildDeepLinkWithoutWindowParam, parseDeepLink } from './deep-link.ts';
+
+export interface DeepLinkResult {
+  success: boolean;
+  error?: string;
+  /** The page that was used; -1 when it is gone by now. */
+  windowId?: number;
+}
+
+export type DeepLinkWindows = Pick<
+  WindowManager,
+  | 'createWindow'
+  | 'focusOrCreateWindow'
+  | 'getAllWindows'
+  | 'getFocusedWindow'
+  | 'getLastActiveWindow'
+  | 'getWorkspaceForWindow'
+  | 'whenReady'
+>;
+
+/** Brings a window for the link forward and tells it where to go; a failure is in the result, not thrown. */
+export async function handleDeepLink(
+  url: string,
+  windows: DeepLinkWindows,
+  sink?: EventSink,
+  resolveClientId?: ClientResolver,
+  preferredClientId?: string,
+): Promise<DeepLinkResult> {
+  const target = parseDeepLink(url);
+  if (!target) {
+    // Links of the sign-in flows are served elsewhere.
+    return url.includes('auth-callback') ? { success: true } : { success: false, error: 'Invalid deep link URL' };
+  }
+  if (target.windowMode) return await openInNewWindow(url, target, windows);
+
+  const page = await pageFor(target, windows);
+  if (!page) return { success: false, error: 'No active window to navigate' };
+  await windows.whenReady(page);
+  const { view, action, actionParams } = target;
+  if (view || action) {
+    const workspaceId = target.workspaceId ?? windows.getWorkspaceForWindow(page.id) ?? undefined;
+    const clientId = resolveClientId ? resolveClientId(page.id) : preferredClientId;
+    const to = pushTarget(clientId, workspaceId);
+    if (to) sink?.(RPC_CHANNELS.deeplink.NAVIGATE, to, { view, action, actionParams });
+  }
+  return { success: true, windowId: page.isDestroyed() ? -1 : page.id };
+}
+
+async function openInNewWindow(url: string, target: DeepLinkTarget, windows: DeepLinkWindows): Promise<DeepLinkResult> {
+  const focused = windows.getFocusedWindow();
+  const workspaceId =
+    target.workspaceId ??
+    (focused && windows.getWorkspaceForWindow(focused.id)) ??
+    windows.getAllWindows()[0]?.workspaceId;
+  if (!workspaceId) {
+    mainLog.error('[DeepLink] No workspace available for new window:', url);
+    return { success: false, error: 'No workspace available for new window' };
+  }
+  const page = await windows.createWindow({
+    workspaceId,
+    focused: target.windowMode === 'focused',
+    initialDeepLink: buildDeepLinkWithoutWindowParam(url),
+  });
+  return { success: true, windowId: page.id };
+}
+
+async function pageFor({ workspaceId }: DeepLinkTarget, windows: DeepLinkWindows): Promise<Page | null> {
+  if (workspaceId) return await windows.focusOrCreateWindow(workspaceId);
+  const page = windows.getLastActiveWindow();
+  page?.focus();
+  return page;
+}
+
+function pushTarget(clientId: string | undefined, workspaceId: string | undefined): PushTarget | null {
+  if (clientId) return { to: 'client', clientId };
+  return workspaceId ? { to: 'workspace', workspaceId } : null;
+}

@@ -1,0 +1,38 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { isDebugMode } from './debug-mode.ts';
+import { LogFile } from './log-file.ts';
+import { mainLog } from './main-log.ts';
+import { normalizeLogValue } from './normalize.ts';
+
+export type DedicatedLevel = 'info' | 'warn' | 'error';
+
+/** A log of one subject that is written in every mode, beside the user's own files. */
+export class DedicatedLog {
+  readonly #scope: string;
+  readonly #file: LogFile;
+
+  constructor(scope: string, maxBytes: number) {
+    this.#scope = scope;
+    const path = join(homedir(), '.velto', 'logs', `${scope}.log`);
+    this.#file = new LogFile(path, maxBytes, (error) =>
+      mainLog.warn(`[${scope}] failed to rotate dedicated log file`, normalizeLogValue(error)),
+    );
+  }
+
+  get path(): string {
+    return this.#file.path;
+  }
+
+  /** Never throws. A later field of the same name keeps its first place and takes the later value. */
+  write(level: DedicatedLevel, fields: Record<string, unknown>, message: string): void {
+    const entry = { timestamp: new Date().toISOString(), level, scope: this.#scope, ...fields, message };
+    try {
+      this.#file.append(JSON.stringify(entry));
+    } catch (error) {
+      const details = { error: normalizeLogValue(error), attemptedEntry: entry };
+      mainLog.warn(`[${this.#scope}] failed to write dedicated log entry`, details);
+    }
+    if (level !== 'info' || isDebugMode) mainLog[level](`[${this.#scope}]`, message, entry);
+  }
+}

@@ -1,0 +1,13 @@
+export { autoUpdateLog, getAutoUpdateLogFilePath } from './auto-update-log.ts';
+export { isDebugMode, isVerbose } from './debug-mode.ts';
+export {
+  agentLog,
+  getLogFilePath,
+  handlerLog,
+  mainLog,
+  searchLog,
+  sessionLog,
+  unscopedLog,
+  windowLog,
+} from './main-log.ts';
+export { getMessagingGatewayLogFilePath, messagingGatewayLog } from './messaging-gateway-log.ts';

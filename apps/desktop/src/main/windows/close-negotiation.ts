@@ -1,0 +1,43 @@
+import type { Page } from '../shell/types.ts';
+
+export type WindowCloseRequestSource = 'window-button' | 'keyboard-shortcut';
+
+export interface WindowCloseRequest {
+  source: WindowCloseRequestSource;
+}
+
+const CLOSE_FALLBACK_MS = 3000;
+
+/**
+ * Gives a page the chance to close a layer of its own instead of the window. A page that never answers loses its
+ * window after a while.
+ */
+export class CloseNegotiation {
+  readonly #waiting = new Map<number, NodeJS.Timeout>();
+  readonly #ask: (page: Page, request: WindowCloseRequest) => void;
+  #quitting = false;
+
+  constructor(ask: (page: Page, request: WindowCloseRequest) => void) {
+    this.#ask = ask;
+  }
+
+  setQuitting(quitting: boolean): void {
+    this.#quitting = quitting;
+  }
+
+  request(page: Page, source: WindowCloseRequestSource): void {
+    if (this.#quitting || page.isDestroyed()) return page.destroy();
+    this.cancel(page.id);
+    const close = () => {
+      this.#waiting.delete(page.id);
+      page.destroy();
+    };
+    this.#waiting.set(page.id, setTimeout(close, CLOSE_FALLBACK_MS));
+    this.#ask(page, { source });
+  }
+
+  cancel(pageId: number): void {
+    clearTimeout(this.#waiting.get(pageId));
+    this.#waiting.delete(pageId);
+  }
+}

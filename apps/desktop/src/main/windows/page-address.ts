@@ -1,0 +1,28 @@
+export interface FreshPage {
+  workspaceId: string;
+  focused?: boolean;
+}
+
+/** The address of a new window's page. */
+export function freshPageAddress(page: string, { workspaceId, focused }: FreshPage): string {
+  const address = new URL(page);
+  address.search = new URLSearchParams({ workspaceId, ...(focused ? { focused: 'true' } : {}) }).toString();
+  return address.href;
+}
+
+/**
+ * The page with the query of a saved address. The saved address itself may belong to another port or to a
+ * development server, so it is never loaded.
+ */
+export function restoredPageAddress(page: string, savedAddress: string): string | null {
+  const saved = URL.parse(savedAddress);
+  if (!saved) return null;
+  const address = new URL(page);
+  address.search = saved.search;
+  return address.href;
+}
+
+export function isSameOrigin(address: string, page: string): boolean {
+  const url = URL.parse(address);
+  return url !== null && url.origin === URL.parse(page)?.origin;
+}

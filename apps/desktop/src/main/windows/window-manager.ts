@@ -1,0 +1,294 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { HandlerWindowManager } from '@velto/server-core/handlers/deps';
+import type { EventSink } from '@velto/server-core/transport/types';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
+import { parseDeepLink } from '../links/deep-link.ts';
+import { handleDeepLink } from '../links/handle-deep-link.ts';
+import { windowLog } from '../logger/index.ts';
+import type { Page, Shell } from '../shell/types.ts';
+import { CloseNegotiation } from './close-negotiation.ts';
+import { PageLoader } from './page-loader.ts';
+import { freshPageAddress, isSameOrigin, restoredPageAddress } from './page-address.ts';
+import type { SavedWindow, WindowBounds } from './window-state.ts';
+
+/** Gives the RPC client of a window's page, once the page has connected. */
+export type ClientResolver = (pageId: number) => string | undefined;
+
+export interface ManagedWindow {
+  window: Page;
+  /** Empty for an onboarding window. */
+  workspaceId: string;
+}
+
+export interface CreateWindowOptions {
+  workspaceId: string;
+  /** A smaller window whose page shows no sidebars. */
+  focused?: boolean;
+  initialDeepLink?: string;
+  /** The address that a window of an earlier run showed. */
+  restoreUrl?: string;
+  bounds?: WindowBounds;
+}
+
+export interface WindowManagerOptions {
+  shell: Shell;
+  appName: string;
+  /** The built main page. */
+  pageUrl: string;
+  /** A development server that serves the same page from source. */
+  devPageUrl?: string;
+  bridge: (pageId: number) => string;
+  workspaceName(workspaceId: string): string | undefined;
+  /** Registers what the page's bridge may ask of the main process. */
+  serveBridge(page: Page): void;
+}
+
+const SIZE = { width: 1400, height: 900 };
+const FOCUSED_SIZE = { width: 900, height: 700 };
+/** A page needs a moment after it has loaded until it listens to pushes. */
+const LISTENING_DELAY_MS = 100;
+const CONNECT_TIMEOUT_MS = 10_000;
+
+/** The workspace windows of the application. */
+export class WindowManager implements HandlerWindowManager {
+  readonly #options: WindowManagerOptions;
+  readonly #windows = new Map<number, ManagedWindow>();
+  readonly #focusedMode = new Set<number>();
+  readonly #closing: CloseNegotiation;
+  #eventSink: EventSink | undefined;
+  #clientResolver: ClientResolver | undefined;
+  #workspaceChangeListener: (() => void) | undefined;
+
+  constructor(options: WindowManagerOptions) {
+    this.#options = options;
+    this.#closing = new CloseNegotiation((page, request) =>
+      this.pushToWindow(page, RPC_CHANNELS.window.CLOSE_REQUESTED, request),
+    );
+    options.shell.on('dark', (dark) => {
+      for (const { window } of this.getAllWindows()) this.pushToWindow(window, RPC_CHANNELS.theme.SYSTEM_CHANGED, dark);
+    });
+  }
+
+  /** Told when a window shows another workspace in place. */
+  setWorkspaceChangeListener(listener: () => void): void {
+    this.#workspaceChangeListener = listener;
+  }
+
+  setRpcEventSink(sink: EventSink, resolver: ClientResolver): void {
+    this.#eventSink = sink;
+    this.#clientResolver = resolver;
+  }
+
+  getRpcEventSink = (): EventSink | undefined => this.#eventSink;
+  getClientIdForWindow = (pageId: number): string | undefined => this.#clientResolver?.(pageId);
+
+  pushToWindow(window: Page, channel: string, ...args: unknown[]): void {
+    const clientId = this.getClientIdForWindow(window.id);
+    if (this.#eventSink && clientId) this.#eventSink(channel, { to: 'client', clientId }, ...args);
+    else window.send(channel, ...args);
+  }
+
+  isRendererAppUrl(address: string): boolean {
+    const { pageUrl, devPageUrl } = this.#options;
+    return isSameOrigin(address, pageUrl) || (devPageUrl !== undefined && isSameOrigin(address, devPageUrl));
+  }
+
+  /** Routes an address that a page tried to open: never into the window itself. */
+  openExternalFromRenderer(address: string, context: string, source?: Page): void {
+    const classified = classifyExternalUrl(address);
+    const failed = (error: unknown) => windowLog.warn(`[${context}] Failed to open`, address, error);
+    if (classified.kind === 'dangerous') {
+      windowLog.warn(`[${context}]`, formatBlockedUrlError(classified), address);
+    } else if (classified.kind === 'safe-external') {
+      this.#options.shell.openExternal(address).catch(failed);
+    } else if (source) {
+      const clientId = this.getClientIdForWindow(source.id);
+      handleDeepLink(address, this, this.#eventSink, this.#clientResolver, clientId).then((result) => {
+        if (!result.success) failed(result.error);
+      }, failed);
+    } else {
+      windowLog.warn(`[${context}] A deep link without a window:`, address);
+    }
+  }
+
+  /** One window bears the application's name; several are told apart by their workspaces. */
+  refreshWindowTitles(): void {
+    const { appName, workspaceName } = this.#options;
+    const windows = this.getAllWindows();
+    for (const { window, workspaceId } of windows) {
+      const name = windows.length > 1 && workspaceId ? workspaceName(workspaceId) : undefined;
+      window.setTitle(name || appName);
+    }
+  }
+
+  async createWindow(options: CreateWindowOptions): Promise<Page> {
+    const { workspaceId, focused = false, bounds } = options;
+    const { shell, bridge, serveBridge } = this.#options;
+    const page = await shell.open({
+      url: this.#address(options),
+      bounds: bounds ?? (focused ? FOCUSED_SIZE : SIZE),
+      profile: 'app',
+      bridge,
+      onCreated: (created) => {
+        // The page asks for its workspace while it loads, so it is registered before.
+        if (focused) this.#focusedMode.add(created.id);
+        serveBridge(created);
+        this.#watch(created);
+        this.registerWindow(created, workspaceId);
+      },
+    });
+    if (options.initialDeepLink) void this.#followInitialLink(page, options.initialDeepLink);
+    windowLog.info(`Created window for workspace ${workspaceId} (${focused ? 'focused' : 'full'} mode)`);
+    return page;
+  }
+
+  /** Binds a window to a workspace; a known window keeps its place in the order. */
+  registerWindow(window: Page, workspaceId: string): void {
+    this.#windows.set(window.id, { window, workspaceId });
+    this.refreshWindowTitles();
+    windowLog.info(`Registered window ${window.id} for workspace ${workspaceId}`);
+  }
+
+  adoptWindow(pageId: number, workspaceId: string): void {
+    const window = this.#options.shell.pages().find((page) => page.id === pageId);
+    if (window) this.registerWindow(window, workspaceId);
+  }
+
+  getWindowByWebContentsId = (pageId: number): Page | null => this.#windows.get(pageId)?.window ?? null;
+  getWindowByWorkspace = (workspaceId: string): Page | null => this.#ofWorkspace(workspaceId)[0] ?? null;
+
+  getAllWindowsForWorkspace(workspaceId: string): Page[] {
+    const found = this.#ofWorkspace(workspaceId);
+    if (found.length === 0 && this.#windows.size > 0) {
+      const registered = [...this.#windows.values()].map((entry) => entry.workspaceId);
+      windowLog.warn(`No windows found for workspace ${workspaceId}, registered: [${registered.join(', ')}]`);
+    }
+    return found;
+  }
+
+  getWorkspaceForWindow = (pageId: number): string | null => this.#windows.get(pageId)?.workspaceId ?? null;
+
+  /** From then on windows close without asking their pages. */
+  setAppQuitting(quitting: boolean): void {
+    this.#closing.setQuitting(quitting);
+  }
+
+  closeWindow(pageId: number): void {
+    this.#live(pageId)?.close();
+  }
+
+  forceCloseWindow(pageId: number): void {
+    this.#closing.cancel(pageId);
+    this.#live(pageId)?.destroy();
+  }
+
+  cancelPendingClose(pageId: number): void {
+    this.#closing.cancel(pageId);
+  }
+
+  closeWindowForWorkspace(workspaceId: string): void {
+    this.getWindowByWorkspace(workspaceId)?.close();
+  }
+
+  updateWindowWorkspace(pageId: number, workspaceId: string): boolean {
+    const entry = this.#windows.get(pageId);
+    if (!entry) {
+      const known = [...this.#windows.keys()].join(', ');
+      windowLog.warn(`Cannot update workspace for unknown window ${pageId}, registered: [${known}]`);
+      return false;
+    }
+    const changed = entry.workspaceId !== workspaceId;
+    entry.workspaceId = workspaceId;
+    this.refreshWindowTitles();
+    windowLog.info(`Window ${pageId} now shows workspace ${workspaceId}`);
+    if (changed) {
+      // A reload runs the bridge script as it was registered last, with the old workspace in it.
+      entry.window.refreshBridge().catch((error) => windowLog.error('Failed to refresh the bridge:', error));
+      this.#workspaceChangeListener?.();
+    }
+    return true;
+  }
+
+  getAllWindows = (): ManagedWindow[] => [...this.#windows.values()].filter(({ window }) => !window.isDestroyed());
+
+  async focusOrCreateWindow(workspaceId: string): Promise<Page> {
+    const window = this.getWindowByWorkspace(workspaceId);
+    window?.focus();
+    return window ?? (await this.createWindow({ workspaceId }));
+  }
+
+  getWindowStates(): SavedWindow[] {
+    return this.getAllWindows().map(({ window, workspaceId }) => ({
+      type: 'main',
+      workspaceId,
+      bounds: window.bounds(),
+      ...(this.#focusedMode.has(window.id) ? { focused: true } : {}),
+      ...(window.url() ? { url: window.url() } : {}),
+    }));
+  }
+
+  hasWindows = (): boolean => this.getAllWindows().length > 0;
+  /** Any window of the application, also one that shows no workspace. */
+  getFocusedWindow = (): Page | null => this.#options.shell.focused();
+  getLastActiveWindow = (): Page | null => this.getFocusedWindow() ?? this.getAllWindows()[0]?.window ?? null;
+
+  /** Title-bar buttons belong to the browser's own frame. */
+  setTrafficLightsVisible(_pageId: number, _visible: boolean): void {}
+
+  /** Waits until a page listens to pushes, or is gone, or plainly never connects. */
+  async whenReady(page: Page): Promise<void> {
+    const until = Date.now() + CONNECT_TIMEOUT_MS;
+    const isWaiting = () => page.isLoading() || (this.#clientResolver && !this.getClientIdForWindow(page.id));
+    if (!isWaiting()) return;
+    while (isWaiting() && !page.isDestroyed() && Date.now() < until) await delay(20);
+    await delay(LISTENING_DELAY_MS);
+  }
+
+  #address({ restoreUrl, workspaceId, focused }: CreateWindowOptions): string {
+    const page = this.#options.devPageUrl ?? this.#options.pageUrl;
+    if (!restoreUrl) return freshPageAddress(page, { workspaceId, focused });
+    const restored = restoredPageAddress(page, restoreUrl);
+    if (!restored) windowLog.warn('The saved address of a window is none:', restoreUrl);
+    return restored ?? freshPageAddress(page, { workspaceId });
+  }
+
+  #watch(page: Page): void {
+    const loader = new PageLoader(page, {
+      page: () => freshPageAddress(this.#options.pageUrl, { workspaceId: this.getWorkspaceForWindow(page.id) ?? '' }),
+      devPage: this.#options.devPageUrl,
+    });
+    page.on('will-leave', (url, how) => this.openExternalFromRenderer(url, how, page));
+    page.on('close-request', (source) => this.#closing.request(page, source));
+    page.on('focus', () => this.pushToWindow(page, RPC_CHANNELS.window.FOCUS_STATE, true));
+    page.on('blur', () => this.pushToWindow(page, RPC_CHANNELS.window.FOCUS_STATE, false));
+    page.on('closed', () => {
+      loader.dispose();
+      this.#closing.cancel(page.id);
+      const workspaceId = this.getWorkspaceForWindow(page.id);
+      this.#windows.delete(page.id);
+      this.#focusedMode.delete(page.id);
+      this.refreshWindowTitles();
+      windowLog.info(`Window closed for workspace ${workspaceId}`);
+    });
+  }
+
+  async #followInitialLink(page: Page, url: string): Promise<void> {
+    const target = parseDeepLink(url);
+    if (!target?.view && !target?.action) return;
+    await this.whenReady(page);
+    const { view, action, actionParams } = target;
+    this.pushToWindow(page, RPC_CHANNELS.deeplink.NAVIGATE, { view, action, actionParams });
+  }
+
+  #live(pageId: number): Page | null {
+    const window = this.getWindowByWebContentsId(pageId);
+    return window && !window.isDestroyed() ? window : null;
+  }
+
+  #ofWorkspace(workspaceId: string): Page[] {
+    return this.getAllWindows()
+      .filter((entry) => entry.workspaceId === workspaceId)
+      .map((entry) => entry.window);
+  }
+}
