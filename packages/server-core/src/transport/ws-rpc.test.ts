@@ -88,7 +88,9 @@ describe('events', () => {
     }
     server.push('test:event', { to: 'workspace', workspaceId: 'a' }, 'hello');
     server.push('test:event', { to: 'all' }, new Uint8Array([9, 8, 7]));
-    await vi.waitFor(() => expect(seen).toEqual({ a: ['hello', new Uint8Array([9, 8, 7])], b: [new Uint8Array([9, 8, 7])] }));
+    await vi.waitFor(() =>
+      expect(seen).toEqual({ a: ['hello', new Uint8Array([9, 8, 7])], b: [new Uint8Array([9, 8, 7])] }),
+    );
     leave[0]!();
     server.push('test:event', { to: 'all' }, 'last');
     await vi.waitFor(() => expect(seen.b).toHaveLength(2));
