@@ -1,3 +1,4 @@
+import { isRecord } from '../utils/is-record.ts';
 import { deleteServerToken, readServerToken } from './secret-tokens.ts';
 import { readStoredConfig, updateStoredConfig } from './storage.ts';
 import type { ServerConfig } from './types.ts';
@@ -5,7 +6,8 @@ import type { ServerConfig } from './types.ts';
 export const DEFAULT_SERVER_CONFIG: ServerConfig = { enabled: false, port: 9100 };
 
 export function getServerConfig(): ServerConfig {
-  const stored = { ...DEFAULT_SERVER_CONFIG, ...readStoredConfig()?.serverConfig };
+  const record: unknown = readStoredConfig()?.serverConfig;
+  const stored: ServerConfig = { ...DEFAULT_SERVER_CONFIG, ...(isRecord(record) && record) };
   const token = stored.token || readServerToken();
   return token ? { ...stored, token } : stored;
 }
