@@ -11,6 +11,7 @@ const shared = {
 
 export default defineConfig({
   test: {
+    globalSetup: ['packages/test-kit/src/run-folder.ts'],
     projects: [
       {
         test: {

@@ -12,5 +12,4 @@ if (!globalThis.veltoWorkerHome) {
   const home = makeTestHome();
   home.enter();
   globalThis.veltoWorkerHome = home.path;
-  process.on('exit', () => home.dispose());
 }
