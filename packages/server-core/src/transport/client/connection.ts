@@ -98,11 +98,14 @@ export class Connection {
   async ensureConnected(channel: string): Promise<void> {
     if (this.#destroyed) throw new Error(`Client destroyed (channel: ${channel})`);
     if (this.#connected) return;
-    if (!this.#ready) {
+    let ready = this.#ready;
+    if (!ready) {
       if (this.#retryTimer !== undefined) throw this.#connectError ?? notConnected(channel);
+      // An attempt can fail before `connect` returns.
+      ready = this.#ready = newWaiter();
       this.connect();
     }
-    await this.#ready?.promise;
+    await ready.promise;
     if (!this.#connected) throw notConnected(channel);
   }
 

@@ -18,8 +18,13 @@ export class StatePublisher {
 
   /** Fields given replace the current ones; one given as undefined removes it. */
   publish(change: Partial<Omit<TransportConnectionState, 'mode' | 'url' | 'updatedAt'>>): void {
-    this.#state = copyState({ ...this.#state, ...change, updatedAt: Date.now() });
-    callEach(this.#listeners, [this.get()]);
+    const state = copyState({ ...this.#state, ...change, updatedAt: Date.now() });
+    this.#state = state;
+    for (const listener of this.#listeners) {
+      // A listener changed the state itself; everybody has heard of the newer one already.
+      if (this.#state !== state) return;
+      callEach([listener], [this.get()]);
+    }
   }
 
   /** Calls back at once with the current state, then on every change. */
