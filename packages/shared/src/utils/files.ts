@@ -68,12 +68,21 @@ function followLink(path: string): string {
 function writeFlushed(path: string, content: string | Uint8Array, mode: number | undefined): void {
   const file = openSync(path, 'wx', mode === undefined ? 0o666 : mode & 0o777);
   try {
-    if (mode !== undefined) fchmodSync(file, mode & 0o777);
+    if (mode !== undefined) restoreMode(file, mode & 0o777);
     writeFileSync(file, content);
     // Without the flush, a power cut after the rename can leave the new name with no content.
     fsyncSync(file);
   } finally {
     closeSync(file);
+  }
+}
+
+/** Opening a file never gives it more than the process's mask allows, so this can only fail to widen. */
+function restoreMode(file: number, mode: number): void {
+  try {
+    fchmodSync(file, mode);
+  } catch {
+    // Some external and network drives know no permissions.
   }
 }
 
