@@ -5,39 +5,19 @@ import { releaseServerLock } from '@velto/server-core/bootstrap/index';
 import { getModelRefreshService } from '@velto/server-core/models/index';
 import { createBridgeScript } from './host/bridge-script.ts';
 import { serveBridgeMessages } from './host/bridge-messages.ts';
+import { APP_NAME, DEEPLINK_SCHEME, deepLinkOf } from './host/identity.ts';
 import { hydrateLanguage } from './host/language.ts';
-import { APP_FOLDER, PAGES_FOLDER } from './host/paths.ts';
+import { PAGES_FOLDER } from './host/paths.ts';
 import { type HostServer, startHostServer } from './host/server.ts';
 import { WindowClients } from './host/window-clients.ts';
 import { WindowSession } from './host/window-session.ts';
 import { handleDeepLink } from './links/handle-deep-link.ts';
 import { mainLog } from './logger/index.ts';
-import { type Shell, startPageServer, startShell } from './shell/index.ts';
+import { type Shell, startPageServer } from './shell/index.ts';
 import { WindowManager } from './windows/window-manager.ts';
 
-const APP_NAME = process.env['VELTO_APP_NAME'] || 'Velto';
-const LINK_SCHEME = process.env['VELTO_DEEPLINK_SCHEME'] || 'velto';
-
-const linkOf = (argv: string[]) => argv.find((word) => word.startsWith(`${LINK_SCHEME}://`));
-
-/** Starts the application, or hands over to the instance that runs already. */
-export async function startApplication(argv: string[]): Promise<void> {
-  hydrateLanguage();
-  const shell = await startShell({
-    configDir: CONFIG_DIR,
-    argv,
-    executable: process.env['VELTO_BROWSER'] || 'chromium',
-    debugPort: process.env['VELTO_BROWSER_DEBUG_PORT'],
-    launcher: { name: APP_NAME, command: [process.execPath, join(APP_FOLDER, 'src', 'main', 'index.ts')] },
-    log: (level, message, ...values) => mainLog[level](message, ...values),
-  });
-  if (!shell) return mainLog.info('Another instance runs already and got the arguments');
-  const application = new Application(shell);
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shell.quit());
-  await application.start(linkOf(argv));
-}
-
-class Application {
+/** Everything between a started shell and the end of the process. */
+export class Application {
   readonly #shell: Shell;
   readonly #clients = new WindowClients();
   #server: HostServer | undefined;
@@ -55,7 +35,8 @@ class Application {
 
   async start(link: string | undefined): Promise<void> {
     const shell = this.#shell;
-    shell.registerScheme(LINK_SCHEME).catch((error) => mainLog.warn('Links could not be registered:', error));
+    hydrateLanguage();
+    shell.registerScheme(DEEPLINK_SCHEME).catch((error) => mainLog.warn('Links could not be registered:', error));
     const pages = await startPageServer({ folder: PAGES_FOLDER, portFile: join(CONFIG_DIR, 'browser', 'port') });
     const devPageUrl = process.env['RENDERER_DEV_SERVER_URL'] || undefined;
     const windows: WindowManager = new WindowManager({
@@ -96,7 +77,7 @@ class Application {
 
   #secondInstance(argv: string[]): void {
     if (!this.#session) return;
-    const link = linkOf(argv);
+    const link = deepLinkOf(argv);
     if (link) this.#openLink(link);
     else this.#windows?.getAllWindows()[0]?.window.focus();
   }

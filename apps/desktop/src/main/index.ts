@@ -1,3 +1,7 @@
-import { startApplication } from './application.ts';
+import { enableCompileCache } from 'node:module';
+import { join } from 'node:path';
 
-await startApplication(process.argv.slice(2));
+// Halves the time until the engines are loaded. Everything else is imported after it.
+enableCompileCache(join(import.meta.dirname, '../../../../.cache/compiled'));
+const { launch } = await import('./launch.ts');
+await launch(process.argv.slice(2));

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { ChromiumShell, type ChromiumShellOptions } from './chromium/chromium-shell.ts';
 import { takeInstanceLock } from './instance-lock.ts';
-import type { Shell } from './types.ts';
+import type { OpenPageOptions, Shell } from './types.ts';
 
 export type * from './types.ts';
 export { type PageServer, startPageServer } from './page-server.ts';
@@ -11,16 +11,24 @@ export interface StartShellOptions extends Omit<ChromiumShellOptions, 'lock' | '
   configDir: string;
   /** Handed to the instance that runs already. */
   argv: string[];
+  /** Where the first window will stand; the browser starts at once, while the application gets ready. */
+  firstWindow?: () => OpenPageOptions['bounds'] | undefined;
 }
 
 /** Null when another instance runs already; it was given our arguments. */
-export async function startShell({ configDir, argv, ...options }: StartShellOptions): Promise<Shell | null> {
+export async function startShell({
+  configDir,
+  argv,
+  firstWindow,
+  ...options
+}: StartShellOptions): Promise<Shell | null> {
   let shell: ChromiumShell | null = null;
   const lock = await takeInstanceLock(configDir, argv, (others) => shell?.secondInstance(others));
   if (!lock) return null;
   const visible = hasDisplay();
   if (!visible) options.log('warn', 'No display found: the windows run in an invisible browser.');
   shell = new ChromiumShell({ ...options, lock, visible, folder: join(configDir, 'browser') });
+  if (firstWindow) shell.prepare(firstWindow());
   return shell;
 }
 

@@ -6,6 +6,8 @@ export interface BrowserFlagOptions {
   visible: boolean;
   /** Chromium refuses to run as root with its sandbox. */
   asRoot: boolean;
+  /** Where the first window stands. */
+  firstWindow?: { x?: number; y?: number; width: number; height: number };
   /** For tests that connect to the very same windows. */
   debugPort?: string;
   proxy?: ProxyRules | null;
@@ -29,17 +31,27 @@ const ALWAYS = [
   '--class=velto',
 ];
 
+/** Shown until the first page loads; it follows the system's colours, so that a dark desktop sees no white flash. */
+const BLANK_PAGE = 'data:text/html,<meta name=color-scheme content="light dark"><title>Velto</title>';
+
 export function browserFlags(options: BrowserFlagOptions): string[] {
   return [
     ...ALWAYS,
     `--user-data-dir=${options.profileDir}`,
     ...(options.asRoot ? ['--no-sandbox', '--test-type'] : []),
-    ...(options.visible ? [] : ['--headless=new', '--window-size=1400,900']),
+    ...(options.visible ? [] : ['--headless=new']),
+    ...placeFlags(options.firstWindow),
     ...(options.debugPort === undefined ? [] : [`--remote-debugging-port=${options.debugPort}`]),
     ...(options.acceptedServerKey ? [`--ignore-certificate-errors-spki-list=${options.acceptedServerKey}`] : []),
     ...proxyFlags(options.proxy),
-    options.profile === 'app' ? '--app=data:text/html,' : 'about:blank',
+    options.profile === 'app' ? `--app=${BLANK_PAGE}` : 'about:blank',
   ];
+}
+
+function placeFlags(place: BrowserFlagOptions['firstWindow']): string[] {
+  const { x, y, width = 1400, height = 900 } = place ?? {};
+  const position = x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`];
+  return [`--window-size=${width},${height}`, ...position];
 }
 
 function proxyFlags(proxy: ProxyRules | null | undefined): string[] {

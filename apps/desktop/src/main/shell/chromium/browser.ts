@@ -20,8 +20,9 @@ export interface TargetListener {
 export interface BrowserOptions {
   executable: string;
   flags: string[];
+  onFirstTarget: Adopt;
   /** A page target that nobody here asked for. */
-  onUnexpected(target: Target, openerId: string | undefined): TargetListener | null;
+  onUnexpectedTarget(target: Target): TargetListener | null;
   onEvent?(event: CdpEvent): void;
   onExit(): void;
 }
@@ -49,11 +50,10 @@ export class Browser {
     this.#options = options;
   }
 
-  /** Starts the browser; its first window is handed to `adoptFirst`. */
-  static async start(options: BrowserOptions, adoptFirst: Adopt): Promise<Browser> {
+  static async start(options: BrowserOptions): Promise<Browser> {
     for (let attempt = 1; ; attempt++) {
       const browser = new Browser(options);
-      if (await browser.#launch(adoptFirst)) return browser;
+      if (await browser.#launch()) return browser;
       // A browser that is still ending holds the profile and swallows the start of the next one.
       if (attempt === START_ATTEMPTS) throw new Error(`The browser did not start.\n${browser.#stderr.join('').trim()}`);
       await delay(200);
@@ -81,7 +81,7 @@ export class Browser {
     await this.#exited;
   }
 
-  #launch(adoptFirst: Adopt): Promise<boolean> {
+  #launch(): Promise<boolean> {
     const child = spawn(this.#options.executable, this.#options.flags, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     });
@@ -100,7 +100,7 @@ export class Browser {
         started = true;
         clearTimeout(timer);
         resolve(true);
-        return adoptFirst(target);
+        return this.#options.onFirstTarget(target);
       });
       this.#exited = new Promise((exited) => {
         const end = (error?: Error) => {
@@ -137,7 +137,7 @@ export class Browser {
     if (targetInfo.type === 'page' && !targetInfo.url.startsWith('devtools:')) {
       const target = { id: targetInfo.targetId, send };
       const adopt = this.#expected.shift();
-      const listener = adopt ? adopt(target) : this.#options.onUnexpected(target, targetInfo.openerId);
+      const listener = adopt ? adopt(target) : this.#options.onUnexpectedTarget(target);
       if (listener) this.#listeners.set(sessionId, listener);
     }
     send('Runtime.runIfWaitingForDebugger').catch(() => {});

@@ -69,6 +69,11 @@ export class ChromiumShell implements Shell {
     };
   }
 
+  /** Starts the browser while the application is still getting ready. */
+  prepare(firstWindow: OpenPageOptions['bounds'] | undefined): void {
+    this.#host('app').prepare(firstWindow);
+  }
+
   async open(options: OpenPageOptions): Promise<Page> {
     const page = new ChromiumPage(++this.#lastId, options, this.#context);
     this.#pages.push(page);
@@ -165,9 +170,10 @@ export class ChromiumShell implements Shell {
     const host = new BrowserHost({
       executable,
       visible,
-      flags: () =>
+      flags: (firstWindow) =>
         browserFlags({
           profile,
+          firstWindow,
           profileDir,
           visible,
           asRoot: process.getuid?.() === 0,
