@@ -9,7 +9,7 @@ export function rememberApproval(
   manager: PermissionManager,
   { type, toolName, command }: Pick<PermissionRequest, 'type' | 'toolName' | 'command'>,
 ): string | undefined {
-  switch (type) {
+  switch (type ?? (toolName === 'Bash' ? 'bash' : undefined)) {
     case 'bash':
       return rememberCommand(manager, command);
     case 'file_write':

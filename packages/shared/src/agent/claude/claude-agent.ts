@@ -34,7 +34,7 @@ import { ClaudeConversation } from './conversation.ts';
 import { parseApiErrorFromDebugLog } from './debug-log.ts';
 import { mapClaudeSdkAssistantError } from './error-mapper.ts';
 import { ClaudeEventAdapter } from './event-adapter.ts';
-import { buildHooks } from './hooks.ts';
+import { buildToolGate } from './hooks.ts';
 import { detectInactiveSourceToolError } from './inactive-source.ts';
 import { queryLlm, runMiniCompletion } from './one-shot.ts';
 import { getDefaultOptions } from './options.ts';
@@ -94,7 +94,7 @@ export class ClaudeAgent extends BaseAgent {
       auth: this.#auth,
       getSettings: () => ({ model: this._model, thinkingLevel: this._thinkingLevel }),
       getSystemPrompt: () => this.#buildSystemPrompt(),
-      getHooks: () => this.#buildHooks(),
+      getToolGate: () => this.#buildToolGate(),
       getSessionServers: () => ({}),
       onSessionId: (id) => this.config.onSdkSessionIdUpdate?.(id),
       onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
@@ -263,14 +263,15 @@ export class ClaudeAgent extends BaseAgent {
     });
   }
 
-  #buildHooks() {
+  #buildToolGate() {
     const { session, automationSystem } = this.config;
     const userHooks = automationSystem?.buildSdkHooks({ sessionId: session?.id, sessionName: session?.name }) ?? {};
     const events = Object.keys(userHooks);
     if (events.length > 0) debug(`[VeltoAgent] User SDK hooks loaded: ${events.join(', ')}`);
-    return buildHooks(
+    return buildToolGate(
       {
         decide: (call, signal) => decideToolCall(call, this.#toolHookHost(), signal),
+        checkToolPermission: (...call) => this.#permissions.checkToolPermission(...call),
         takeSteering: () => this.#takeSteering(),
         onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
       },

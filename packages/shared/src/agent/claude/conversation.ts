@@ -8,7 +8,7 @@ import { taskOutcome } from './event-adapter.ts';
 import { getDefaultOptions } from './options.ts';
 import { PersistentQuery } from './persistent-query.ts';
 import { FIXED_OPTIONS, optionsKey } from './query-options.ts';
-import type { SdkHookMap, SDKMessage, SdkQueryOptions, SDKUserMessage } from './sdk-types.ts';
+import type { SDKMessage, SdkQueryOptions, SDKUserMessage } from './sdk-types.ts';
 import { createSourceProxyServers } from './source-proxy.ts';
 import { StderrLog } from './stderr-log.ts';
 import { resolveClaudeThinkingOptions } from './thinking.ts';
@@ -19,7 +19,7 @@ export interface ConversationHost {
   /** As they are for the next turn. */
   getSettings(): { model: string; thinkingLevel: ThinkingLevel };
   getSystemPrompt(): string;
-  getHooks(): SdkHookMap;
+  getToolGate(): Pick<SdkQueryOptions, 'hooks' | 'canUseTool'>;
   getSessionServers(): NonNullable<SdkQueryOptions['mcpServers']>;
   onSessionId(id: string): void;
   onBackgroundEvent(event: BackgroundEvent): void;
@@ -143,7 +143,7 @@ export class ClaudeConversation {
   }
 
   #buildOptions(isRetry: boolean): SdkQueryOptions {
-    const { auth, config, getSettings, getSystemPrompt, getHooks } = this.#host;
+    const { auth, config, getSettings, getSystemPrompt, getToolGate } = this.#host;
     const { model, thinkingLevel } = getSettings();
     const { env, ...executable } = getDefaultOptions(config.envOverrides);
     return {
@@ -155,7 +155,7 @@ export class ClaudeConversation {
       cwd: this.resolveSpawnCwd({ isRetry, sessionId: config.session?.id }),
       ...this.#continuation(),
       systemPrompt: getSystemPrompt(),
-      hooks: getHooks(),
+      ...getToolGate(),
       stderr: (chunk) => this.#stderr.add(chunk),
     };
   }

@@ -8,6 +8,7 @@ import {
   type HookEvent,
   type PreToolUseInput,
   type SdkHookMap,
+  type SdkQueryOptions,
   type ToolHookResult,
 } from './sdk-types.ts';
 
@@ -16,16 +17,23 @@ export const PERMISSION_TIMEOUT_SECONDS = 86_400;
 
 export interface HookHost {
   decide(call: PreToolUseInput, signal: AbortSignal): Promise<ToolHookResult>;
+  /** For a call that no hook has seen. */
+  checkToolPermission(toolName: string, input: Record<string, unknown>, toolUseId: string): Promise<ToolPermission>;
   /** The user's message for the running turn, handed out once. */
   takeSteering(): string | undefined;
   onBackgroundEvent(event: BackgroundEvent): void;
+}
+
+export interface ToolPermission {
+  allowed: boolean;
+  updatedInput: Record<string, unknown>;
 }
 
 const steeringText = (message: string) =>
   `The user just sent a new message while you were working. Stop what you are currently doing and address their message instead:\n\n${message}`;
 
 /** Whatever goes wrong in here refuses the call: a hook that throws would let the tool run. */
-function preToolUse(host: HookHost): HookCallback {
+function preToolUse(host: HookHost, allowedCalls: Set<string>): HookCallback {
   return async (input, _toolUseId, { signal }) => {
     if (input.hook_event_name !== 'PreToolUse') return { continue: true };
     let result: ToolHookResult;
@@ -35,6 +43,7 @@ function preToolUse(host: HookHost): HookCallback {
       debug('[PreToolUse] check failed, refusing the call:', error);
       result = { continue: false, reason: `[ERROR] The permission check failed: ${String(error)}` };
     }
+    if (result.continue) allowedCalls.add(input.tool_use_id);
     // A sub-agent would keep the message from the agent that the user talks to.
     const isOfSubagent = 'agent_id' in input && Boolean(input.agent_id);
     const steering = signal.aborted || isOfSubagent ? undefined : host.takeSteering();
@@ -67,13 +76,34 @@ function subagentStop(host: HookHost): HookCallback {
   };
 }
 
-/** The agent's own hooks come first; those of the user's automations only listen. */
-export function buildHooks(host: HookHost, userHooks: Partial<Record<string, SdkHookGroup[]>>): SdkHookMap {
-  const own: SdkHookMap = {
-    PreToolUse: [{ hooks: [preToolUse(host)], timeout: PERMISSION_TIMEOUT_SECONDS, onFailure: 'block' }],
+/** What decides about the tools of one query. */
+export function buildToolGate(
+  host: HookHost,
+  userHooks: Partial<Record<string, SdkHookGroup[]>>,
+): Required<Pick<SdkQueryOptions, 'hooks' | 'canUseTool'>> {
+  const allowedCalls = new Set<string>();
+  return {
+    hooks: mergeHooks(ownHooks(host, allowedCalls), userHooks),
+    // The SDK asks once more about files that it holds for sensitive. The user has answered already.
+    async canUseTool(toolName, input, { toolUseID }) {
+      if (allowedCalls.has(toolUseID)) return { behavior: 'allow', updatedInput: input };
+      const permission = toolName === 'Bash' && (await host.checkToolPermission(toolName, input, toolUseID));
+      if (permission && permission.allowed) return { behavior: 'allow', updatedInput: permission.updatedInput };
+      return { behavior: 'deny', message: 'User denied permission' };
+    },
+  };
+}
+
+function ownHooks(host: HookHost, allowedCalls: Set<string>): SdkHookMap {
+  return {
+    PreToolUse: [{ hooks: [preToolUse(host, allowedCalls)], timeout: PERMISSION_TIMEOUT_SECONDS, onFailure: 'block' }],
     SubagentStart: [{ hooks: [subagentStart(host)] }],
     SubagentStop: [{ hooks: [subagentStop(host)] }],
   };
+}
+
+/** The agent's own come first; those of the user's automations only listen. */
+function mergeHooks(own: SdkHookMap, userHooks: Partial<Record<string, SdkHookGroup[]>>): SdkHookMap {
   const merged: SdkHookMap = { ...own };
   for (const [event, groups] of Object.entries(userHooks)) {
     if (!groups) continue;

@@ -61,6 +61,15 @@ export class PermissionBridge {
     return answer ?? false;
   }
 
+  /** Asks about every shell command and about nothing else. */
+  async checkToolPermission(toolName: string, input: Record<string, unknown>, toolUseId: string) {
+    if (toolName !== 'Bash') return { allowed: true, updatedInput: input };
+    const command = typeof input.command === 'string' ? input.command : JSON.stringify(input);
+    const description = `Execute bash command: ${command}`;
+    const allowed = await this.ask({ requestId: `perm-${toolUseId}`, toolName, command, description });
+    return { allowed: allowed ?? false, updatedInput: input };
+  }
+
   clear(): void {
     this.#pending.clear();
   }

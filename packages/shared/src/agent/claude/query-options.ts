@@ -31,6 +31,8 @@ export const FIXED_OPTIONS: SdkQueryOptions = {
   settingSources: ['user'],
   strictMcpConfig: true,
   includePartialMessages: true,
+  // Our own prompt says what a commit's message ends with.
+  settings: { attribution: { commit: '', pr: '' } },
 };
 
 const OUR_VARIABLES = /^(?:ANTHROPIC|CLAUDE_CODE|VELTO|ENABLE_PROMPT|FORCE_PROMPT)_|^(?:https?|no)_proxy$/i;

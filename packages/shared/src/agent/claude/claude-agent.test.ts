@@ -1,0 +1,172 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { AgentEvent, PermissionRequest } from '../backend/types.ts';
+import { setPermissionMode } from '../mode-manager.ts';
+import type { ClaudeAgent } from './claude-agent.ts';
+import { lastConversation, ofType, runTurn, startClaudeFixture, type ClaudeFixture } from './claude-fixture.ts';
+
+let claude: ClaudeFixture;
+let agent: ClaudeAgent;
+
+beforeAll(async () => {
+  claude = await startClaudeFixture();
+  agent = claude.createAgent();
+});
+afterAll(() => claude.dispose());
+
+const types = (events: AgentEvent[]) => events.map((event) => event.type);
+const touch = (name: string) => ({ name: 'Bash', input: { command: `touch ${name}` } });
+const exists = (name: string) => existsSync(join(claude.root, name));
+
+it('streams an answer and runs a tool that the user allows', async () => {
+  const questions: PermissionRequest[] = [];
+  agent.onPermissionRequest = (request) => {
+    questions.push(request);
+    agent.respondToPermission(request.requestId, true);
+  };
+  claude.fake.script({ text: 'I will make the file.', tools: [touch('made.txt')] }, { text: 'It is there.' });
+  const events = await runTurn(agent, 'Make a file');
+
+  expect(exists('made.txt')).toBe(true);
+  expect(questions).toEqual([expect.objectContaining({ toolName: 'Bash', command: 'touch made.txt', type: 'bash' })]);
+  expect(questions[0]?.requestId).toMatch(/^perm-toolu_/);
+  expect(types(events).filter((type) => type !== 'text_delta' && type !== 'usage_update')).toEqual([
+    'tool_start',
+    'tool_start',
+    'text_complete',
+    'tool_result',
+    'text_complete',
+    'complete',
+  ]);
+  expect(ofType(events, 'text_complete').map(({ text, isIntermediate }) => [text, isIntermediate])).toEqual([
+    ['I will make the file.', true],
+    ['It is there.', false],
+  ]);
+  expect(events.at(-1)).toMatchObject({ usage: { inputTokens: 100, runInputTokens: 200 } });
+});
+
+it('tells each turn with its own cost, also after a restart', async () => {
+  const costs: (number | undefined)[] = [];
+  for (const text of ['one', 'two']) costs.push(ofType(await runTurn(agent, text), 'complete')[0]?.usage?.costUsd);
+  agent.destroy();
+  agent = claude.createAgent();
+  costs.push(ofType(await runTurn(agent, 'three'), 'complete')[0]?.usage?.costUsd);
+  for (const cost of costs) expect(cost).toBeCloseTo(0.001, 5);
+  expect(lastConversation(claude.fake).filter((line) => /: (?:one|two|three)$/.test(line))).toHaveLength(3);
+});
+
+describe('a refused call', () => {
+  it('gives the model the reason and goes on with the turn', async () => {
+    agent.onPermissionRequest = ({ requestId }) => agent.respondToPermission(requestId, false);
+    claude.fake.script({ tools: [touch('denied.txt')] }, { text: 'Then not.' });
+    const events = await runTurn(agent, 'Make another');
+    expect(exists('denied.txt')).toBe(false);
+    expect(ofType(events, 'tool_result')[0]).toMatchObject({
+      isError: true,
+      result: expect.stringContaining('User denied permission'),
+    });
+    expect(ofType(events, 'text_complete')[0]?.text).toBe('Then not.');
+  });
+
+  it('follows a change of the mode in the middle of the turn', async () => {
+    claude.fake.script({ tools: [touch('explore.txt')] }, { text: 'Blocked.' });
+    setPermissionMode('session', 'safe', { changedBy: 'user' });
+    const events = await runTurn(agent, 'Explore');
+    setPermissionMode('session', 'ask', { changedBy: 'user' });
+    expect(exists('explore.txt')).toBe(false);
+    expect(ofType(events, 'tool_result')[0]?.result).toContain('Explore');
+  });
+
+  it('is refused too when the check itself fails', async () => {
+    const permissionManager = agent.permissionManager as { isCommandWhitelisted: unknown };
+    const original = permissionManager.isCommandWhitelisted;
+    permissionManager.isCommandWhitelisted = () => {
+      throw new Error('broken check');
+    };
+    claude.fake.script({ tools: [{ name: 'Write', input: { file_path: join(claude.root, 'throws.txt'), content: 'x' } }] });
+    const events = await runTurn(agent, 'Write it');
+    permissionManager.isCommandWhitelisted = original;
+    expect(exists('throws.txt')).toBe(false);
+    expect(ofType(events, 'tool_result')[0]?.result).toContain('broken check');
+  });
+});
+
+describe('a message sent while the agent works', () => {
+  it.each([true, false])('reaches the model with the answer to a waiting call (allowed: %s)', async (allowed) => {
+    agent.onPermissionRequest = ({ requestId }) => {
+      expect(agent.redirect(`Steer ${allowed}`)).toBe(true);
+      agent.respondToPermission(requestId, allowed);
+    };
+    claude.fake.script({ tools: [touch(`steered-${allowed}.txt`)] }, { text: 'Changed course.' });
+    const events = await runTurn(agent, 'Work');
+    expect(exists(`steered-${allowed}.txt`)).toBe(allowed);
+    expect(ofType(events, 'steer_undelivered')).toEqual([]);
+    expect(JSON.stringify(claude.fake.requests.at(-1)?.body.messages).split(`Steer ${allowed}`)).toHaveLength(2);
+  });
+
+  it('comes back when no tool call carried it', async () => {
+    claude.fake.script({ text: 'A long answer without tools', pace: 5 });
+    let isSent = false;
+    const events = await runTurn(agent, 'Just talk', (event) => {
+      if (event.type === 'text_delta' && !isSent) isSent = agent.redirect('Too late');
+    });
+    expect(events.at(-1)).toEqual({ type: 'steer_undelivered', message: 'Too late' });
+    expect(agent.redirect('Nothing runs')).toBe(false);
+  });
+});
+
+it('gives a message sent right after a stop its own whole answer', async () => {
+  for (const round of [1, 2, 3]) {
+    claude.fake.script({ text: 'This answer is being stopped. '.repeat(20), pace: 10 }, { text: `Whole answer ${round}` });
+    const stopped = await runTurn(agent, `Stop me ${round}`, (event) => {
+      if (event.type === 'text_delta') agent.forceAbort('user_stop');
+    });
+    expect(types(stopped)).not.toContain('complete');
+    const events = await runTurn(agent, `Answer me ${round}`);
+    expect(ofType(events, 'text_complete').map(({ text }) => text)).toEqual([`Whole answer ${round}`]);
+    expect(types(events).filter((type) => type === 'complete')).toHaveLength(1);
+  }
+  const asked = lastConversation(claude.fake).filter((line) => / me \d$/.test(line));
+  expect(asked).toEqual([1, 2, 3].flatMap((round) => [`user: Stop me ${round}`, `user: Answer me ${round}`]));
+});
+
+it('ends a turn without an error when control passes to the user', async () => {
+  claude.fake.script({ text: 'A plan that the user will look at. '.repeat(10), pace: 10 }, { text: 'Approved.' });
+  let isInterrupted = false;
+  const events = await runTurn(agent, 'Plan', (event) => {
+    if (event.type !== 'text_delta' || isInterrupted) return;
+    isInterrupted = true;
+    agent.interruptForHandoff('plan_submitted');
+  });
+  expect(types(events)).not.toContain('error');
+  expect(ofType(await runTurn(agent, 'Go'), 'text_complete')[0]?.text).toBe('Approved.');
+});
+
+it('tells the model of a changed mode in exactly one turn', async () => {
+  const notices = async (text: string) => {
+    await runTurn(agent, text);
+    const { messages, system } = claude.fake.requests.at(-1)?.body ?? {};
+    return { count: JSON.stringify(messages).split('modeChangeUserSignal').length, system };
+  };
+  const before = await notices('no change');
+  setPermissionMode('session', 'allow-all', { changedBy: 'user' });
+  const first = await notices('right after the change');
+  const second = await notices('one turn later');
+  setPermissionMode('session', 'ask');
+  expect([first.count, second.count]).toEqual([before.count + 1, before.count + 1]);
+  // Otherwise the provider's cache of the whole conversation is lost.
+  expect(second.system).toEqual(before.system);
+});
+
+it('shows the model an attached picture and where it lies', async () => {
+  const path = join(claude.root, 'dot.png');
+  const base64 = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  writeFileSync(path, Buffer.from(base64, 'base64'));
+  await runTurn(agent, 'Look', undefined, [{ name: 'dot.png', type: 'image', mimeType: 'image/png', base64, storedPath: path }]);
+  const last = (claude.fake.requests.at(-1)?.body.messages as { role: string; content: { type: string }[] }[]).findLast(
+    ({ role }) => role === 'user',
+  );
+  expect(last?.content.map(({ type }) => type)).toContain('image');
+  expect(JSON.stringify(last)).toContain(`[Stored at: ${path}]`);
+});
