@@ -9,6 +9,7 @@ import type { SessionDraft } from './types.ts';
 
 let folder: string;
 beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
   folder = freshConfigFolder();
 });
 

@@ -1,11 +1,12 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { formatPreferencesDisplay, formatPreferencesForPrompt } from './preferences-text.ts';
 import * as preferences from './preferences.ts';
 
 let folder: string;
 beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
   folder = freshConfigFolder();
 });
 

@@ -12,6 +12,7 @@ import { clearAllConfig, loadStoredConfig, saveConfig } from './storage.ts';
 
 let folder: string;
 beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
   folder = freshConfigFolder();
 });
 afterEach(() => {

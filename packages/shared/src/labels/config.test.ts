@@ -1,11 +1,12 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { getDefaultLabelConfig, LABEL_CONFIG_FILE, loadLabelConfig, saveLabelConfig } from './config.ts';
 
 let root: string;
 beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
   root = join(freshConfigFolder(), 'workspaces', 'notes');
   mkdirSync(join(root, 'labels'), { recursive: true });
 });

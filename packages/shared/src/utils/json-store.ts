@@ -19,5 +19,7 @@ function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => boolean
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
   }
-  copyFileSync(path, `${path}.unreadable-${Date.now()}`, constants.COPYFILE_EXCL);
+  const copy = `${path}.unreadable-${Date.now()}`;
+  copyFileSync(path, copy, constants.COPYFILE_EXCL);
+  console.warn(`[storage] ${path} could not be used and is being replaced; its old content is in ${copy}`);
 }

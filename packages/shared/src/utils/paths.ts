@@ -21,7 +21,8 @@ export function expandPath(inputPath: string, basePath?: string): string {
 
 /** Writes a path below the home directory as "~/...", so that it survives a move to another account or machine. */
 export function toPortablePath(absolutePath: string): string {
-  if (!absolutePath) return absolutePath;
+  // Normalising a portable path would turn its slash round on Windows, and "~\x" is not read back.
+  if (!absolutePath || absolutePath.startsWith('~/')) return absolutePath;
   const path = normalize(absolutePath);
   const home = homedir();
   if (path === home) return '~';
