@@ -50,11 +50,12 @@ function bind(http: Server, host: string, port: number, sockets: WebSocketServer
   });
 }
 
-function close(http: Server, sockets: WebSocketServer): Promise<void> {
+/** Completes when every connection has told its listeners that it is gone. */
+async function close(http: Server, sockets: WebSocketServer): Promise<void> {
+  const gone = Array.from(sockets.clients, (socket) => new Promise((resolve) => socket.once('close', resolve)));
   for (const socket of sockets.clients) socket.terminate();
   sockets.close();
-  return new Promise((resolve) => {
-    http.close(() => resolve());
-    http.closeAllConnections();
-  });
+  const closed = new Promise((resolve) => http.close(resolve));
+  http.closeAllConnections();
+  await Promise.all([...gone, closed]);
 }
