@@ -19,3 +19,25 @@ export function findPiOAuth(providerId: string): PiOAuth | undefined {
   ensurePiOAuthFlowsRegistered();
   return builtinProviders().find((provider) => provider.id === providerId)?.auth.oauth;
 }
+
+export interface PiOAuthTokens {
+  access: string;
+  refresh: string;
+  /** Milliseconds since the epoch. */
+  expires: number;
+}
+
+/** New tokens from the provider that issued the old ones. */
+export async function refreshPiOAuth(
+  providerId: string,
+  refreshToken: string,
+  signal: AbortSignal = new AbortController().signal,
+): Promise<PiOAuthTokens> {
+  const oauth = findPiOAuth(providerId);
+  if (!oauth) throw new Error(`${providerId} OAuth is unavailable in the installed provider library`);
+  return oauth.refresh({ type: 'oauth', refresh: refreshToken, access: '', expires: 0 }, signal);
+}
+
+/** Copilot's stored refresh token is the GitHub token of the sign-in; its access token lives half an hour. */
+export const refreshCopilotCredentials = (githubToken: string, signal?: AbortSignal): Promise<PiOAuthTokens> =>
+  refreshPiOAuth('github-copilot', githubToken, signal);

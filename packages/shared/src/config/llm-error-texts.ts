@@ -20,14 +20,17 @@ const COMMON_ROWS: Row[] = [
     'The server did not answer like a model API. Check the URL.',
   ],
   [
-    ['econnrefused', 'enotfound', 'fetch failed'],
+    ['econnrefused', 'enotfound', 'fetch failed', 'connection error'],
     'Cannot connect to API server. Check the URL and ensure the server is running.',
   ],
 ];
 
 const VALIDATION_ROWS: Row[] = [
   ...COMMON_ROWS,
-  [['401', 'unauthorized', 'authentication'], 'Authentication failed. Check your API key or OAuth token.'],
+  [
+    ['401', 'unauthorized', 'authentication', 'invalid api key'],
+    'Authentication failed. Check your API key or OAuth token.',
+  ],
   [['403', 'forbidden', 'permission'], 'Access denied. Check your API key permissions.'],
   [['429', 'rate limit', 'quota'], 'Rate limited or quota exceeded. Try again later.'],
   [['402', 'credit', 'billing', 'insufficient'], 'Billing issue. Check your account credits or payment method.'],
@@ -42,7 +45,7 @@ const SETUP_TEST_ROWS: Row[] = [
     ['no api key found for'],
     'Provider mismatch during setup. Select a provider preset in Velto Backend API Key mode, or use Anthropic API Key mode for arbitrary compatible endpoints.',
   ],
-  [['401', 'unauthorized', 'authentication'], 'Invalid API key'],
+  [['401', 'unauthorized', 'authentication', 'invalid api key'], 'Invalid API key'],
   [['404'], 'API endpoint not found. Check the URL.', ['model']],
   [['404'], describeMissingModel],
   [['429', 'rate limit'], 'Rate limit exceeded. Please try again.'],

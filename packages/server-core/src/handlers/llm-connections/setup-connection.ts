@@ -1,4 +1,4 @@
-import { DRIVER_REGISTRY } from '@velto/shared/agent/backend/drivers/index';
+import { PENDING_BACKENDS } from '@velto/shared/agent/backend/drivers/pending-backends';
 import {
   addLlmConnection,
   getDefaultLlmConnection,
@@ -27,7 +27,7 @@ export async function setupConnection(
     const plan = planSetup(setup, {
       stored,
       hasStoredKey: stored !== null && (await getCredentialManager().hasLlmApiKeyCredential(slug)),
-      hasCompatBackend: Boolean(DRIVER_REGISTRY.pi),
+      hasCompatBackend: !PENDING_BACKENDS.has('pi'),
     });
     logPiPlan(plan.connection, setup, logger);
     const failure = persist(plan, logger);

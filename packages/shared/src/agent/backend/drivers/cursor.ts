@@ -1,0 +1,37 @@
+import { FALLBACK_CONTEXT_WINDOW } from '../../../config/models.ts';
+import { CURSOR_INSTALL_PAGE, findCursorAgent, listCursorModels } from '../../cursor/installed-agent.ts';
+import { refusePendingBackend } from './pending-backends.ts';
+import type { BackendDriver } from './types.ts';
+
+const NOT_INSTALLED = 'The Cursor agent is not installed.';
+
+/** The installed program keeps its own sign-in, so being installed is being connected. */
+export const cursorDriver: BackendDriver = {
+  provider: 'cursor',
+  prepareRuntime: () => refusePendingBackend('cursor'),
+  buildRuntime: () => ({}),
+  async fetchModels({ timeoutMs }) {
+    const binary = findCursorAgent();
+    if (!binary) throw new Error(NOT_INSTALLED);
+    const models = await listCursorModels(binary, timeoutMs);
+    if (models.length === 0) throw new Error('The Cursor agent reported no models.');
+    return {
+      models: models.map(({ id, name }) => ({
+        id,
+        name,
+        shortName: name,
+        description: '',
+        provider: 'cursor',
+        contextWindow: FALLBACK_CONTEXT_WINDOW,
+        supportsThinking: false,
+      })),
+    };
+  },
+  async validateStoredConnection() {
+    if (findCursorAgent()) return { success: true };
+    return { success: false, error: `${NOT_INSTALLED} Install it from ${CURSOR_INSTALL_PAGE}` };
+  },
+  async testConnection() {
+    return findCursorAgent() ? { success: true } : { success: false, error: NOT_INSTALLED };
+  },
+};

@@ -1,0 +1,71 @@
+/** One short question to a provider through the coding agent's library, to see whether a credential works. */
+import type { Api, AssistantMessage, Context, Model, ProviderStreams } from '@earendil-works/pi-ai';
+import { anthropicMessagesApi } from '@earendil-works/pi-ai/api/anthropic-messages.lazy';
+import { openAICompletionsApi } from '@earendil-works/pi-ai/api/openai-completions.lazy';
+import { openAIResponsesApi } from '@earendil-works/pi-ai/api/openai-responses.lazy';
+import { builtinModels } from '@earendil-works/pi-ai/providers/all';
+import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript';
+import type { CustomEndpointApi, CustomEndpointConfig } from '../../config/llm-connections.ts';
+import type { ConnectionCheckResult } from '../backend/drivers/types.ts';
+
+export interface ModelQuestion {
+  piAuthProvider: string;
+  /** With or without the prefix "pi/". */
+  model: string;
+  apiKey: string;
+  baseUrl?: string;
+  customEndpoint?: CustomEndpointConfig;
+  timeoutMs: number;
+}
+
+const ENDPOINT_APIS: Readonly<Record<CustomEndpointApi, () => ProviderStreams>> = {
+  'anthropic-messages': anthropicMessagesApi,
+  'openai-completions': openAICompletionsApi,
+  'openai-responses': openAIResponsesApi,
+};
+
+/** The library has no entry for a model of the user's own server; none of these values changes the request. */
+const endpointModel = (id: string, api: Api, provider: string, baseUrl: string): Model<Api> => ({
+  id,
+  name: id,
+  api,
+  provider,
+  baseUrl,
+  reasoning: false,
+  input: ['text'],
+  cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
+  contextWindow: 8192,
+  maxTokens: 1024,
+});
+
+async function ask(question: ModelQuestion): Promise<AssistantMessage> {
+  const { piAuthProvider, customEndpoint, baseUrl = '', timeoutMs } = question;
+  const id = question.model.replace(/^pi\//, '');
+  const context: Context = { messages: [{ role: 'user', content: 'Say ok', timestamp: Date.now() }] };
+  const options = {
+    // Servers on this machine often want some key, whatever it is.
+    apiKey: question.apiKey || 'not-needed',
+    maxTokens: 64,
+    maxRetries: 0,
+    signal: AbortSignal.timeout(timeoutMs),
+  };
+  if (customEndpoint) {
+    const model = endpointModel(id, customEndpoint.api, piAuthProvider, baseUrl);
+    return ENDPOINT_APIS[customEndpoint.api]().streamSimple(model, normalizeContext(context), options).result();
+  }
+  const models = builtinModels();
+  const model = models.getModel(piAuthProvider, id) ?? models.getModels(piAuthProvider)[0];
+  if (!model) throw new Error(`No models known for provider: ${piAuthProvider}`);
+  return models.completeSimple(baseUrl ? { ...model, baseUrl } : model, context, options);
+}
+
+export async function askPiModel(question: ModelQuestion): Promise<ConnectionCheckResult> {
+  try {
+    const { stopReason, errorMessage } = await ask(question);
+    if (stopReason === 'aborted') return { success: false, error: 'Connection test timed out' };
+    if (stopReason === 'error') return { success: false, error: errorMessage || 'No response from provider' };
+    return { success: true };
+  } catch (error) {
+    return { success: false, error: error instanceof Error ? error.message : String(error) };
+  }
+}

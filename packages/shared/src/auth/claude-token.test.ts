@@ -1,0 +1,114 @@
+import { fork } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/fake-auth-server';
+import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { getCredentialManager } from '../credentials/manager.ts';
+import { getValidClaudeOAuthToken } from './claude-token.ts';
+
+let auth: FakeAuthServer;
+let home: TestHome;
+const manager = getCredentialManager();
+const HOUR = 3_600_000;
+
+beforeAll(async () => {
+  auth = await startFakeAuthServer();
+});
+afterAll(() => auth.close());
+beforeEach(() => {
+  home = makeTestHome(auth.env);
+  home.enter();
+  for (const [name, value] of Object.entries(auth.env)) vi.stubEnv(name, value);
+  auth.requests.length = 0;
+});
+afterEach(() => home.dispose());
+
+/** As after a sign-in: the tokens stand in the shared record and in the connection's own. */
+async function storeSignIn(slug: string, tokens: { accessToken: string; refreshToken?: string; expiresAt?: number }) {
+  await manager.setLlmOAuth(slug, tokens);
+  await manager.setClaudeOAuthCredentials({ ...tokens, source: 'native' });
+}
+const expired = () => ({
+  accessToken: 'old',
+  refreshToken: auth.issueRefreshToken(),
+  expiresAt: Date.now() - HOUR,
+});
+
+test('hands out a stored token without asking the provider', async () => {
+  await storeSignIn('claude-max', { accessToken: 'valid', refreshToken: 'r', expiresAt: Date.now() + HOUR });
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: 'valid' });
+  await storeSignIn('claude-max', { accessToken: 'no-lifetime', refreshToken: 'r' });
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: 'no-lifetime' });
+  await storeSignIn('claude-max', { accessToken: 'expired', expiresAt: Date.now() - HOUR });
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
+  expect(auth.requests).toHaveLength(0);
+});
+
+test('two processes and fifty calls cause one refresh, and nobody is signed out', async () => {
+  await storeSignIn('claude-max', expired());
+  // Slow enough that everybody asks while it runs.
+  auth.script({ delay: 1500 });
+  const script = join(home.path, 'asker.mjs');
+  const source = new URL('./claude-token.ts', import.meta.url).href;
+  writeFileSync(
+    script,
+    `const { getValidClaudeOAuthToken } = await import(${JSON.stringify(source)});
+     const asked = Array.from({ length: 25 }, () => getValidClaudeOAuthToken('claude-max'));
+     process.send((await Promise.all(asked)).map((result) => result.accessToken));`,
+  );
+  const children = [1, 2].map(() => fork(script, [], { env: home.env, execArgv: [] }));
+  const answers = await Promise.all(
+    children.map((child) => new Promise<string[]>((resolve) => child.once('message', (m) => resolve(m as string[])))),
+  );
+  expect(auth.requests).toHaveLength(1);
+  const tokens = new Set(answers.flat());
+  expect([...tokens]).toEqual([expect.stringMatching(/^access-/)]);
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: [...tokens][0] });
+  expect(auth.requests).toHaveLength(1);
+});
+
+test('a refused refresh signs the connection out and is not tried again', async () => {
+  const refused = { ...expired(), refreshToken: 'revoked' };
+  await storeSignIn('claude-max', refused);
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
+  expect(await manager.getLlmOAuth('claude-max')).toBeNull();
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
+  expect(auth.requests).toHaveLength(1);
+
+  await manager.setClaudeOAuthCredentials({ ...refused, source: 'cli' });
+  const { migrationRequired } = await getValidClaudeOAuthToken('claude-max');
+  expect(migrationRequired?.message).toBe('Your Claude authentication needs to be refreshed. Please sign in again.');
+});
+
+test.each([
+  ['a server error', { status: 503, body: 'busy' }],
+  ['an answer that is no JSON', { status: 200, body: '<html>' }],
+])('%s leaves the sign-in for the next attempt', async (_kind, answer) => {
+  await storeSignIn('claude-max', expired());
+  auth.script(answer);
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: expect.stringMatching(/^access-/) });
+});
+
+test('a sign-in that comes while an old one is being refused survives', async () => {
+  await storeSignIn('claude-max', { ...expired(), refreshToken: 'revoked' });
+  auth.script({ status: 400, body: { error: 'invalid_grant' }, delay: 200 });
+  const refused = getValidClaudeOAuthToken('claude-max');
+  await vi.waitFor(() => expect(auth.requests).toHaveLength(1));
+  await storeSignIn('claude-max', { accessToken: 'new', refreshToken: 'r2', expiresAt: Date.now() + HOUR });
+  await refused;
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: 'new' });
+});
+
+test('connections of two accounts keep their own tokens', async () => {
+  await storeSignIn('claude-max', expired());
+  await storeSignIn('claude-max-2', { accessToken: 'second', refreshToken: 'r2', expiresAt: Date.now() + HOUR });
+  const first = await getValidClaudeOAuthToken('claude-max');
+  expect(first.accessToken).toMatch(/^access-/);
+  expect(await getValidClaudeOAuthToken('claude-max-2')).toEqual({ accessToken: 'second' });
+  // The start-up migration removes the shared record.
+  await manager.delete({ type: 'claude_oauth' });
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual(first);
+  expect(await getValidClaudeOAuthToken('claude-max-2')).toEqual({ accessToken: 'second' });
+});
