@@ -5,7 +5,7 @@
 import { getBuiltinModels, getBuiltinProviders } from '@earendil-works/pi-ai/providers/all';
 import type { PiApiKeyProvider, PiModelInfo, PiProviderModels } from '../protocol/llm-connections.ts';
 import { registerPiModelResolver } from './llm-connections.ts';
-import { isDeprecatedClaudeOpus46Model, type ModelDefinition } from './models.ts';
+import { isDeprecatedClaudeOpus46Model, normalizeDeprecatedModelId, type ModelDefinition } from './models.ts';
 import { DEFAULT_KEY_PLACEHOLDER, formatProviderName, PI_PROVIDER_DISPLAY } from './models-providers.ts';
 
 /** What we read of the library's models. */
@@ -72,7 +72,9 @@ function listLibraryModels(piAuthProvider: string): PiLibraryModel[] {
 
 function offeredModels(piAuthProvider: string): PiLibraryModel[] {
   const offered = listLibraryModels(piAuthProvider).filter((model) => !isExcludedPiModel(model.id));
-  return piAuthProvider === 'amazon-bedrock' ? offered.filter(({ id }) => !isBareBedrockClaudeModel(id)) : offered;
+  if (piAuthProvider !== 'amazon-bedrock') return offered;
+  // The start-up migrations replace retired ids, so offering them would rewrite the connection at every start.
+  return offered.filter(({ id }) => !isBareBedrockClaudeModel(id) && normalizeDeprecatedModelId(id) === id);
 }
 
 export const getPiModelsForAuthProvider = (piAuthProvider: string): ModelDefinition[] =>
