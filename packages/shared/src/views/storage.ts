@@ -1,0 +1,110 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { LABEL_CONFIG_FILE } from '../labels/config.ts';
+import { debug } from '../utils/debug.ts';
+import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { readForChange } from '../utils/read-for-change.ts';
+import type { ViewConfig, ViewsConfig } from './types.ts';
+
+export const VIEWS_FILE = 'views.json';
+
+export function getDefaultViews(): ViewConfig[] {
+  return [
+    {
+      id: 'view-new',
+      name: 'New',
+      description: 'Sessions with unread messages',
+      color: 'accent',
+      expression: 'hasUnread == true',
+    },
+    {
+      id: 'view-plan',
+      name: 'Plan',
+      description: 'Sessions with a pending plan awaiting approval',
+      color: 'info',
+      expression: 'hasPendingPlan == true',
+    },
+    {
+      id: 'view-explore',
+      name: 'Explore',
+      description: 'Sessions in Explore (read-only) mode',
+      color: 'foreground/50',
+      expression: 'permissionMode == "safe"',
+    },
+    {
+      id: 'view-processing',
+      name: 'Processing',
+      description: 'Sessions where the agent is currently running',
+      color: 'success',
+      expression: 'isProcessing == true',
+    },
+  ];
+}
+
+/** Seeds a missing file; one that can't be read shows the default views and stays as it is. */
+export function loadViewsConfig(root: string): ViewsConfig {
+  const path = join(root, VIEWS_FILE);
+  if (!existsSync(path)) return migrateFromSmartLabels(root) ?? seedViews(root);
+  try {
+    return readJsonFileSync(path) as ViewsConfig;
+  } catch (error) {
+    debug('[loadViewsConfig] Failed to parse config:', error);
+    return { version: 1, views: getDefaultViews() };
+  }
+}
+
+export function saveViewsConfig(root: string, config: ViewsConfig): void {
+  try {
+    atomicWriteFileSync(join(root, VIEWS_FILE), JSON.stringify(config, null, 2));
+  } catch (error) {
+    debug('[saveViewsConfig] Failed to save config:', error);
+    throw error;
+  }
+}
+
+export function listViews(root: string): ViewConfig[] {
+  const config: unknown = loadViewsConfig(root);
+  return isRecord(config) && Array.isArray(config.views) ? (config.views as ViewConfig[]) : [];
+}
+
+export function saveViews(root: string, views: ViewConfig[]): void {
+  readForChange(join(root, VIEWS_FILE), isRecord);
+  saveViewsConfig(root, { version: 1, views });
+}
+
+/** Views were once kept beside the labels, as "smart labels". */
+export function migrateFromSmartLabels(root: string): ViewsConfig | undefined {
+  const labelFile = join(root, LABEL_CONFIG_FILE);
+  if (!existsSync(labelFile)) return undefined;
+  try {
+    const stored = readJsonFileSync(labelFile);
+    if (!isRecord(stored) || !Array.isArray(stored.smartLabels)) return undefined;
+    const { smartLabels, ...labels } = stored;
+    const views = (smartLabels as ViewConfig[]).map((view) => ({ ...view, id: view.id.replace(/^smart-/, 'view-') }));
+    const config = { version: 1, views };
+    saveViewsConfig(root, config);
+    removeSmartLabels(labelFile, labels);
+    debug('[loadViewsConfig] Migrated from legacy smartLabels');
+    return config;
+  } catch (error) {
+    debug('[loadViewsConfig] Failed to move smart labels:', error);
+    return undefined;
+  }
+}
+
+/** The views are safe by now: left where they were they do no harm, but seeding the defaults over them would. */
+function removeSmartLabels(labelFile: string, labels: Record<string, unknown>): void {
+  try {
+    atomicWriteFileSync(labelFile, JSON.stringify(labels, null, 2));
+  } catch (error) {
+    debug('[loadViewsConfig] Failed to remove smartLabels from the label file:', error);
+  }
+}
+
+function seedViews(root: string): ViewsConfig {
+  debug('[loadViewsConfig] No config found, seeding with default views');
+  const config = { version: 1, views: getDefaultViews() };
+  saveViewsConfig(root, config);
+  return config;
+}
