@@ -1,4 +1,10 @@
-import { getProviderMetadata, RETRY_ACTION, type RecoveryAction, type TypedError } from '../errors.ts';
+import {
+  ERROR_DEFINITIONS,
+  getProviderMetadata,
+  RETRY_ACTION,
+  type RecoveryAction,
+  type TypedError,
+} from '../errors.ts';
 import type { StoredApiError } from '../../interceptor-common.ts';
 
 /** An API error as the SDK told it. */
@@ -230,11 +236,18 @@ const MAPPINGS: Record<string, Mapping> = {
       ['Try breaking the task into smaller parts', 'Reduce the scope of the request'],
       1000,
     ),
+  overloaded: providerRecord,
+  model_not_found: (details) => ({ code: 'invalid_model', ...ERROR_DEFINITIONS.invalid_model, details }),
   unknown: (details, context, failure) => byFailure[failure](details, context, failure),
 };
 
+/** The SDK calls a refused request "unknown" unless it knows the reason. */
+const kindOf = (kind: string, { actualError }: SdkErrorContext) =>
+  kind === 'unknown' && /^API Error: 400\b/.test(actualError?.message ?? '') ? 'invalid_request' : kind;
+
 /** Sharpens the coarse error kind of the SDK with what is known of the API's answer. Never fails. */
-export function mapClaudeSdkAssistantError(kind: string, context: SdkErrorContext): TypedError {
+export function mapClaudeSdkAssistantError(sdkKind: string, context: SdkErrorContext): TypedError {
+  const kind = kindOf(sdkKind, context);
   const details = buildApiDetails(context);
   const mapping = Object.hasOwn(MAPPINGS, kind) ? (MAPPINGS[kind] as Mapping) : unknownRecord;
   const providerInfo = getProviderMetadata(context.providerType ?? 'anthropic', context.piAuthProvider);

@@ -33,6 +33,7 @@ export const FIXED_OPTIONS: SdkQueryOptions = {
   includePartialMessages: true,
   // Our own prompt says what a commit's message ends with.
   settings: { attribution: { commit: '', pr: '' } },
+  settingsDelivery: 'initialize',
 };
 
 const OUR_VARIABLES = /^(?:ANTHROPIC|CLAUDE_CODE|VELTO|ENABLE_PROMPT|FORCE_PROMPT)_|^(?:https?|no)_proxy$/i;

@@ -1,0 +1,128 @@
+import { chmodSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type { ScriptedTurn } from '@velto/test-kit/scripted-turn';
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { AgentEvent } from '../backend/types.ts';
+import type { ClaudeAgent } from './claude-agent.ts';
+import { lastConversation, ofType, runTurn, startClaudeFixture, type ClaudeFixture } from './claude-fixture.ts';
+import { getPathToClaudeCodeExecutable, setPathToClaudeCodeExecutable } from './options.ts';
+
+let claude: ClaudeFixture;
+beforeAll(async () => {
+  claude = await startClaudeFixture();
+});
+afterAll(() => claude.dispose());
+
+/** The kinds of the turn's ends and failures, each of which may stand there only once. */
+const outcome = (events: AgentEvent[]) =>
+  events.flatMap((event) => {
+    if (event.type === 'typed_error') return [event.error.code];
+    return event.type === 'error' || event.type === 'complete' ? [event.type] : [];
+  });
+
+const answerOf = (events: AgentEvent[]) => ofType(events, 'text_complete').map(({ text }) => text);
+
+describe('a failed call of the model ends the turn once, and the next message works', () => {
+  let agent: ClaudeAgent;
+  beforeAll(() => {
+    agent = claude.createAgent({}, { id: 'failures' });
+  });
+
+  it.each<[string, ScriptedTurn, string, string]>([
+    ['400', { status: 400, errorMessage: 'messages: something is wrong' }, 'invalid_request', 'something is wrong'],
+    ['400, too long', { status: 400, errorMessage: 'prompt is too long: 9 > 8 maximum' }, 'invalid_request', 'too long'],
+    ['401', { status: 401, errorMessage: 'invalid x-api-key' }, 'invalid_api_key', 'Invalid API key'],
+    ['403', { status: 403, errorMessage: 'not for you' }, 'invalid_api_key', 'not for you'],
+    ['429', { status: 429, errorMessage: 'slow down' }, 'rate_limited', 'slow down'],
+    ['429 with a time', { status: 429, headers: { 'retry-after': '1' } }, 'rate_limited', '429'],
+    ['500', { status: 500 }, 'provider_error', '500'],
+    ['529', { status: 529, errorMessage: 'Overloaded' }, 'provider_error', 'Overloaded'],
+    ['a cut stream', { text: 'This will be cut off somewhere', cutAfter: 4 }, 'network_error', 'ECONNRESET'],
+  ])('%s', async (name, turn, code, evidence) => {
+    // Every call, since the executable mends some requests and tries again.
+    claude.fake.respond(() => turn);
+    const events = await runTurn(agent, `Fail with ${name}`);
+    claude.fake.respond(() => ({ text: `After ${name}` }));
+    expect(outcome(events)).toEqual([code, 'complete']);
+    expect(ofType(events, 'typed_error')[0]?.error.originalError).toContain(evidence);
+    expect(answerOf(await runTurn(agent, 'Again'))).toEqual([`After ${name}`]);
+  });
+});
+
+describe('an executable that', () => {
+  const original = getPathToClaudeCodeExecutable();
+  const script = () => join(claude.root, 'claude');
+  afterEach(() => setPathToClaudeCodeExecutable(original as string));
+
+  it.each([
+    ['is missing', undefined, 'sdk_binary_missing'],
+    ['dies at its start', '#!/bin/sh\necho "cannot load libfoo" >&2\nexit 3\n', 'service_error'],
+    ['ends without a word', '#!/bin/sh\nexit 0\n', 'unknown_error'],
+  ])('%s', async (name, text, code) => {
+    rmSync(script(), { force: true });
+    if (text) writeFileSync(script(), text);
+    if (text) chmodSync(script(), 0o755);
+    setPathToClaudeCodeExecutable(script());
+    const agent = claude.createAgent({}, { id: 'dying' });
+    const events = await runTurn(agent, 'Hello');
+    expect(outcome(events)).toEqual([code, 'complete']);
+    if (text?.includes('libfoo')) expect(JSON.stringify(events)).toContain('cannot load libfoo');
+
+    setPathToClaudeCodeExecutable(original as string);
+    claude.fake.script({ text: 'Back again' });
+    expect(answerOf(await runTurn(agent, `After one that ${name}`))).toEqual(['Back again']);
+    agent.destroy();
+  });
+});
+
+it('goes on when the process is killed in the middle of an answer', async () => {
+  const agent = claude.createAgent({}, { id: 'killed' });
+  claude.fake.script({ tools: [{ name: 'Bash', input: { command: 'kill -9 $PPID' } }] }, { text: 'Alive' });
+  agent.onPermissionRequest = ({ requestId }) => agent.respondToPermission(requestId, true);
+  const events = await runTurn(agent, 'Kill yourself');
+  expect(outcome(events)).toEqual([expect.any(String), 'complete']);
+  expect(answerOf(await runTurn(agent, 'Still there?'))).toEqual(['Alive']);
+  expect(lastConversation(claude.fake)).toContain('user: Kill yourself');
+});
+
+it('tells the model of a conversation that the SDK has lost', async () => {
+  const onSdkSessionIdCleared = vi.fn();
+  const getRecoveryMessages = () => [
+    { type: 'user' as const, content: 'My dog is called Rex.' },
+    { type: 'assistant' as const, content: 'A fine name.' },
+    { type: 'user' as const, content: 'What is his name?' },
+  ];
+  const sdkSessionId = '00000000-0000-4000-8000-000000000000';
+  const agent = claude.createAgent({ getRecoveryMessages, onSdkSessionIdCleared }, { id: 'lost', sdkSessionId });
+  claude.fake.script({ text: 'Rex.' });
+  const events = await runTurn(agent, 'What is his name?');
+  expect(outcome(events)).toEqual(['complete']);
+  expect(answerOf(events)).toEqual(['Rex.']);
+  expect(onSdkSessionIdCleared).toHaveBeenCalledOnce();
+  const asked = JSON.stringify(claude.fake.requests.at(-1)?.body.messages);
+  expect(asked).toContain('My dog is called Rex.');
+  expect(asked.split('What is his name?')).toHaveLength(2);
+});
+
+it('asks no other address than that of its connection', async () => {
+  const asked: string[] = [];
+  const proxy = createServer((request, response) => {
+    asked.push(`${request.method} ${request.url}`);
+    response.writeHead(502).end();
+  });
+  proxy.on('connect', (request, socket) => {
+    asked.push(`CONNECT ${request.url}`);
+    socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+  });
+  await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve));
+  const url = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const viaProxy = { HTTP_PROXY: url, HTTPS_PROXY: url, http_proxy: url, https_proxy: url, NO_PROXY: '127.0.0.1' };
+  const agent = claude.createAgent({ envOverrides: viaProxy }, { id: 'network' });
+  await runTurn(agent, 'Hello');
+  await agent.runMiniCompletion('A title');
+  agent.destroy();
+  await new Promise((resolve) => proxy.close(resolve));
+  expect(asked).toEqual([]);
+});
