@@ -19,6 +19,9 @@ const OPUS_FALLBACK_ID = 'claude-opus-4-7';
 const SONNET_45 = 'claude-sonnet-4-5-20250929';
 const SONNET_46 = 'claude-sonnet-4-6';
 
+const defaultIdsOf = ({ providerType, piAuthProvider }: LegacyConnection): string[] =>
+  getDefaultModelsForConnection(providerType, piAuthProvider).map((model) => model.id);
+
 const modelIds = (connection: Pick<LegacyConnection, 'models'>) => (connection.models ?? []).map(connectionModelId);
 
 /** A ChatGPT sign-in needs no key, so a connection with one reaches the provider's API. */
@@ -115,11 +118,14 @@ function isStaleCatalogueCopy(connection: LegacyConnection, defaultIds: string[]
 }
 
 /** The id under which a connection's provider serves a model, with retired Opus models moved on. */
-export function normalizeConnectionModelId(connection: LegacyConnection, id: string): string {
+export function normalizeConnectionModelId(
+  connection: LegacyConnection,
+  id: string,
+  defaultIds: readonly string[] = defaultIdsOf(connection),
+): string {
   const current = normalizeDeprecatedModelId(id);
   if (connection.providerType !== 'pi') return current;
   const { piAuthProvider } = connection;
-  const defaultIds = getDefaultModelsForConnection('pi', piAuthProvider).map((model) => model.id);
   const hasPrefix = current.startsWith('pi/');
   const bareId = current.replace(/^pi\//, '');
   const listedForm = (modelId: string) => (defaultIds.includes(`pi/${modelId}`) ? `pi/${modelId}` : modelId);
@@ -152,8 +158,9 @@ export function migrateLegacyOpusToDefaultOpus(config: LegacyConfig): void {
 }
 
 function moveOpus(connection: LegacyConnection): void {
+  const defaultIds = defaultIdsOf(connection);
   if (connection.defaultModel) {
-    const id = normalizeConnectionModelId(connection, connection.defaultModel);
+    const id = normalizeConnectionModelId(connection, connection.defaultModel, defaultIds);
     const isOlder = connection.providerType === 'anthropic' && id === OPUS_FALLBACK_ID;
     connection.defaultModel = isOlder ? OPUS_DEFAULT_ID : id;
   }
@@ -161,7 +168,7 @@ function moveOpus(connection: LegacyConnection): void {
   const models = new Map<string, ConnectionModel>();
   for (const entry of connection.models) {
     const id = connectionModelId(entry);
-    const newId = normalizeConnectionModelId(connection, id);
+    const newId = normalizeConnectionModelId(connection, id, defaultIds);
     if (!models.has(newId)) models.set(newId, newId === id ? entry : withUpdatedModelEntry(connection, entry, newId));
   }
   const { defaultModel } = connection;
