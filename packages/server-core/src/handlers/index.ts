@@ -1,8 +1,13 @@
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps, ServerHandlerContext } from './deps.ts';
+import { registerLlmConnectionsHandlers } from './llm-connections.ts';
+import { registerOnboardingHandlers } from './onboarding.ts';
+import { registerCatalogHandlers } from './catalog.ts';
+import { registerLabelsHandlers } from './labels.ts';
 import { registerServerHandlers } from './server.ts';
 import { registerSessionsHandlers } from './sessions/index.ts';
 import { registerSettingsHandlers } from './settings/index.ts';
+import { registerViewsHandlers } from './views.ts';
 import { registerWorkspaceCoreHandlers } from './workspaces/index.ts';
 
 export type { HandlerDeps, ServerHandlerContext } from './deps.ts';
@@ -11,9 +16,14 @@ type Register = (server: RpcServer, deps: HandlerDeps) => void;
 
 /** The groups that every server offers, in the order in which clients are told of their channels. */
 const CORE_GROUPS: readonly Register[] = [
+  registerLlmConnectionsHandlers,
+  registerOnboardingHandlers,
+  registerLabelsHandlers,
   registerSessionsHandlers,
   registerSettingsHandlers,
+  registerCatalogHandlers,
   registerWorkspaceCoreHandlers,
+  registerViewsHandlers,
 ];
 
 export function registerCoreRpcHandlers(server: RpcServer, deps: HandlerDeps, context?: ServerHandlerContext): void {

@@ -1,0 +1,47 @@
+import { z } from 'zod';
+import { EntityColorSchema } from '@velto/shared/colors/schema';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { createLabel, deleteLabel, listLabels } from '@velto/shared/labels/store';
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { pushTyped } from '../transport/push-typed.ts';
+import type { RpcServer } from '../transport/types.ts';
+
+export const HANDLED_CHANNELS = [C.labels.LIST, C.labels.CREATE, C.labels.DELETE] as const;
+
+/** Absent fields arrive as null. */
+const absent = <T extends z.ZodType>(schema: T) => schema.nullish().transform((value) => value ?? undefined);
+
+const CreateInput = z.object({
+  name: z.string(),
+  color: absent(EntityColorSchema),
+  valueType: absent(z.enum(['string', 'number', 'date', 'link'])),
+  parentId: absent(z.string()),
+});
+
+export function registerLabelsHandlers(server: RpcServer): void {
+  server.handle(C.labels.LIST, (_context, workspaceId: string) => listLabels(findWorkspace(workspaceId).rootPath));
+
+  server.handle(C.labels.CREATE, (_context, workspaceId: string, input: unknown) => {
+    const workspace = findWorkspace(workspaceId);
+    const label = createLabel(workspace.rootPath, CreateInput.parse(input));
+    pushLabelsChanged(server, workspace.id);
+    return label;
+  });
+
+  server.handle(C.labels.DELETE, (_context, workspaceId: string, labelId: string) => {
+    const workspace = findWorkspace(workspaceId);
+    const result = deleteLabel(workspace.rootPath, labelId);
+    pushLabelsChanged(server, workspace.id);
+    return result;
+  });
+}
+
+export function pushLabelsChanged(server: RpcServer, workspaceId: string): void {
+  pushTyped(server, C.labels.CHANGED, { to: 'workspace', workspaceId }, workspaceId);
+}
+
+function findWorkspace(workspaceId: string) {
+  const workspace = getWorkspaceByNameOrId(workspaceId);
+  if (!workspace) throw new Error('Workspace not found');
+  return workspace;
+}
