@@ -6,7 +6,7 @@ import type { OpenPageOptions, Shell } from './types.ts';
 export type * from './types.ts';
 export { type PageServer, startPageServer } from './page-server.ts';
 
-export interface StartShellOptions extends Omit<ChromiumShellOptions, 'lock' | 'folder' | 'visible'> {
+export interface StartShellOptions extends Omit<ChromiumShellOptions, 'lock' | 'folder' | 'visible' | 'exit'> {
   /** The application's own folder; one instance runs for each. */
   configDir: string;
   /** Handed to the instance that runs already. */
@@ -27,7 +27,13 @@ export async function startShell({
   if (!lock) return null;
   const visible = hasDisplay();
   if (!visible) options.log('warn', 'No display found: the windows run in an invisible browser.');
-  shell = new ChromiumShell({ ...options, lock, visible, folder: join(configDir, 'browser') });
+  shell = new ChromiumShell({
+    ...options,
+    lock,
+    visible,
+    folder: join(configDir, 'browser'),
+    exit: () => process.exit(),
+  });
   if (firstWindow) shell.prepare(firstWindow());
   return shell;
 }

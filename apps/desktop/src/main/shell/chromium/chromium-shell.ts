@@ -21,7 +21,7 @@ import type {
 import { browserFlags } from './browser-flags.ts';
 import { BrowserHost } from './browser-host.ts';
 import { ChromiumPage, type PageContext } from './chromium-page.ts';
-import { askForPaths, askInPage } from './dialogs.ts';
+import { askForPaths, askWithBox } from './dialogs.ts';
 import type { ServeImage } from './request-guard.ts';
 
 export interface ChromiumShellOptions {
@@ -33,6 +33,8 @@ export interface ChromiumShellOptions {
   acceptedServerKey?: string;
   launcher: Launcher;
   lock: InstanceLock;
+  /** Ends the process, after everything else has ended. */
+  exit(): void;
   log(level: 'info' | 'warn' | 'error', message: string, ...values: unknown[]): void;
 }
 
@@ -86,7 +88,7 @@ export class ChromiumShell implements Shell {
   focused = (): Page | null => this.#pages.find((page) => page.isFocused) ?? null;
 
   messageBox(spec: MessageBoxSpec, parent?: Page): Promise<number> {
-    return askInPage(this.#parent(parent), spec);
+    return askWithBox(this.#parent(parent), spec);
   }
 
   openDialog(spec: OpenDialogSpec, parent?: Page): Promise<OpenDialogResult> {
@@ -154,7 +156,7 @@ export class ChromiumShell implements Shell {
     this.#keepAwake.set(false);
     this.#options.lock.release();
     if (this.#relaunch) this.#startAgain();
-    process.exit(0);
+    this.#options.exit();
   }
 
   #startAgain(): void {

@@ -1,0 +1,177 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { type PageServer, startPageServer } from '../page-server.ts';
+import type { Page } from '../types.ts';
+import { ChromiumShell } from './chromium-shell.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'velto-shell-'));
+const exit = vi.fn<() => void>();
+let server: PageServer;
+let shell: ChromiumShell;
+
+const html = `<!doctype html><link rel="icon" href="data:,"><title>own title</title>
+  <a id="away" href="https://example.com/away">away</a><a id="blank" target="_blank" href="https://example.com/new">new</a>
+  <img id="image" src="picture://one"><input id="field">`;
+
+beforeAll(async () => {
+  mkdirSync(join(folder, 'pages'));
+  writeFileSync(join(folder, 'pages', 'index.html'), html);
+  server = await startPageServer({ folder: join(folder, 'pages'), portFile: join(folder, 'port') });
+  shell = new ChromiumShell({
+    executable: process.env.VELTO_BROWSER || 'chromium',
+    folder,
+    visible: false,
+    launcher: { name: 'Velto', command: ['velto'] },
+    lock: { release: () => {} },
+    log: (_level, ...values) => console.error(...values),
+    exit,
+  });
+  shell.serveImages('picture', async () => ({
+    type: 'image/svg+xml',
+    data: Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>'),
+  }));
+});
+
+afterAll(async () => {
+  await shell.quit();
+  server.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const bridge = (id: number) => `(native) => {
+  globalThis.bridgeOf = ${id};
+  globalThis.native = native;
+}`;
+
+async function open(): Promise<Page> {
+  const loaded = Promise.withResolvers<void>();
+  const page = await shell.open({
+    url: `${server.origin}/index.html`,
+    bounds: { width: 700, height: 500 },
+    profile: 'app',
+    bridge,
+    onCreated: (created) => created.on('loaded', loaded.resolve),
+  });
+  await loaded.promise;
+  return page;
+}
+
+async function evaluate(page: Page, expression: string): Promise<unknown> {
+  const options = { expression, awaitPromise: true, returnByValue: true };
+  const { result } = (await page.cdp('Runtime.evaluate', options)) as { result: { value?: unknown } };
+  return result.value;
+}
+
+const nextEvent = (page: Page, event: Parameters<Page['on']>[0]) =>
+  new Promise<unknown[]>((resolve) => {
+    const stop = page.on(event, (...args) => {
+      stop();
+      resolve(args);
+    });
+  });
+
+/** The browser is our own child process, so this finds no other one. */
+function killBrowser(): void {
+  const listed = execFileSync('ps', ['-o', 'pid=,args=', '--ppid', String(process.pid)], { encoding: 'utf8' });
+  const line = listed.split('\n').find((text) => text.includes(`--user-data-dir=${join(folder, 'app')}`));
+  process.kill(Number.parseInt(line!, 10), 'SIGKILL');
+}
+
+describe('a window in the real browser', () => {
+  it('talks with its own bridge, and leaves nothing of it to frames', async () => {
+    const first = await open();
+    const second = await open();
+    first.handle('add', (a, b) => (a as number) + (b as number));
+    first.handle('fail', () => {
+      throw new Error('refused');
+    });
+    expect(await evaluate(first, `native.invoke('add', 2, 3)`)).toBe(5);
+    expect(await evaluate(first, `native.invoke('fail').catch((error) => error.message)`)).toBe('refused');
+    expect(await evaluate(second, `native.invoke('add', 2, 3).catch((error) => error.message)`)).toContain('add');
+    expect(await evaluate(second, 'bridgeOf')).toBe(second.id);
+
+    await evaluate(first, `native.on('news', (text) => (globalThis.news = text))`);
+    first.send('news', 'a "quoted" text');
+    expect(await evaluate(first, 'news')).toBe('a "quoted" text');
+
+    // The browser gives its binding to every frame; what is left of it there could speak for the window.
+    const names = `Object.keys(document.body.appendChild(document.createElement('iframe')).contentWindow)`;
+    expect(await evaluate(first, `${names}.filter((name) => name.startsWith('velto'))`)).toEqual([]);
+    second.destroy();
+  });
+
+  it('stays on its pages and reports where it was asked to go', async () => {
+    const [page] = shell.pages() as [Page];
+    const left: unknown[] = [];
+    const stop = page.on('will-leave', (url, how) => left.push([url, how]));
+    await evaluate(page, `away.click(); blank.click(); open('https://example.com/opened'); location = 'mailto:a@b.c'`);
+    await evaluate(page, '1');
+    stop();
+    expect(left).toEqual([
+      ['https://example.com/away', 'navigation'],
+      ['https://example.com/new', 'new-window'],
+      ['https://example.com/opened', 'new-window'],
+      ['mailto:a@b.c', 'navigation'],
+    ]);
+    expect(page.url()).toBe(`${server.origin}/index.html`);
+    expect(await evaluate(page, 'image.naturalWidth')).toBe(30);
+  });
+
+  it('asks before it closes, and reloads without asking', async () => {
+    const [page] = shell.pages() as [Page];
+    const requests: string[] = [];
+    const stop = page.on('close-request', (source) => requests.push(source));
+    const reloaded = nextEvent(page, 'loaded');
+    await page.reload();
+    await reloaded;
+    expect(requests).toEqual([]);
+    const asked = nextEvent(page, 'close-request');
+    // What the window's own close button does.
+    await page.cdp('Page.close');
+    expect(await asked).toEqual(['window-button']);
+    expect(await evaluate(page, '2')).toBe(2);
+    stop();
+  });
+
+  it('shows a message box whose buttons the page cannot press', async () => {
+    const [page] = shell.pages() as [Page];
+    const answer = shell.messageBox({ message: 'Delete it?', buttons: ['Cancel', 'Delete'], defaultId: 1 }, page);
+    await vi.waitFor(async () => expect(await evaluate(page, 'document.activeElement.tagName')).toBe('DIV'));
+    await page.cdp('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', code: 'Enter', text: '\r' });
+    expect(await answer).toBe(1);
+  });
+
+  it('comes back with its id, place and bridge after the browser was killed', async () => {
+    const [page] = shell.pages() as [Page];
+    page.setBounds({ width: 640, height: 480 });
+    await vi.waitFor(async () => expect(await evaluate(page, 'outerWidth')).toBe(640));
+    const crashed = nextEvent(page, 'crashed');
+    const loaded = nextEvent(page, 'loaded');
+    killBrowser();
+    await Promise.all([crashed, loaded]);
+    expect(await evaluate(page, 'bridgeOf')).toBe(page.id);
+    await vi.waitFor(async () => expect(await evaluate(page, 'outerWidth')).toBe(640));
+  });
+
+  it('ends the browser with its last window and starts it again for the next one', async () => {
+    const closed = new Promise<void>((resolve) => shell.on('all-closed', resolve));
+    for (const page of shell.pages()) page.destroy();
+    await closed;
+    const page = await open();
+    expect(await evaluate(page, 'bridgeOf')).toBe(page.id);
+  });
+
+  it('waits for what must be saved before it quits', async () => {
+    const steps: string[] = [];
+    shell.on('before-quit', async () => {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      steps.push(`saved with ${shell.pages().length} window`);
+    });
+    exit.mockImplementation(() => steps.push('exit'));
+    await shell.quit();
+    expect(steps).toEqual(['saved with 1 window', 'exit']);
+  });
+});
