@@ -142,7 +142,9 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   // Turns.
 
   async *chat(message: string, attachments?: AgentAttachment[], options: ChatOptions = {}): AsyncGenerator<AgentEvent> {
-    const { missingSkills, skillPaths, cleanMessage } = this.extractSkillPaths(message, options.skillSlugs);
+    const { missingSkills, skillPaths, cleanMessage } = options.isRetry
+      ? unresolved(message)
+      : this.extractSkillPaths(message, options.skillSlugs);
     if (missingSkills.length > 0) {
       yield { type: 'error', message: `Skill(s) not found: ${missingSkills.join(', ')}` };
       yield { type: 'complete' };
@@ -426,6 +428,13 @@ export abstract class BaseAgent implements AgentHostCallbacks {
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** A retry carries old messages along, whose skills may be gone by now; its own were resolved the first time. */
+const unresolved = (message: string): SkillMentionResolution => ({
+  missingSkills: [],
+  skillPaths: new Map(),
+  cleanMessage: message,
+});
 
 function skillDirective(skillPaths: ReadonlyMap<string, string>): string {
   if (skillPaths.size === 0) return '';

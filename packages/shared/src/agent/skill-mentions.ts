@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseMentions, resolveFileMentions, resolveSkillMentions, resolveSourceMentions } from '../mentions/index.ts';
-import type { LoadedSkill } from '../skills/types.ts';
+import { loadAllSkills } from '../skills/storage.ts';
 
 export interface SkillMentionResolution {
   missingSkills: string[];
@@ -22,14 +22,7 @@ export interface MentionContext {
 const FOLLOW_SKILLS = 'Follow the skill instructions from the files listed above.';
 
 export function resolveMentions(message: string, context: MentionContext): SkillMentionResolution {
-  return resolveWithSkills(message, loadSkills(context), context);
-}
-
-function loadSkills(_context: MentionContext): LoadedSkill[] {
-  return [];
-}
-
-function resolveWithSkills(message: string, skills: LoadedSkill[], context: MentionContext): SkillMentionResolution {
+  const skills = loadAllSkills(context.workspaceRoot, context.projectRoot);
   const bySlug = new Map(skills.map((skill) => [skill.slug, skill]));
   const mentions = parseMentions(message, [...bySlug.keys()], []);
   const slugs = new Set([...mentions.skills, ...context.extraSkillSlugs.filter((slug) => bySlug.has(slug))]);

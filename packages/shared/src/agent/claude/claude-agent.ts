@@ -39,6 +39,7 @@ import { detectInactiveSourceToolError } from './inactive-source.ts';
 import { queryLlm, runMiniCompletion } from './one-shot.ts';
 import { getDefaultOptions } from './options.ts';
 import { PermissionBridge } from './permission-bridge.ts';
+import { resolveProjectContext } from './project-context.ts';
 import type { SDKUserMessage } from './sdk-types.ts';
 import { processError } from './spawn-error.ts';
 import { PinnedSystemPrompt } from './system-prompt.ts';
@@ -259,7 +260,7 @@ export class ClaudeAgent extends BaseAgent {
       workingDirectory: this.workingDirectory,
       preset: this.config.systemPromptPreset,
       debugMode: this.config.debugMode ?? false,
-      resolveProject: () => null,
+      resolveProject: () => resolveProjectContext(this.config.workspace.rootPath, this.config.session?.projectId),
     });
   }
 
