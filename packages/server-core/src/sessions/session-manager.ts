@@ -1,6 +1,11 @@
 import type { AnnotationV1, StoredAttachment } from '@velto/core/index';
 import type { PermissionMode } from '@velto/shared/agent/mode-types';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
+import {
+  migrateLegacyCredentials,
+  migrateLegacyLlmConnectionsConfig,
+  migrateOrphanedDefaultConnections,
+} from '@velto/shared/config/llm-migrations';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { ThinkingLevel } from '@velto/shared/config/thinking';
 import type { Workspace } from '@velto/shared/config/types';
@@ -88,6 +93,9 @@ export class SessionManager implements SessionHost {
 
   async initialize(): Promise<void> {
     try {
+      migrateLegacyLlmConnectionsConfig();
+      migrateOrphanedDefaultConnections();
+      await migrateLegacyCredentials();
       for (const { rootPath, id } of getWorkspaces()) this.setupConfigWatcher(rootPath, id);
       this.#engine.lifecycle.loadFromDisk();
       this.#engine.background.startWatchdog();
