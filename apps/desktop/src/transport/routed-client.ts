@@ -6,6 +6,7 @@ import type {
 } from '@velto/shared/protocol/connection';
 import { isLocalOnly } from '@velto/shared/protocol/routing';
 import type { RpcClient } from '@velto/server-core/transport/types';
+import { callEach } from '@velto/server-core/transport/client/listeners';
 import { copyState } from '@velto/server-core/transport/client/state-publisher';
 import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 
@@ -107,7 +108,7 @@ export class RoutedClient implements TransportClient {
 
   onConnectionStateChanged(callback: (state: TransportConnectionState) => void): () => void {
     this.#stateListeners.add(callback);
-    callback(this.getConnectionState());
+    callEach([callback], [this.getConnectionState()]);
     return () => this.#stateListeners.delete(callback);
   }
 
@@ -172,13 +173,7 @@ export class RoutedClient implements TransportClient {
   #followState(): void {
     this.#leaveState();
     this.#leaveState = this.#workspace.onConnectionStateChanged((state) => {
-      for (const listener of this.#stateListeners) {
-        try {
-          listener(copyState(state));
-        } catch (error) {
-          console.error('[transport] A state listener failed', error);
-        }
-      }
+      for (const listener of this.#stateListeners) callEach([listener], [copyState(state)]);
     });
   }
 }
