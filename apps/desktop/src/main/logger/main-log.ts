@@ -31,7 +31,7 @@ function write(level: Level, scope: string | undefined, values: unknown[]): void
   } catch {
     // A full disk must not fail the operation that only wanted to log.
   }
-  if (isVerbose || level === 'error' || level === 'warn') {
+  if (isVerbose || level === 'error') {
     const line = `${timestamp} ${level.toUpperCase().padEnd(5)} [${scope ?? ''}] ${message.map(textOf).join(' ')}\n`;
     process.stderr.write(line);
   }

@@ -26,7 +26,7 @@ export async function startShell({
   const lock = await takeInstanceLock(configDir, argv, (others) => shell?.secondInstance(others));
   if (!lock) return null;
   const visible = hasDisplay();
-  if (!visible) options.log('warn', 'No display found: the windows run in an invisible browser.');
+  if (!visible) console.log('No display found: the windows run in an invisible browser.');
   shell = new ChromiumShell({
     ...options,
     lock,

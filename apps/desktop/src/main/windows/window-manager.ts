@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import type { HandlerWindowManager } from '@velto/server-core/handlers/deps';
 import type { EventSink } from '@velto/server-core/transport/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -43,6 +42,8 @@ export interface WindowManagerOptions {
   /** Registers what the page's bridge may ask of the main process. */
   serveBridge(page: Page): void;
 }
+
+const delay = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 const SIZE = { width: 1400, height: 900 };
 const FOCUSED_SIZE = { width: 900, height: 700 };
