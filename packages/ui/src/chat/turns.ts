@@ -134,6 +134,30 @@ function toAssistantTurn(messages: Message[], startedAt: number | undefined, isL
   };
 }
 
+interface CachedTurn {
+  messages: Message[];
+  startedAt: number | undefined;
+  isLive: boolean;
+  turn: AssistantTurn;
+}
+
+const cachedTurns = new WeakMap<Message, CachedTurn>();
+
+/** A turn whose messages are the same stays the same record, so that streamed text redraws only its own turn. */
+function getAssistantTurn(messages: Message[], startedAt: number | undefined, isLive: boolean): AssistantTurn {
+  const [first] = messages as [Message];
+  const cached = cachedTurns.get(first);
+  const isSame =
+    cached?.isLive === isLive &&
+    cached.startedAt === startedAt &&
+    cached.messages.length === messages.length &&
+    cached.messages.every((message, index) => message === messages[index]);
+  if (isSame) return cached.turn;
+  const turn = toAssistantTurn(messages, startedAt, isLive);
+  cachedTurns.set(first, { messages, startedAt, isLive, turn });
+  return turn;
+}
+
 /** Cuts a session's messages into the turns that a chat draws. */
 export function groupMessagesByTurn(messages: Message[], options: { isSessionProcessing?: boolean } = {}): Turn[] {
   const turns: Turn[] = [];
@@ -141,7 +165,7 @@ export function groupMessagesByTurn(messages: Message[], options: { isSessionPro
   let open: Message[] = [];
   let boundary: Message | undefined;
   const close = (isLive: boolean) => {
-    if (open.length > 0) turns.push(toAssistantTurn(open, boundary?.timestamp, isLive));
+    if (open.length > 0) turns.push(getAssistantTurn(open, boundary?.timestamp, isLive));
     open = [];
   };
   for (const message of messages) {

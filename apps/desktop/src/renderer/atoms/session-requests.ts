@@ -35,11 +35,16 @@ export const addPermissionRequestAtom = atom(null, (get, set, sessionId: string,
 export const addCredentialRequestAtom = atom(null, (get, set, sessionId: string, request: PendingCredentialRequest) =>
   changeQueue(get, set, pendingCredentialsAtom, sessionId, (requests) => [...requests, request]),
 );
-export const shiftPermissionRequestAtom = atom(null, (get, set, sessionId: string) =>
-  changeQueue(get, set, pendingPermissionsAtom, sessionId, (requests) => requests.slice(1)),
+/** By id: while an answer travels, the turn may end and the next one ask something else. */
+export const removePermissionRequestAtom = atom(null, (get, set, sessionId: string, requestId: string) =>
+  changeQueue(get, set, pendingPermissionsAtom, sessionId, (requests) =>
+    requests.filter((request) => request.requestId !== requestId),
+  ),
 );
-export const shiftCredentialRequestAtom = atom(null, (get, set, sessionId: string) =>
-  changeQueue(get, set, pendingCredentialsAtom, sessionId, (requests) => requests.slice(1)),
+export const removeCredentialRequestAtom = atom(null, (get, set, sessionId: string, requestId: string) =>
+  changeQueue(get, set, pendingCredentialsAtom, sessionId, (requests) =>
+    requests.filter((request) => request.requestId !== requestId),
+  ),
 );
 
 /** The turn that asked is over. */

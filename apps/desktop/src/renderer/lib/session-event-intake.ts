@@ -6,6 +6,8 @@ import {
   addPermissionRequestAtom,
   changeSessionOptionsAtom,
   clearRequestsAtom,
+  pendingPermissionsAtom,
+  removePermissionRequestAtom,
 } from '../atoms/session-requests.ts';
 import {
   addSessionAtom,
@@ -50,6 +52,18 @@ async function takeCreatedSession(store: Store, sessionId: string): Promise<void
   const isListed = store.get(sessionMetaMapAtom).has(sessionId);
   store.set(isListed ? replaceLoadedSessionAtom : addSessionAtom, session);
   syncSessionOptions(store, session);
+}
+
+/** A result shows that its question was answered, perhaps in another window, which no event tells. */
+function dropAnsweredRequests(store: Store, session: Session, toolUseId: string): void {
+  const requests = store.get(pendingPermissionsAtom).get(session.id) ?? [];
+  const call = requests.length > 0 && session.messages.find((message) => message.toolUseId === toolUseId);
+  if (!call) return;
+  const values = Object.values(call.toolInput ?? {});
+  const answered = requests.find(
+    ({ toolName, command }) => toolName === call.toolName && (!command || values.includes(command)),
+  );
+  if (answered) store.set(removePermissionRequestAtom, session.id, answered.requestId);
 }
 
 function carryOut(effect: Effect, sessionId: string, options: SessionEventIntakeOptions): void {
@@ -103,6 +117,7 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     const { session, effects } = reduce(event);
     store.set(updateSessionAtom, { sessionId, update: () => session });
     for (const effect of effects) carryOut(effect, sessionId, options);
+    if (event.type === 'tool_result') dropAnsweredRequests(store, session, event.toolUseId);
     if (event.type !== 'complete') return;
     store.set(clearRequestsAtom, sessionId);
     if (!session.hidden) options.onComplete?.(session);

@@ -47,7 +47,8 @@ export async function loadSessions(store: Store): Promise<void> {
   store.set(initializeSessionsAtom, sessions);
   const options = sessions.map((session) => [session.id, optionsOf(session)] as const);
   store.set(sessionOptionsAtom, new Map(options.filter((entry): entry is [string, SessionOptions] => !!entry[1])));
-  await reconcileModes(store, sessions);
+  // The records say the same but for changes of the last moments: the list need not wait for it.
+  void reconcileModes(store, sessions);
 }
 
 /** Brings list records up to date without dropping what is loaded. */

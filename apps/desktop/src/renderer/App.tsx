@@ -1,0 +1,103 @@
+import type { Workspace } from '@velto/shared/config/types';
+import { TooltipProvider } from '@velto/ui';
+import { useStore } from 'jotai';
+import { useCallback, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { ActionRegistryProvider } from './actions/registry.tsx';
+import { windowWorkspaceIdAtom } from './atoms/sessions.ts';
+import { ApiKeyScreen } from './components/onboarding/ApiKeyScreen.tsx';
+import { ReadyWindow } from './components/ReadyWindow.tsx';
+import { SplashScreen } from './components/SplashScreen.tsx';
+import { Button } from './components/ui/button.tsx';
+import { ConfirmDialogHost } from './components/ui/confirm-dialog.tsx';
+import { useLlmConnections } from './hooks/use-window-data.ts';
+import { formatSessionLoadFailure } from './lib/connection/index.ts';
+import { desktopApi } from './lib/desktop-api.ts';
+
+interface WindowWorkspace {
+  workspaces: Workspace[];
+  workspaceId: string;
+}
+
+/** The page's address names the workspace; a window opened before there was one has to ask. */
+async function findWorkspace(): Promise<WindowWorkspace> {
+  const workspaces = await desktopApi().getWorkspaces();
+  const named = new URLSearchParams(location.search).get('workspaceId') || (await desktopApi().getWindowWorkspace());
+  const workspaceId = workspaces.find(({ id }) => id === named)?.id ?? workspaces[0]?.id;
+  if (!workspaceId) throw new Error('There is no workspace.');
+  return { workspaces, workspaceId };
+}
+
+function useWindowWorkspace() {
+  const store = useStore();
+  const [state, setState] = useState<WindowWorkspace | null>(null);
+  const [error, setError] = useState<string>();
+  const show = useCallback(
+    (next: WindowWorkspace) => {
+      store.set(windowWorkspaceIdAtom, next.workspaceId);
+      setState(next);
+    },
+    [store],
+  );
+  const load = useCallback(() => {
+    setError(undefined);
+    findWorkspace().then(show, (failure) => setError(formatSessionLoadFailure(failure)));
+  }, [show]);
+  useEffect(load, [load]);
+
+  const select = useCallback(
+    async (workspaceId: string, openInNewWindow = false) => {
+      if (openInNewWindow) return desktopApi().openWorkspace(workspaceId);
+      if (!state || workspaceId === state.workspaceId) return undefined;
+      await desktopApi().switchWorkspace(workspaceId);
+      // What panels show belongs to the old workspace; the page begins anew with the new one.
+      const address = new URLSearchParams({ workspaceId });
+      location.search = String(address);
+      return undefined;
+    },
+    [state],
+  );
+  return { state, error, load, select };
+}
+
+function StartError({ message, onRetry }: { message: string; onRetry: () => void }) {
+  const { t } = useTranslation();
+  return (
+    <main role="alert" className="flex h-full flex-col items-center justify-center gap-3 p-8 text-center">
+      <h1 className="text-lg font-semibold">{t('errors.startFailed')}</h1>
+      <p className="text-muted max-w-md [overflow-wrap:anywhere]">{message}</p>
+      <Button className="mt-2" onClick={onRetry}>
+        {t('common.retry')}
+      </Button>
+    </main>
+  );
+}
+
+/** Decides what a window shows: the way in, or a workspace. */
+function Screen() {
+  const { state, error, load, select } = useWindowWorkspace();
+  const { connections, refresh } = useLlmConnections();
+  if (error) return <StartError message={error} onRetry={load} />;
+  if (!state || !connections) return <SplashScreen />;
+  if (connections.length === 0) return <ApiKeyScreen onConnected={refresh} />;
+  return (
+    <ReadyWindow
+      key={state.workspaceId}
+      {...state}
+      llmConnections={connections}
+      refreshLlmConnections={refresh}
+      onSelectWorkspace={select}
+    />
+  );
+}
+
+export function App() {
+  return (
+    <ActionRegistryProvider>
+      <TooltipProvider delay={400}>
+        <Screen />
+        <ConfirmDialogHost />
+      </TooltipProvider>
+    </ActionRegistryProvider>
+  );
+}

@@ -1,0 +1,183 @@
+import { PERMISSION_MODE_ORDER } from '@velto/shared/agent/mode-types';
+import { useAtomValue, useSetAtom, useStore } from 'jotai';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { isSessionsNavigation, type SessionFilter } from '../../../shared/navigation-state.ts';
+import { routes } from '../../../shared/routes.ts';
+import { useAction } from '../../actions/registry.tsx';
+import {
+  focusedPanelIdAtom,
+  focusedSessionIdAtom,
+  focusNextPanelAtom,
+  focusPrevPanelAtom,
+  panelStackAtom,
+} from '../../atoms/panel-stack.ts';
+import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useNavigation } from '../../context/NavigationContext.tsx';
+import { useTheme } from '../../context/ThemeContext.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { reportError } from '../../lib/error-reporter.ts';
+import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
+import { hasOpenOverlay } from '../../lib/overlays.ts';
+import { get, KEYS, set } from '../../lib/storage.ts';
+import { FabNewChat } from './FabNewChat.tsx';
+import { LeftSidebar } from './LeftSidebar.tsx';
+import { PanelSlot, PanelStack } from './PanelStack.tsx';
+import { ResizeHandle } from './ResizeHandle.tsx';
+import { SessionsNavigator } from './SessionsNavigator.tsx';
+import { TopBar } from './TopBar.tsx';
+
+const ALL_SESSIONS: SessionFilter = { kind: 'allSessions' };
+
+function useStoredState<T>(key: (typeof KEYS)[keyof typeof KEYS], fallback: T) {
+  const [value, setValue] = useState(() => get(key, fallback));
+  const commit = (next: T) => {
+    setValue(next);
+    set(key, next);
+  };
+  return [value, commit, setValue] as const;
+}
+
+/** The next mode of the cycle; one that is not in it leads to the first. */
+function useModeCycling() {
+  const store = useStore();
+  const { enabledModes, onSessionOptionsChange } = useAppShellContext();
+  useAction('chat.cyclePermissionMode', () => {
+    const sessionId = store.get(focusedSessionIdAtom);
+    if (!sessionId) return;
+    const cycle = enabledModes.length >= 2 ? enabledModes : PERMISSION_MODE_ORDER;
+    const current = store.get(sessionOptionsAtom).get(sessionId)?.permissionMode ?? 'ask';
+    const next = cycle[(cycle.indexOf(current) + 1) % cycle.length];
+    if (next) onSessionOptionsChange(sessionId, { permissionMode: next });
+  });
+}
+
+/** Files pasted while no text field has the focus go to the chat that is in front. */
+function useGlobalPaste() {
+  const store = useStore();
+  useEffect(() => {
+    const paste = (event: ClipboardEvent) => {
+      const files = [...(event.clipboardData?.files ?? [])];
+      const focused = document.activeElement as HTMLElement | null;
+      const isTyping = focused?.matches('input, textarea') || focused?.isContentEditable;
+      if (files.length === 0 || isTyping || hasOpenOverlay()) return;
+      event.preventDefault();
+      const sessionId = store.get(focusedSessionIdAtom);
+      if (sessionId) window.dispatchEvent(new CustomEvent('velto:paste-files', { detail: { files, sessionId } }));
+    };
+    document.addEventListener('paste', paste);
+    return () => document.removeEventListener('paste', paste);
+  }, [store]);
+}
+
+const focusList = () =>
+  document.querySelector<HTMLElement>('[data-focus-zone="navigator"] [data-session-id][tabindex="0"]')?.focus();
+const focusSidebar = () => document.querySelector<HTMLElement>('[data-focus-zone="sidebar"] button')?.focus();
+
+function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void) {
+  const { navigate, goBack, goForward } = useNavigation();
+  const { resolvedMode, setMode } = useTheme();
+  const focusNext = useSetAtom(focusNextPanelAtom);
+  const focusPrevious = useSetAtom(focusPrevPanelAtom);
+  useAction('app.newChat', () => navigate(routes.action.newSession()));
+  useAction('app.newChatInPanel', () => navigate(routes.action.newSession(), { newPanel: true }));
+  useAction('app.newWindow', () => void desktopApi().menuNewWindow().catch(reportError));
+  useAction('app.toggleTheme', () => setMode(resolvedMode === 'dark' ? 'light' : 'dark'));
+  useAction('view.toggleSidebar', toggleSidebar);
+  useAction('view.toggleFocusMode', toggleFocusMode);
+  useAction('nav.goBack', goBack);
+  useAction('nav.goForward', goForward);
+  useAction('nav.goBackAlt', goBack);
+  useAction('nav.goForwardAlt', goForward);
+  useAction('nav.focusSidebar', focusSidebar);
+  useAction('nav.focusNavigator', focusList);
+  useAction('nav.focusChat', () => dispatchFocusInputEvent());
+  useAction('panel.focusNext', focusNext);
+  useAction('panel.focusPrev', focusPrevious);
+  useEffect(() => desktopApi().onMenuNewChat(() => navigate(routes.action.newSession())), [navigate]);
+}
+
+/** A narrow window shows the list, or the one thing that is open. */
+function CompactContent({ filter, onNewChat }: { filter: SessionFilter; onNewChat: () => void }) {
+  const panels = useAtomValue(panelStackAtom);
+  const focusedId = useAtomValue(focusedPanelIdAtom);
+  const { navigationState } = useNavigation();
+  const entry = panels.find(({ id }) => id === focusedId);
+  const hasDetails = 'details' in navigationState && navigationState.details !== null;
+  if (entry && hasDetails) return <PanelSlot key={entry.id} entry={entry} isOnly isFocused isCompact />;
+  return (
+    <div className="bg-paper min-w-0 flex-1 [&_[data-list-role]]:pb-[calc(72px+env(safe-area-inset-bottom))]">
+      <SessionsNavigator filter={filter} />
+      <FabNewChat onClick={onNewChat} />
+    </div>
+  );
+}
+
+export function AppShell() {
+  const { t } = useTranslation();
+  const { isCompactMode } = useAppShellContext();
+  const { navigationState, navigate } = useNavigation();
+  const [isSidebarVisible, setSidebarVisible] = useStoredState(KEYS.sidebarVisible, true);
+  const [isFocusMode, setFocusMode] = useStoredState(KEYS.focusModeEnabled, false);
+  const [sidebarWidth, commitSidebarWidth, showSidebarWidth] = useStoredState(KEYS.sidebarWidth, 212);
+  const [listWidth, commitListWidth, showListWidth] = useStoredState(KEYS.sessionListWidth, 300);
+  const showsSidebar = isSidebarVisible && !isFocusMode && !isCompactMode;
+  const toggleSidebar = () => {
+    if (isFocusMode) setFocusMode(false);
+    setSidebarVisible(isFocusMode || !isSidebarVisible);
+  };
+  useShellActions(toggleSidebar, () => setFocusMode(!isFocusMode));
+  useModeCycling();
+  useGlobalPaste();
+  const newChat = () => navigate(routes.action.newSession());
+  const filter = isSessionsNavigation(navigationState) ? navigationState.filter : ALL_SESSIONS;
+  return (
+    <div className="flex h-full flex-col" data-mobile-menu-root="true">
+      <TopBar isCompact={isCompactMode} sidebarHostsWorkspaceSwitcher={showsSidebar} onToggleSidebar={toggleSidebar} />
+      <main className="flex min-h-0 flex-1">
+        {showsSidebar && (
+          <div className="relative shrink-0" style={{ width: sidebarWidth }} data-panel-role="sidebar">
+            <LeftSidebar onNewChat={newChat} />
+            <ResizeHandle
+              label={t('sidebar.resize')}
+              width={sidebarWidth}
+              min={180}
+              max={320}
+              onResize={showSidebarWidth}
+              onCommit={commitSidebarWidth}
+            />
+          </div>
+        )}
+        <div
+          className={`border-line flex min-w-0 flex-1 overflow-hidden border-t ${showsSidebar ? 'rounded-tl-(--radius-edge) border-l' : ''}`}
+        >
+          {isCompactMode ? (
+            <CompactContent filter={filter} onNewChat={newChat} />
+          ) : (
+            <>
+              {!isFocusMode && (
+                <div
+                  className="bg-navigator border-line relative shrink-0 border-r"
+                  style={{ width: listWidth }}
+                  data-panel-role="navigator"
+                >
+                  <SessionsNavigator filter={filter} />
+                  <ResizeHandle
+                    label={t('sessionList.resize')}
+                    width={listWidth}
+                    min={240}
+                    max={480}
+                    onResize={showListWidth}
+                    onCommit={commitListWidth}
+                  />
+                </div>
+              )}
+              <PanelStack />
+            </>
+          )}
+        </div>
+      </main>
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import { cn, IconButton } from '@velto/ui';
+import { useAtomValue, useSetAtom } from 'jotai';
+import { ChevronLeft, X } from 'lucide-react';
+import { createContext, useContext, useMemo, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { parseRouteToNavigationState } from '../../../shared/route-navigation.ts';
+import { closePanelAtom, focusedPanelIdAtom, panelStackAtom, type PanelStackEntry } from '../../atoms/panel-stack.ts';
+import { MainContentPanel } from './MainContentPanel.tsx';
+
+export const PANEL_MIN_WIDTH = 440;
+
+interface PanelContextValue {
+  isFocusedPanel: boolean;
+  leadingAction?: ReactNode;
+  rightSidebarButton?: ReactNode;
+}
+
+const PanelContext = createContext<PanelContextValue>({ isFocusedPanel: true });
+
+/** What a page needs to know of the panel it is shown in. */
+export const usePanel = (): PanelContextValue => useContext(PanelContext);
+
+interface PanelSlotProps {
+  entry: PanelStackEntry;
+  isOnly: boolean;
+  isFocused: boolean;
+  isCompact: boolean;
+}
+
+export function PanelSlot({ entry, isOnly, isFocused, isCompact }: PanelSlotProps) {
+  const { t } = useTranslation();
+  const closePanel = useSetAtom(closePanelAtom);
+  const focusPanel = useSetAtom(focusedPanelIdAtom);
+  const state = useMemo(() => parseRouteToNavigationState(entry.route), [entry.route]);
+  const value = useMemo<PanelContextValue>(() => {
+    const close = () => closePanel(entry.id);
+    return {
+      isFocusedPanel: isFocused,
+      leadingAction: isCompact && (
+        <IconButton label={t('common.backToList')} tooltip={false} className="size-9" onClick={close}>
+          <ChevronLeft />
+        </IconButton>
+      ),
+      rightSidebarButton: !isOnly && !isCompact && (
+        <IconButton label={t('common.close')} side="bottom" onClick={close}>
+          <X />
+        </IconButton>
+      ),
+    };
+  }, [entry.id, isFocused, isOnly, isCompact, closePanel, t]);
+  return (
+    <section
+      data-panel-role="content"
+      className={cn(
+        'bg-paper @container/panel relative flex h-full flex-col overflow-hidden',
+        !isOnly && 'border-line border-l first:border-l-0',
+      )}
+      style={isOnly ? { flex: '1 1 0', minWidth: 0 } : { flex: `${entry.proportion} 1 0`, minWidth: PANEL_MIN_WIDTH }}
+      onPointerDownCapture={() => !isFocused && focusPanel(entry.id)}
+    >
+      <PanelContext value={value}>
+        <MainContentPanel state={state} />
+      </PanelContext>
+    </section>
+  );
+}
+
+export function PanelStack() {
+  const panels = useAtomValue(panelStackAtom);
+  const focusedId = useAtomValue(focusedPanelIdAtom);
+  return (
+    <div className="flex min-w-0 flex-1 overflow-x-auto overflow-y-hidden">
+      {panels.map((entry) => (
+        <PanelSlot
+          key={entry.id}
+          entry={entry}
+          isOnly={panels.length === 1}
+          isFocused={panels.length === 1 || entry.id === focusedId}
+          isCompact={false}
+        />
+      ))}
+    </div>
+  );
+}

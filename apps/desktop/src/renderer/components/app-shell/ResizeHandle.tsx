@@ -1,0 +1,60 @@
+import { cn } from '@velto/ui';
+import { useCallback } from 'react';
+
+interface ResizeHandleProps {
+  label: string;
+  width: number;
+  min: number;
+  max: number;
+  onResize: (width: number) => void;
+  /** Called once, when the user lets go. */
+  onCommit: (width: number) => void;
+}
+
+const STEP = 16;
+
+export function ResizeHandle({ label, width, min, max, onResize, onCommit }: ResizeHandleProps) {
+  const clamp = useCallback((value: number) => Math.round(Math.min(max, Math.max(min, value))), [min, max]);
+  const start = (event: React.PointerEvent<HTMLDivElement>) => {
+    event.preventDefault();
+    const handle = event.currentTarget;
+    const startX = event.clientX;
+    let latest = width;
+    handle.setPointerCapture(event.pointerId);
+    const move = (moved: PointerEvent) => {
+      latest = clamp(width + moved.clientX - startX);
+      onResize(latest);
+    };
+    const end = () => {
+      handle.removeEventListener('pointermove', move);
+      onCommit(latest);
+    };
+    handle.addEventListener('pointermove', move);
+    handle.addEventListener('lostpointercapture', end, { once: true });
+  };
+  const nudge = (event: React.KeyboardEvent) => {
+    const steps = { ArrowLeft: -STEP, ArrowRight: STEP }[event.key];
+    if (!steps) return;
+    event.preventDefault();
+    onResize(clamp(width + steps));
+    onCommit(clamp(width + steps));
+  };
+  return (
+    <div
+      role="separator"
+      aria-orientation="vertical"
+      aria-label={label}
+      aria-valuenow={width}
+      aria-valuemin={min}
+      aria-valuemax={max}
+      tabIndex={0}
+      className={cn(
+        'group absolute inset-y-0 right-[-4px] z-20 w-2 cursor-col-resize touch-none outline-none',
+        'after:absolute after:inset-y-0 after:left-[3px] after:w-0.5 after:transition-colors after:duration-150',
+        'hover:after:bg-accent/40 focus-visible:after:bg-accent active:after:bg-accent/60',
+      )}
+      onPointerDown={start}
+      onKeyDown={nudge}
+    />
+  );
+}

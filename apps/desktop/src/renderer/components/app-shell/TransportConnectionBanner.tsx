@@ -1,0 +1,60 @@
+import type { TransportConnectionState } from '@velto/shared/protocol/connection';
+import { Spinner } from '@velto/ui';
+import { Unplug } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { Button } from '../ui/button.tsx';
+import { toast } from '../ui/toaster.tsx';
+
+const SETTLE_MS = 300;
+
+/** A good connection shows at once; a bad one only when it lasts, so that a blink of the link goes unseen. */
+function useTransportConnectionState(): TransportConnectionState | null {
+  const [state, setState] = useState<TransportConnectionState | null>(null);
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const take = (next: TransportConnectionState) => {
+      clearTimeout(timer);
+      if (next.status === 'connected') setState(next);
+      else timer = setTimeout(() => setState(next), SETTLE_MS);
+    };
+    desktopApi()
+      .getTransportConnectionState()
+      .then(take, () => undefined);
+    const unsubscribe = desktopApi().onTransportConnectionStateChanged(take);
+    return () => {
+      clearTimeout(timer);
+      unsubscribe();
+    };
+  }, []);
+  return state;
+}
+
+export function TransportConnectionBanner() {
+  const { t } = useTranslation();
+  const state = useTransportConnectionState();
+  if (!state || state.status === 'connected' || state.status === 'idle') return null;
+  const isTrying = state.status === 'connecting' || state.status === 'reconnecting';
+  const retry = () =>
+    desktopApi()
+      .reconnectTransport()
+      .catch((error) =>
+        toast.error(t('toast.reconnectFailed'), {
+          description: error instanceof Error ? error.message : 'Unknown error',
+        }),
+      );
+  return (
+    <div role="status" className="bg-info/12 text-info-ink flex min-h-9 items-center gap-2 px-4 py-1">
+      {isTrying ? <Spinner /> : <Unplug className="size-4" />}
+      <span className="min-w-0 flex-1 truncate">
+        {t(isTrying ? 'transport.reconnecting' : 'transport.disconnected')}
+      </span>
+      {!isTrying && (
+        <Button variant="ghost" size="sm" className="h-7" onClick={() => void retry()}>
+          {t('common.retry')}
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import { cn } from '@velto/ui';
+import { useEffect, useState } from 'react';
+import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
+import { getStructuredInputMaxHeight, type StructuredInputState, type StructuredResponse } from './structured-input.ts';
+import { StructuredInput } from './StructuredInput.tsx';
+
+/** In a mode that asks nothing the frame itself reminds of it. */
+const FRAMES: Readonly<Record<PermissionMode, string>> = {
+  safe: 'ring-line-strong focus-within:ring-ghost',
+  ask: 'ring-line-strong focus-within:ring-ghost',
+  'allow-all': 'ring-accent/45 focus-within:ring-accent/75',
+};
+
+interface InputContainerProps extends FreeFormInputProps {
+  permissionMode: PermissionMode;
+  structuredInput?: StructuredInputState;
+  onStructuredResponse: (response: StructuredResponse) => void;
+  /** Tells one request from the next, so that each gets a fresh card. */
+  requestKey?: string;
+}
+
+function useStructuredMaxHeight(): number {
+  const [height, setHeight] = useState(() => getStructuredInputMaxHeight(window.innerHeight));
+  useEffect(() => {
+    const update = () => setHeight(getStructuredInputMaxHeight(window.innerHeight));
+    window.addEventListener('resize', update);
+    return () => window.removeEventListener('resize', update);
+  }, []);
+  return height;
+}
+
+/** One box for all that the user enters: the composer, or what an agent waits for. */
+export function InputContainer(props: InputContainerProps) {
+  const { permissionMode, structuredInput, onStructuredResponse, requestKey, ...composer } = props;
+  const maxHeight = useStructuredMaxHeight();
+  return (
+    <div
+      className={cn(
+        'bg-input relative flex flex-col overflow-hidden rounded-xl shadow-sm ring-1 transition-shadow duration-150',
+        structuredInput ? 'ring-info/45' : FRAMES[permissionMode],
+      )}
+      style={structuredInput && { maxHeight }}
+    >
+      {structuredInput && (
+        <div key={requestKey} className="flex min-h-0 animate-[fade-in_0.2s] flex-col">
+          <StructuredInput
+            state={structuredInput}
+            takesFocus={props.isFocusedPanel}
+            onResponse={onStructuredResponse}
+          />
+        </div>
+      )}
+      {/* Kept while a request stands in its place, with the text and the files it holds. */}
+      <div hidden={structuredInput !== undefined}>
+        <FreeFormInput {...composer} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,36 @@
+import { ShieldQuestion } from 'lucide-react';
+import type { ReactNode } from 'react';
+
+interface RequestCardProps {
+  title: string;
+  /** An anchor for the guided tutorial. */
+  tutorialAnchor?: string;
+  children: ReactNode;
+  command?: string;
+  /** Never scrolls away. */
+  actions: ReactNode;
+}
+
+/** The frame of a request that needs the user's consent. */
+export function RequestCard({ title, tutorialAnchor, children, command, actions }: RequestCardProps) {
+  return (
+    <section aria-label={title} data-tutorial={tutorialAnchor} className="bg-info/6 flex min-h-0 flex-col">
+      <div className="min-h-0 flex-1 overflow-y-auto px-4 pt-3.5">
+        <h2 className="text-info-ink flex items-center gap-2 font-semibold">
+          <ShieldQuestion className="size-4" strokeWidth={2} />
+          {title}
+        </h2>
+        <div className="mt-1.5 [overflow-wrap:anywhere]">{children}</div>
+        {command && (
+          <pre
+            tabIndex={0}
+            className="bg-paper ring-line mt-2.5 max-h-24 overflow-y-auto rounded-md px-3 py-2 font-mono text-[12px] leading-4.5 break-all whitespace-pre-wrap ring-1 ring-inset"
+          >
+            {command}
+          </pre>
+        )}
+      </div>
+      <div className="flex shrink-0 flex-wrap items-center gap-2 px-4 pt-3 pb-3.5">{actions}</div>
+    </section>
+  );
+}

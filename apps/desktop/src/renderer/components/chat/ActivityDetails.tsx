@@ -1,0 +1,63 @@
+import { CodeBlock, Markdown, type ActivityItem } from '@velto/ui';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+
+const LANGUAGES: Readonly<Record<string, string>> = {
+  ts: 'typescript',
+  tsx: 'tsx',
+  js: 'javascript',
+  jsx: 'jsx',
+  py: 'python',
+  rs: 'rust',
+  go: 'go',
+  json: 'json',
+  css: 'css',
+  html: 'html',
+  md: 'markdown',
+  yml: 'yaml',
+  yaml: 'yaml',
+  sh: 'bash',
+};
+
+const languageOf = (path: string): string | undefined => LANGUAGES[path.split('.').at(-1)?.toLowerCase() ?? ''];
+
+function Section({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="px-5 py-4">
+      <h3 className="text-faint mb-2 text-sm font-medium">{title}</h3>
+      {children}
+    </section>
+  );
+}
+
+/** The text that matters of a call: a command, a written document; anything else as it was sent. */
+function Input({ toolName, toolInput = {} }: ActivityItem) {
+  const { command, content, file_path: path } = toolInput;
+  if (typeof command === 'string')
+    return <CodeBlock code={command} language="bash" className="[&_pre]:whitespace-pre-wrap" />;
+  if (toolName === 'Write' && typeof content === 'string') return <Markdown>{content}</Markdown>;
+  const isOnlyPath = typeof path === 'string' && Object.keys(toolInput).length === 1;
+  if (isOnlyPath) return <CodeBlock code={path} />;
+  return <CodeBlock code={JSON.stringify(toolInput, null, 2)} language="json" />;
+}
+
+export default function ActivityDetails({ activity }: { activity: ActivityItem }) {
+  const { t } = useTranslation();
+  const path = activity.toolInput?.file_path;
+  return (
+    <div className="divide-line divide-y">
+      <Section title={t('activity.input')}>
+        <Input {...activity} />
+      </Section>
+      {activity.result && (
+        <Section title={t(activity.error ? 'common.error' : 'activity.output')}>
+          <CodeBlock
+            code={activity.result.replace(/\s+$/, '')}
+            language={typeof path === 'string' ? languageOf(path) : undefined}
+            className="[&_pre]:max-h-none"
+          />
+        </Section>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,174 @@
+import { cn, CHAT_LAYOUT, groupMessagesByTurn, Spinner } from '@velto/ui';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Session } from '../../../shared/types.ts';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useEscapeInterrupt } from '../../hooks/use-escape-interrupt.ts';
+import { useStickToEnd } from '../../hooks/use-stick-to-end.ts';
+import { useTurnCardExpansion } from '../../hooks/use-turn-card-expansion.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { reportError } from '../../lib/error-reporter.ts';
+import { usePanel } from '../app-shell/PanelStack.tsx';
+import { Button } from '../ui/button.tsx';
+import { ActivityOverlay } from './ActivityOverlay.tsx';
+import { ChatInputZone } from './ChatInputZone.tsx';
+import { ProcessingIndicator } from './ProcessingIndicator.tsx';
+import { getTurnKey } from './turn-key.ts';
+import { TurnView } from './TurnView.tsx';
+import { useTurnActions } from './use-turn-actions.ts';
+
+const TURNS_PER_PAGE = 20;
+
+interface ChatDisplayProps {
+  session: Session;
+  messagesLoading: boolean;
+  messagesLoadError?: string;
+  onRetryMessagesLoad: () => void;
+}
+
+function Transcript({
+  session,
+  visibleCount,
+  actions,
+}: {
+  session: Session;
+  visibleCount: number;
+  actions: ReturnType<typeof useTurnActions>['actions'];
+}) {
+  const { isCompactMode } = useAppShellContext();
+  const { id, messages, isProcessing, currentStatus } = session;
+  const expansion = useTurnCardExpansion(id);
+  const turns = useMemo(
+    () => groupMessagesByTurn(messages, { isSessionProcessing: isProcessing }),
+    [messages, isProcessing],
+  );
+  const first = Math.max(0, turns.length - visibleCount);
+  const lastUserTurn = turns.findLastIndex((turn) => turn.type === 'user' && !turn.message.isQueued);
+  const firstWaiting = turns.findIndex((turn) => turn.type === 'user' && turn.message.isQueued);
+  const startTime = turns[lastUserTurn]?.type === 'user' ? turns[lastUserTurn].message.timestamp : undefined;
+  const activeStep = turns.at(firstWaiting < 0 ? -1 : firstWaiting - 1);
+  const todo =
+    activeStep?.type === 'assistant' ? activeStep.todos?.find(({ status }) => status === 'in_progress') : undefined;
+  const indicator = isProcessing && (
+    <ProcessingIndicator
+      key="processing"
+      startTime={startTime}
+      statusMessage={currentStatus?.message ?? todo?.activeForm}
+    />
+  );
+  return (
+    <>
+      {turns.slice(first).map((turn, offset) => {
+        const index = first + offset;
+        // The indicator says what this line would say.
+        if (isProcessing && turn.type === 'system' && turn.message.role === 'status') return null;
+        return [
+          index === firstWaiting && indicator,
+          <TurnView
+            key={getTurnKey(turn)}
+            turn={turn}
+            index={index}
+            sessionId={id}
+            isLastResponse={index > lastUserTurn}
+            expandedTurns={expansion.expandedTurns}
+            expandedActivityGroups={expansion.expandedActivityGroups}
+            onExpandedActivityGroupsChange={expansion.setExpandedActivityGroups}
+            actions={actions}
+            compactMode={isCompactMode}
+          />,
+        ];
+      })}
+      {firstWaiting < 0 && indicator}
+    </>
+  );
+}
+
+function LoadState({ error, onRetry }: { error?: string; onRetry: () => void }) {
+  const { t } = useTranslation();
+  return (
+    <div className="m-auto flex flex-col items-center gap-3 p-8 text-center">
+      {error ? (
+        <>
+          <p className="font-medium">{t('chat.loadFailed')}</p>
+          <p className="text-muted max-w-md [overflow-wrap:anywhere]">{error}</p>
+          <Button variant="outline" onClick={onRetry}>
+            {t('common.retry')}
+          </Button>
+        </>
+      ) : (
+        // Most sessions are there at once; a spinner for a few frames would only flicker.
+        <Spinner className="text-ghost size-5 animate-[turn_0.9s_linear_infinite,fade-in_0.3s_0.25s_backwards]" />
+      )}
+    </div>
+  );
+}
+
+export function ChatDisplay({ session, messagesLoading, messagesLoadError, onRetryMessagesLoad }: ChatDisplayProps) {
+  const { t } = useTranslation();
+  const shell = useAppShellContext();
+  const { isFocusedPanel } = usePanel();
+  const { id, messages, isProcessing } = session;
+  const [visibleCount, setVisibleCount] = useState(TURNS_PER_PAGE);
+  const showOlder = () => setVisibleCount((count) => (count < messages.length ? count + TURNS_PER_PAGE : count));
+  const { viewport, content, scrollToEnd } = useStickToEnd(id, isFocusedPanel, showOlder);
+  const { actions, overlay, closeOverlay } = useTurnActions(session);
+
+  const lastMessage = messages.at(-1);
+  const seen = useRef(lastMessage?.id);
+  useEffect(() => {
+    // A message of the user brings the view to the end, also one that another window sent.
+    if (lastMessage?.role === 'user' && lastMessage.id !== seen.current) scrollToEnd();
+    seen.current = lastMessage?.id;
+  }, [lastMessage, scrollToEnd]);
+
+  const stop = () => {
+    const last = messages.findLast(({ role, isQueued }) => role === 'user' && !isQueued);
+    const draft = shell.getDraft(id);
+    const text = [draft, last?.content ?? ''].filter(Boolean).join('\n\n');
+    if (last?.content) {
+      shell.onInputChange(id, text);
+      window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: id, text } }));
+    }
+    desktopApi().cancelProcessing(id, false).catch(reportError);
+  };
+  const isEscapeArmed = useEscapeInterrupt(isProcessing && isFocusedPanel, stop);
+  const isEmpty = !messagesLoading && !messagesLoadError && messages.length === 0;
+
+  return (
+    <div data-focus-zone="chat" className="flex min-h-0 flex-1 flex-col">
+      <div
+        ref={viewport}
+        tabIndex={-1}
+        role="log"
+        aria-label={t('chat.conversation')}
+        aria-busy={isProcessing}
+        className="flex min-h-0 flex-1 flex-col overflow-y-auto outline-none [scrollbar-gutter:stable]"
+      >
+        {messagesLoading || messagesLoadError ? (
+          <LoadState error={messagesLoadError} onRetry={onRetryMessagesLoad} />
+        ) : (
+          <div
+            ref={content}
+            className={cn('mx-auto w-full px-6 pb-6 max-md:px-4', CHAT_LAYOUT.maxWidth, isEmpty && 'my-auto')}
+          >
+            {isEmpty ? (
+              <p className="text-faint text-center text-lg text-balance select-none">{t('chat.emptyState')}</p>
+            ) : (
+              <Transcript session={session} visibleCount={visibleCount} actions={actions} />
+            )}
+          </div>
+        )}
+      </div>
+      <ChatInputZone
+        session={session}
+        isEscapeArmed={isEscapeArmed}
+        onStop={stop}
+        onSubmit={(text, attachments) => {
+          void shell.onSendMessage(id, text, attachments);
+          scrollToEnd();
+        }}
+      />
+      <ActivityOverlay overlay={overlay} onClose={closeOverlay} />
+    </div>
+  );
+}

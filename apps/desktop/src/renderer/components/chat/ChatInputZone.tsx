@@ -1,0 +1,117 @@
+import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import { cn, CHAT_LAYOUT } from '@velto/ui';
+import { useAtomValue } from 'jotai';
+import { useTranslation } from 'react-i18next';
+import type { Session } from '../../../shared/types.ts';
+import { pendingCredentialsAtom, pendingPermissionsAtom, sessionOptionsAtom } from '../../atoms/session-requests.ts';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { defaultSessionOptions } from '../../hooks/session-options.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { reportError } from '../../lib/error-reporter.ts';
+import { usePanel } from '../app-shell/PanelStack.tsx';
+import { CompactPermissionModeSelector } from '../chat-input/CompactPermissionModeSelector.tsx';
+import { InputContainer } from '../chat-input/InputContainer.tsx';
+import { InputErrorBoundary } from '../chat-input/InputErrorBoundary.tsx';
+import { ModelMenu } from '../chat-input/ModelMenu.tsx';
+import { PermissionModeDropdown } from '../chat-input/PermissionModeDropdown.tsx';
+import type { StructuredInputState, StructuredResponse } from '../chat-input/structured-input.ts';
+
+/** The request that the user answers next; a permission goes before a credential. */
+function useStructuredInput(sessionId: string) {
+  const { onRespondToPermission, onRespondToCredential } = useAppShellContext();
+  const permission = useAtomValue(pendingPermissionsAtom).get(sessionId)?.[0];
+  const credential = useAtomValue(pendingCredentialsAtom).get(sessionId)?.[0];
+  let state: StructuredInputState | undefined;
+  if (permission)
+    state = { type: permission.type === 'admin_approval' ? 'admin_approval' : 'permission', data: permission };
+  else if (credential) state = { type: 'credential', data: credential };
+
+  const respond = (response: StructuredResponse) => {
+    let answer: Promise<void> | undefined;
+    if (response.type === 'permission' && permission) {
+      answer = onRespondToPermission(sessionId, permission.requestId, response.allowed, response.alwaysAllow);
+    } else if (response.type === 'admin_approval' && permission) {
+      const { approved, rememberForMinutes } = response;
+      answer = onRespondToPermission(sessionId, permission.requestId, approved, false, { rememberForMinutes });
+    } else if (response.type === 'credential' && credential) {
+      answer = onRespondToCredential(sessionId, credential.requestId, response);
+    }
+    answer?.catch(reportError);
+  };
+  return { state, respond, requestKey: permission?.requestId ?? credential?.requestId };
+}
+
+function effectiveConnection(connections: LlmConnectionWithStatus[], slug?: string) {
+  return (
+    connections.find((known) => known.slug === slug) ?? connections.find(({ isDefault }) => isDefault) ?? connections[0]
+  );
+}
+
+interface ChatInputZoneProps {
+  session: Session;
+  onSubmit: (
+    message: string,
+    attachments?: Parameters<ReturnType<typeof useAppShellContext>['onSendMessage']>[2],
+  ) => void;
+  onStop: () => void;
+  isEscapeArmed: boolean;
+}
+
+export function ChatInputZone({ session, onSubmit, onStop, isEscapeArmed }: ChatInputZoneProps) {
+  const { t } = useTranslation();
+  const { id, workspaceId } = session;
+  const shell = useAppShellContext();
+  const { isFocusedPanel } = usePanel();
+  const { permissionMode, thinkingLevel } = useAtomValue(sessionOptionsAtom).get(id) ?? defaultSessionOptions;
+  const { state, respond, requestKey } = useStructuredInput(id);
+  const changeMode = (mode: typeof permissionMode) => shell.onSessionOptionsChange(id, { permissionMode: mode });
+  const clearDraft = () => {
+    shell.onInputChange(id, '');
+    shell.onAttachmentsChange(id, []);
+  };
+  const ModeSelector = shell.isCompactMode ? CompactPermissionModeSelector : PermissionModeDropdown;
+  return (
+    <div className="relative shrink-0 px-4 pb-4 max-md:px-2.5 max-md:pb-2.5">
+      <div className={cn('mx-auto w-full', CHAT_LAYOUT.maxWidth)}>
+        <InputErrorBoundary sessionId={id} resetKey={`${id}::${state?.type ?? 'freeform'}`} onClearDraft={clearDraft}>
+          <InputContainer
+            sessionId={id}
+            isFocusedPanel={isFocusedPanel}
+            permissionMode={permissionMode}
+            structuredInput={state}
+            requestKey={requestKey}
+            onStructuredResponse={respond}
+            onSubmit={onSubmit}
+            onStop={onStop}
+            isProcessing={session.isProcessing}
+            placeholder={t(session.messages.length > 0 ? 'chat.placeholderReply' : 'chat.placeholderStart')}
+            initialValue={shell.getDraft(id)}
+            onInputChange={(text) => shell.onInputChange(id, text)}
+            loadAttachments={() => shell.hydrateDraftAttachments(id)}
+            onAttachmentsChange={(attachments) => shell.onAttachmentsChange(id, attachments)}
+            sendMessageKey={shell.sendMessageKey}
+            autoFocus={isFocusedPanel && !shell.isCompactMode}
+            leadingControls={<ModeSelector permissionMode={permissionMode} onPermissionModeChange={changeMode} />}
+            trailingControls={
+              isEscapeArmed ? (
+                <span role="status" className="text-faint px-2 text-sm">
+                  {t('toolbar.escapeToInterrupt')}
+                </span>
+              ) : (
+                <ModelMenu
+                  connection={effectiveConnection(shell.llmConnections, session.llmConnection)}
+                  currentModel={session.model}
+                  onModelChange={(model, slug) =>
+                    void desktopApi().setSessionModel(id, workspaceId, model, slug).catch(reportError)
+                  }
+                  thinkingLevel={thinkingLevel}
+                  onThinkingLevelChange={(level) => shell.onSessionOptionsChange(id, { thinkingLevel: level })}
+                />
+              )
+            }
+          />
+        </InputErrorBoundary>
+      </div>
+    </div>
+  );
+}

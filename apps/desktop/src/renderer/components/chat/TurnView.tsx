@@ -1,0 +1,72 @@
+import {
+  CHAT_LAYOUT,
+  cn,
+  getAssistantTurnUiKey,
+  TurnCard,
+  type ActivityItem,
+  type AssistantTurn,
+  type Turn,
+} from '@velto/ui';
+import { memo } from 'react';
+import { MessageBubble } from './MessageBubble.tsx';
+import { QuestionCard } from './QuestionCard.tsx';
+
+export interface TurnActions {
+  openFile: (path: string) => void;
+  openUrl: (url: string) => void;
+  openActivity: (activity: ActivityItem, turn: AssistantTurn) => void;
+  openChanges: (turn: AssistantTurn) => void;
+  acceptPlan: (compactFirst: boolean, planPath?: string) => void;
+  retryFrom: (messageId: string) => void;
+}
+
+interface TurnViewProps {
+  turn: Turn;
+  index: number;
+  sessionId: string;
+  isLastResponse: boolean;
+  expandedTurns: ReadonlySet<string>;
+  expandedActivityGroups: ReadonlySet<string>;
+  onExpandedActivityGroupsChange: (groups: Set<string>) => void;
+  actions: TurnActions;
+  compactMode: boolean;
+}
+
+export const TurnView = memo(function TurnView(props: TurnViewProps) {
+  const { turn, index, sessionId, isLastResponse, actions, compactMode } = props;
+  if (turn.type === 'assistant') {
+    const { response } = turn;
+    return (
+      <TurnCard
+        activities={turn.activities}
+        response={response}
+        isComplete={turn.isComplete}
+        isLastResponse={isLastResponse}
+        isExpanded={props.expandedTurns.has(getAssistantTurnUiKey(turn, index))}
+        expandedActivityGroups={props.expandedActivityGroups}
+        onExpandedActivityGroupsChange={props.onExpandedActivityGroupsChange}
+        onOpenFile={actions.openFile}
+        onOpenUrl={actions.openUrl}
+        onOpenActivityDetails={(activity) => actions.openActivity(activity, turn)}
+        onOpenMultiFileDiff={() => actions.openChanges(turn)}
+        onAcceptPlan={() => actions.acceptPlan(false, response?.planPath)}
+        onAcceptPlanWithCompact={() => actions.acceptPlan(true, response?.planPath)}
+        compactMode={compactMode}
+      />
+    );
+  }
+  const { message } = turn;
+  if (turn.type === 'question-request') return <QuestionCard message={message} sessionId={sessionId} />;
+  return (
+    <div className={cn(turn.type === 'user' && CHAT_LAYOUT.userMessagePadding)}>
+      <MessageBubble
+        message={message}
+        sessionId={sessionId}
+        onOpenFile={actions.openFile}
+        onOpenUrl={actions.openUrl}
+        onRetry={message.role === 'error' ? () => actions.retryFrom(message.id) : undefined}
+        compactMode={compactMode}
+      />
+    </div>
+  );
+});

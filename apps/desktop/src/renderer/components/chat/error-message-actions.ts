@@ -1,0 +1,21 @@
+import type { ErrorAction } from '@velto/core/index';
+import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
+
+export interface HandleErrorMessageActionOptions {
+  sessionId?: string;
+  onOpenUrl?: (url: string) => void;
+  onOpenSettings?: () => void;
+  onRetryFocus?: (target: { sessionId?: string }) => void;
+  onRetry?: () => void;
+}
+
+/** Runs a button of an error message. Without a way to send again, a retry leads the user to the input. */
+export function handleErrorMessageAction(
+  { action, url }: ErrorAction,
+  options: HandleErrorMessageActionOptions = {},
+): void {
+  const { sessionId, onOpenUrl, onOpenSettings, onRetry, onRetryFocus = dispatchFocusInputEvent } = options;
+  if (action === 'open_url' && url) onOpenUrl?.(url);
+  if (action === 'settings') onOpenSettings?.();
+  if (action === 'retry') (onRetry ?? (() => onRetryFocus({ sessionId })))();
+}

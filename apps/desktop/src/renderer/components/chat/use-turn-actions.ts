@@ -1,0 +1,69 @@
+import {
+  collectFileChangesFromActivities,
+  getFirstFileChangeIdForActivity,
+  type ActivityItem,
+  type FileChange,
+} from '@velto/ui';
+import { useMemo, useRef, useState } from 'react';
+import type { Session } from '../../../shared/types.ts';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { reportError } from '../../lib/error-reporter.ts';
+import { buildPlanApprovalMessage } from './plan-approval.ts';
+import type { TurnActions } from './TurnView.tsx';
+
+export type OverlayState =
+  | { type: 'activity'; activity: ActivityItem }
+  | { type: 'multi-diff'; changes: FileChange[]; consolidated: boolean; focusedChangeId?: string };
+
+const isDocumentWrite = ({ toolName, toolInput }: ActivityItem): boolean =>
+  toolName === 'Write' && /\.(md|txt)$/i.test(String(toolInput?.file_path ?? ''));
+
+/** What the parts of a conversation ask for. The record stays the same, so that no turn is redrawn for it. */
+export function useTurnActions(session: Session) {
+  const shell = useAppShellContext();
+  const [overlay, setOverlay] = useState<OverlayState | null>(null);
+  const latest = useRef({ session, shell });
+  latest.current = { session, shell };
+
+  const actions = useMemo<TurnActions>(() => {
+    const send = (text: string) => {
+      const { session: current, shell: root } = latest.current;
+      void root.onSendMessage(current.id, text);
+    };
+    return {
+      openFile: (path) => latest.current.shell.onOpenFile(path),
+      openUrl: (url) => latest.current.shell.onOpenUrl(url),
+      openActivity: (activity, turn) => {
+        const isChange = activity.toolName === 'Edit' || activity.toolName === 'Write';
+        if (!isChange || isDocumentWrite(activity)) return setOverlay({ type: 'activity', activity });
+        const changes = collectFileChangesFromActivities(turn.activities);
+        if (changes.length === 0) return undefined;
+        const focusedChangeId = getFirstFileChangeIdForActivity(activity.id, changes);
+        return setOverlay({ type: 'multi-diff', changes, consolidated: false, focusedChangeId });
+      },
+      openChanges: (turn) => {
+        const changes = collectFileChangesFromActivities(turn.activities);
+        if (changes.length > 0) setOverlay({ type: 'multi-diff', changes, consolidated: true });
+      },
+      acceptPlan: (compactFirst, planPath = '') => {
+        const { session: current, shell: root } = latest.current;
+        const draftInput = root.getDraft(current.id);
+        root.onInputChange(current.id, '');
+        window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: current.id, text: '' } }));
+        if (!compactFirst) return send(buildPlanApprovalMessage({ planPath, draftInput }));
+        return desktopApi()
+          .sessionCommand(current.id, { type: 'setPendingPlanExecution', planPath, draftInputSnapshot: draftInput })
+          .then(() => send('/compact'))
+          .catch(reportError);
+      },
+      retryFrom: (messageId) => {
+        const { messages } = latest.current.session;
+        const position = messages.findIndex(({ id }) => id === messageId);
+        const question = messages.slice(0, position).findLast(({ role }) => role === 'user');
+        if (question) send(question.content);
+      },
+    };
+  }, []);
+  return { actions, overlay, closeOverlay: () => setOverlay(null) };
+}

@@ -1,0 +1,45 @@
+import { getDateLocale } from '@velto/shared/i18n/date-locale';
+
+const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
+const DAY_MS = 86_400_000;
+
+/** Groups sessions by local day; the text is stable, since it names a collapsed group in the store. */
+export const dayKey = (time = 0): string => new Date(startOfDay(time)).toISOString();
+
+/** "Today", "Yesterday", a weekday of the last days, else the date. */
+export function formatDay(time: number, language: string, now = Date.now()): string {
+  const locale = getDateLocale(language);
+  const days = Math.round((startOfDay(now) - startOfDay(time)) / DAY_MS);
+  if (days < 2) {
+    const text = new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(-days, 'day');
+    return text.charAt(0).toLocaleUpperCase(locale) + text.slice(1);
+  }
+  if (days < 7) return new Intl.DateTimeFormat(locale, { weekday: 'long' }).format(time);
+  const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
+  const year = isThisYear ? {} : ({ year: 'numeric' } as const);
+  return new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'long', ...year }).format(time);
+}
+
+const UNITS: readonly [key: string, seconds: number][] = [
+  ['years', 31_536_000],
+  ['months', 2_592_000],
+  ['weeks', 604_800],
+  ['days', 86_400],
+  ['hours', 3600],
+  ['minutes', 60],
+];
+
+/** The translation key and the count of a short age such as "7m". */
+export function shortAge(time: number, now = Date.now()): { key: string; count: number } {
+  const seconds = Math.max(0, Math.floor((now - time) / 1000));
+  const unit = UNITS.find(([, size]) => seconds >= size);
+  return unit
+    ? { key: `time.compact.${unit[0]}`, count: Math.floor(seconds / unit[1]) }
+    : { key: 'time.compact.seconds', count: seconds };
+}
+
+/** "45s", "1:02"; minutes are not folded into hours. */
+export function formatElapsed(seconds: number): string {
+  if (seconds < 60) return `${seconds}s`;
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}

@@ -1,0 +1,39 @@
+import type { PanelTarget } from '../atoms/panel-stack.ts';
+
+export interface WindowAddress {
+  workspaceSlug?: string;
+  panels: readonly PanelTarget[];
+  focusedIndex: number;
+}
+
+/** Writes what the window shows into its query text; parameters of others stay where they are. */
+export function writeAddress(search: string, { workspaceSlug, panels, focusedIndex }: WindowAddress): string {
+  const params = new URLSearchParams(search);
+  if (workspaceSlug) params.set('ws', workspaceSlug);
+  const focused = panels[focusedIndex] ?? panels[0];
+  if (focused) params.set('route', focused.route);
+  else params.delete('route');
+  if (panels.length > 1) {
+    params.set('panels', panels.map(({ route, proportion }) => `${route}:${proportion.toFixed(4)}`).join(','));
+    params.set('fi', String(focusedIndex));
+  } else {
+    params.delete('panels');
+    params.delete('fi');
+  }
+  return `?${params}`;
+}
+
+function parsePanel(piece: string): PanelTarget {
+  const colon = piece.lastIndexOf(':');
+  const share = Number(piece.slice(colon + 1));
+  if (colon <= 0 || piece.slice(colon + 1) === '' || Number.isNaN(share)) return { route: piece, proportion: 0 };
+  return { route: piece.slice(0, colon), proportion: share > 0 && share < 1 ? share : 0 };
+}
+
+export function readAddress(search: string): Pick<WindowAddress, 'panels' | 'focusedIndex'> {
+  const params = new URLSearchParams(search);
+  const panels = (params.get('panels') ?? '').split(',').filter(Boolean).map(parsePanel);
+  if (panels.length > 0) return { panels, focusedIndex: Number.parseInt(params.get('fi') ?? '', 10) || 0 };
+  const route = params.get('route');
+  return { panels: route ? [{ route, proportion: 1 }] : [], focusedIndex: 0 };
+}

@@ -1,0 +1,39 @@
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { createStore, Provider, useAtomValue } from 'jotai';
+import { createRoot } from 'react-dom/client';
+import { initReactI18next } from 'react-i18next';
+import { App } from './App.tsx';
+import { windowWorkspaceIdAtom } from './atoms/sessions.ts';
+import { CrashGuard } from './components/CrashGuard.tsx';
+import { Toaster } from './components/ui/toaster.tsx';
+import { ThemeProvider } from './context/ThemeContext.tsx';
+import { desktopApi } from './lib/desktop-api.ts';
+import { LANGUAGE_KEY, languageDetector } from './lib/language-detector.ts';
+import './styles/index.css';
+
+function Root() {
+  return (
+    <ThemeProvider activeWorkspaceId={useAtomValue(windowWorkspaceIdAtom)}>
+      <App />
+      <Toaster />
+    </ThemeProvider>
+  );
+}
+
+const { language } = setupI18n([languageDetector, initReactI18next]);
+console.info('[i18n] renderer bootstrap push', { language, stored: localStorage.getItem(LANGUAGE_KEY) });
+// The main process names sessions and menus in this language.
+if (language)
+  void desktopApi()
+    ?.changeLanguage?.(language)
+    ?.catch(() => undefined);
+
+const root = document.getElementById('root');
+if (!root) throw new Error('The page has no root element');
+createRoot(root).render(
+  <CrashGuard>
+    <Provider store={createStore()}>
+      <Root />
+    </Provider>
+  </CrashGuard>,
+);

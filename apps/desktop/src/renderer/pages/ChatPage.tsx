@@ -1,0 +1,106 @@
+import { useAtomValue, useSetAtom } from 'jotai';
+import { useEffect, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Session } from '../../shared/types.ts';
+import {
+  ensureSessionMessagesLoadedAtom,
+  forceSessionMessagesReloadAtom,
+  loadedSessionsAtom,
+  sessionAtomFamily,
+  sessionMetaMapAtom,
+  type SessionMeta,
+} from '../atoms/sessions.ts';
+import { PanelHeader } from '../components/app-shell/PanelHeader.tsx';
+import { usePanel } from '../components/app-shell/PanelStack.tsx';
+import { SessionMenu } from '../components/app-shell/SessionMenu.tsx';
+import { ChatDisplay } from '../components/chat/ChatDisplay.tsx';
+import { RenameDialog } from '../components/ui/rename-dialog.tsx';
+import { useAppShellContext } from '../context/AppShellContext.tsx';
+import { deriveSessionMessagesLoadState, formatSessionLoadFailure } from '../lib/connection/index.ts';
+import { getSessionTitle } from '../lib/session-title.ts';
+
+/** Loads the messages when the page opens, and again when they should be there and are not. */
+function useSessionMessages(session: Session | null, meta: SessionMeta | undefined, sessionId: string) {
+  const loaded = useAtomValue(loadedSessionsAtom);
+  const ensureLoaded = useSetAtom(ensureSessionMessagesLoadedAtom);
+  const forceReload = useSetAtom(forceSessionMessagesReloadAtom);
+  const [loadError, setLoadError] = useState<string>();
+  const state = deriveSessionMessagesLoadState({
+    session,
+    sessionMeta: meta,
+    messagesLoaded: loaded.has(sessionId),
+    loadError,
+  });
+  const { hasStaleLoadedFlag } = state;
+  const load = useMemo(() => {
+    const run = (request: Promise<unknown>) => {
+      setLoadError(undefined);
+      request.catch((failure) => setLoadError(formatSessionLoadFailure(failure)));
+    };
+    return { first: () => run(ensureLoaded(sessionId)), again: () => run(forceReload(sessionId)) };
+  }, [sessionId, ensureLoaded, forceReload]);
+  useEffect(() => {
+    if (hasStaleLoadedFlag) load.again();
+    else load.first();
+  }, [load, hasStaleLoadedFlag]);
+  return { ...state, retry: load.again };
+}
+
+/** The server keeps a session read while somebody looks at it. */
+function useViewing(sessionId: string, meta: SessionMeta | undefined) {
+  const { isFocusedPanel } = usePanel();
+  const { onSetActiveViewingSession, onMarkSessionRead } = useAppShellContext();
+  useEffect(() => {
+    if (isFocusedPanel) onSetActiveViewingSession(sessionId);
+  }, [isFocusedPanel, sessionId, onSetActiveViewingSession]);
+  // Only on opening: a session that the user marks unread while it is open stays so.
+  useEffect(() => {
+    if (meta?.hasUnread && !meta.isProcessing) onMarkSessionRead(sessionId);
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [sessionId]);
+}
+
+export function ChatPage({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation();
+  const session = useAtomValue(sessionAtomFamily(sessionId));
+  const meta = useAtomValue(sessionMetaMapAtom).get(sessionId);
+  const { onRenameSession } = useAppShellContext();
+  const messages = useSessionMessages(session, meta, sessionId);
+  const [name, setName] = useState<string | null>(null);
+  useViewing(sessionId, meta);
+  if (!session) {
+    return (
+      <>
+        <PanelHeader title="" />
+        <p className="text-faint m-auto p-8">{t('chat.sessionNotFound')}</p>
+      </>
+    );
+  }
+  return (
+    <>
+      <PanelHeader
+        title={getSessionTitle(session, t('session.defaultTitle'))}
+        titleMenu={meta && <SessionMenu session={meta} onRename={() => setName(session.name ?? '')} />}
+        isRegeneratingTitle={session.isRegeneratingTitle}
+      />
+      <ChatDisplay
+        session={session}
+        messagesLoading={messages.messagesLoading}
+        messagesLoadError={messages.error}
+        onRetryMessagesLoad={messages.retry}
+      />
+      <RenameDialog
+        open={name !== null}
+        onOpenChange={(open) => !open && setName(null)}
+        title={t('session.renameSession')}
+        placeholder={t('session.enterSessionName')}
+        value={name ?? ''}
+        onValueChange={setName}
+        onSubmit={() => {
+          onRenameSession(sessionId, (name ?? '').trim());
+          setName(null);
+        }}
+      />
+    </>
+  );
+}
