@@ -134,16 +134,18 @@ export class PersistentQuery {
 
   #route(message: SDKMessage): void {
     if (message.type === 'system') this.#noteSystem(message);
+    const uuid = this.#stopping?.uuid ?? this.#turn?.uuid;
+    const isOwnResult = uuid !== undefined && message.type === 'result' && answers(message, uuid);
     if (this.#stopping) {
-      if (message.type === 'result' && answers(message, this.#stopping.uuid)) this.#stopping.settle();
+      if (isOwnResult) this.#stopping.settle();
       return;
     }
-    if (!this.#turn) {
+    if (!this.#turn || (message.type === 'result' && !isOwnResult)) {
       this.#host.onBetweenTurns(message);
       return;
     }
     this.#turn.channel.push(message);
-    if (message.type === 'result' && answers(message, this.#turn.uuid)) this.#endTurn();
+    if (isOwnResult) this.#endTurn();
   }
 
   #noteSystem(message: Extract<SDKMessage, { type: 'system' }>): void {

@@ -1,0 +1,69 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { ClaudeAgent } from './claude-agent.ts';
+import { startClaudeFixture, type ClaudeFixture } from './claude-fixture.ts';
+import { consumeLlmQueryMessages } from './one-shot.ts';
+import type { SDKMessage } from './sdk-types.ts';
+
+const said = (text: string, error?: string) =>
+  ({ type: 'assistant', message: { content: [{ type: 'text', text }] }, ...(error ? { error } : {}) }) as unknown as SDKMessage;
+const result = (fields: Record<string, unknown>) => ({ type: 'result', ...fields }) as unknown as SDKMessage;
+
+async function* messages(list: (SDKMessage | Error)[]) {
+  for (const message of list) {
+    if (message instanceof Error) throw message;
+    yield message;
+  }
+}
+
+describe('reading a query', () => {
+  it.each<[string, (SDKMessage | Error)[], Awaited<ReturnType<typeof consumeLlmQueryMessages>>]>([
+    ['joins its texts', [said(' a'), said('b '), result({ subtype: 'success' })], { text: 'ab' }],
+    [
+      'prefers structured output',
+      [said('text'), result({ subtype: 'success', structured_output: { a: 1 } })],
+      { text: '{\n  "a": 1\n}' },
+    ],
+    [
+      'says why it is only a part',
+      [said('half'), result({ subtype: 'error_max_turns', errors: ['x'] })],
+      { text: 'half', warning: 'Model stopped at max turns: x' },
+    ],
+    ['keeps what came before a failure', [said('half'), new Error('gone')], { text: 'half', warning: 'Model stopped early: gone' }],
+  ])('%s', async (_name, list, expected) => {
+    expect(await consumeLlmQueryMessages(messages(list))).toEqual(expected);
+  });
+
+  it('fails when there is nothing to give', async () => {
+    await expect(consumeLlmQueryMessages(messages([new Error('gone')]))).rejects.toThrow('gone');
+  });
+});
+
+describe('single questions', () => {
+  let claude: ClaudeFixture;
+  let agent: ClaudeAgent;
+  beforeAll(async () => {
+    claude = await startClaudeFixture();
+    agent = claude.createAgent();
+  });
+  afterAll(() => claude.dispose());
+
+  it('ask the fast model without any tool', async () => {
+    claude.fake.script({ text: '  A title  ' });
+    expect(await agent.runMiniCompletion('Name this')).toBe('A title');
+    expect(claude.fake.requests.at(-1)?.body).toMatchObject({ model: 'claude-haiku-4-5' });
+    expect(claude.fake.requests.at(-1)?.body.tools ?? []).toEqual([]);
+  });
+
+  it('fail with the reason of the API instead of answering with it', async () => {
+    claude.fake.script({ status: 401, errorMessage: 'invalid x-api-key' });
+    await expect(agent.queryLlm({ prompt: 'Hello' })).rejects.toThrow('Invalid API key');
+  });
+
+  it('give an answer in the form that was asked for', async () => {
+    const outputSchema = { type: 'object', properties: { city: { type: 'string' } }, required: ['city'] };
+    claude.fake.script({ tools: [{ name: 'StructuredOutput', input: { city: 'Oslo' } }] }, { text: 'done' });
+    const answer = await agent.queryLlm({ prompt: 'Which city?', outputSchema, maxTokens: 500 });
+    expect(JSON.parse(answer.text)).toEqual({ city: 'Oslo' });
+    expect(claude.fake.requests.at(-1)?.body.max_tokens).toBe(500);
+  });
+});
