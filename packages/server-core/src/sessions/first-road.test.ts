@@ -1,8 +1,11 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Message } from '@velto/core/index';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { Session, SessionEvent, SessionEventOf, SessionEventType } from '@velto/shared/protocol/sessions';
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
+import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/scripted-turn';
 import { seedConnection, startTestServer, type TestServer } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
@@ -57,6 +60,22 @@ let server: TestServer;
 let window: Window;
 let workspaceId: string;
 
+/** The agent closes its requests with notes of its own, in the role of the system. */
+const lastMessage = (request: RecordedRequest) =>
+  JSON.stringify((request.body.messages as { role: string }[]).findLast(({ role }) => role === 'user'));
+
+/** Answers by what was asked last: "write <path>" calls the tool, "slowly" streams for a while. */
+function answer(request: RecordedRequest): ScriptedTurn {
+  // Titles are asked of the same model; only the conversation's own requests carry tools.
+  if (!(request.body.tools as unknown[] | undefined)?.length) return { text: 'A title' };
+  const last = lastMessage(request);
+  const path = /write (\S+?)["\\]/.exec(last)?.[1];
+  if (last.includes('tool_result')) return { text: 'Finished.' };
+  if (path) return { tools: [{ name: 'Write', input: { file_path: path, content: 'new' } }] };
+  if (last.includes('slowly')) return { text: 'word '.repeat(400), pieceSize: 5, pace: 20 };
+  return { text: 'Done.' };
+}
+
 async function openWindow(): Promise<Window> {
   const first = new Window(await server.connect());
   workspaceId = (await first.invoke<{ id: string }[]>(C.workspaces.GET))[0]!.id;
@@ -64,10 +83,11 @@ async function openWindow(): Promise<Window> {
   return new Window(await server.connect(workspaceId));
 }
 
+const newSession = (options = {}) => window.invoke<Session>(C.sessions.CREATE, workspaceId, options);
+
 beforeAll(async () => {
   home = makeTestHome();
-  // Titles are asked of the same model; only the conversation's own requests carry tools.
-  model = await startFakeAnthropic((request) => ({ text: request.body.tools ? 'Done.' : 'A title' }));
+  model = await startFakeAnthropic(answer);
   await seedConnection(home, model.url);
   server = await startTestServer(home);
   window = await openWindow();
@@ -80,13 +100,83 @@ afterAll(async () => {
   home?.dispose();
 });
 
-describe('from a typed message to an answer', () => {
-  it('streams the answer and keeps it over a restart', async () => {
-    const session = await window.invoke<Session>(C.sessions.CREATE, workspaceId, {});
-    await window.ask(session.id, 'Hello');
-    const types = window.events.filter(({ sessionId }) => sessionId === session.id).map(({ type }) => type);
+describe('from a typed message to an answer', { timeout: 60_000 }, () => {
+  it('streams the answer to every window, in order', async () => {
+    const second = new Window(await server.connect(workspaceId));
+    const { id } = await newSession();
+    await window.ask(id, 'Hello');
+    await second.heard('complete', id);
+    second.client.destroy();
+    const types = window.events.filter(({ sessionId }) => sessionId === id).map(({ type }) => type);
     expect(types.indexOf('user_message')).toBeLessThan(types.indexOf('text_delta'));
     expect(types.indexOf('text_delta')).toBeLessThan(types.indexOf('text_complete'));
-    expect(texts(await window.messages(session.id))).toEqual(['user: Hello', 'assistant: Done.']);
-  }, 60_000);
+    expect(types.indexOf('text_complete')).toBeLessThan(types.indexOf('complete'));
+    const conversation = (from: Window) =>
+      from.events.filter(({ type, sessionId }) => sessionId === id && type !== 'title_generated');
+    expect(conversation(second)).toEqual(conversation(window));
+    expect(texts(await window.messages(id))).toEqual(['user: Hello', 'assistant: Done.']);
+    expect((await window.heard('title_generated', id)).title).toBe('A title');
+  });
+
+  it('asks before a file changes, and leaves it untouched when refused', async () => {
+    const { id } = await newSession({ permissionMode: 'ask' });
+    const path = (name: string) => join(home.path, name);
+    const answerRequest = async (name: string, allowed: boolean, always: boolean) => {
+      const after = window.events.length;
+      await window.invoke(C.sessions.SEND_MESSAGE, id, `write ${path(name)}`);
+      const { request } = await window.heard('permission_request', id, after);
+      expect(request.toolName).toBe('Write');
+      expect(existsSync(path(name))).toBe(false);
+      await window.invoke(C.sessions.RESPOND_TO_PERMISSION, id, request.requestId, allowed, always);
+      await window.heard('complete', id, after);
+      return existsSync(path(name));
+    };
+    expect(await answerRequest('denied.txt', false, false)).toBe(false);
+    expect(await answerRequest('allowed.txt', true, false)).toBe(true);
+    const tools = (await window.messages(id)).filter(({ role }) => role === 'tool');
+    expect(tools.map(({ toolStatus }) => toolStatus)).toEqual(['error', 'completed']);
+  });
+
+  it('changes files unasked in Execute mode and never in Explore mode', async () => {
+    const { id } = await newSession({ permissionMode: 'safe' });
+    const path = join(home.path, 'explored.txt');
+    await window.ask(id, `write ${path}`);
+    expect(existsSync(path)).toBe(false);
+    await window.invoke(C.sessions.COMMAND, id, { type: 'setPermissionMode', mode: 'allow-all' });
+    await window.ask(id, `write ${path}`);
+    expect(existsSync(path)).toBe(true);
+    expect(window.events.some(({ type, sessionId }) => type === 'permission_request' && sessionId === id)).toBe(false);
+  });
+
+  it('stops in mid-answer, keeps what was said, and answers the next message whole', async () => {
+    const { id } = await newSession();
+    await window.invoke(C.sessions.SEND_MESSAGE, id, 'answer slowly');
+    await window.heard('text_delta', id);
+    await window.invoke(C.sessions.CANCEL, id, false);
+    // The stopped turn may end before the next message arrives, or after.
+    await window.ask(id, 'Hello again');
+    if (texts(await window.messages(id)).length < 4) await window.heard('complete', id, window.events.length);
+    const said = texts(await window.messages(id));
+    expect(said[0]).toBe('user: answer slowly');
+    expect(said[1]).toMatch(/^assistant: word /);
+    expect(said.slice(2)).toEqual(['user: Hello again', 'assistant: Done.']);
+  });
+
+  it('goes on after the server was killed in mid-answer', async () => {
+    const { id } = await newSession();
+    await window.ask(id, 'Hello');
+    await window.invoke(C.sessions.SEND_MESSAGE, id, 'answer slowly');
+    await window.invoke(C.sessions.SEND_MESSAGE, id, 'and then this');
+    await window.heard('text_delta', id);
+    await server.kill();
+    window.client.destroy();
+    server = await startTestServer(home);
+    window = await openWindow();
+    const listed = await window.invoke<Session[]>(C.sessions.GET);
+    expect(listed.find((session) => session.id === id)?.isProcessing).toBe(false);
+    const said = texts(await window.messages(id));
+    expect(said).toEqual(['user: Hello', 'assistant: Done.', 'user: answer slowly', 'user: and then this']);
+    await window.heard('complete', id);
+    expect(texts(await window.messages(id)).at(-1)).toBe('assistant: Done.');
+  });
 });
