@@ -62,7 +62,9 @@ export async function testConnectionSetup(
   return { success: false, error: parseTestConnectionError(withoutSecret(error, apiKey)) };
 }
 
-const withoutSecret = (text: string, secret: string): string => (secret ? text.replaceAll(secret, '••••') : text);
+/** Only real keys: what a user types for a server that wants some key may be any word of the text. */
+const withoutSecret = (text: string, secret: string): string =>
+  secret.length >= 8 ? text.replaceAll(secret, '••••') : text;
 
 /** Asks a stored connection's provider whether its credential works. */
 export async function testStoredConnection(slug: string, platform: PlatformServices): Promise<ConnectionActionResult> {
