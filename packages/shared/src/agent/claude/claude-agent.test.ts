@@ -84,7 +84,9 @@ describe('a refused call', () => {
     permissionManager.isCommandWhitelisted = () => {
       throw new Error('broken check');
     };
-    claude.fake.script({ tools: [{ name: 'Write', input: { file_path: join(claude.root, 'throws.txt'), content: 'x' } }] });
+    claude.fake.script({
+      tools: [{ name: 'Write', input: { file_path: join(claude.root, 'throws.txt'), content: 'x' } }],
+    });
     const events = await runTurn(agent, 'Write it');
     permissionManager.isCommandWhitelisted = original;
     expect(exists('throws.txt')).toBe(false);
@@ -118,7 +120,10 @@ describe('a message sent while the agent works', () => {
 
 it('gives a message sent right after a stop its own whole answer', async () => {
   for (const round of [1, 2, 3]) {
-    claude.fake.script({ text: 'This answer is being stopped. '.repeat(20), pace: 10 }, { text: `Whole answer ${round}` });
+    claude.fake.script(
+      { text: 'This answer is being stopped. '.repeat(20), pace: 10 },
+      { text: `Whole answer ${round}` },
+    );
     const stopped = await runTurn(agent, `Stop me ${round}`, (event) => {
       if (event.type === 'text_delta') agent.forceAbort('user_stop');
     });
@@ -163,10 +168,11 @@ it('shows the model an attached picture and where it lies', async () => {
   const path = join(claude.root, 'dot.png');
   const base64 = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
   writeFileSync(path, Buffer.from(base64, 'base64'));
-  await runTurn(agent, 'Look', undefined, [{ name: 'dot.png', type: 'image', mimeType: 'image/png', base64, storedPath: path }]);
-  const last = (claude.fake.requests.at(-1)?.body.messages as { role: string; content: { type: string }[] }[]).findLast(
-    ({ role }) => role === 'user',
-  );
+  await runTurn(agent, 'Look', undefined, [
+    { name: 'dot.png', type: 'image', mimeType: 'image/png', base64, storedPath: path },
+  ]);
+  const messages = claude.fake.requests.at(-1)?.body.messages as { role: string; content: { type: string }[] }[];
+  const last = messages.findLast(({ role }) => role === 'user');
   expect(last?.content.map(({ type }) => type)).toContain('image');
   expect(JSON.stringify(last)).toContain(`[Stored at: ${path}]`);
 });

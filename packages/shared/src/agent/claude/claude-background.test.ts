@@ -19,13 +19,18 @@ afterAll(() => claude.dispose());
 
 const asks = (request: RecordedRequest, text: string) => JSON.stringify(request.body.messages).includes(text);
 const task = (prompt: string): ScriptedTurn['tools'] => [
-  { name: 'Agent', input: { description: 'Research', prompt, subagent_type: 'general-purpose', run_in_background: true } },
+  {
+    name: 'Agent',
+    input: { description: 'Research', prompt, subagent_type: 'general-purpose', run_in_background: true },
+  },
 ];
 
 /** Sub-agents have a conversation of their own, in which only their task stands. */
 function answerSubagentsAfter(delay: number) {
   claude.fake.respond((request) =>
-    asks(request, 'SUBTASK') && !asks(request, 'Start research') ? { text: 'Found it', delay } : { text: 'Main answer' },
+    asks(request, 'SUBTASK') && !asks(request, 'Start research')
+      ? { text: 'Found it', delay }
+      : { text: 'Main answer' },
   );
 }
 
@@ -37,7 +42,9 @@ it('keeps a sub-agent alive between turns and tells of its end', async () => {
   expect(started?.taskId).toBeTruthy();
   expect(agent.isProcessing()).toBe(false);
   await vi.waitFor(() => expect(events.map(({ type }) => type)).toContain('task_completed'), 5000);
-  expect(events).toContainEqual(expect.objectContaining({ type: 'task_completed', taskId: started?.taskId, status: 'completed' }));
+  expect(events).toContainEqual(
+    expect.objectContaining({ type: 'task_completed', taskId: started?.taskId, status: 'completed' }),
+  );
   expect(events.map(({ type }) => type)).toEqual(['subagent_started', 'subagent_stopped', 'task_completed']);
 });
 

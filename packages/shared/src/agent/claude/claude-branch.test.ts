@@ -37,7 +37,12 @@ it("continues the parent's conversation up to the branch point, in one of its ow
 });
 
 it.each([
-  ["the parent's folder is not on this machine", '/nowhere/at-all', undefined, 'Branch source unavailable on this machine'],
+  [
+    "the parent's folder is not on this machine",
+    '/nowhere/at-all',
+    undefined,
+    'Branch source unavailable on this machine',
+  ],
   ['the SDK does not know the branch point', undefined, 'not-a-message', 'Branch fork failed'],
 ])('tells the model a summary when %s', async (_name, cwd, turnId, notice) => {
   const onBranchForkInvalidated = vi.fn();
@@ -47,10 +52,14 @@ it.each([
     { id: `stale-${turnId}`, ...fork(cwd ?? claude.root, turnId) },
   );
   claude.fake.respond((request) =>
-    JSON.stringify(request.body.messages).includes('Summarize this conversation') ? { text: 'SUMMARY' } : { text: 'Fine.' },
+    JSON.stringify(request.body.messages).includes('Summarize this conversation')
+      ? { text: 'SUMMARY' }
+      : { text: 'Fine.' },
   );
   const events = await runTurn(branch, 'And the sky?');
-  expect(ofType(events, 'info').map(({ message }) => message)).toEqual([`${notice}, restoring context from history...`]);
+  expect(ofType(events, 'info').map(({ message }) => message)).toEqual([
+    `${notice}, restoring context from history...`,
+  ]);
   expect(ofType(events, 'text_complete').map(({ text }) => text)).toEqual(['Fine.']);
   expect(onBranchForkInvalidated).toHaveBeenCalledOnce();
   expect(JSON.stringify(claude.fake.requests.at(-1)?.body.messages)).toMatch(/SUMMARY.*And the sky\?/);

@@ -32,7 +32,12 @@ describe('a failed call of the model ends the turn once, and the next message wo
 
   it.each<[string, ScriptedTurn, string, string]>([
     ['400', { status: 400, errorMessage: 'messages: something is wrong' }, 'invalid_request', 'something is wrong'],
-    ['400, too long', { status: 400, errorMessage: 'prompt is too long: 9 > 8 maximum' }, 'invalid_request', 'too long'],
+    [
+      '400, too long',
+      { status: 400, errorMessage: 'prompt is too long: 9 > 8 maximum' },
+      'invalid_request',
+      'too long',
+    ],
     ['401', { status: 401, errorMessage: 'invalid x-api-key' }, 'invalid_api_key', 'Invalid API key'],
     ['403', { status: 403, errorMessage: 'not for you' }, 'invalid_api_key', 'not for you'],
     ['429', { status: 429, errorMessage: 'slow down' }, 'rate_limited', 'slow down'],

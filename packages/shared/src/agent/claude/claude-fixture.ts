@@ -46,8 +46,7 @@ export async function startClaudeFixture(): Promise<ClaudeFixture> {
         onSdkSessionIdUpdate: (sdkId) => void sdkSessionIds.set(id, sdkId),
         ...config,
         envOverrides: {
-          ANTHROPIC_API_KEY: 'test-key',
-          ANTHROPIC_BASE_URL: fake.url,
+          ...(config.connectionSlug ? {} : { ANTHROPIC_API_KEY: 'test-key', ANTHROPIC_BASE_URL: fake.url }),
           CLAUDE_CODE_MAX_RETRIES: '0',
           ...config.envOverrides,
         },
@@ -93,7 +92,9 @@ export function lastConversation(fake: FakeModelServer): string[] {
     .filter(({ role }) => role !== 'system')
     .map(({ role, content }) => {
       const blocks = typeof content === 'string' ? [{ type: 'text', text: content }] : content;
-      const texts = blocks.map((block) => block.text ?? `(${block.type})`).filter((text) => !/^(?:\*\*USER'S DATE|<)/.test(text));
+      const texts = blocks
+        .map((block) => block.text ?? `(${block.type})`)
+        .filter((text) => !/^(?:\*\*USER'S DATE|<)/.test(text));
       return `${role}: ${texts.join(' | ')}`;
     });
 }

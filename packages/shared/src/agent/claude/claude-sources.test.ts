@@ -7,7 +7,10 @@ import { ofType, runTurn, startClaudeFixture, type ClaudeFixture } from './claud
 type Tool = ReturnType<SourcePool['getTools']>[number];
 
 const list: Tool = { name: 'list_issues', description: 'Lists issues', inputSchema: { type: 'object' } };
-const source = (slug: string): AgentSource => ({ folderPath: '', config: { slug, name: slug, type: 'mcp', enabled: true } });
+const source = (slug: string): AgentSource => ({
+  folderPath: '',
+  config: { slug, name: slug, type: 'mcp', enabled: true },
+});
 
 let claude: ClaudeFixture;
 let agent: ClaudeAgent;

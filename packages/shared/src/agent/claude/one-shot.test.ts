@@ -5,7 +5,11 @@ import { consumeLlmQueryMessages } from './one-shot.ts';
 import type { SDKMessage } from './sdk-types.ts';
 
 const said = (text: string, error?: string) =>
-  ({ type: 'assistant', message: { content: [{ type: 'text', text }] }, ...(error ? { error } : {}) }) as unknown as SDKMessage;
+  ({
+    type: 'assistant',
+    message: { content: [{ type: 'text', text }] },
+    ...(error ? { error } : {}),
+  }) as unknown as SDKMessage;
 const result = (fields: Record<string, unknown>) => ({ type: 'result', ...fields }) as unknown as SDKMessage;
 
 async function* messages(list: (SDKMessage | Error)[]) {
@@ -28,7 +32,11 @@ describe('reading a query', () => {
       [said('half'), result({ subtype: 'error_max_turns', errors: ['x'] })],
       { text: 'half', warning: 'Model stopped at max turns: x' },
     ],
-    ['keeps what came before a failure', [said('half'), new Error('gone')], { text: 'half', warning: 'Model stopped early: gone' }],
+    [
+      'keeps what came before a failure',
+      [said('half'), new Error('gone')],
+      { text: 'half', warning: 'Model stopped early: gone' },
+    ],
   ])('%s', async (_name, list, expected) => {
     expect(await consumeLlmQueryMessages(messages(list))).toEqual(expected);
   });

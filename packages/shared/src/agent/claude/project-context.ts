@@ -21,7 +21,11 @@ export function resolveProjectContext(root: string, projectId: string | undefine
       ...(description ? { description } : {}),
       ...(details ? { details } : {}),
       assetsPath: getProjectAssetsPath(root, slug),
-      assets: listProjectAssets(root, slug).map(({ filename, mimeType, sizeBytes }) => ({ filename, mimeType, sizeBytes })),
+      assets: listProjectAssets(root, slug).map(({ filename, mimeType, sizeBytes }) => ({
+        filename,
+        mimeType,
+        sizeBytes,
+      })),
       memoryPath: getProjectMemoryPath(root, slug),
       ...(memoryContent ? { memoryContent } : {}),
     };

@@ -1,0 +1,41 @@
+import { expect, it } from 'vitest';
+import { mapClaudeSdkAssistantError, type SdkErrorContext } from './error-mapper.ts';
+
+const captured = (status: number, message: string, statusText = '') => ({
+  capturedApiError: { status, statusText, message, timestamp: 0 },
+});
+const logged = (message: string, errorType = '') => ({ actualError: { errorType, message } });
+
+it.each<[string, SdkErrorContext, string]>([
+  ['server_error', captured(502, 'fetch failed'), 'AI Provider Issue'],
+  ['server_error', logged('connect timeout'), 'Connection Error'],
+  ['unknown', {}, 'Unknown Error'],
+  ['unknown', logged('busy', 'overloaded_error'), 'AI Provider Issue'],
+  ['unknown', logged('API Error: 400 tools.0: bad'), 'Invalid Request'],
+  ['something_new', {}, 'Unknown Error'],
+  ['model_not_found', logged('model: nope'), 'Invalid Model'],
+  ['invalid_request', captured(400, 'the context-1m beta is not available'), '1M Context Not Available'],
+  ['invalid_request', captured(400, 'your tier allows 200k only'), '1M Context Not Available'],
+  ['invalid_request', logged('prompt is too long: 2 > 1'), 'Context Window Exceeded'],
+  ['max_output_tokens', {}, 'Output Too Large'],
+])('%s with %j is "%s"', (kind, context, title) => {
+  expect(mapClaudeSdkAssistantError(kind, context).title).toBe(title);
+});
+
+it('points at the attachments of a refused message, and at the log when nothing is known', () => {
+  const { details } = mapClaudeSdkAssistantError('invalid_request', { userTurnHadAttachments: true });
+  expect(details).toEqual([
+    'Try removing any attachments and resending',
+    'Check if images are in a supported format (PNG, JPEG, GIF, WebP)',
+    expect.stringContaining('No detailed error info available'),
+  ]);
+});
+
+it('lists what the API said, each thing once', () => {
+  const context = { ...captured(503, 'Unavailable', 'Unavailable'), ...logged('busy', 'api_error') };
+  expect(mapClaudeSdkAssistantError('server_error', context).details?.slice(0, 3)).toEqual([
+    'Status: 503 Unavailable',
+    'Error: busy',
+    'Type: api_error',
+  ]);
+});
