@@ -18,6 +18,8 @@ export interface ReplayResult {
 
 /** A minute of steady events to 50 clients whose connections are cut at random. */
 export default async function run(): Promise<string[]> {
+  // A client that was told of a loss warns of the gap as well.
+  console.warn = () => {};
   const { events, cuts, reportedLosses } = await cutClientsWhilePushing(60_000);
   return [
     `${events} events to each of ${CLIENTS} clients, ${cuts} cut connections`,

@@ -6,9 +6,6 @@
  * expression that makes a `BridgeNative` over the shell's binding. The boot record holds tokens: it stays an argument
  * of that call, on no global, in no served page, address or log. Inject it again when the window's workspace or its
  * remote server changed, because a reload runs the old text.
- *
- * The bridge also does what only a script in the page can do for the shell: it objects to `beforeunload` when the
- * window closes (not when the page itself reloads or navigates), and keeps the title that "__window:title" names.
  */
 import type { RemoteServerConfig, TransportConnectionState } from '@velto/shared/protocol/connection';
 import type {

@@ -1,27 +1,13 @@
 import type { BridgeNative } from './contract.ts';
 
-/** What the shell needs done inside the page. */
+/** Keeps the title that the shell gives the window, and reports what nothing in the page caught. */
 export function keepWindow(native: Pick<BridgeNative, 'send' | 'on'>): void {
-  objectToClosing();
   native.on('__window:title', pinTitle);
   window.addEventListener('error', ({ message, error }) => {
     native.send('__window:error', { message, stack: stackOf(error) });
   });
   window.addEventListener('unhandledrejection', ({ reason }) => {
     native.send('__window:error', { message: String(reason), stack: stackOf(reason) });
-  });
-}
-
-/** An objection makes the browser ask, and so the shell hears that the user closes the window. */
-function objectToClosing(): void {
-  let isNavigating = false;
-  const { navigation } = window;
-  navigation?.addEventListener('navigate', ({ destination, signal }) => {
-    isNavigating = !destination.sameDocument;
-    signal.addEventListener('abort', () => (isNavigating = false));
-  });
-  window.addEventListener('beforeunload', (event) => {
-    if (!isNavigating) event.preventDefault();
   });
 }
 
