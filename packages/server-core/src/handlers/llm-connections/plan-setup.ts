@@ -182,7 +182,9 @@ function finishPlan(
     complete({ modelSelectionMode: setup.models?.length ? 'userDefined3Tier' : 'automaticallySyncedFromProvider' });
   }
   if (updates.models?.length) {
-    const check = validateModelList(updates.models, connection.defaultModel);
+    // A template's default belongs to the template's own list.
+    const isChosen = !isNew || Boolean(updates.defaultModel);
+    const check = validateModelList(updates.models, isChosen ? connection.defaultModel : undefined);
     if (!check.valid) throw new Error(check.error);
     if (check.resolvedDefaultModel) complete({ defaultModel: check.resolvedDefaultModel });
   }

@@ -1,0 +1,129 @@
+import { registerPiModelResolver, type LlmConnection } from '@velto/shared/config/llm-connections';
+import { installPiModelResolver } from '@velto/shared/config/models-pi';
+import type { LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { planSetup, type SetupSituation } from './plan-setup.ts';
+import { createBuiltInConnection } from './templates.ts';
+
+beforeAll(installPiModelResolver);
+afterAll(() => registerPiModelResolver(() => []));
+
+const plan = (setup: LlmConnectionSetup, situation: Partial<SetupSituation> = {}) =>
+  planSetup(setup, { stored: null, hasStoredKey: false, hasCompatBackend: true, ...situation });
+
+const OWN = 'https://own.example/v1';
+const LOCAL = 'http://localhost:11434/v1';
+const models = ['m1', 'm2'];
+const messages = { api: 'anthropic-messages' } as const;
+const completions = { api: 'openai-completions' } as const;
+
+const stored = (more: Partial<LlmConnection> = {}): LlmConnection => ({
+  ...createBuiltInConnection('anthropic-api'),
+  ...more,
+});
+const storedEndpoint = stored({
+  providerType: 'pi_compat',
+  authType: 'api_key_with_endpoint',
+  baseUrl: OWN,
+  customEndpoint: messages,
+  piAuthProvider: 'anthropic',
+  models,
+  defaultModel: 'm1',
+});
+
+test.each<[string, LlmConnectionSetup, object]>([
+  ['a new key', { slug: 'anthropic-api-2' }, { providerType: 'anthropic', name: 'Anthropic (API Key) 2' }],
+  [
+    "an own server, which speaks Anthropic's protocol",
+    { slug: 'anthropic-api', baseUrl: ` ${OWN} `, models },
+    { providerType: 'pi_compat', baseUrl: OWN, customEndpoint: messages, defaultModel: 'm1' },
+  ],
+  [
+    'a keyless model on this machine',
+    { slug: 'anthropic-api', baseUrl: LOCAL, customEndpoint: completions, models },
+    { authType: 'none', name: 'Local Model', customEndpoint: completions },
+  ],
+  [
+    'a model on this machine with a key',
+    { slug: 'anthropic-api', baseUrl: LOCAL, customEndpoint: completions, models, credential: 'k' },
+    { authType: 'api_key_with_endpoint', piAuthProvider: 'openai' },
+  ],
+  [
+    'an endpoint without an address, which counts for nothing',
+    { slug: 'anthropic-api', baseUrl: ' ', customEndpoint: completions },
+    { providerType: 'anthropic', authType: 'api_key' },
+  ],
+  [
+    'a provider of the library',
+    { slug: 'pi-api-key', piAuthProvider: 'openai' },
+    { name: 'OpenAI', defaultModel: 'pi/gpt-5.6-sol', modelSelectionMode: 'automaticallySyncedFromProvider' },
+  ],
+  [
+    'models of the own choice',
+    { slug: 'pi-api-key', piAuthProvider: 'groq', models: ['a', 'pi/b'], modelSelectionMode: 'userDefined3Tier' },
+    { models: ['pi/a', 'pi/b'], defaultModel: 'pi/a', modelSelectionMode: 'userDefined3Tier' },
+  ],
+  [
+    'a pasted access token',
+    { slug: 'claude-max', anthropicAuthType: 'bearer_token', credential: 't' },
+    { providerType: 'anthropic', authType: 'bearer_token' },
+  ],
+])('%s', (_case, setup, expected) => {
+  const { connection, isNew } = plan(setup);
+  expect(isNew).toBe(true);
+  expect(connection).toMatchObject(expected);
+  expect(Object.values(connection)).not.toContain(null);
+});
+
+test.each<[string, LlmConnection, Omit<LlmConnectionSetup, 'slug'>, object]>([
+  ['nothing given', stored(), {}, {}],
+  [
+    'an own server for a key of the provider',
+    stored(),
+    { baseUrl: OWN, models, defaultModel: 'm2' },
+    { providerType: 'pi_compat', authType: 'api_key_with_endpoint', customEndpoint: messages, defaultModel: 'm2' },
+  ],
+  [
+    'the own server given up: neither its address nor its protocol may stay',
+    storedEndpoint,
+    { baseUrl: '', piAuthProvider: 'openai' },
+    { providerType: 'pi', authType: 'api_key', baseUrl: null, customEndpoint: null, piAuthProvider: 'openai' },
+  ],
+  [
+    "Claude's own server again",
+    stored({ baseUrl: OWN, models }),
+    { baseUrl: null, models: null, defaultModel: null },
+    { baseUrl: null, authType: 'api_key', defaultModel: 'claude-opus-5' },
+  ],
+  [
+    'a sign-in in place of a pasted token',
+    stored({ authType: 'bearer_token' }),
+    { oauthIdentity: { account: { uuid: 'u', emailAddress: 'e' } } },
+    { authType: 'oauth', oauthAccountUuid: 'u', oauthAccountEmail: 'e' },
+  ],
+])('changes a stored connection: %s', (_case, connection, setup, expected) => {
+  const { updates, isNew } = plan({ slug: connection.slug, ...setup }, { stored: connection });
+  expect(isNew).toBe(false);
+  expect(updates).toMatchObject(expected);
+  if (Object.keys(expected).length === 0) expect(updates).toEqual({});
+});
+
+test('an edit without a key keeps the key of a local server, but gives it to no other', () => {
+  const local = { ...storedEndpoint, baseUrl: LOCAL };
+  const edit = { slug: local.slug, customEndpoint: completions };
+  const situation = { stored: local, hasStoredKey: true };
+  expect(plan({ ...edit, baseUrl: LOCAL }, situation).connection.authType).toBe('api_key_with_endpoint');
+  expect(plan({ ...edit, baseUrl: 'http://localhost:1' }, situation).connection.authType).toBe('none');
+});
+
+test('without a backend for other endpoints, Claude serves those of its own protocol', () => {
+  const setup = { slug: 'anthropic-api', baseUrl: OWN, customEndpoint: messages };
+  const { connection } = plan(setup, { hasCompatBackend: false });
+  expect(connection).toMatchObject({ providerType: 'anthropic', authType: 'api_key', baseUrl: OWN });
+});
+
+test.each<[LlmConnectionSetup, string]>([
+  [{ slug: 'unknown-provider' }, 'Unknown built-in connection slug: unknown-provider.'],
+  [{ slug: 'anthropic-api', baseUrl: OWN }, 'Default model is required for compatible endpoints.'],
+  [{ slug: 'anthropic-api', models, defaultModel: 'm3' }, 'Default model "m3" is not in the provided model list.'],
+])('refuses %j', (setup, message) => expect(() => plan(setup)).toThrow(message));
