@@ -97,9 +97,9 @@ export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }
             {target}
           </span>
         )}
-        {hasFailed && <span className="text-destructive-ink ml-auto shrink-0 pl-2 text-sm">{t('turn.failed')}</span>}
+        {hasFailed && <span className="text-destructive-ink shrink-0 text-sm">{t('turn.failed')}</span>}
         {activity.status === 'backgrounded' && (
-          <span className="text-faint ml-auto shrink-0 pl-2 text-sm">{t('turn.inBackground')}</span>
+          <span className="text-faint shrink-0 text-sm">{t('turn.inBackground')}</span>
         )}
       </button>
       {steps && steps.length > 0 && <SubSteps steps={steps} onOpen={onOpen} />}

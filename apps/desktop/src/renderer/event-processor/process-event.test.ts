@@ -339,7 +339,7 @@ describe('requests and metadata', () => {
 
   it('shows a question with its answer', () => {
     const question = message({ role: 'question-request', questionRequestId: 'q', questionStatus: 'pending' });
-    const request = { requestId: 'q', sessionId: 's1', question: '?' };
+    const request = { requestId: 'q', sessionId: 's1', question: '?', allowFreeText: true };
     const asked = applyQuestionEvent(session(), {
       type: 'question_request',
       sessionId: 's1',

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 
 const END_DISTANCE = 20;
 const OLDER_DISTANCE = 100;
@@ -9,7 +9,8 @@ const OLDER_DISTANCE = 100;
  */
 export function useStickToEnd(sessionId: string, isFocusedPanel: boolean, onReachStart: () => void) {
   const viewport = useRef<HTMLDivElement>(null);
-  const content = useRef<HTMLDivElement>(null);
+  // State and not a reference: the conversation is drawn some time after its frame.
+  const [content, setContent] = useState<HTMLDivElement | null>(null);
   const isSticking = useRef(true);
   const reachStart = useRef(onReachStart);
   reachStart.current = onReachStart;
@@ -20,10 +21,10 @@ export function useStickToEnd(sessionId: string, isFocusedPanel: boolean, onReac
     if (element) element.scrollTop = element.scrollHeight;
   }, []);
 
-  useLayoutEffect(scrollToEnd, [sessionId, scrollToEnd]);
+  useLayoutEffect(scrollToEnd, [sessionId, content, scrollToEnd]);
   useEffect(() => {
-    const [element, grown] = [viewport.current, content.current];
-    if (!element || !grown) return undefined;
+    const element = viewport.current;
+    if (!element || !content) return undefined;
     const follow = () => {
       if (isSticking.current || !isFocusedPanel) element.scrollTop = element.scrollHeight;
     };
@@ -35,13 +36,13 @@ export function useStickToEnd(sessionId: string, isFocusedPanel: boolean, onReac
       reachStart.current();
     };
     const observer = new ResizeObserver(follow);
-    observer.observe(grown);
+    observer.observe(content);
     observer.observe(element);
     element.addEventListener('scroll', note, { passive: true });
     return () => {
       observer.disconnect();
       element.removeEventListener('scroll', note);
     };
-  }, [sessionId, isFocusedPanel]);
-  return { viewport, content, scrollToEnd };
+  }, [sessionId, content, isFocusedPanel]);
+  return { viewport, setContent, scrollToEnd };
 }

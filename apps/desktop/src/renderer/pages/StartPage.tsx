@@ -1,24 +1,49 @@
-import { VeltoMark } from '@velto/ui';
+import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import type { FileAttachment } from '@velto/shared/config/types';
+import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { PanelHeader } from '../components/app-shell/PanelHeader.tsx';
-import { Button } from '../components/ui/button.tsx';
-import { useActionRegistry, useHotkeyLabel } from '../actions/registry.tsx';
+import { usePanel } from '../components/app-shell/PanelStack.tsx';
+import { InputContainer } from '../components/chat-input/InputContainer.tsx';
+import { PermissionModeDropdown } from '../components/chat-input/PermissionModeDropdown.tsx';
+import { useAppShellContext } from '../context/AppShellContext.tsx';
+import { useNavigation } from '../context/NavigationContext.tsx';
+import { defaultSessionOptions } from '../hooks/session-options.ts';
+import { reportError } from '../lib/error-reporter.ts';
 
-/** A list with nothing open beside it. */
+/** Where nothing is open: the first message makes the chat, so that none stays empty. */
 export function StartPage() {
   const { t } = useTranslation();
-  const registry = useActionRegistry();
-  const hotkey = useHotkeyLabel('app.newChat');
+  const { activeWorkspaceId, onCreateSession, onSendMessage, sendMessageKey } = useAppShellContext();
+  const { navigateToSession } = useNavigation();
+  const { isFocusedPanel } = usePanel();
+  const [permissionMode, setPermissionMode] = useState<PermissionMode>(defaultSessionOptions.permissionMode);
+  const start = async (text: string, attachments?: FileAttachment[]) => {
+    const { id } = await onCreateSession(activeWorkspaceId, { permissionMode });
+    navigateToSession(id);
+    await onSendMessage(id, text, attachments);
+  };
   return (
     <>
-      <PanelHeader title="" />
-      <div className="m-auto flex flex-col items-center gap-4 p-8 pb-24 text-center">
-        <VeltoMark className="text-ghost size-9" />
-        <p className="text-muted max-w-xs text-balance">{t('start.noSelection')}</p>
-        <Button variant="outline" onClick={() => registry.execute('app.newChat')}>
-          {t('menu.newChat')}
-          {hotkey && <kbd className="text-faint font-sans text-sm font-normal">{hotkey}</kbd>}
-        </Button>
+      <PanelHeader title={t('session.defaultTitle')} />
+      <div className={cn('m-auto w-full px-6 pb-[12vh]', CHAT_LAYOUT.maxWidth)}>
+        <h2 className="mb-5 flex items-center justify-center gap-3 text-xl font-semibold tracking-[-0.015em]">
+          <VeltoMark className="size-5" />
+          {t('chat.emptyState')}
+        </h2>
+        <InputContainer
+          isFocusedPanel={isFocusedPanel}
+          permissionMode={permissionMode}
+          onStructuredResponse={() => undefined}
+          onSubmit={(text, attachments) => void start(text, attachments).catch(reportError)}
+          placeholder={t('chat.placeholderStart')}
+          sendMessageKey={sendMessageKey}
+          autoFocus
+          leadingControls={
+            <PermissionModeDropdown permissionMode={permissionMode} onPermissionModeChange={setPermissionMode} />
+          }
+        />
       </div>
     </>
   );

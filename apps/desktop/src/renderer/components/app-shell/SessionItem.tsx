@@ -98,7 +98,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
                 {t(age.key, { count: age.count })}
               </span>
             </span>
-            <span className="text-faint block h-4 truncate text-sm">{highlight(preview, query)}</span>
+            {preview && <span className="text-faint block truncate text-sm">{highlight(preview, query)}</span>}
           </span>
         </button>
         <DropdownMenu>

@@ -7,8 +7,8 @@ import { StructuredInput } from './StructuredInput.tsx';
 
 /** In a mode that asks nothing the frame itself reminds of it. */
 const FRAMES: Readonly<Record<PermissionMode, string>> = {
-  safe: 'ring-line-strong focus-within:ring-ghost',
-  ask: 'ring-line-strong focus-within:ring-ghost',
+  safe: 'ring-line-strong focus-within:ring-line-focus',
+  ask: 'ring-line-strong focus-within:ring-line-focus',
   'allow-all': 'ring-accent/45 focus-within:ring-accent/75',
 };
 

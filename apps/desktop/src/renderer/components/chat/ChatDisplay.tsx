@@ -1,7 +1,9 @@
 import { cn, CHAT_LAYOUT, groupMessagesByTurn, Spinner } from '@velto/ui';
+import { useAtomValue } from 'jotai';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
+import { pendingPermissionsAtom } from '../../atoms/session-requests.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useEscapeInterrupt } from '../../hooks/use-escape-interrupt.ts';
 import { useStickToEnd } from '../../hooks/use-stick-to-end.ts';
@@ -35,6 +37,7 @@ function Transcript({
   visibleCount: number;
   actions: ReturnType<typeof useTurnActions>['actions'];
 }) {
+  const { t } = useTranslation();
   const { isCompactMode } = useAppShellContext();
   const { id, messages, isProcessing, currentStatus } = session;
   const expansion = useTurnCardExpansion(id);
@@ -49,12 +52,10 @@ function Transcript({
   const activeStep = turns.at(firstWaiting < 0 ? -1 : firstWaiting - 1);
   const todo =
     activeStep?.type === 'assistant' ? activeStep.todos?.find(({ status }) => status === 'in_progress') : undefined;
+  const isWaitingForUser = useAtomValue(pendingPermissionsAtom).has(id);
+  const statusMessage = isWaitingForUser ? t('chat.waitingForYou') : (currentStatus?.message ?? todo?.activeForm);
   const indicator = isProcessing && (
-    <ProcessingIndicator
-      key="processing"
-      startTime={startTime}
-      statusMessage={currentStatus?.message ?? todo?.activeForm}
-    />
+    <ProcessingIndicator key="processing" startTime={startTime} statusMessage={statusMessage} />
   );
   return (
     <>
@@ -110,7 +111,7 @@ export function ChatDisplay({ session, messagesLoading, messagesLoadError, onRet
   const { id, messages, isProcessing } = session;
   const [visibleCount, setVisibleCount] = useState(TURNS_PER_PAGE);
   const showOlder = () => setVisibleCount((count) => (count < messages.length ? count + TURNS_PER_PAGE : count));
-  const { viewport, content, scrollToEnd } = useStickToEnd(id, isFocusedPanel, showOlder);
+  const { viewport, setContent, scrollToEnd } = useStickToEnd(id, isFocusedPanel, showOlder);
   const { actions, overlay, closeOverlay } = useTurnActions(session);
 
   const lastMessage = messages.at(-1);
@@ -142,14 +143,14 @@ export function ChatDisplay({ session, messagesLoading, messagesLoadError, onRet
         role="log"
         aria-label={t('chat.conversation')}
         aria-busy={isProcessing}
-        className="flex min-h-0 flex-1 flex-col overflow-y-auto outline-none [scrollbar-gutter:stable]"
+        className="flex min-h-0 flex-1 flex-col overflow-y-auto outline-none [scrollbar-gutter:stable_both-edges]"
       >
         {messagesLoading || messagesLoadError ? (
           <LoadState error={messagesLoadError} onRetry={onRetryMessagesLoad} />
         ) : (
           <div
-            ref={content}
-            className={cn('mx-auto w-full px-6 pb-6 max-md:px-4', CHAT_LAYOUT.maxWidth, isEmpty && 'my-auto')}
+            ref={setContent}
+            className={cn('mx-auto w-full px-6 pb-6 max-md:px-3', CHAT_LAYOUT.maxWidth, isEmpty && 'my-auto')}
           >
             {isEmpty ? (
               <p className="text-faint text-center text-lg text-balance select-none">{t('chat.emptyState')}</p>

@@ -71,8 +71,9 @@ export function ChatInputZone({ session, onSubmit, onStop, isEscapeArmed }: Chat
   };
   const ModeSelector = shell.isCompactMode ? CompactPermissionModeSelector : PermissionModeDropdown;
   return (
-    <div className="relative shrink-0 px-4 pb-4 max-md:px-2.5 max-md:pb-2.5">
-      <div className={cn('mx-auto w-full', CHAT_LAYOUT.maxWidth)}>
+    // The gutter of the conversation's scroll bar, so that both keep one axis.
+    <div className="relative shrink-0 overflow-hidden pt-1 pb-4 [scrollbar-gutter:stable_both-edges] max-md:pb-2.5">
+      <div className={cn('mx-auto w-full px-6 max-md:px-2.5', CHAT_LAYOUT.maxWidth)}>
         <InputErrorBoundary sessionId={id} resetKey={`${id}::${state?.type ?? 'freeform'}`} onClearDraft={clearDraft}>
           <InputContainer
             sessionId={id}

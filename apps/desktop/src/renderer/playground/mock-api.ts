@@ -1,0 +1,180 @@
+import type { Message } from '@velto/core/index';
+import type { SessionCommand, SessionEvent } from '@velto/shared/protocol/sessions';
+import type { Session } from '../../shared/types.ts';
+import type { DesktopApi } from '../lib/desktop-api.ts';
+import { playTurn } from './mock-turn.ts';
+import { longChat, sampleSessions } from './sample-sessions.ts';
+
+const STATUSES = ['backlog', 'todo', 'needs-review', 'done', 'cancelled'];
+const CONNECTION = {
+  slug: 'anthropic-api',
+  name: 'Anthropic (API Key)',
+  providerType: 'anthropic',
+  authType: 'api_key',
+  createdAt: 0,
+  isAuthenticated: true,
+  isDefault: true,
+};
+
+function startingSessions(scene: string): Session[] {
+  if (scene === 'empty') return [];
+  const sessions = sampleSessions();
+  if (scene === 'long' && sessions[0]) sessions[0].messages = longChat(1250);
+  return sessions;
+}
+
+class MockServer {
+  #sessions: Map<string, Session>;
+  #listeners = new Set<(event: SessionEvent) => void>();
+  #stopped = new Set<string>();
+  #answers = new Map<string, (isAllowed: boolean) => void>();
+
+  constructor(scene: string) {
+    this.#sessions = new Map(startingSessions(scene).map((session) => [session.id, session]));
+  }
+
+  emit = (event: SessionEvent) => {
+    for (const listener of this.#listeners) listener(event);
+  };
+
+  listen = (listener: (event: SessionEvent) => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+
+  list = () => [...this.#sessions.values()].map((session) => ({ ...session, messages: [] }));
+  get = (id: string) => this.#sessions.get(id) ?? null;
+  remove = (id: string) => void this.#sessions.delete(id);
+
+  create(workspaceId: string): Session {
+    const id = `new-${this.#sessions.size}`;
+    const session = {
+      id,
+      workspaceId,
+      workspaceName: '',
+      lastMessageAt: Date.now(),
+      messages: [],
+      isProcessing: false,
+      messageCount: 0,
+    };
+    this.#sessions.set(id, session);
+    return session;
+  }
+
+  send(sessionId: string, text: string, optimisticMessageId?: string): void {
+    const message: Message = { id: `u-${Date.now()}`, role: 'user', content: text, timestamp: Date.now() };
+    this.#stopped.delete(sessionId);
+    this.emit({ type: 'user_message', sessionId, message, status: 'accepted', optimisticMessageId });
+    if (text.includes('error')) {
+      const error = {
+        code: 'rate_limited',
+        title: 'Rate limit reached',
+        message: 'Anthropic asks to wait a minute.',
+        canRetry: true,
+        details: ['Status: 429', 'Request: req_01'],
+      };
+      this.emit({ type: 'typed_error', sessionId, error });
+      return;
+    }
+    void playTurn({
+      sessionId,
+      emit: this.emit,
+      isStopped: () => this.#stopped.has(sessionId),
+      askPermission: (command, description) => this.#ask(sessionId, command, description),
+    });
+  }
+
+  stop(sessionId: string): void {
+    const message: Message = {
+      id: `i-${Date.now()}`,
+      role: 'info',
+      content: 'Response interrupted',
+      timestamp: Date.now(),
+    };
+    this.emit({ type: 'interrupted', sessionId, message });
+    this.#stopped.add(sessionId);
+  }
+
+  answer(requestId: string, isAllowed: boolean): boolean {
+    this.#answers.get(requestId)?.(isAllowed);
+    return this.#answers.delete(requestId);
+  }
+
+  command(sessionId: string, command: SessionCommand): void {
+    const events: Partial<Record<SessionCommand['type'], object>> = {
+      flag: { type: 'session_flagged' },
+      unflag: { type: 'session_unflagged' },
+      archive: { type: 'session_archived' },
+      unarchive: { type: 'session_unarchived' },
+      rename: { type: 'name_changed', name: 'name' in command ? command.name : '' },
+      setSessionStatus: { type: 'session_status_changed', sessionStatus: 'state' in command ? command.state : '' },
+    };
+    const event = events[command.type];
+    if (event) this.emit({ sessionId, ...event } as SessionEvent);
+  }
+
+  #ask(sessionId: string, command: string, description: string): Promise<boolean> {
+    const requestId = `p-${Date.now()}`;
+    const request = { requestId, sessionId, toolName: 'Bash', type: 'bash' as const, command, description };
+    this.emit({ type: 'permission_request', sessionId, request });
+    return new Promise((resolve) => this.#answers.set(requestId, resolve));
+  }
+}
+
+/** Plays the server and the bridge for the window. */
+export function createMockApi(scene: string): Partial<DesktopApi> {
+  const server = new MockServer(scene);
+  let isConnected = scene !== 'first-start';
+  const connectionListeners = new Set<() => void>();
+  const nothing = () => () => undefined;
+  const done = async () => undefined as never;
+  const api: Partial<DesktopApi> = {
+    getSessions: async () => {
+      if (scene === 'load-error') throw new Error('EACCES: permission denied, open sessions');
+      return server.list();
+    },
+    getSessionMessages: async (id) => server.get(id),
+    createSession: async (workspaceId) => server.create(workspaceId),
+    deleteSession: async (id) => server.remove(id),
+    sendMessage: async (id, text, _files, _stored, options) => {
+      server.send(id, text, options?.optimisticMessageId);
+      return { accepted: true, messageId: 'm' };
+    },
+    cancelProcessing: async (id) => server.stop(id),
+    sessionCommand: async (id, command) => server.command(id, command),
+    getSessionPermissionModeState: async () => null,
+    respondToPermission: async (_id, requestId, isAllowed) => server.answer(requestId, isAllowed),
+    searchSessionContent: async () => [],
+    onSessionEvent: server.listen,
+    getAllDrafts: async () => ({}),
+    getWorkspaces: async () => [{ id: 'ws_1', name: 'Shop', slug: 'shop', rootPath: '~/shop', createdAt: 0 }],
+    getWindowWorkspace: async () => 'ws_1',
+    getWorkspaceSettings: async () => null,
+    listStatuses: async () =>
+      STATUSES.map((id, order) => ({ id, label: id, category: 'open', isFixed: false, isDefault: true, order })),
+    getSendMessageKey: async () => 'enter',
+    listLlmConnectionsWithStatus: async () => (isConnected ? [CONNECTION as never] : []),
+    setupLlmConnection: async ({ credential }) => {
+      await new Promise((resolve) => setTimeout(resolve, 600));
+      if (credential === 'wrong') return { success: false, error: 'Invalid API key' };
+      isConnected = true;
+      return { success: true };
+    },
+    onLlmConnectionsChanged: (listener) => {
+      connectionListeners.add(listener);
+      return () => void connectionListeners.delete(listener);
+    },
+    getTransportConnectionState: async () => ({
+      mode: 'local',
+      status: 'connected',
+      url: '',
+      attempt: 0,
+      updatedAt: 0,
+    }),
+    getFilePath: () => null,
+    onReconnected: nothing,
+    onTransportConnectionStateChanged: nothing,
+    onMenuNewChat: nothing,
+  };
+  return new Proxy(api, { get: (known, name) => known[name as keyof DesktopApi] ?? done });
+}
