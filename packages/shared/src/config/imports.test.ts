@@ -3,7 +3,20 @@ import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 
 const SOURCES = join(import.meta.dirname, '..');
-const FOLDERS = ['colors', 'config', 'docs', 'i18n', 'icons', 'labels', 'statuses', 'utils', 'workspaces'];
+const FOLDERS = [
+  'automations',
+  'colors',
+  'config',
+  'config/schemas',
+  'config/validators',
+  'docs',
+  'i18n',
+  'icons',
+  'labels',
+  'statuses',
+  'utils',
+  'workspaces',
+];
 
 // A circle of imports shows only when it is entered at the wrong end, so every module has to be the first one once.
 it.each(FOLDERS)('loads every module of %s by itself', async (folder) => {

@@ -10,14 +10,18 @@ const BLOCK = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 
 /** The YAML block between two lines of "---" at the top of a text; undefined when there is none that can be read. */
 export function parseFrontMatter(text: string): FrontMatter | undefined {
-  const block = BLOCK.exec(text);
-  if (!block) return undefined;
   try {
-    const data: unknown = parse(block[1]!);
-    return isRecord(data) ? { data, body: text.slice(block[0].length) } : undefined;
+    const { data, body } = splitFrontMatter(text);
+    return isRecord(data) ? { data, body } : undefined;
   } catch {
     return undefined;
   }
+}
+
+/** The block's value, undefined without a block, and the text below it. Throws for a block that is no YAML. */
+export function splitFrontMatter(text: string): { data: unknown; body: string } {
+  const block = BLOCK.exec(text);
+  return block ? { data: parse(block[1]!), body: text.slice(block[0].length) } : { data: undefined, body: text };
 }
 
 export function formatFrontMatter(data: object, body: string): string {

@@ -1,0 +1,74 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { connectionModelId, getDefaultModelsForConnection } from '../config/llm-connections.ts';
+import { getLlmConnection } from '../config/llm-connection-store.ts';
+import type { Findings } from '../config/validators/findings.ts';
+import { isValidLabelId } from '../labels/operations.ts';
+import { extractLabelId } from '../labels/values.ts';
+
+export interface RawMatcher {
+  labels?: string[];
+  actions: { type: string; flow?: string; llmConnection?: string; model?: string }[];
+}
+
+/** Compares an automation, as it stands in the file, with the labels, flows and connections that there are. */
+export function checkAgainstWorkspace(
+  workspaceRoot: string,
+  automations: Readonly<Record<string, RawMatcher[]>>,
+  findings: Findings,
+): void {
+  let flowSlugs: readonly string[] | undefined;
+  for (const [event, matchers] of Object.entries(automations)) {
+    for (const [index, { labels, actions }] of matchers.entries()) {
+      const path = `automations.${event}[${index}]`;
+      for (const entry of labels ?? []) checkLabel(workspaceRoot, entry, `${path}.labels`, findings);
+      for (const { type, flow, llmConnection, model } of actions) {
+        if (type === 'flow' && flow) {
+          checkFlow(flow, (flowSlugs ??= listFlowSlugs(workspaceRoot)), `${path}.actions`, findings);
+        }
+        if (type === 'prompt' && llmConnection) checkModel(llmConnection, model, `${path}.actions`, findings);
+      }
+    }
+  }
+}
+
+function checkLabel(workspaceRoot: string, entry: string, path: string, findings: Findings): void {
+  const id = extractLabelId(entry);
+  if (isValidLabelId(workspaceRoot, id)) return;
+  const suggestion = 'Create this label in labels/config.json or use an existing label ID';
+  findings.warn(path, `Label "${id}" does not exist in workspace`, suggestion);
+}
+
+function checkFlow(slug: string, slugs: readonly string[], path: string, findings: Findings): void {
+  if (slug.includes('$')) {
+    findings.warn(path, `Flow "${slug}" is a variable template — it can only be checked once expanded at runtime`);
+  } else if (!slugs.includes(slug)) {
+    findings.error(path, `Flow "${slug}" does not exist in this workspace`, 'Create the flow, or correct the slug.');
+  }
+}
+
+function checkModel(slug: string, model: string | undefined, path: string, findings: Findings): void {
+  const connection = getLlmConnection(slug);
+  if (!connection) {
+    const suggestion = 'Check the connection slug in AI Settings or config.json';
+    return findings.error(path, `LLM connection "${slug}" not found in config`, suggestion);
+  }
+  if (!model) return;
+  const { providerType, piAuthProvider } = connection;
+  const models = connection.models ?? getDefaultModelsForConnection(providerType, piAuthProvider);
+  const ids = models.map(connectionModelId);
+  const wanted = model.toLowerCase();
+  if (ids.some((id) => id === model || id.endsWith(`/${model}`) || id.toLowerCase().includes(wanted))) return;
+  const more = ids.length > 5 ? `, ... (${ids.length} total)` : '';
+  findings.warn(
+    path,
+    `Model "${model}" may not be available on connection "${slug}" (${providerType})`,
+    `Available models: ${ids.slice(0, 5).join(', ')}${more}`,
+  );
+}
+
+function listFlowSlugs(workspaceRoot: string): string[] {
+  const folder = join(workspaceRoot, 'flows');
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder).filter((name) => existsSync(join(folder, name, 'flow.yaml')));
+}

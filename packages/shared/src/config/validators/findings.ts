@@ -1,0 +1,61 @@
+import type { z } from 'zod';
+import type { ValidationIssue, ValidationResult } from '../validation-result.ts';
+
+/** Collects what a validator finds in one file, in the order in which it looks. */
+export class Findings {
+  readonly #file: string;
+  readonly #errors: ValidationIssue[] = [];
+  readonly #warnings: ValidationIssue[] = [];
+
+  constructor(file: string) {
+    this.#file = file;
+  }
+
+  error(path: string, message: string, suggestion?: string, file = this.#file): void {
+    this.#errors.push({ file, path, message, severity: 'error', ...(suggestion && { suggestion }) });
+  }
+
+  warn(path: string, message: string, suggestion?: string, file = this.#file): void {
+    this.#warnings.push({ file, path, message, severity: 'warning', ...(suggestion && { suggestion }) });
+  }
+
+  add({ errors, warnings }: ValidationResult): void {
+    this.#errors.push(...errors);
+    this.#warnings.push(...warnings);
+  }
+
+  result(): ValidationResult {
+    return { valid: this.#errors.length === 0, errors: [...this.#errors], warnings: [...this.#warnings] };
+  }
+}
+
+export function oneError(file: string, message: string, suggestion?: string): ValidationResult {
+  const findings = new Findings(file);
+  findings.error('', message, suggestion);
+  return findings.result();
+}
+
+export function oneWarning(file: string, message: string, suggestion?: string): ValidationResult {
+  const findings = new Findings(file);
+  findings.warn('', message, suggestion);
+  return findings.result();
+}
+
+export function mergeResults(results: readonly ValidationResult[]): ValidationResult {
+  const findings = new Findings('');
+  for (const result of results) findings.add(result);
+  return findings.result();
+}
+
+export function schemaErrorToIssues(error: z.ZodError, file: string): ValidationIssue[] {
+  return error.issues.map(({ path, message }) => ({
+    file,
+    path: path.map(String).join('.') || 'root',
+    message,
+    severity: 'error',
+  }));
+}
+
+export function messageOf(error: unknown): string {
+  return (error instanceof Error && error.message) || 'Unknown error';
+}

@@ -1,0 +1,61 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  getAppPermissionsDir,
+  getSourcePermissionsPath,
+  getWorkspacePermissionsPath,
+} from '../../agent/permissions-paths.ts';
+import { validatePermissionsConfig } from '../../agent/permissions-patterns.ts';
+import { PermissionsConfigSchema } from '../../agent/permissions-schema.ts';
+import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
+import type { ValidationResult } from '../validation-result.ts';
+import { mergeResults, oneWarning } from './findings.ts';
+import { listFolders } from './folders.ts';
+import { checkFile, checkJsonText } from './json-file.ts';
+
+export function validatePermissionsContent(text: string, file = 'permissions.json'): ValidationResult {
+  return checkJsonText(text, file, PermissionsConfigSchema, (config, findings) => {
+    for (const message of validatePermissionsConfig(config)) {
+      findings.error(message.slice(0, message.indexOf(':')), message);
+    }
+  });
+}
+
+export function validatePermissionsFile(path: string, file: string): ValidationResult {
+  return checkFile(path, file, {
+    missing: () => oneWarning(file, 'Permissions file does not exist (using defaults)'),
+    content: (text) => validatePermissionsContent(text, file),
+  });
+}
+
+export function validateWorkspacePermissions(workspaceRootPath: string): ValidationResult {
+  return validatePermissionsFile(getWorkspacePermissionsPath(workspaceRootPath), 'permissions.json');
+}
+
+export function validateSourcePermissions(workspaceRootPath: string, sourceSlug: string): ValidationResult {
+  const path = getSourcePermissionsPath(workspaceRootPath, sourceSlug);
+  return validatePermissionsFile(path, `sources/${sourceSlug}/permissions.json`);
+}
+
+export function validateDefaultPermissions(): ValidationResult {
+  return validatePermissionsFile(join(getAppPermissionsDir(), 'default.json'), 'permissions/default.json');
+}
+
+export function validateAllPermissions(workspaceRootPath: string): ValidationResult {
+  const sources = getWorkspaceSourcesPath(workspaceRootPath);
+  return mergeResults([
+    validateDefaultPermissions(),
+    validateWorkspacePermissions(workspaceRootPath),
+    ...(existsSync(sources) ? listFolders(sources) : []).map((slug) =>
+      validateSourcePermissions(workspaceRootPath, slug),
+    ),
+  ]);
+}
+
+export function isValidPermissionsFile(path: string): boolean {
+  try {
+    return validatePermissionsContent(readFileSync(path, 'utf8')).valid;
+  } catch {
+    return false;
+  }
+}
