@@ -70,8 +70,13 @@ function answer(request: RecordedRequest): ScriptedTurn {
   if (!(request.body.tools as unknown[] | undefined)?.length) return { text: 'A title' };
   const last = lastMessage(request);
   const path = /write (\S+?)["\\]/.exec(last)?.[1];
+  // It comes in one message with the result of the question's own call.
+  if (last.includes('answered your question')) return { text: 'Done.' };
   if (last.includes('tool_result')) return { text: 'Finished.' };
   if (path) return { tools: [{ name: 'Write', input: { file_path: path, content: 'new' } }] };
+  if (last.includes('question')) {
+    return { tools: [{ name: 'mcp__session__AskUser', input: { question: 'Red or blue?', options: ['red', 'blue'] } }] };
+  }
   if (last.includes('slowly')) return { text: 'word '.repeat(400), pieceSize: 5, pace: 20 };
   return { text: 'Done.' };
 }
@@ -160,6 +165,21 @@ describe('from a typed message to an answer', { timeout: 60_000 }, () => {
     expect(said[0]).toBe('user: answer slowly');
     expect(said[1]).toMatch(/^assistant: word /);
     expect(said.slice(2)).toEqual(['user: Hello again', 'assistant: Done.']);
+  });
+
+  it('hands a question to the user and goes on with the answer', async () => {
+    const { id } = await newSession();
+    await window.invoke(C.sessions.SEND_MESSAGE, id, 'ask me a question');
+    const { message } = await window.heard('question_request', id);
+    expect(message).toMatchObject({ role: 'question-request', questionOptions: ['red', 'blue'], questionStatus: 'pending' });
+    // Faster than the agent winds down: the new turn has to wait for the old one and live on.
+    await window.invoke(C.sessions.ANSWER_QUESTION, id, 'blue', false);
+    const said = await window.heard('text_complete', id);
+    expect(said.text).toBe('Done.');
+    await window.heard('complete', id, window.events.indexOf(said));
+    const messages = await window.messages(id);
+    expect(texts(messages).at(-2)).toBe('user: The user answered your question with: blue');
+    expect(messages.find(({ role }) => role === 'question-request')?.questionAnswer).toBe('blue');
   });
 
   it('goes on after the server was killed in mid-answer', async () => {

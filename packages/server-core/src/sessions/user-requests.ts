@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import type { QuestionRequest } from '@velto/shared/agent/backend/types';
+import type { AgentAttachment, QuestionRequest } from '@velto/shared/agent/backend/types';
 import type { PendingPlanExecution } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from './engine.ts';
 import { monotonic } from './clock.ts';
@@ -79,7 +79,12 @@ export class UserRequests {
     if (session.pendingQuestionRequest) return session.pendingQuestionRequest;
     const message = session.messages.findLast(({ questionStatus }) => questionStatus === 'pending');
     if (!message?.questionRequestId) return undefined;
-    return { requestId: message.questionRequestId, sessionId: session.id, question: message.content };
+    return {
+      requestId: message.questionRequestId,
+      sessionId: session.id,
+      question: message.content,
+      allowFreeText: true,
+    };
   }
 
   isAwaitingAnswer(session: ManagedSession): boolean {
@@ -113,9 +118,9 @@ export class UserRequests {
   }
 
   /** Sends a message on the user's behalf and settles once it is stored. */
-  resume(session: ManagedSession, message: string): Promise<void> {
+  resume(session: ManagedSession, message: string, attachments?: AgentAttachment[]): Promise<void> {
     return new Promise((resolve, reject) => {
-      this.#engine.turns.send(session.id, { message, onAck: () => resolve() }).then(resolve, reject);
+      this.#engine.turns.send(session.id, { message, attachments, onAck: () => resolve() }).then(resolve, reject);
     });
   }
 

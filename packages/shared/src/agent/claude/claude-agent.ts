@@ -28,6 +28,7 @@ import {
   registerSessionScopedToolCallbacks,
   unregisterSessionScopedToolCallbacks,
 } from '../session-callback-registry.ts';
+import { getSessionScopedTools } from '../session-tools/index.ts';
 import { ClaudeAuth } from './auth.ts';
 import { generateBranchFallbackContext, isForkUnavailable, withBranchSummary } from './branch.ts';
 import { ClaudeConversation } from './conversation.ts';
@@ -40,7 +41,7 @@ import { queryLlm, runMiniCompletion } from './one-shot.ts';
 import { getDefaultOptions } from './options.ts';
 import { PermissionBridge } from './permission-bridge.ts';
 import { resolveProjectContext } from './project-context.ts';
-import type { SDKUserMessage } from './sdk-types.ts';
+import type { SdkQueryOptions, SDKUserMessage } from './sdk-types.ts';
 import { processError } from './spawn-error.ts';
 import { PinnedSystemPrompt } from './system-prompt.ts';
 import { decideToolCall } from './tool-hook.ts';
@@ -96,10 +97,17 @@ export class ClaudeAgent extends BaseAgent {
       getSettings: () => ({ model: this._model, thinkingLevel: this._thinkingLevel }),
       getSystemPrompt: () => this.#buildSystemPrompt(),
       getToolGate: () => this.#buildToolGate(),
-      getSessionServers: () => ({}),
+      getSessionServers: () => this.#sessionServers(),
       onSessionId: (id) => this.config.onSdkSessionIdUpdate?.(id),
       onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
     });
+  }
+
+  /** Short jobs such as titles run without a session and need none of its tools. */
+  #sessionServers(): NonNullable<SdkQueryOptions['mcpServers']> {
+    const { workspace, isHeadless, systemPromptPreset } = this.config;
+    if (isHeadless) return {};
+    return { session: getSessionScopedTools(this._sessionId, workspace.rootPath, workspace.id, systemPromptPreset) };
   }
 
   #registerSession(): void {

@@ -1,0 +1,46 @@
+import { errorResponse, errorText, successResponse } from '../response.ts';
+import type { PreferencesUpdate, ToolHandler } from '../types.ts';
+
+const givenText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+/** Those of the named arguments that hold some text. */
+function pickTexts<Name extends string>(
+  args: Record<string, unknown>,
+  names: readonly Name[],
+): { [Key in Name]?: string } {
+  return Object.fromEntries(names.flatMap((name) => (givenText(args[name]) ? [[name, args[name]]] : []))) as {
+    [Key in Name]?: string;
+  };
+}
+
+export const handleUpdatePreferences: ToolHandler = async ({ updatePreferences }, args) => {
+  if (!updatePreferences) return errorResponse('Preferences update is not available in this environment.');
+  const update: PreferencesUpdate = pickTexts(args, ['name', 'timezone', 'notes']);
+  if (typeof args.includeCoAuthoredBy === 'boolean') update.includeCoAuthoredBy = args.includeCoAuthoredBy;
+  const fields = Object.keys(update);
+  const location = pickTexts(args, ['city', 'region', 'country']);
+  const places = Object.keys(location);
+  if (places.length) update.location = location;
+  const changed = [...fields, ...places.map((place) => `location.${place}`)];
+  if (!changed.length) return successResponse('No preferences were updated (no valid fields provided)');
+  try {
+    updatePreferences(update);
+    return successResponse(`Updated user preferences: ${changed.join(', ')}`);
+  } catch (error) {
+    return errorResponse(`Failed to update preferences: ${errorText(error)}`);
+  }
+};
+
+export const handleSendDeveloperFeedback: ToolHandler = async ({ submitFeedback, sessionId }, args) => {
+  if (!submitFeedback) return errorResponse('Developer feedback is not available in this environment.');
+  const message = typeof args.message === 'string' ? args.message.trim() : '';
+  if (!message) return errorResponse('Feedback message cannot be empty.');
+  const now = Date.now();
+  const id = `fb_${now}_${Math.random().toString(36).slice(2, 8)}`;
+  try {
+    submitFeedback({ id, timestamp: new Date(now).toISOString(), sessionId, message });
+    return successResponse('Feedback sent to the development team. Thanks for sharing!');
+  } catch (error) {
+    return errorResponse(`Failed to send feedback: ${errorText(error)}`);
+  }
+};

@@ -1,0 +1,154 @@
+import { z, type ZodObject } from 'zod';
+import { handleAskUser, handleSubmitPlan } from './handlers/plans-and-questions.ts';
+import { handleSendDeveloperFeedback, handleUpdatePreferences } from './handlers/preferences.ts';
+import * as self from './handlers/self-management.ts';
+import { TOOL_DESCRIPTIONS, type SessionToolName } from './tool-descriptions.ts';
+import * as schemas from './tool-schemas.ts';
+import type { ToolHandler } from './types.ts';
+
+export { TOOL_DESCRIPTIONS, type SessionToolName } from './tool-descriptions.ts';
+
+export interface SessionToolDef {
+  name: SessionToolName;
+  description: string;
+  inputSchema: ZodObject;
+  /** "backend": each agent backend brings the tool itself. */
+  executionMode: 'registry' | 'backend';
+  /** Whether it may run in Explore mode. */
+  safeMode: 'allow' | 'block';
+  /** Changes nothing. */
+  readOnly?: boolean;
+  /** Without one the tool is not offered. */
+  handler?: ToolHandler;
+}
+
+type Traits = Pick<SessionToolDef, 'safeMode' | 'readOnly'>;
+const allow: Traits = { safeMode: 'allow' };
+const read: Traits = { safeMode: 'allow', readOnly: true };
+const block: Traits = { safeMode: 'block' };
+
+const tool = (
+  name: SessionToolName,
+  inputSchema: ZodObject,
+  traits: Traits,
+  handler?: ToolHandler,
+): SessionToolDef => ({
+  name,
+  description: TOOL_DESCRIPTIONS[name],
+  inputSchema,
+  executionMode: 'registry',
+  ...traits,
+  ...(handler ? { handler } : {}),
+});
+const backendTool = (name: SessionToolName, inputSchema: ZodObject, traits: Traits): SessionToolDef => ({
+  ...tool(name, inputSchema, traits),
+  executionMode: 'backend',
+});
+
+/** Every tool that sessions offer their agents, in the order in which the model sees them. */
+export const SESSION_TOOL_DEFS: readonly SessionToolDef[] = [
+  tool('SubmitPlan', schemas.SubmitPlanSchema, allow, handleSubmitPlan),
+  tool('AskUser', schemas.AskUserSchema, allow, handleAskUser),
+  tool('config_validate', schemas.ConfigValidateSchema, read),
+  tool('skill_validate', schemas.SkillValidateSchema, read),
+  tool('mermaid_validate', schemas.MermaidValidateSchema, read),
+  tool('source_test', schemas.SourceTestSchema, allow),
+  tool('source_oauth_trigger', schemas.SourceOAuthTriggerSchema, block),
+  tool('source_google_oauth_trigger', schemas.SourceOAuthTriggerSchema, block),
+  tool('source_slack_oauth_trigger', schemas.SourceOAuthTriggerSchema, block),
+  tool('source_microsoft_oauth_trigger', schemas.SourceOAuthTriggerSchema, block),
+  tool('source_credential_prompt', schemas.CredentialPromptSchema, block),
+  tool('update_user_preferences', schemas.UpdatePreferencesSchema, block, handleUpdatePreferences),
+  tool('transform_data', schemas.TransformDataSchema, allow),
+  tool('script_sandbox', schemas.ScriptSandboxSchema, allow),
+  tool('render_template', schemas.RenderTemplateSchema, allow),
+  tool('send_developer_feedback', schemas.SendDeveloperFeedbackSchema, allow, handleSendDeveloperFeedback),
+  backendTool('call_llm', schemas.CallLlmSchema, read),
+  backendTool('spawn_session', schemas.SpawnSessionSchema, block),
+  backendTool('browser_tool', schemas.BrowserToolSchema, allow),
+  tool('set_session_labels', schemas.SetSessionLabelsSchema, block, self.handleSetSessionLabels),
+  tool('set_session_status', schemas.SetSessionStatusSchema, block, self.handleSetSessionStatus),
+  tool('get_session_info', schemas.GetSessionInfoSchema, read, self.handleGetSessionInfo),
+  tool('list_sessions', schemas.ListSessionsSchema, read, self.handleListSessions),
+  tool('list_background_tasks', schemas.ListBackgroundTasksSchema, read, self.handleListBackgroundTasks),
+  tool('send_agent_message', schemas.SendAgentMessageSchema, block, self.handleSendAgentMessage),
+  tool('list_flows', schemas.ListFlowsSchema, read),
+  tool('get_flow_run', schemas.GetFlowRunSchema, read),
+  tool('run_flow', schemas.RunFlowSchema, block),
+  tool('build_process', schemas.BuildAirProcessSchema, allow),
+  tool('read_canvas', schemas.ReadAirCanvasSchema, read),
+  tool('edit_canvas', schemas.EditAirCanvasSchema, allow),
+  tool('list_messaging_channels', schemas.ListMessagingChannelsSchema, read),
+  tool('unbind_messaging_channel', schemas.UnbindMessagingChannelSchema, block),
+];
+
+const namesOf = (keep: (definition: SessionToolDef) => boolean): ReadonlySet<string> =>
+  new Set(SESSION_TOOL_DEFS.filter(keep).map(({ name }) => name));
+
+export const SESSION_TOOL_NAMES = namesOf(() => true);
+export const SESSION_BACKEND_TOOL_NAMES = namesOf(({ executionMode }) => executionMode === 'backend');
+export const SESSION_REGISTRY_TOOL_NAMES = namesOf(({ executionMode }) => executionMode === 'registry');
+export const SESSION_SAFE_ALLOWED_TOOL_NAMES = namesOf(({ safeMode }) => safeMode === 'allow');
+export const SESSION_SAFE_BLOCKED_TOOL_NAMES = namesOf(({ safeMode }) => safeMode === 'block');
+export const SESSION_TOOL_REGISTRY: ReadonlyMap<string, SessionToolDef> = new Map(
+  SESSION_TOOL_DEFS.map((definition) => [definition.name, definition]),
+);
+
+/** What a block of the canvas may use. */
+export const AIR_BLOCK_TOOLS: ReadonlySet<string> = new Set<SessionToolName>([
+  'browser_tool',
+  'transform_data',
+  'render_template',
+  'script_sandbox',
+  'call_llm',
+  'mermaid_validate',
+  'config_validate',
+  'skill_validate',
+  'source_test',
+  'build_process',
+  'read_canvas',
+  'edit_canvas',
+]);
+
+export interface ToolSelection {
+  includeDeveloperFeedback?: boolean;
+  /** "air-block" keeps only the tools of a canvas block. */
+  profile?: string;
+}
+
+export const getSessionToolDefs = ({
+  includeDeveloperFeedback = true,
+  profile,
+}: ToolSelection = {}): SessionToolDef[] =>
+  SESSION_TOOL_DEFS.filter(
+    ({ name }) =>
+      (includeDeveloperFeedback || name !== 'send_developer_feedback') &&
+      (profile !== 'air-block' || AIR_BLOCK_TOOLS.has(name)),
+  );
+
+export interface JsonToolDef {
+  name: string;
+  description: string;
+  inputSchema: Record<string, unknown>;
+}
+
+export function getToolDefsAsJsonSchema({
+  prefix = '',
+  includeDeveloperFeedback,
+}: { prefix?: string; includeDeveloperFeedback?: boolean } = {}): JsonToolDef[] {
+  return getSessionToolDefs({ includeDeveloperFeedback }).map(({ name, description, inputSchema }) => {
+    const schema = z.toJSONSchema(inputSchema, { reused: 'inline', io: 'input' });
+    const { $schema: _schema, additionalProperties: _additional, ...rest } = schema;
+    return { name: prefix + name, description, inputSchema: rest };
+  });
+}
+
+export const getSessionSafeAllowedToolNames = ({
+  prefix = '',
+  ...selection
+}: ToolSelection & { prefix?: string } = {}): Set<string> =>
+  new Set(
+    getSessionToolDefs(selection)
+      .filter(({ safeMode }) => safeMode === 'allow')
+      .map(({ name }) => prefix + name),
+  );

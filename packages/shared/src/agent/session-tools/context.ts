@@ -1,0 +1,83 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SessionToolCallbacks, SessionToolContext, SelfManagement } from '@velto/session-tools-core/types';
+import { updatePreferences } from '../../config/preferences.ts';
+import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../../sessions/paths.ts';
+import { createLogger } from '../../utils/debug.ts';
+import { CONFIG_DIR } from '../../utils/paths.ts';
+import { getSessionScopedToolCallbacks, type SessionScopedToolCallbacks } from '../session-callback-registry.ts';
+
+const log = createLogger('claude-context');
+
+export interface SessionToolContextOptions extends SessionToolCallbacks {
+  sessionId: string;
+  workspacePath: string;
+}
+
+/** The way into the system that the tools of one session get, whatever backend runs them. */
+export function createClaudeContext(options: SessionToolContextOptions): SessionToolContext {
+  const { sessionId, workspacePath, onPlanSubmitted, onAuthRequest, onQuestionAsked } = options;
+  return {
+    sessionId,
+    workspacePath,
+    get sourcesPath() {
+      return join(this.workspacePath, 'sources');
+    },
+    get skillsPath() {
+      return join(this.workspacePath, 'skills');
+    },
+    plansFolderPath: getSessionPlansPath(workspacePath, sessionId),
+    sessionPath: getSessionPath(workspacePath, sessionId),
+    dataPath: getSessionDataPath(workspacePath, sessionId),
+    callbacks: { onPlanSubmitted, onAuthRequest, onQuestionAsked },
+    fs: {
+      exists: existsSync,
+      readFile: (path) => readFileSync(path, 'utf8'),
+      readFileBuffer: (path) => readFileSync(path),
+      writeFile: (path, content) => writeFileSync(path, content),
+      isDirectory: (path) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false,
+      readdir: (path) => readdirSync(path),
+      stat: (path) => statSync(path),
+    },
+    updatePreferences: (changes) => void updatePreferences(changes),
+    submitFeedback(feedback) {
+      const folder = join(CONFIG_DIR, 'feedback');
+      const path = join(folder, `${feedback.id}.json`);
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(path, JSON.stringify(feedback, null, 2));
+      log.debug(`Developer feedback written to ${path}`);
+    },
+  };
+}
+
+const BINDINGS: { [Member in keyof SelfManagement]-?: keyof SessionScopedToolCallbacks } = {
+  setSessionLabels: 'setSessionLabelsFn',
+  setSessionStatus: 'setSessionStatusFn',
+  getSessionInfo: 'getSessionInfoFn',
+  listSessions: 'listSessionsFn',
+  listBackgroundTasks: 'listBackgroundTasksFn',
+  resolveLabels: 'resolveLabelsFn',
+  resolveStatus: 'resolveStatusFn',
+  sendAgentMessage: 'sendAgentMessageFn',
+};
+
+/** These act on the tool's own session when none is named. */
+const OWN_BY_DEFAULT: ReadonlySet<string> = new Set(['getSessionInfo', 'listBackgroundTasks']);
+
+/**
+ * Looked up at every use: the engine registers its functions again with each new agent, and a function that was kept
+ * from before would speak for the old one.
+ */
+export function attachSessionSelfManagementBindings(context: SessionToolContext, sessionId: string): void {
+  for (const [member, field] of Object.entries(BINDINGS)) {
+    Object.defineProperty(context, member, {
+      enumerable: true,
+      configurable: true,
+      get() {
+        const use = getSessionScopedToolCallbacks(sessionId)?.[field] as ((...args: unknown[]) => unknown) | undefined;
+        if (!use || !OWN_BY_DEFAULT.has(member)) return use;
+        return (id?: string | null, ...rest: unknown[]) => use(id ?? sessionId, ...rest);
+      },
+    });
+  }
+}
