@@ -1,0 +1,36 @@
+import { afterEach, expect, it } from 'vitest';
+import { createCallbackServer, type CallbackServer } from './callback-server.ts';
+
+const servers: CallbackServer[] = [];
+const start = async (...args: Parameters<typeof createCallbackServer>) => {
+  servers.push(await createCallbackServer(...args));
+  return servers.at(-1)!;
+};
+afterEach(() => {
+  for (const server of servers.splice(0)) server.close();
+});
+
+it('waits for a request on one of its paths and gives its query', async () => {
+  const { url, promise } = await start({ deeplinkUrl: 'velto://auth-callback' });
+  expect((await fetch(`${url}/favicon.ico`)).status).toBe(404);
+  const page = await (await fetch(`${url}/callback?code=a&code=b&state=s`)).text();
+  expect(page).toContain('<title>Velto - Authorization Complete</title>');
+  expect(page).toContain('href="velto://auth-callback"');
+  expect(await promise).toEqual({ query: { code: 'b', state: 's' } });
+  await expect(fetch(`${url}/callback`)).rejects.toThrow();
+});
+
+it('shows what the provider says as text, never as markup', async () => {
+  const { url } = await start({ deeplinkUrl: 'velto://x' });
+  const page = await (await fetch(`${url}/callback?code=a&error=denied&error_description=%3Cscript%3Ex`)).text();
+  expect(page).toContain('Authorization failed: &lt;script&gt;x');
+  expect(page).not.toContain('<script>');
+  expect(page).not.toContain('velto://x');
+});
+
+it('takes the next free port, but never another than the one it must have', async () => {
+  const [first, second] = [await start(), await start()];
+  const port = Number(new URL(first.url).port);
+  expect(Number(new URL(second.url).port)).toBeGreaterThan(port);
+  await expect(createCallbackServer({ port })).rejects.toThrow(`Port ${port} is already in use`);
+});

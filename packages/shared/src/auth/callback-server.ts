@@ -1,0 +1,88 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { generateCallbackPage } from './callback-page.ts';
+
+const START_PORT = 6477;
+const MAX_PORT_ATTEMPTS = 100;
+const DEFAULT_PATHS = ['/callback', '/oauth/callback'];
+
+export interface CallbackServerOptions {
+  /** Exactly this port; without it the first free one of a fixed range. */
+  port?: number;
+  callbackPaths?: readonly string[];
+  /** Leads from the page back into the application. */
+  deeplinkUrl?: string;
+}
+
+export interface CallbackServer {
+  /** Without a path. */
+  url: string;
+  /** The first redirect that arrives, whatever it carries. Fails when the server is closed before. */
+  promise: Promise<{ query: Record<string, string> }>;
+  close(): void;
+}
+
+/** Catches the redirect with which a provider's sign-in page sends the browser back to this machine. */
+export async function createCallbackServer(options: CallbackServerOptions = {}): Promise<CallbackServer> {
+  const { server, port } = await bindFirstFree(options.port);
+  const { promise, resolve, reject } = Promise.withResolvers<{ query: Record<string, string> }>();
+  // Not everybody who closes has waited.
+  promise.catch(() => {});
+  const close = () => {
+    server.close();
+    reject(new Error('The callback server was closed'));
+  };
+  const url = `http://localhost:${port}`;
+  const paths = new Set(options.callbackPaths ?? DEFAULT_PATHS);
+  server.on('error', reject);
+  server.on('request', (request: IncomingMessage, response: ServerResponse) => {
+    try {
+      const target = new URL(request.url ?? '/', url);
+      if (!paths.has(target.pathname)) {
+        answer(response, 404, 'Not found');
+        return;
+      }
+      const query = Object.fromEntries(target.searchParams);
+      answer(response, 200, pageFor(query, options.deeplinkUrl));
+      resolve({ query });
+      close();
+    } catch (error) {
+      const errorDetail = error instanceof Error ? error.message : 'Internal Server Error';
+      answer(response, 500, generateCallbackPage({ title: 'Error', isSuccess: false, errorDetail }));
+      reject(error);
+      close();
+    }
+  });
+  return { url, promise, close };
+}
+
+function pageFor(query: Record<string, string>, deeplinkUrl: string | undefined): string {
+  const isSuccess = Boolean(query.code) && !query.error;
+  return generateCallbackPage({
+    title: query.error ? 'Authorization Failed' : 'Authorization Complete',
+    isSuccess,
+    errorDetail: query.error_description || query.error,
+    deeplinkUrl: isSuccess ? deeplinkUrl : undefined,
+  });
+}
+
+function answer(response: ServerResponse, status: number, body: string): void {
+  response.writeHead(status, { 'Content-Type': 'text/html; charset=utf-8', Connection: 'close' }).end(body);
+}
+
+async function bindFirstFree(fixedPort: number | undefined): Promise<{ server: Server; port: number }> {
+  const last = START_PORT + MAX_PORT_ATTEMPTS - 1;
+  for (let port = fixedPort ?? START_PORT; port <= (fixedPort ?? last); port++) {
+    const server = createServer();
+    try {
+      await new Promise<void>((resolve, reject) => {
+        server.once('error', reject).listen(port, 'localhost', resolve);
+      });
+      return { server, port };
+    } catch (error) {
+      server.close();
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    }
+  }
+  if (fixedPort !== undefined) throw new Error(`Port ${fixedPort} is already in use`);
+  throw new Error(`No available port found in range ${START_PORT}-${last}`);
+}
