@@ -1,3 +1,4 @@
+import { registerTransferHandlers } from '../transport/transfer.ts';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps, ServerHandlerContext } from './deps.ts';
 import { registerLlmConnectionsHandlers } from './llm-connections.ts';
@@ -24,6 +25,7 @@ const CORE_GROUPS: readonly Register[] = [
   registerCatalogHandlers,
   registerWorkspaceCoreHandlers,
   registerViewsHandlers,
+  registerTransferHandlers,
 ];
 
 export function registerCoreRpcHandlers(server: RpcServer, deps: HandlerDeps, context?: ServerHandlerContext): void {
