@@ -18,6 +18,10 @@ export function startBridge(boot: BridgeBoot, native: BridgeNative): void {
   const { client } = connection;
   serveCapabilities(client, native);
   client.onConnectionStateChanged((state) => reportStatus(state, native));
+  // The wait for the next attempt may have grown long while there was no network.
+  window.addEventListener('online', () => {
+    if (client.getConnectionState().status === 'reconnecting') client.reconnectNow();
+  });
   const api: ClientApi = {
     ...buildClientApi(client, CHANNEL_MAP, (channel) => client.isChannelAvailable(channel)),
     ...bridgeMethods(boot, native, connection, watchFilePaths(native)),

@@ -4,6 +4,7 @@ import type { HandlerDeps, ServerHandlerContext } from './deps.ts';
 import { registerLlmConnectionsHandlers } from './llm-connections.ts';
 import { registerOnboardingHandlers } from './onboarding.ts';
 import { registerCatalogHandlers } from './catalog.ts';
+import { registerFilesHandlers } from './files/index.ts';
 import { registerLabelsHandlers } from './labels.ts';
 import { registerServerHandlers } from './server.ts';
 import { registerSessionsHandlers } from './sessions/index.ts';
@@ -21,11 +22,12 @@ const CORE_GROUPS: readonly Register[] = [
   registerOnboardingHandlers,
   registerLabelsHandlers,
   registerSessionsHandlers,
+  registerFilesHandlers,
   registerSettingsHandlers,
   registerCatalogHandlers,
+  registerTransferHandlers,
   registerWorkspaceCoreHandlers,
   registerViewsHandlers,
-  registerTransferHandlers,
 ];
 
 export function registerCoreRpcHandlers(server: RpcServer, deps: HandlerDeps, context?: ServerHandlerContext): void {

@@ -1,6 +1,7 @@
 import { RECONNECTED_CHANNEL, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { TransportConnectionState, WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
 import {
+  HEARTBEAT_INTERVAL_MS,
   REQUEST_TIMEOUT_MS,
   SEQUENCE_ACK_INTERVAL_MS,
   SHUTTING_DOWN_CHANNEL,
@@ -20,6 +21,10 @@ export interface WsRpcClientOptions extends ConnectionOptions {
   requestTimeout?: number;
 }
 
+/** Servers ping more often than this, but a browser does not show its pages the pings. */
+const SILENCE_MS = HEARTBEAT_INTERVAL_MS;
+const PROBE_ANSWER_MS = 10_000;
+
 type AnyEventListener = (channel: string, ...args: unknown[]) => void;
 
 /** The client end of the RPC, in windows and in other processes alike. A call is never sent twice. */
@@ -32,7 +37,9 @@ export class WsRpcClient implements RpcClient {
   readonly #capabilities = new Map<string, (...args: unknown[]) => unknown>();
   #serverVersion: string | null = null;
   #serverChannels: ReadonlySet<string> | undefined;
-  #ackTimer: ReturnType<typeof setInterval> | undefined;
+  #tickTimer: ReturnType<typeof setInterval> | undefined;
+  #lastHeardAt = 0;
+  #probedAt = 0;
 
   constructor(url: string, { requestTimeout = REQUEST_TIMEOUT_MS, ...options }: WsRpcClientOptions = {}) {
     this.#requestTimeout = requestTimeout;
@@ -124,13 +131,17 @@ export class WsRpcClient implements RpcClient {
     const { serverVersion, registeredChannels } = acknowledgement;
     this.#serverVersion = serverVersion ?? null;
     this.#serverChannels = Array.isArray(registeredChannels) ? new Set(registeredChannels) : undefined;
-    clearInterval(this.#ackTimer);
-    this.#ackTimer = setInterval(() => this.#acknowledge(), SEQUENCE_ACK_INTERVAL_MS);
+    this.#lastHeardAt = Date.now();
+    clearInterval(this.#tickTimer);
+    this.#tickTimer = setInterval(() => {
+      this.#acknowledge();
+      this.#checkLine();
+    }, SEQUENCE_ACK_INTERVAL_MS);
     if (isStale !== undefined) this.emitReconnected(isStale);
   }
 
   #lost(message: string): void {
-    clearInterval(this.#ackTimer);
+    clearInterval(this.#tickTimer);
     this.#calls.failAll(message);
   }
 
@@ -142,7 +153,23 @@ export class WsRpcClient implements RpcClient {
     }
   }
 
+  /**
+   * After a sleep or a change of network the line can be dead without any sign for many minutes. Every server answers
+   * a request without a channel, so silence after one means that nobody is there.
+   */
+  #checkLine(): void {
+    const now = Date.now();
+    if (now - this.#lastHeardAt < SILENCE_MS) return;
+    if (this.#probedAt <= this.#lastHeardAt) {
+      this.#probedAt = now;
+      this.#connection.send(serializeEnvelope({ id: crypto.randomUUID(), type: 'request', channel: '', args: [] }));
+    } else if (now - this.#probedAt >= PROBE_ANSWER_MS) {
+      this.#connection.connect();
+    }
+  }
+
   #received(envelope: MessageEnvelope): void {
+    this.#lastHeardAt = Date.now();
     if (envelope.type === 'response') this.#calls.settle(envelope);
     else if (envelope.type === 'event') this.#deliver(envelope);
     else if (envelope.type === 'request' && envelope.channel) void this.#serve(envelope);

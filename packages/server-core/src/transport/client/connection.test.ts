@@ -13,9 +13,12 @@ class FakeSocket implements ClientSocket {
   onclose: ClientSocket['onclose'] = null;
   onerror: ClientSocket['onerror'] = null;
   readonly sent: MessageEnvelope[] = [];
+  isDead = false;
 
   send(text: string): void {
-    this.sent.push(JSON.parse(text));
+    const envelope = JSON.parse(text) as MessageEnvelope;
+    if (envelope.type !== 'request' || envelope.channel) this.sent.push(envelope);
+    else if (!this.isDead) this.receive({ id: envelope.id, type: 'response', error: { code: 'X', message: 'No' } });
   }
   close(): void {
     if (this.readyState < 2) this.drop({ code: 1005 });
@@ -285,6 +288,23 @@ describe('calls', () => {
     await vi.advanceTimersByTimeAsync(1);
     expect(await call).toBe(`Request timeout: ${channel} (${limit}ms)`);
   });
+});
+
+it('notices a line that died without a sign, but leaves a silent one alone', async () => {
+  const { client, statuses } = startClient();
+  client.connect();
+  last().accept();
+  vi.advanceTimersByTime(600_000);
+  expect(sockets).toHaveLength(1);
+  const call = client.invoke('air:runGroup').catch((error: Error) => error.message);
+  await vi.advanceTimersByTimeAsync(0);
+  last().isDead = true;
+  statuses();
+  vi.advanceTimersByTime(45_000);
+  expect(await call).toBe('Connection lost');
+  expect(statuses()).toEqual(['reconnecting']);
+  last().accept({ reconnected: true });
+  expect(last().sent[0]).toMatchObject({ reconnectClientId: 'c1' });
 });
 
 it('acknowledges what it has seen, and tells of a gap', () => {
