@@ -1,5 +1,6 @@
 import { ensureConfigDefaults, ensureConfigDir } from '@velto/shared/config/defaults';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
+import { ensurePresetThemes } from '@velto/shared/config/theme-files';
 import { initializeDocs } from '@velto/shared/docs/builtin';
 import { ensureToolIcons } from '@velto/shared/icons/tool-icons';
 import type { PlatformServices } from '../platform/types.ts';
@@ -8,6 +9,7 @@ const ARTIFACTS: Readonly<Record<string, () => void>> = {
   'config defaults': ensureConfigDefaults,
   docs: initializeDocs,
   'tool icons': ensureToolIcons,
+  themes: ensurePresetThemes,
 };
 
 /** Puts the built-in files where the application and its agents look for them. */

@@ -1,4 +1,5 @@
 import { getColorTheme, setColorTheme } from '@velto/shared/config/settings';
+import { loadAppTheme, loadPresetTheme, loadPresetThemes } from '@velto/shared/config/theme-files';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getWorkspaceColorTheme, setWorkspaceColorTheme } from '@velto/shared/workspaces/settings';
@@ -7,6 +8,9 @@ import type { RpcServer } from '../../transport/types.ts';
 const C = RPC_CHANNELS.theme;
 
 export const THEME_CHANNELS = [
+  C.GET_APP,
+  C.GET_PRESETS,
+  C.LOAD_PRESET,
   C.GET_COLOR_THEME,
   C.SET_COLOR_THEME,
   C.BROADCAST_PREFERENCES,
@@ -19,6 +23,9 @@ export const THEME_CHANNELS = [
 const rootOf = (workspaceId: string) => getWorkspaces().find(({ id }) => id === workspaceId)?.rootPath;
 
 export function registerThemeHandlers(server: RpcServer): void {
+  server.handle(C.GET_APP, () => loadAppTheme());
+  server.handle(C.GET_PRESETS, () => loadPresetThemes());
+  server.handle(C.LOAD_PRESET, (_context, themeId: string) => loadPresetTheme(themeId));
   server.handle(C.GET_COLOR_THEME, () => getColorTheme());
   server.handle(C.SET_COLOR_THEME, (_context, themeId: string) => setColorTheme(themeId));
   server.handle(C.GET_WORKSPACE_COLOR_THEME, (_context, workspaceId: string) => {
