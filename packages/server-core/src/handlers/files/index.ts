@@ -1,0 +1,147 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import type { FileAttachment } from '@velto/shared/config/types';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { readFileAttachment } from '@velto/shared/utils/files';
+import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transport/capabilities.ts';
+import type { RequestContext, RpcServer } from '../../transport/types.ts';
+import { callerWorkspace } from '../caller-workspace.ts';
+import type { HandlerDeps } from '../deps.ts';
+import { getWorkspaceAllowedDirs, validateFilePath } from '../utils/index.ts';
+import { listDirectory } from './list-directory.ts';
+import { searchFiles } from './search.ts';
+import { storeAttachment } from './store-attachment.ts';
+import { makeThumbnail, readUserAttachment } from './user-attachment.ts';
+
+const C = RPC_CHANNELS.file;
+
+export const HANDLED_CHANNELS = [
+  C.READ,
+  C.WRITE,
+  C.READ_DATA_URL,
+  C.READ_PREVIEW_DATA_URL,
+  C.READ_BINARY,
+  C.OPEN_DIALOG,
+  C.READ_ATTACHMENT,
+  C.READ_USER_ATTACHMENT,
+  C.GENERATE_THUMBNAIL,
+  C.STORE_ATTACHMENT,
+  RPC_CHANNELS.fs.SEARCH,
+  RPC_CHANNELS.fs.LIST_DIRECTORY,
+] as const;
+
+const IMAGE_TYPES: Readonly<Record<string, string>> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+  bmp: 'image/bmp',
+  ico: 'image/x-icon',
+  avif: 'image/avif',
+};
+
+const DIALOG: FileDialogSpec = {
+  properties: ['openFile', 'multiSelections'],
+  filters: [
+    { name: 'All Files', extensions: ['*'] },
+    { name: 'Images', extensions: Object.keys(IMAGE_TYPES) },
+    {
+      name: 'Documents',
+      extensions: ['pdf', 'docx', 'xlsx', 'pptx', 'doc', 'xls', 'ppt', 'txt', 'md', 'rtf'],
+    },
+    {
+      name: 'Code',
+      extensions: 'js ts tsx jsx py json css html xml yaml yml sh sql go rs rb php java c cpp h swift kt'.split(' '),
+    },
+  ],
+};
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');
+const typeOf = (path: string) => IMAGE_TYPES[path.split('.').at(-1)?.toLowerCase() ?? ''] ?? 'application/octet-stream';
+
+/** Between 16 and 4096 pixels; 64 for anything that is no number. */
+export const previewEdge = (maxSize: unknown): number =>
+  typeof maxSize === 'number' && Number.isFinite(maxSize) ? Math.min(Math.max(Math.floor(maxSize), 16), 4096) : 64;
+
+/** Files of the machine that the server runs on. */
+export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): void {
+  const { imageProcessor, logger } = deps.platform;
+
+  /** A request about a path that must lie where the caller's workspace may look; failures name what was tried. */
+  const handlePath = <Args extends unknown[]>(
+    channel: string,
+    what: string,
+    logName: string,
+    use: (path: string, ...args: Args) => Promise<unknown>,
+  ) =>
+    server.handle(channel, async (context: RequestContext, path: string, ...args: unknown[]) => {
+      try {
+        const allowed = getWorkspaceAllowedDirs(callerWorkspace(deps, context));
+        return await use(await validateFilePath(String(path), allowed), ...(args as Args));
+      } catch (error) {
+        const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
+        if (isMissing) logger.debug(`${logName}: file not found:`, path);
+        else logger.error(`${logName} error:`, path, messageOf(error));
+        throw new Error(`Failed to ${what}: ${messageOf(error)}`, { cause: error });
+      }
+    });
+
+  handlePath(C.READ, 'read file', 'readFile', (path) => readFile(path, 'utf8'));
+  handlePath(C.WRITE, 'write file', 'writeFile', (path, content: string) => writeFile(path, content, 'utf8'));
+  handlePath(
+    C.READ_BINARY,
+    'read file as binary',
+    'readFileBinary',
+    async (path) => new Uint8Array(await readFile(path)),
+  );
+  handlePath(
+    C.READ_DATA_URL,
+    'read file as data URL',
+    'readFileDataUrl',
+    async (path) => `data:${typeOf(path)};base64,${await readFile(path, 'base64')}`,
+  );
+  handlePath(C.READ_PREVIEW_DATA_URL, 'read file preview', 'readFilePreviewDataUrl', async (path, maxSize: unknown) => {
+    const edge = previewEdge(maxSize);
+    const preview = await imageProcessor.process(path, { resize: { width: edge, height: edge } });
+    return `data:image/png;base64,${preview.toString('base64')}`;
+  });
+
+  server.handle(C.OPEN_DIALOG, async ({ clientId }) => {
+    const { canceled, filePaths } = await requestClientOpenFileDialog(server, clientId, DIALOG);
+    return canceled ? [] : filePaths;
+  });
+
+  server.handle(C.READ_ATTACHMENT, async (context, path: string) => {
+    try {
+      const allowed = getWorkspaceAllowedDirs(callerWorkspace(deps, context));
+      const attachment = readFileAttachment(await validateFilePath(String(path), allowed));
+      if (!attachment) return null;
+      const thumbnail = await makeThumbnail(imageProcessor, attachment.path).catch((error: unknown) => {
+        logger.info('Thumbnail generation failed (using fallback):', messageOf(error));
+      });
+      return thumbnail ? { ...attachment, thumbnailBase64: thumbnail.toString('base64') } : attachment;
+    } catch (error) {
+      logger.error('readFileAttachment error:', messageOf(error));
+      return null;
+    }
+  });
+  server.handle(C.READ_USER_ATTACHMENT, (_context, path: unknown) => readUserAttachment(imageProcessor, logger, path));
+
+  server.handle(C.GENERATE_THUMBNAIL, async (_context, base64: string) => {
+    try {
+      return (await makeThumbnail(imageProcessor, Buffer.from(base64, 'base64'))).toString('base64');
+    } catch (error) {
+      logger.info('generateThumbnail failed:', messageOf(error));
+      return null;
+    }
+  });
+  server.handle(C.STORE_ATTACHMENT, (context, sessionId: string, attachment: FileAttachment) =>
+    storeAttachment(deps.platform, callerWorkspace(deps, context), sessionId, attachment),
+  );
+
+  server.handle(RPC_CHANNELS.fs.SEARCH, (_context, basePath: string, query: string) =>
+    searchFiles(basePath, query, logger),
+  );
+  server.handle(RPC_CHANNELS.fs.LIST_DIRECTORY, (_context, path: string) => listDirectory(path));
+}

@@ -1,0 +1,63 @@
+import type { Dirent } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, join, resolve } from 'node:path';
+import { validatePathFormat } from '../../domain/path-validation.ts';
+
+const MAX_ENTRIES = 500;
+
+export interface DirectoryListingResult {
+  currentPath: string;
+  /** Null at the root. */
+  parentPath: string | null;
+  /** From the root to the folder itself. */
+  breadcrumbs: { name: string; path: string }[];
+  platform: NodeJS.Platform;
+  truncated: boolean;
+  totalEntries: number;
+  entries: { name: string; path: string; isSymlink: boolean }[];
+}
+
+const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
+
+function breadcrumbsOf(path: string): DirectoryListingResult['breadcrumbs'] {
+  const crumb = { name: basename(path) || path, path };
+  const parent = dirname(path);
+  return parent === path ? [crumb] : [...breadcrumbsOf(parent), crumb];
+}
+
+async function leadsToFolder(entry: Dirent, path: string): Promise<boolean> {
+  if (entry.isDirectory()) return true;
+  if (!entry.isSymbolicLink()) return false;
+  return stat(path).then(
+    (target) => target.isDirectory(),
+    () => false,
+  );
+}
+
+/** The folders inside a folder of the server, for a picker. */
+export async function listDirectory(given: string): Promise<DirectoryListingResult> {
+  const text = String(given ?? '').trim();
+  const path = text === '~' || text.startsWith('~/') ? join(homedir(), text.slice(1)) : text;
+  const check = validatePathFormat(path);
+  if (!check.valid) throw new Error(check.reason);
+  const currentPath = resolve(path);
+  const found = await Promise.all(
+    (await readdir(currentPath, { withFileTypes: true })).map(async (entry) => {
+      const entryPath = join(currentPath, entry.name);
+      if (!(await leadsToFolder(entry, entryPath))) return [];
+      return [{ name: entry.name, path: entryPath, isSymlink: entry.isSymbolicLink() }];
+    }),
+  );
+  const folders = found.flat().toSorted((a, b) => byName.compare(a.name, b.name));
+  const parent = dirname(currentPath);
+  return {
+    currentPath,
+    parentPath: parent === currentPath ? null : parent,
+    breadcrumbs: breadcrumbsOf(currentPath),
+    platform: process.platform,
+    truncated: folders.length > MAX_ENTRIES,
+    totalEntries: folders.length,
+    entries: folders.slice(0, MAX_ENTRIES),
+  };
+}

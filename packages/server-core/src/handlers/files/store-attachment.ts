@@ -1,0 +1,116 @@
+import { randomUUID } from 'node:crypto';
+import { rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { StoredAttachment } from '@velto/core/index';
+import type { FileAttachment } from '@velto/shared/config/types';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { ensureAttachmentsDir, validateSessionId } from '@velto/shared/sessions/paths';
+import type { PlatformServices } from '../../platform/types.ts';
+import { convertOfficeToMarkdown } from '../../services/office-to-markdown.ts';
+import { sanitizeFilename } from '../utils/index.ts';
+import { fitImageForModel } from './fit-image.ts';
+import { makeThumbnail } from './user-attachment.ts';
+
+/** Base64 of some windows counts a few bytes more or less than the file has. */
+const SIZE_TOLERANCE = 100;
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');
+
+function attachmentsFolder(workspaceId: string | undefined, sessionId: string): string {
+  if (!workspaceId) throw new Error('Cannot determine workspace for attachment storage');
+  const workspace = getWorkspaceByNameOrId(workspaceId);
+  if (!workspace) throw new Error(`Workspace not found: ${workspaceId}`);
+  validateSessionId(sessionId);
+  return ensureAttachmentsDir(workspace.rootPath, sessionId);
+}
+
+function contentOf({ base64, text, size }: FileAttachment): Buffer {
+  if (!base64) {
+    if (text) return Buffer.from(text, 'utf8');
+    throw new Error('Attachment has no content (neither base64 nor text)');
+  }
+  const bytes = Buffer.from(base64, 'base64');
+  if (Math.abs(bytes.length - size) > SIZE_TOLERANCE) {
+    throw new Error(`Attachment corrupted: size mismatch (expected ${size}, got ${bytes.length})`);
+  }
+  return bytes;
+}
+
+/** Keeps a file with its session before the message is sent; what was written is removed again when a step fails. */
+export async function storeAttachment(
+  platform: PlatformServices,
+  workspaceId: string | undefined,
+  sessionId: string,
+  attachment: FileAttachment,
+): Promise<StoredAttachment> {
+  const { logger } = platform;
+  const written: string[] = [];
+  const write = async (path: string, content: string | Uint8Array) => {
+    written.push(path);
+    await writeFile(path, content);
+    return path;
+  };
+  try {
+    return await store(platform, workspaceId, sessionId, attachment, write);
+  } catch (error) {
+    if (written.length) logger.info(`Cleaning up ${written.length} orphaned file(s) after storage error`);
+    await Promise.all(written.map((path) => rm(path, { force: true }).catch(() => {})));
+    logger.error('storeAttachment error:', messageOf(error));
+    throw new Error(`Failed to store attachment: ${messageOf(error)}`, { cause: error });
+  }
+}
+
+async function store(
+  { imageProcessor, logger }: PlatformServices,
+  workspaceId: string | undefined,
+  sessionId: string,
+  attachment: FileAttachment,
+  write: (path: string, content: string | Uint8Array) => Promise<string>,
+): Promise<StoredAttachment> {
+  const { type, name, mimeType, size } = attachment;
+  if (size === 0) throw new Error('Cannot attach empty file');
+  const folder = attachmentsFolder(workspaceId, sessionId);
+  const id = randomUUID();
+  const original = contentOf(attachment);
+  const isImage = type === 'image' && Boolean(attachment.base64);
+  const content = isImage ? await fitImageForModel(original, mimeType, imageProcessor, logger) : original;
+  const wasResized = content !== original;
+  const storedPath = await write(join(folder, `${id}_${sanitizeFilename(name)}`), content);
+
+  const thumbnail = await makeThumbnail(imageProcessor, content).catch((error: unknown) => {
+    logger.info('Thumbnail generation failed (using fallback):', messageOf(error));
+  });
+  const thumbnailPath = thumbnail && (await write(join(folder, `${id}_thumb.png`), thumbnail));
+  const markdownPath = type === 'office' ? await writeMarkdown(storedPath, name, write, logger) : undefined;
+  return {
+    id,
+    type: type as StoredAttachment['type'],
+    name,
+    mimeType,
+    size: wasResized ? content.length : size,
+    ...(wasResized ? { originalSize: size } : {}),
+    storedPath,
+    ...(thumbnail && thumbnailPath ? { thumbnailPath, thumbnailBase64: thumbnail.toString('base64') } : {}),
+    ...(markdownPath ? { markdownPath } : {}),
+    wasResized,
+    ...(wasResized ? { resizedBase64: content.toString('base64') } : {}),
+  };
+}
+
+async function writeMarkdown(
+  storedPath: string,
+  name: string,
+  write: (path: string, content: string) => Promise<string>,
+  logger: PlatformServices['logger'],
+): Promise<string> {
+  try {
+    const text = await convertOfficeToMarkdown(storedPath);
+    if (!text) throw new Error('Conversion returned empty result');
+    const path = await write(`${storedPath}.md`, text);
+    logger.info(`Converted Office file to markdown: ${path}`);
+    return path;
+  } catch (error) {
+    logger.error('Office to markdown conversion failed:', messageOf(error));
+    throw new Error(`Failed to convert "${name}" to readable format: ${messageOf(error)}`, { cause: error });
+  }
+}

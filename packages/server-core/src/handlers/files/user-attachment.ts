@@ -1,0 +1,38 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import type { FileAttachment } from '@velto/shared/config/types';
+import { readFileAttachment } from '@velto/shared/utils/files';
+import type { ImageProcessor, Logger } from '../../platform/types.ts';
+
+const THUMBNAIL = { width: 200, height: 200 };
+const USER_ATTACHMENT_MAX_BYTES = 50 * 1024 * 1024;
+
+export const makeThumbnail = (processor: ImageProcessor, input: string | Uint8Array): Promise<Buffer> =>
+  processor.process(input, { resize: THUMBNAIL });
+
+/**
+ * Reads a file that the user picked or dropped before, for a draft that is opened again. Only this machine's own
+ * windows can ask, so the file may lie anywhere.
+ */
+export async function readUserAttachment(
+  processor: ImageProcessor,
+  logger: Logger,
+  path: unknown,
+): Promise<FileAttachment | null> {
+  if (typeof path !== 'string' || !isAbsolute(path)) return null;
+  try {
+    const file = await stat(path).catch(() => null);
+    if (!file?.isFile()) return null;
+    if (file.size > USER_ATTACHMENT_MAX_BYTES) {
+      logger.warn(`[readUserAttachment] file exceeds ${USER_ATTACHMENT_MAX_BYTES} bytes, skipping: ${path}`);
+      return null;
+    }
+    const attachment = readFileAttachment(path);
+    if (!attachment) return null;
+    const thumbnail = await makeThumbnail(processor, path).catch(() => null);
+    return thumbnail ? { ...attachment, thumbnailBase64: thumbnail.toString('base64') } : attachment;
+  } catch (error) {
+    logger.error('readUserAttachment error:', error instanceof Error ? error.message : error);
+    return null;
+  }
+}
