@@ -174,6 +174,7 @@ function bedrock(bedrockAuthMethod: string) {
 }
 
 test.each(KINDS)('%s is set up, tested, edited, made the default and deleted', async (slug, setup, before, kind) => {
+  said.length = 0;
   auth.decideDevice('access_denied');
   const signedIn = await before();
   await call('llmConnections:setup', { slug: 'anthropic-api-9', credential: 'x' });
@@ -182,11 +183,12 @@ test.each(KINDS)('%s is set up, tested, edited, made the default and deleted', a
   const stored = (await list()).find((connection) => connection.slug === slug)!;
   expect(stored).toMatchObject({ ...kind, isAuthenticated: true, isDefault: false });
   expect(await call('llmConnections:test', slug)).toEqual(OK);
+  expectNoSecretInClear();
 
   const { isAuthenticated: _, authError: __, isDefault: ___, ...record } = stored;
   expect(await call('llmConnections:save', { ...record, name: 'Renamed' })).toEqual(OK);
   expect(await call('llmConnections:setDefault', slug)).toEqual(OK);
-  expect((await list()).find(({ isDefault }) => isDefault)).toMatchObject({ slug, name: 'Renamed', ...unnamed(kind) });
+  expect((await list()).find(({ isDefault }) => isDefault)).toMatchObject({ ...kind, slug, name: 'Renamed' });
 
   expect(await call('llmConnections:delete', slug)).toEqual(OK);
   expect((await list()).map((connection) => [connection.slug, connection.isDefault])).toEqual([
@@ -198,26 +200,25 @@ test.each(KINDS)('%s is set up, tested, edited, made the default and deleted', a
   });
 });
 
-const unnamed = ({ name: _, ...rest }: { name?: string }) => rest;
+const SECRETS = ['secret-', 'access-', 'refresh-', 'id-1', 'AKIAFAKE'];
 
-test('no secret is told, logged or written in clear', async () => {
-  said.length = 0;
-  const secrets = ['secret-', 'access-', 'refresh-', 'id-1', 'AKIAFAKE'];
-  for (const [slug, setup, before] of KINDS) {
-    auth.decideDevice('access_denied');
-    const signedIn = await before();
-    expect(await call('llmConnections:setup', { slug, ...setup(), ...signedIn })).toEqual(OK);
-    await call('llmConnections:test', slug);
-  }
-  await list();
-  await call('onboarding:getAuthState');
+/** In the answers, the log and every file of the configuration folder. */
+function expectNoSecretInClear() {
   const files = readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .map((name) => join(folder, name))
     .filter((path) => statSync(path).isFile());
   const texts = [...said, ...files.map((path) => readFileSync(path, 'latin1'))];
-  for (const secret of secrets) expect(texts.filter((text) => text.includes(secret))).toEqual([]);
-  expect(await call('llmConnections:getApiKey', 'anthropic-api')).toBe('secret-anthropic');
-}, 30_000);
+  expect(texts.filter((text) => SECRETS.some((secret) => text.includes(secret)))).toEqual([]);
+}
+
+test('a stored key is told only to who asks for it', async () => {
+  await call('llmConnections:setup', { slug: 'anthropic-api', credential: 'secret-key' });
+  await call('llmConnections:setup', { slug: 'anthropic-api', credential: '••••' });
+  const { authState } = await call<{ authState: { billing: object } }>('onboarding:getAuthState');
+  expect(authState.billing).toMatchObject({ apiKey: '••••', claudeOAuthToken: null });
+  expectNoSecretInClear();
+  expect(await call('llmConnections:getApiKey', 'anthropic-api')).toBe('secret-key');
+});
 
 describe('a test before anything is saved', () => {
   const claude = { provider: 'anthropic', apiKey: 'sk-ant-api-x' };

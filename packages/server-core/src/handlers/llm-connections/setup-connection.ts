@@ -30,8 +30,7 @@ export async function setupConnection(
       hasCompatBackend: !PENDING_BACKENDS.has('pi'),
     });
     logPiPlan(plan.connection, setup, logger);
-    const failure = persist(plan, logger);
-    if (failure) return { success: false, error: failure };
+    persist(plan, logger);
     await storeSecrets(setup, plan.connection);
     if (!getDefaultLlmConnection()) setDefaultLlmConnection(slug);
     await refreshModels(plan.connection, logger);
@@ -68,17 +67,21 @@ function logPiPlan(connection: LlmConnection, setup: LlmConnectionSetup, logger:
   });
 }
 
-function persist({ connection, updates, isNew }: SetupPlan, logger: Logger): string | undefined {
+function persist({ connection, updates, isNew }: SetupPlan, logger: Logger): void {
   const { slug } = connection;
   if (isNew) {
-    if (addLlmConnection(connection)) return void logger.info(`Created LLM connection: ${slug}`);
-    logger.error(`Failed to persist LLM connection: ${slug} (config may be inaccessible)`);
-    return 'Failed to save connection. Check server logs for details.';
+    if (!addLlmConnection(connection)) {
+      logger.error(`Failed to persist LLM connection: ${slug} (config may be inaccessible)`);
+      throw new Error('Failed to save connection. Check server logs for details.');
+    }
+    logger.info(`Created LLM connection: ${slug}`);
+  } else if (Object.keys(updates).length > 0) {
+    if (!updateLlmConnection(slug, updates)) {
+      logger.error(`Failed to update LLM connection: ${slug}`);
+      throw new Error('Failed to update connection. Check server logs for details.');
+    }
+    logger.info(`Updated LLM connection settings: ${slug}`);
   }
-  if (Object.keys(updates).length === 0) return undefined;
-  if (updateLlmConnection(slug, updates)) return void logger.info(`Updated LLM connection settings: ${slug}`);
-  logger.error(`Failed to update LLM connection: ${slug}`);
-  return 'Failed to update connection. Check server logs for details.';
 }
 
 async function storeSecrets(setup: LlmConnectionSetup, connection: LlmConnection): Promise<void> {
