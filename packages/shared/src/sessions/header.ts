@@ -40,7 +40,7 @@ export function normalizeHeaderPermissionModes<T extends Partial<SessionHeader>>
   for (const field of ['permissionMode', 'previousPermissionMode'] as const) {
     const mode = normalizePermissionMode(header[field]);
     if (mode) header[field] = mode;
-    else delete header[field];
+    else if (field in header) delete header[field];
   }
   return header;
 }

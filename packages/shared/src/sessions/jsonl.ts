@@ -104,8 +104,9 @@ function readFirstLine(path: string, whole: boolean): FirstLine {
   const file = openSync(path, 'r');
   try {
     const read = readSync(file, headerBuffer, 0, HEADER_READ_BYTES, 0);
-    const end = headerBuffer.subarray(0, read).indexOf(LINE_FEED, 1);
-    if (end > 0) return { text: headerBuffer.toString('utf8', 0, end), length: end + 1 };
+    const end = headerBuffer.indexOf(LINE_FEED, 1);
+    // Beyond what was read stand the leftovers of earlier files.
+    if (end > 0 && end < read) return { text: headerBuffer.toString('utf8', 0, end), length: end + 1 };
     if (whole && read === HEADER_READ_BYTES) return readLongLine(file, Buffer.from(headerBuffer));
     return { text: headerBuffer.toString('utf8', 0, read), length: read };
   } finally {

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { getStatusCategory, validateSessionStatus } from '../statuses/store.ts';
 import type { StatusCategory } from '../statuses/types.ts';
@@ -9,6 +9,7 @@ import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
 import { getStoredStatus } from './header.ts';
 import { sanitizeSessionId } from './ids.ts';
 import { readHeaderLine } from './jsonl.ts';
+import { getSessionPlansPath } from './paths.ts';
 import { countPlanFiles } from './plans.ts';
 import { isSessionLocked } from './writing/session-lock.ts';
 import type { SessionHeader, SessionMetadata } from './types.ts';
@@ -97,7 +98,7 @@ function readListedHeader(sessionsFolder: string, name: string): SessionHeader |
 
 /** What an interrupted save left behind; the temporary file of a save that still runs is under its lock. */
 function removeLeftover(folder: string, temporary: string): void {
-  if (!statSync(temporary, { throwIfNoEntry: false }) || isSessionLocked(folder)) return;
+  if (!existsSync(temporary) || isSessionLocked(folder)) return;
   try {
     rmSync(temporary, { force: true });
   } catch (error) {
@@ -108,7 +109,7 @@ function removeLeftover(folder: string, temporary: string): void {
 function toMetadata(header: SessionHeader, root: string, checkStatus: CheckStatus): SessionMetadata | undefined {
   try {
     const { pendingPlanExecution: _pending, workingDirectory, sdkCwd, ...fields } = header;
-    const planCount = countPlanFiles(root, header.id);
+    const planCount = countPlanFiles(getSessionPlansPath(root, header.id));
     const expanded = workingDirectory && expandPath(workingDirectory);
     const cwd = sdkCwd ? expandPath(sdkCwd) : expanded;
     return {

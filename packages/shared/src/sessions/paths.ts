@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
 import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
@@ -6,6 +6,12 @@ import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
 export { sanitizeSessionId, validateSessionId } from './ids.ts';
 
 const SESSION_SUBFOLDERS = ['plans', 'attachments', 'long_responses', 'data', 'downloads'] as const;
+
+/**
+ * Modification time of a plans folder that never held anything. Every system moves it on with the first file, so a
+ * listing of thousands of sessions looks into few of these folders.
+ */
+const NEVER_USED_MS = 0;
 
 export function ensureSessionsDir(root: string): string {
   return ensureDir(getWorkspaceSessionsPath(root));
@@ -37,8 +43,17 @@ export function getSessionDownloadsPath(root: string, sessionId: string): string
 
 export function ensureSessionDir(root: string, sessionId: string): string {
   const folder = getSessionPath(root, sessionId);
-  for (const name of SESSION_SUBFOLDERS) ensureDir(join(folder, name));
+  for (const name of SESSION_SUBFOLDERS) {
+    const isNew = mkdirSync(join(folder, name), { recursive: true }) !== undefined;
+    if (isNew && name === 'plans') utimesSync(join(folder, name), NEVER_USED_MS, NEVER_USED_MS);
+  }
   return folder;
+}
+
+/** False only when the folder can't hold any file. */
+export function mayHoldPlans(plansDir: string): boolean {
+  const stats = statSync(plansDir, { throwIfNoEntry: false });
+  return stats !== undefined && stats.mtimeMs !== NEVER_USED_MS;
 }
 
 export function ensureAttachmentsDir(root: string, sessionId: string): string {

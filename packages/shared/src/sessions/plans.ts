@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } fr
 import { basename, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { atomicWriteFileSync } from '../utils/files.ts';
-import { getSessionPlansPath } from './paths.ts';
+import { getSessionPlansPath, mayHoldPlans } from './paths.ts';
 import { formatPlanAsMarkdown, parsePlanFromMarkdown } from './plan-markdown.ts';
 import type { Plan } from './plan-markdown.ts';
 
@@ -57,8 +57,8 @@ export function listPlanFiles(root: string, sessionId: string): PlanFileInfo[] {
     .toSorted((a, b) => b.modifiedAt - a.modifiedAt);
 }
 
-export function countPlanFiles(root: string, sessionId: string): number {
-  return listPlanNames(getSessionPlansPath(root, sessionId)).length;
+export function countPlanFiles(plansDir: string): number {
+  return mayHoldPlans(plansDir) ? listPlanNames(plansDir).length : 0;
 }
 
 export function getMostRecentPlanFile(root: string, sessionId: string): PlanFileInfo | null {
