@@ -1,3 +1,4 @@
+import { COMPOUND_ROUTE_PREFIXES } from '@velto/shared/protocol/view-routes';
 import {
   AUTOMATION_TYPES,
   SOURCE_TYPES,
@@ -8,26 +9,7 @@ import {
 } from './navigation-state.ts';
 import { isValidSettingsSubpage } from './settings-pages.ts';
 
-/** First segments of view routes; no action route begins with one of them. */
-export const COMPOUND_ROUTE_PREFIXES = [
-  'allSessions',
-  'flagged',
-  'archived',
-  'state',
-  'label',
-  'view',
-  'board',
-  'sources',
-  'skills',
-  'colleagues',
-  'automations',
-  'flows',
-  'projects',
-  'files',
-  'media',
-  'terminals',
-  'settings',
-] as const;
+export { COMPOUND_ROUTE_PREFIXES };
 
 export type RouteType = 'action' | 'view';
 

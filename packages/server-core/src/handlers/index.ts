@@ -9,6 +9,8 @@ import { registerLabelsHandlers } from './labels.ts';
 import { registerServerHandlers } from './server.ts';
 import { registerSessionsHandlers } from './sessions/index.ts';
 import { registerSettingsHandlers } from './settings/index.ts';
+import { registerStatusesHandlers } from './statuses.ts';
+import { registerSystemCoreHandlers } from './system/index.ts';
 import { registerViewsHandlers } from './views.ts';
 import { registerWorkspaceCoreHandlers } from './workspaces/index.ts';
 
@@ -27,6 +29,8 @@ const CORE_GROUPS: readonly Register[] = [
   registerCatalogHandlers,
   registerTransferHandlers,
   registerWorkspaceCoreHandlers,
+  registerStatusesHandlers,
+  registerSystemCoreHandlers,
   registerViewsHandlers,
 ];
 

@@ -1,0 +1,20 @@
+/** First segments of view routes; no action route begins with one of them. */
+export const COMPOUND_ROUTE_PREFIXES = [
+  'allSessions',
+  'flagged',
+  'archived',
+  'state',
+  'label',
+  'view',
+  'board',
+  'sources',
+  'skills',
+  'colleagues',
+  'automations',
+  'flows',
+  'projects',
+  'files',
+  'media',
+  'terminals',
+  'settings',
+] as const;
