@@ -10,6 +10,7 @@ import { ReadyWindow } from './components/ReadyWindow.tsx';
 import { SplashScreen } from './components/SplashScreen.tsx';
 import { Button } from './components/ui/button.tsx';
 import { ConfirmDialogHost } from './components/ui/confirm-dialog.tsx';
+import { useWindowCloseHandler } from './hooks/use-window-close.ts';
 import { useLlmConnections } from './hooks/use-window-data.ts';
 import { formatSessionLoadFailure } from './lib/connection/index.ts';
 import { desktopApi } from './lib/desktop-api.ts';
@@ -77,6 +78,7 @@ function StartError({ message, onRetry }: { message: string; onRetry: () => void
 function Screen() {
   const { state, error, load, select } = useWindowWorkspace();
   const { connections, refresh } = useLlmConnections();
+  useWindowCloseHandler();
   if (error) return <StartError message={error} onRetry={load} />;
   if (!state || !connections) return <SplashScreen />;
   if (connections.length === 0) return <ApiKeyScreen onConnected={refresh} />;

@@ -39,6 +39,9 @@ interface ActivityRowProps {
   onOpen?: (activity: ActivityItem) => void;
 }
 
+/** What the user said no to did not fail. */
+const DENIED = /User denied permission/;
+
 function StatusIcon({ activity, kind }: { activity: ActivityItem; kind: ToolKind }) {
   if (activity.status === 'running' || activity.status === 'backgrounded')
     return <Spinner className="text-accent size-3.5" />;
@@ -47,7 +50,10 @@ function StatusIcon({ activity, kind }: { activity: ActivityItem; kind: ToolKind
   const Icon = ICONS[kind];
   return (
     <Icon
-      className={cn('size-3.5', activity.status === 'error' ? 'text-destructive' : 'text-ghost')}
+      className={cn(
+        'size-3.5',
+        activity.status === 'error' && !DENIED.test(activity.error ?? '') ? 'text-destructive' : 'text-ghost',
+      )}
       strokeWidth={1.75}
     />
   );
@@ -77,7 +83,8 @@ export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }
   const { t } = useTranslation();
   const { kind, labelKey, name, target, title } = describeTool(activity);
   const label = labelKey ? t(labelKey) : name;
-  const hasFailed = activity.status === 'error';
+  const isDenied = activity.status === 'error' && DENIED.test(activity.error ?? '');
+  const hasFailed = activity.status === 'error' && !isDenied;
   return (
     <>
       <button
@@ -98,6 +105,7 @@ export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }
           </span>
         )}
         {hasFailed && <span className="text-destructive-ink shrink-0 text-sm">{t('turn.failed')}</span>}
+        {isDenied && <span className="text-faint shrink-0 text-sm">{t('turn.denied')}</span>}
         {activity.status === 'backgrounded' && (
           <span className="text-faint shrink-0 text-sm">{t('turn.inBackground')}</span>
         )}

@@ -103,6 +103,7 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
               className={cn(
                 'opacity-0 group-focus-within/turn:opacity-100 group-hover/turn:opacity-100',
                 props.isLastResponse && 'opacity-100',
+                'first:-ml-1.5',
               )}
             />
           )}

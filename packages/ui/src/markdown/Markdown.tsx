@@ -2,6 +2,7 @@ import { memo, useMemo, type ComponentProps, type ReactNode } from 'react';
 import { Streamdown, useIsCodeFenceIncomplete } from 'streamdown/core';
 import { cn } from '../cn.ts';
 import { CodeBlock } from './CodeBlock.tsx';
+import { normaliseInlineMath } from './inline-math.ts';
 import { InlineCode } from './InlineCode.tsx';
 import { isWebAddress, toFilePath } from './links.ts';
 import { MarkdownActionsContext, useMarkdownActions } from './MarkdownContext.tsx';
@@ -87,7 +88,8 @@ const COMPONENTS = {
 };
 
 export function Markdown({ children, isStreaming = false, className, onUrlClick, onFileClick }: MarkdownProps) {
-  const math = useMathPlugin(children);
+  const text = useMemo(() => normaliseInlineMath(children), [children]);
+  const math = useMathPlugin(text);
   const plugins = useMemo(() => (math ? { math } : undefined), [math]);
   const actions = useMemo(() => ({ onUrlClick, onFileClick }), [onUrlClick, onFileClick]);
   return (
@@ -103,7 +105,7 @@ export function Markdown({ children, isStreaming = false, className, onUrlClick,
         controls={false}
         linkSafety={{ enabled: false }}
       >
-        {children}
+        {text}
       </Streamdown>
     </MarkdownActionsContext>
   );

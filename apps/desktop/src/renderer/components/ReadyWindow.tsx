@@ -8,6 +8,7 @@ import { NavigationProvider, type NavigateOptions } from '../context/NavigationC
 import { useCompactMode } from '../hooks/use-compact-mode.ts';
 import { useSessionOperations } from '../hooks/use-session-operations.ts';
 import { useSessions } from '../hooks/use-sessions.ts';
+import { BEFORE_CLOSE } from '../hooks/use-window-close.ts';
 import { useWorkspaceData } from '../hooks/use-window-data.ts';
 import { createActionRouteHandler } from '../lib/action-routes.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
@@ -33,9 +34,10 @@ function useDrafts(): DraftKeeper {
       .getAllDrafts()
       .then((stored) => drafts.load(stored), reportError);
     // The window may close before the pause after the last key is over.
-    window.addEventListener('pagehide', drafts.flush);
+    const endings = [BEFORE_CLOSE, 'pagehide'];
+    for (const name of endings) window.addEventListener(name, drafts.flush);
     return () => {
-      window.removeEventListener('pagehide', drafts.flush);
+      for (const name of endings) window.removeEventListener(name, drafts.flush);
       drafts.flush();
     };
   }, [drafts]);

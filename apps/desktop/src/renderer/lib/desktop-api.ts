@@ -79,6 +79,9 @@ export interface DesktopApi {
   openSessionInNewWindow(workspaceId: string, sessionId: string): Promise<void>;
   getWorkspaceSettings(workspaceId: string): Promise<WorkspaceSettings | null>;
   menuNewWindow(): Promise<void>;
+  onDeepLinkNavigate(
+    callback: (link: { view?: string; action?: string; actionParams?: Record<string, string> }) => void,
+  ): Unsubscribe;
   onMenuNewChat(callback: () => void): Unsubscribe;
   onMenuToggleSidebar(callback: () => void): Unsubscribe;
   onCloseRequested(callback: (request: { source: string }) => void): Unsubscribe;

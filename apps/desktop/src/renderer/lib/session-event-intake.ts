@@ -59,9 +59,11 @@ function dropAnsweredRequests(store: Store, session: Session, toolUseId: string)
   const requests = store.get(pendingPermissionsAtom).get(session.id) ?? [];
   const call = requests.length > 0 && session.messages.find((message) => message.toolUseId === toolUseId);
   if (!call) return;
-  const values = Object.values(call.toolInput ?? {});
+  // A question names a file by its whole path, which the call may not.
+  const isAbout = (command: string) =>
+    Object.values(call.toolInput ?? {}).some((value) => value === command || command.endsWith(`/${String(value)}`));
   const answered = requests.find(
-    ({ toolName, command }) => toolName === call.toolName && (!command || values.includes(command)),
+    ({ toolName, command }) => toolName === call.toolName && (!command || isAbout(command)),
   );
   if (answered) store.set(removePermissionRequestAtom, session.id, answered.requestId);
 }

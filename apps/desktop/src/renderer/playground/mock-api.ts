@@ -175,6 +175,8 @@ export function createMockApi(scene: string): Partial<DesktopApi> {
     onReconnected: nothing,
     onTransportConnectionStateChanged: nothing,
     onMenuNewChat: nothing,
+    onCloseRequested: nothing,
+    onDeepLinkNavigate: nothing,
   };
   return new Proxy(api, { get: (known, name) => known[name as keyof DesktopApi] ?? done });
 }

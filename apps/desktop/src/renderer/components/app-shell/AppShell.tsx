@@ -16,6 +16,7 @@ import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useTheme } from '../../context/ThemeContext.tsx';
+import { useDeepLinks } from '../../hooks/use-deep-links.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
@@ -119,7 +120,11 @@ export function AppShell() {
   const { isCompactMode } = useAppShellContext();
   const { navigationState, navigate } = useNavigation();
   const [isSidebarVisible, setSidebarVisible] = useStoredState(KEYS.sidebarVisible, true);
-  const [isFocusMode, setFocusMode] = useStoredState(KEYS.focusModeEnabled, false);
+  // A window that was opened for one chat begins with that chat alone, whatever the others do.
+  const isOwnWindow = new URLSearchParams(location.search).get('focused') === 'true';
+  const [storedFocusMode, storeFocusMode] = useStoredState(KEYS.focusModeEnabled, false);
+  const [ownFocusMode, setOwnFocusMode] = useState(true);
+  const [isFocusMode, setFocusMode] = isOwnWindow ? [ownFocusMode, setOwnFocusMode] : [storedFocusMode, storeFocusMode];
   const [sidebarWidth, commitSidebarWidth, showSidebarWidth] = useStoredState(KEYS.sidebarWidth, 212);
   const [listWidth, commitListWidth, showListWidth] = useStoredState(KEYS.sessionListWidth, 300);
   const showsSidebar = isSidebarVisible && !isFocusMode && !isCompactMode;
@@ -130,6 +135,7 @@ export function AppShell() {
   useShellActions(toggleSidebar, () => setFocusMode(!isFocusMode));
   useModeCycling();
   useGlobalPaste();
+  useDeepLinks();
   const newChat = () => navigate(routes.action.newSession());
   const filter = isSessionsNavigation(navigationState) ? navigationState.filter : ALL_SESSIONS;
   return (

@@ -3,6 +3,7 @@ import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
 import { createContext, useContext, useMemo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { DEFAULT_NAVIGATION_STATE } from '../../../shared/navigation-state.ts';
 import { parseRouteToNavigationState } from '../../../shared/route-navigation.ts';
 import { closePanelAtom, focusedPanelIdAtom, panelStackAtom, type PanelStackEntry } from '../../atoms/panel-stack.ts';
 import { MainContentPanel } from './MainContentPanel.tsx';
@@ -79,6 +80,11 @@ export function PanelStack() {
           isCompact={false}
         />
       ))}
+      {panels.length === 0 && (
+        <section className="bg-paper flex min-w-0 flex-1 flex-col">
+          <MainContentPanel state={DEFAULT_NAVIGATION_STATE} />
+        </section>
+      )}
     </div>
   );
 }

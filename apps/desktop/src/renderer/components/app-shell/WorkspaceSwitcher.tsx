@@ -10,6 +10,7 @@ import {
 import { AppWindow, ChevronsUpDown } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 
 /** Two letters on a plain tile: a workspace is told by its name, not by a colour that means nothing. */
@@ -29,7 +30,7 @@ export function WorkspaceSwitcher() {
   const { t } = useTranslation();
   const { workspaces, activeWorkspaceId, onSelectWorkspace } = useAppShellContext();
   const active = workspaces.find(({ id }) => id === activeWorkspaceId);
-  const select = (id: string, inNewWindow = false) => void onSelectWorkspace(id, inNewWindow).catch(reportError);
+  const select = (id: string) => void onSelectWorkspace(id).catch(reportError);
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>
@@ -52,7 +53,7 @@ export function WorkspaceSwitcher() {
           ))}
         </DropdownMenuRadioGroup>
         <StyledDropdownMenuSeparator />
-        <StyledDropdownMenuItem onClick={() => select(activeWorkspaceId, true)}>
+        <StyledDropdownMenuItem onClick={() => void desktopApi().menuNewWindow().catch(reportError)}>
           <AppWindow />
           {t('menu.newWindow')}
         </StyledDropdownMenuItem>
