@@ -1,15 +1,11 @@
 import { readFileSync } from 'node:fs';
-import { initializeBackendHostRuntime } from '@velto/shared/agent/backend/factory';
 import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
+import { applyPlatformToServer } from './bootstrap/apply-platform.ts';
 import { bootstrapServer } from './bootstrap/index.ts';
-import { buildBackendHostRuntimeContext } from './handlers/utils/index.ts';
 import { registerCoreRpcHandlers } from './handlers/index.ts';
 import { cleanupSessionFileWatchForClient } from './handlers/sessions/file-watch.ts';
-import { initModelRefreshService, setFetcherPlatform } from './models/index.ts';
-import type { PlatformServices } from './platform/index.ts';
-import { setImageProcessor } from './services/image.ts';
+import { initModelRefreshService } from './models/index.ts';
 import { SessionManager } from './sessions/session-manager.ts';
-import { setSessionPlatform } from './sessions/runtime-hooks.ts';
 
 /** The server without windows; its settings are environment variables. */
 
@@ -20,16 +16,9 @@ function readTls() {
   return { cert: readFileSync(cert), key: readFileSync(key) };
 }
 
-function applyPlatform(platform: PlatformServices): void {
-  setFetcherPlatform(platform);
-  setSessionPlatform(platform);
-  setImageProcessor(platform.imageProcessor);
-  initializeBackendHostRuntime({ hostRuntime: buildBackendHostRuntimeContext(platform) });
-}
-
 const server = await bootstrapServer({
   tls: readTls(),
-  applyPlatformToSubsystems: applyPlatform,
+  applyPlatformToSubsystems: applyPlatformToServer,
   initModelRefreshService,
   createSessionManager: () => new SessionManager(),
   createHandlerDeps: (parts) => parts,

@@ -1,12 +1,15 @@
+import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { PermissionResponseOptions, SessionCommand } from '@velto/shared/protocol/sessions';
+import { listSessionScreenshots } from '@velto/shared/sessions/screenshots';
 import { perf } from '@velto/shared/utils/perf';
 import type { RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { createSessionOptions, runSessionCommand } from './commands.ts';
 import { registerSessionFileHandlers, SESSION_FILE_CHANNELS } from './files.ts';
+import { findInSessions } from './search.ts';
 import { sendMessage, type SendArguments } from './send-message.ts';
 
 const C = RPC_CHANNELS.sessions;
@@ -32,6 +35,8 @@ export const HANDLED_CHANNELS = [
   C.COMMAND,
   C.GET_PENDING_PLAN_EXECUTION,
   C.GET_PERMISSION_MODE_STATE,
+  C.GET_SCREENSHOTS,
+  C.SEARCH_CONTENT,
   ...SESSION_FILE_CHANNELS,
 ] as const;
 
@@ -121,6 +126,13 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
   );
   server.handle(C.GET_PERMISSION_MODE_STATE, (_context, sessionId: string) =>
     sessions.getSessionPermissionModeState(sessionId),
+  );
+  server.handle(C.GET_SCREENSHOTS, (_context, workspaceId: string, sessionId: string) => {
+    const workspace = getWorkspaceByNameOrId(workspaceId);
+    return workspace && isPathSegment(sessionId) ? listSessionScreenshots(workspace.rootPath, sessionId) : [];
+  });
+  server.handle(C.SEARCH_CONTENT, (_context, workspaceId: string, query: string, searchId?: string | null) =>
+    findInSessions(deps, workspaceId, query, searchId ?? undefined),
   );
   registerSessionFileHandlers(server, deps);
 }

@@ -1,0 +1,150 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { createInterface } from 'node:readline';
+import { resolveBackendHostTooling } from '@velto/shared/agent/backend/factory';
+import type { SessionSearchResult } from '@velto/shared/protocol/sessions';
+import { CONSOLE_LOGGER, createScopedLogger } from '../handlers/utils/scoped-logger.ts';
+import type { PlatformServices } from '../platform/types.ts';
+import { extractSnippetFast } from './search-snippet.ts';
+
+export interface SessionSearchOptions {
+  timeout?: number;
+  maxMatchesPerSession?: number;
+  maxSessions?: number;
+  ignoreCase?: boolean;
+  /** Only for the log. */
+  searchId?: string;
+}
+
+/** The one failure that callers see: without ripgrep there is no search. */
+export class SearchUnavailableError extends Error {
+  override readonly name = 'SearchUnavailableError';
+}
+
+let platform: PlatformServices | undefined;
+let log = createScopedLogger(CONSOLE_LOGGER, 'search');
+/** A new query ends the one before: nobody waits for its results any more. */
+let running: ChildProcess | undefined;
+
+export function setSearchPlatform(services: PlatformServices): void {
+  platform = services;
+  log = createScopedLogger(services.logger, 'search');
+}
+
+export function getRipgrepPath(): string | undefined {
+  if (!platform) throw new Error('setSearchPlatform() must be called before search');
+  return resolveBackendHostTooling({ hostRuntime: platform }).ripgrepPath;
+}
+
+const TYPE_MARKER = '"type":"(user|assistant)"';
+
+function buildArguments(query: string, folder: string, ignoreCase: boolean): string[] {
+  const literal = query.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
+  const pattern = `${TYPE_MARKER}.*${literal}|${literal}.*${TYPE_MARKER}`;
+  const limits = ['--json', '--max-count', '10', '-g', '**/session.jsonl'];
+  return [...limits, ...(ignoreCase ? ['-i'] : []), '-e', pattern, folder];
+}
+
+interface MatchRecord {
+  type: string;
+  data: {
+    path: { text?: string };
+    lines: { text?: string };
+    line_number: number;
+    submatches: { match: { text?: string } }[];
+  };
+}
+
+/** What ripgrep has found so far, by session. */
+class SearchResults {
+  readonly #found = new Map<string, SessionSearchResult>();
+  readonly #query: string;
+  readonly #limits: { maxSessions: number; maxMatchesPerSession: number };
+
+  constructor(query: string, limits: { maxSessions: number; maxMatchesPerSession: number }) {
+    this.#query = query;
+    this.#limits = limits;
+  }
+
+  add(output: string): void {
+    if (!output.includes('"type":"match"')) return;
+    const { data } = JSON.parse(output) as MatchRecord;
+    const segments = (data.path.text ?? '').split(/[\\/]/);
+    const sessionId = segments[segments.indexOf('session.jsonl') - 1];
+    const line = data.lines.text ?? '';
+    const isHeader = data.line_number === 1;
+    if (!sessionId || isHeader || line.includes('"isIntermediate":true') || line.includes('base64')) return;
+    this.#count(sessionId, line, data);
+  }
+
+  #count(sessionId: string, line: string, { submatches, line_number: lineNumber }: MatchRecord['data']): void {
+    const result = this.#found.get(sessionId) ?? { sessionId, matchCount: 0, matches: [] };
+    this.#found.set(sessionId, result);
+    result.matchCount += submatches.length || 1;
+    const { maxSessions, maxMatchesPerSession } = this.#limits;
+    if (this.#found.size > maxSessions || result.matches.length >= maxMatchesPerSession) return;
+    const matchText = submatches[0]?.match.text ?? this.#query;
+    result.matches.push({ sessionId, lineNumber, matchText, snippet: extractSnippetFast(line, this.#query) });
+  }
+
+  sort(): SessionSearchResult[] {
+    return [...this.#found.values()].toSorted((a, b) => b.matchCount - a.matchCount);
+  }
+}
+
+/** Looks for the text in the stored conversations of one workspace, best session first. */
+export async function searchSessions(
+  query: string,
+  sessionsDir: string,
+  options: SessionSearchOptions = {},
+): Promise<SessionSearchResult[]> {
+  const { timeout = 5_000, maxMatchesPerSession = 3, maxSessions = 50, ignoreCase = true } = options;
+  const { searchId = Date.now().toString(36) } = options;
+  if (!query.trim()) return [];
+  const ripgrep = getRipgrepPath();
+  if (!ripgrep || !existsSync(ripgrep)) {
+    log.error('ripgrep binary not found:', ripgrep);
+    throw new SearchUnavailableError(`ripgrep binary not found: ${ripgrep}`);
+  }
+  if (!existsSync(sessionsDir)) {
+    log.warn('Sessions directory not found:', sessionsDir);
+    return [];
+  }
+  const startedAt = Date.now();
+  const results = new SearchResults(query, { maxSessions, maxMatchesPerSession });
+  const isComplete = await runRipgrep(ripgrep, buildArguments(query, sessionsDir, ignoreCase), timeout, results);
+  const sorted = isComplete ? results.sort() : [];
+  log.info('ripgrep:complete', { searchId, durationMs: Date.now() - startedAt, totalSessions: sorted.length });
+  return sorted;
+}
+
+/** False when ripgrep could not be started. One that is stopped early leaves what it had found. */
+async function runRipgrep(path: string, args: string[], timeout: number, results: SearchResults): Promise<boolean> {
+  running?.kill();
+  const child = spawn(path, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+  running = child;
+  const timer = setTimeout(() => {
+    log.warn(`Search timed out after ${timeout}ms`);
+    child.kill();
+  }, timeout);
+  child.stderr.on('data', (text: Buffer) => log.warn('ripgrep stderr:', text.toString()));
+  createInterface({ input: child.stdout }).on('line', (line) => {
+    try {
+      results.add(line);
+    } catch (error) {
+      log.debug('Failed to parse ripgrep output:', error);
+    }
+  });
+  try {
+    return await new Promise((resolve) => {
+      child.on('close', () => resolve(true));
+      child.on('error', (error) => {
+        log.error('ripgrep error:', error);
+        resolve(false);
+      });
+    });
+  } finally {
+    clearTimeout(timer);
+    if (running === child) running = undefined;
+  }
+}
