@@ -1,0 +1,236 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { withConfigMutex } from '../automations/locks.ts';
+import { exportResources, importResources, sanitizeSourceConfig, validateResourceBundle } from './bundles.ts';
+import type { AutomationBundleEntry, ResourceBundle, ResourceImportMode } from './types.ts';
+
+let from: string;
+let to: string;
+beforeEach(() => {
+  from = mkdtempSync(join(tmpdir(), 'velto-from-'));
+  to = mkdtempSync(join(tmpdir(), 'velto-to-'));
+});
+afterEach(() => [from, to].forEach((root) => rmSync(root, { recursive: true, force: true })));
+
+function write(root: string, path: string, content: unknown) {
+  mkdirSync(dirname(join(root, path)), { recursive: true });
+  writeFileSync(join(root, path), typeof content === 'string' ? content : JSON.stringify(content));
+}
+const read = (root: string, path: string) => readFileSync(join(root, path), 'utf8');
+const readAutomations = (root: string) => JSON.parse(read(root, 'automations.json'));
+
+const source = {
+  id: 'linear_1a2b3c4d',
+  name: 'Linear',
+  slug: 'linear',
+  enabled: true,
+  provider: 'linear',
+  type: 'mcp',
+  createdAt: 1,
+  updatedAt: 1,
+  isAuthenticated: true,
+  connectionStatus: 'connected',
+  mcp: { transport: 'http', url: 'https://mcp.linear.app/mcp', authType: 'oauth', headers: { 'X-Token': 'secret' } },
+};
+const prompt = { type: 'prompt', prompt: 'Hello' };
+const file = (relativePath: string, text = 'x') => ({
+  relativePath,
+  contentBase64: Buffer.from(text).toString('base64'),
+  size: text.length,
+});
+const bundleOf = (resources: ResourceBundle['resources']): ResourceBundle => ({ version: 1, exportedAt: 1, resources });
+
+const clearSourceCredentials = vi.fn(async () => {});
+const importInto = (bundle: ResourceBundle, mode: ResourceImportMode = 'skip') =>
+  importResources(to, bundle, mode, { clearSourceCredentials: clearSourceCredentials.mockClear() });
+
+test('chosen resources travel without their secrets', async () => {
+  write(from, 'config.json', { name: 'Home' });
+  write(from, 'sources/linear/config.json', source);
+  write(from, 'sources/linear/guide.md', '# Guide');
+  write(from, 'sources/linear/.credential-cache.json', '{}');
+  write(from, 'skills/write/SKILL.md', 'skill');
+  write(from, 'skills/empty/notes.md', 'no skill');
+  const webhook = {
+    type: 'webhook',
+    url: 'https://example.com',
+    auth: { type: 'bearer', token: 'secret' },
+    headers: { 'X-Api-Key': 'pa$word', Authorization: 'Bearer $VELTO_WH_TOKEN', Accept: 'text/plain' },
+  };
+  const matchers = [
+    { name: 'Tell', actions: [webhook] },
+    { id: 'b', name: 'Twice', actions: [prompt] },
+  ];
+  write(from, 'automations.json', {
+    automations: { LabelAdd: matchers, FlagChange: [{ id: 'c', name: 'Twice', actions: [prompt] }] },
+  });
+
+  const { bundle, warnings } = exportResources(from, {
+    sources: 'all',
+    skills: 'all',
+    automations: ['Tell', 'Twice', 'x'],
+  });
+  expect(warnings).toEqual([
+    "Source 'linear': stripped mcp.headers (may contain auth tokens)",
+    "Skill 'empty' missing SKILL.md, skipping",
+    "Automation name 'Twice' matched 2 automations",
+    "Automation selector 'x' did not match any automation",
+    "Automation 'Tell': stripped webhook auth credentials",
+    "Automation 'Tell': stripped webhook header 'X-Api-Key'",
+  ]);
+  expect(JSON.stringify(bundle)).not.toMatch(/secret|pa\$word/);
+  expect(bundle).toMatchObject({
+    sourceWorkspace: 'Home',
+    resources: {
+      sources: [{ slug: 'linear', config: { connectionStatus: 'needs_auth', isAuthenticated: false } }],
+      automations: [
+        { name: 'Tell', matcher: { actions: [{ headers: { Accept: 'text/plain' } }] } },
+        { id: 'b' },
+        { id: 'c' },
+      ],
+    },
+  });
+  expect(bundle.resources.sources![0]!.files.map(({ relativePath }) => relativePath)).toEqual(['guide.md']);
+  expect(readAutomations(from).automations.LabelAdd[0]).not.toHaveProperty('id');
+
+  const result = await importInto(JSON.parse(JSON.stringify(bundle)) as ResourceBundle);
+  expect(result).toMatchObject({
+    sources: { imported: ['linear'], failed: [] },
+    skills: { imported: ['write'] },
+    automations: { imported: ['Tell', 'Twice', 'Twice'] },
+  });
+  expect([read(to, 'sources/linear/guide.md'), read(to, 'skills/write/SKILL.md')]).toEqual(['# Guide', 'skill']);
+});
+
+test('nothing is asked for, nothing comes', () => {
+  expect(exportResources(from, {})).toMatchObject({ bundle: { resources: {} }, warnings: [] });
+  expect(exportResources(from, { sources: ['../..'], automations: true }).warnings).toEqual([
+    'No automations.json found in workspace',
+  ]);
+  mkdirSync(join(from, 'sources'));
+  expect(exportResources(from, { sources: ['../..'] }).warnings).toEqual(["Source '../..' not found, skipping"]);
+});
+
+test('what exists stays, or is replaced whole', async () => {
+  write(to, 'sources/linear/config.json', source);
+  write(to, 'sources/linear/old.md', 'old');
+  const { headers: _headers, ...mcp } = source.mcp;
+  const bundle = bundleOf({
+    sources: [{ slug: 'linear', config: { ...source, name: 'New', mcp }, files: [file('new.md')] }],
+  });
+  expect((await importInto(bundle)).sources.skipped).toEqual(['linear']);
+  expect(read(to, 'sources/linear/old.md')).toBe('old');
+
+  expect((await importInto(bundle, 'overwrite')).sources.imported).toEqual(['linear']);
+  expect(clearSourceCredentials).toHaveBeenCalledExactlyOnceWith(to.split('/').at(-1), 'linear');
+  expect([readdirSync(join(to, 'sources')), readdirSync(join(to, 'sources/linear'))]).toEqual([
+    ['linear'],
+    ['config.json', 'new.md'],
+  ]);
+});
+
+test.each([
+  [{ ...source, type: 'unknown' }, file('a.md'), 'Invalid source config: type'],
+  [source, file('./Config.json', '{}'), 'A bundled config.json would replace the checked one'],
+])('a source that is not sound leaves the old one in place', async (config, bundled, error) => {
+  write(to, 'sources/linear/config.json', 'old');
+  const bundle = bundleOf({ sources: [{ slug: 'linear', config, files: [bundled] }], skills: [] });
+  const { sources } = await importInto(bundle, 'overwrite');
+  expect(sources.failed).toEqual([{ id: 'linear', error: expect.stringContaining(error) }]);
+  expect([readdirSync(join(to, 'sources')), read(to, 'sources/linear/config.json')]).toEqual([['linear'], 'old']);
+});
+
+test('an unsound bundle is refused whole', async () => {
+  const skills = [
+    { slug: 'a', files: [file('SKILL.md'), file('SKILL.md')] },
+    { slug: 'a', files: [file('../x')] },
+    { slug: '..', files: [] },
+  ];
+  const automations = [{ id: 'x', event: 'Nothing', matcher: { actions: [] } }];
+  const bundle = { ...bundleOf({ skills, automations }), version: 2 } as unknown as ResourceBundle;
+  const errors = [
+    'Unsupported bundle version: 2',
+    "skills[0].files[1]: duplicate path 'SKILL.md'",
+    "skills[1]: duplicate slug 'a'",
+    'skills[1]: missing SKILL.md',
+    'skills[1].files[0]: Path traversal detected: ../x',
+    'skills[2]: missing or invalid slug',
+    "automations[0]: unknown event type 'Nothing'",
+    'automations[0]: matcher must have at least one action',
+  ];
+  expect(validateResourceBundle(bundle)).toEqual({ valid: false, errors });
+  const failed = [{ id: '*', error: `Invalid bundle: ${errors.join('; ')}` }];
+  expect(await importInto(bundle)).toMatchObject({ sources: { failed }, skills: { failed }, automations: { failed } });
+  expect(readdirSync(to)).toEqual([]);
+});
+
+const automation = (id: string, event = 'LabelAdd'): AutomationBundleEntry => ({
+  id,
+  event,
+  matcher: { actions: [prompt] },
+});
+
+test('a replaced automation moves to its new event and loses its history', async () => {
+  write(to, 'automations.json', {
+    automations: { FlagChange: [{ id: 'a', actions: [prompt] }], LabelAdd: [{ id: 'b', mine: 1, actions: [prompt] }] },
+    settings: { maxAutomationDepth: 2 },
+  });
+  write(to, 'automations-history.jsonl', '{"id":"a"}\n\nno json\n{"id":"b"}\n');
+  write(to, 'automations-retry-queue.jsonl', '{"matcherId":"a"}\n{"id":"a"}\n');
+  expect((await importInto(bundleOf({ automations: [automation('a')] }))).automations.skipped).toEqual(['a']);
+  const { automations } = await importInto(bundleOf({ automations: [automation('a')] }), 'overwrite');
+  expect(automations.warnings).toEqual(['Cleared history/retry entries for 1 overwritten automation(s)']);
+  expect(readAutomations(to)).toEqual({
+    automations: {
+      LabelAdd: [
+        { id: 'b', mine: 1, actions: [prompt] },
+        { id: 'a', actions: [prompt] },
+      ],
+    },
+    settings: { maxAutomationDepth: 2 },
+    version: 2,
+  });
+  expect(read(to, 'automations-history.jsonl')).toBe('no json\n{"id":"b"}\n');
+  expect(read(to, 'automations-retry-queue.jsonl')).toBe('{"id":"a"}\n');
+});
+
+test('an automation that is saved during an import survives', async () => {
+  const saving = withConfigMutex(to, async () => {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    write(to, 'automations.json', { automations: { LabelAdd: [{ id: 'mine', actions: [prompt] }] } });
+  });
+  await Promise.all([saving, importInto(bundleOf({ automations: [automation('theirs')] }))]);
+  expect(readAutomations(to).automations.LabelAdd.map(({ id }: { id: string }) => id)).toEqual(['mine', 'theirs']);
+});
+
+test('an unreadable automations file is only replaced on request, and kept beside the new one', async () => {
+  write(to, 'automations.json', '{"automations": ');
+  const bundle = bundleOf({ automations: [automation('a')] });
+  const [failure] = (await importInto(bundle)).automations.failed;
+  expect(failure!.error).toMatch(/^Cannot read existing automations\.json: /);
+  expect(read(to, 'automations.json')).toBe('{"automations": ');
+  expect((await importInto(bundle, 'overwrite')).automations.imported).toEqual(['a']);
+  const copy = readdirSync(to).find((name) => name.includes('unreadable'));
+  expect(read(to, copy!)).toBe('{"automations": ');
+});
+
+test('an empty list of automations touches no file', async () => {
+  await importInto(bundleOf({ automations: [], sources: [] }));
+  expect([existsSync(join(to, 'automations.json')), existsSync(join(to, 'sources'))]).toEqual([false, true]);
+});
+
+test.each([
+  [{ mcp: { authType: 'none', env: {} } }, undefined, { mcp: { authType: 'none', env: {} } }],
+  [{ api: { authType: 'oauth', googleOAuthClientSecret: 's' } }, 'needs_auth', { api: { authType: 'oauth' } }],
+  [
+    { api: { authType: 'oauth', oauth: { clientId: 'i', clientSecret: 's' } } },
+    'needs_auth',
+    { api: { authType: 'oauth', oauth: { clientId: 'i' } } },
+  ],
+  [{ mcp: { env: { A: '1' } }, connectionError: 'x', lastTestedAt: 1 }, undefined, { mcp: {} }],
+])('the source %j is stripped', (config, connectionStatus, rest) => {
+  const expected = { isAuthenticated: false, ...(connectionStatus && { connectionStatus }), ...rest };
+  expect(sanitizeSourceConfig({ ...config, connectionStatus: 'connected' }).config).toEqual(expected);
+});

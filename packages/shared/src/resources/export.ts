@@ -1,0 +1,142 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { isPathSegment } from '@velto/core/path-segment';
+import { AUTOMATIONS_CONFIG_FILE } from '../automations/constants.ts';
+import { generateShortId } from '../automations/paths.ts';
+import { validateAutomationsConfig } from '../automations/validation.ts';
+import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES } from '../sessions/bundle-files.ts';
+import { getSourcePath, loadSourceConfig } from '../sources/storage.ts';
+import { readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { getWorkspaceSkillsPath, getWorkspaceSourcesPath } from '../workspaces/paths.ts';
+import { sanitizeAutomationMatcher, sanitizeSourceConfig } from './strip-secrets.ts';
+import type {
+  AutomationBundleEntry,
+  ExportResourcesOptions,
+  ExportResult,
+  ResourceBundle,
+  SkillBundleEntry,
+  SourceBundleEntry,
+} from './types.ts';
+
+/** A resource that can't be exported becomes a warning. */
+export function exportResources(root: string, options: ExportResourcesOptions): ExportResult {
+  const warnings: string[] = [];
+  const { sources, skills, automations } = options;
+  const sourceWorkspace = readWorkspaceName(root);
+  const bundle: ResourceBundle = {
+    version: 1,
+    exportedAt: Date.now(),
+    ...(sourceWorkspace && { sourceWorkspace }),
+    resources: {
+      ...(sources && { sources: exportSources(root, sources, warnings) }),
+      ...(skills && { skills: exportSkills(root, skills, warnings) }),
+      ...(automations && { automations: exportAutomations(root, automations, warnings) }),
+    },
+  };
+  if (Buffer.byteLength(JSON.stringify(bundle)) > MAX_BUNDLE_SIZE_BYTES) {
+    warnings.push(`Bundle exceeds ${MAX_BUNDLE_SIZE_BYTES / 1024 / 1024}MB size limit`);
+  }
+  return { bundle, warnings };
+}
+
+function exportSources(root: string, wanted: 'all' | string[], warnings: string[]): SourceBundleEntry[] {
+  return selectSlugs(getWorkspaceSourcesPath(root), wanted).flatMap((slug) => {
+    if (!isPathSegment(slug) || !existsSync(getSourcePath(root, slug))) {
+      warnings.push(`Source '${slug}' not found, skipping`);
+      return [];
+    }
+    const stored = loadSourceConfig(root, slug);
+    if (!stored) {
+      warnings.push(`Source '${slug}' has invalid config, skipping`);
+      return [];
+    }
+    const { config, warnings: stripped } = sanitizeSourceConfig(stored);
+    warnings.push(...stripped);
+    const files = collectDirectoryFiles(getSourcePath(root, slug), { skipFiles: new Set(['config.json']) });
+    return { slug, config, files };
+  });
+}
+
+function exportSkills(root: string, wanted: 'all' | string[], warnings: string[]): SkillBundleEntry[] {
+  const folder = getWorkspaceSkillsPath(root);
+  return selectSlugs(folder, wanted).flatMap((slug) => {
+    if (!isPathSegment(slug) || !existsSync(join(folder, slug))) {
+      warnings.push(`Skill '${slug}' not found, skipping`);
+      return [];
+    }
+    const files = collectDirectoryFiles(join(folder, slug));
+    if (files.some(({ relativePath }) => relativePath === 'SKILL.md')) return { slug, files };
+    warnings.push(`Skill '${slug}' missing SKILL.md, skipping`);
+    return [];
+  });
+}
+
+function exportAutomations(root: string, wanted: 'all' | true | string[], warnings: string[]): AutomationBundleEntry[] {
+  const all = readAutomations(root, warnings);
+  const selected = Array.isArray(wanted) ? selectAutomations(all, wanted, warnings) : all;
+  return selected.map((entry) => {
+    const { matcher, warnings: stripped } = sanitizeAutomationMatcher(entry.matcher, entry.name ?? entry.id);
+    warnings.push(...stripped);
+    return { ...entry, matcher };
+  });
+}
+
+function readAutomations(root: string, warnings: string[]): AutomationBundleEntry[] {
+  const path = join(root, AUTOMATIONS_CONFIG_FILE);
+  if (!existsSync(path)) {
+    warnings.push('No automations.json found in workspace');
+    return [];
+  }
+  let content: unknown;
+  try {
+    content = readJsonFileSync(path);
+  } catch (error) {
+    warnings.push(`Failed to read automations.json: ${(error as Error).message}`);
+    return [];
+  }
+  const { config, errors } = validateAutomationsConfig(content);
+  if (!config) {
+    warnings.push(`automations.json is invalid: ${errors.join('; ')}`);
+    return [];
+  }
+  return Object.entries(config.automations).flatMap(([event, matchers]) =>
+    matchers.map((matcher) => {
+      const id = matcher.id || generateShortId();
+      return { id, ...(matcher.name && { name: matcher.name }), event, matcher: { ...matcher, id } };
+    }),
+  );
+}
+
+function selectAutomations(
+  all: readonly AutomationBundleEntry[],
+  selectors: readonly string[],
+  warnings: string[],
+): AutomationBundleEntry[] {
+  const selected = new Set<AutomationBundleEntry>();
+  for (const selector of selectors) {
+    const found = all.filter(({ id, name }) => id === selector || (name && name === selector));
+    if (found.length === 0) warnings.push(`Automation selector '${selector}' did not match any automation`);
+    if (found.length > 1 && found.every(({ id }) => id !== selector)) {
+      warnings.push(`Automation name '${selector}' matched ${found.length} automations`);
+    }
+    for (const entry of found) selected.add(entry);
+  }
+  return [...selected];
+}
+
+function selectSlugs(folder: string, wanted: 'all' | string[]): string[] {
+  if (!existsSync(folder)) return [];
+  if (wanted !== 'all') return wanted;
+  const entries = readdirSync(folder, { withFileTypes: true });
+  return entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name);
+}
+
+function readWorkspaceName(root: string): string | undefined {
+  try {
+    const config = readJsonFileSync(join(root, 'config.json'));
+    return isRecord(config) && typeof config.name === 'string' && config.name ? config.name : undefined;
+  } catch {
+    return undefined;
+  }
+}
