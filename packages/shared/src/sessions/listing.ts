@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { getStatusCategory, validateSessionStatus } from '../statuses/store.ts';
 import type { StatusCategory } from '../statuses/types.ts';
@@ -9,7 +9,7 @@ import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
 import { getStoredStatus } from './header.ts';
 import { sanitizeSessionId } from './ids.ts';
 import { readHeaderLine } from './jsonl.ts';
-import { getSessionPlansPath } from './paths.ts';
+import { getSessionPlansPath, listSessionFolders } from './paths.ts';
 import { countPlanFiles } from './plans.ts';
 import { isSessionLocked } from './writing/session-lock.ts';
 import type { SessionHeader, SessionMetadata } from './types.ts';
@@ -20,7 +20,7 @@ type CheckStatus = (status: string | undefined) => string;
 export function listSessions(root: string): SessionMetadata[] {
   const span = perf.span('session.listSessions');
   const folder = getWorkspaceSessionsPath(root);
-  const names = listFolders(folder);
+  const names = listSessionFolders(root);
   span.mark('readdir');
   const checkStatus = createStatusCheck(root);
   const sessions: SessionMetadata[] = [];
@@ -31,7 +31,7 @@ export function listSessions(root: string): SessionMetadata[] {
   }
   span.mark('parsed');
   span.setMetadata('count', sessions.length);
-  sessions.sort((a, b) => b.lastUsedAt - a.lastUsedAt);
+  sessions.sort((a, b) => (b.lastUsedAt ?? 0) - (a.lastUsedAt ?? 0));
   span.end();
   return sessions;
 }
@@ -39,7 +39,7 @@ export function listSessions(root: string): SessionMetadata[] {
 /** The headers as they are stored, for who needs to know what a listing puts right. */
 export function listSessionHeaders(root: string): SessionHeader[] {
   const folder = getWorkspaceSessionsPath(root);
-  return listFolders(folder).flatMap((name) => readListedHeader(folder, name) ?? []);
+  return listSessionFolders(root).flatMap((name) => readListedHeader(folder, name) ?? []);
 }
 
 export function headerToMetadata(header: SessionHeader, root: string): SessionMetadata | undefined {
@@ -71,23 +71,13 @@ function listByCategory(root: string, category: StatusCategory): SessionMetadata
   return listActiveSessions(root).filter((session) => getCategory(session.sessionStatus) === category);
 }
 
-function listFolders(folder: string): string[] {
-  try {
-    const entries = readdirSync(folder, { withFileTypes: true });
-    return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
-    throw error;
-  }
-}
-
 function readListedHeader(sessionsFolder: string, name: string): SessionHeader | undefined {
   const folder = join(sessionsFolder, name);
   const file = join(folder, 'session.jsonl');
   removeLeftover(folder, `${file}.tmp`);
   try {
     const { header } = readHeaderLine(file);
-    if (sanitizeSessionId(header.id) === name) return header;
+    if (typeof header.id === 'string' && sanitizeSessionId(header.id) === name) return header;
     // Somebody copied the folder: under its old id, a change to the copy would land in the original.
     return sanitizeSessionId(name) === name ? { ...header, id: name } : undefined;
   } catch (error) {

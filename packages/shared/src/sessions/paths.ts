@@ -13,6 +13,12 @@ const SESSION_SUBFOLDERS = ['plans', 'attachments', 'long_responses', 'data', 'd
  */
 const NEVER_USED_MS = 0;
 
+/**
+ * The session engine tells live sessions of all workspaces apart by their ids alone, and with some twenty thousand
+ * names for a day, two workspaces would share one before long.
+ */
+const seenIds = new Set<string>();
+
 export function ensureSessionsDir(root: string): string {
   return ensureDir(getWorkspaceSessionsPath(root));
 }
@@ -62,22 +68,27 @@ export function ensureAttachmentsDir(root: string, sessionId: string): string {
 
 /** Every folder name counts, with or without a session file: a new session must not move into someone's leftovers. */
 export function getExistingSessionIds(root: string): Set<string> {
-  const ids = new Set<string>();
-  for (const entry of readSessionEntries(root)) if (entry.isDirectory()) ids.add(entry.name);
-  return ids;
+  return new Set(listSessionFolders(root));
 }
 
-export function generateSessionId(root: string): string {
-  return generateUniqueSessionId(getExistingSessionIds(root));
-}
-
-function readSessionEntries(root: string) {
+export function listSessionFolders(root: string): string[] {
   try {
-    return readdirSync(getWorkspaceSessionsPath(root), { withFileTypes: true });
+    const entries = readdirSync(getWorkspaceSessionsPath(root), { withFileTypes: true });
+    const names = entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
+    for (const name of names) seenIds.add(name);
+    return names;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
     throw error;
   }
+}
+
+/** New also among the other workspaces that this process has looked into. */
+export function generateSessionId(root: string): string {
+  listSessionFolders(root);
+  const id = generateUniqueSessionId(seenIds);
+  seenIds.add(id);
+  return id;
 }
 
 function ensureDir(path: string): string {
