@@ -36,7 +36,7 @@ const handlers: Handlers = {
   text_delta(session, { text, turnId, parentToolUseId }, host) {
     const streaming = session.streaming;
     if (streaming && streaming.turnId === turnId) streaming.text += text;
-    else session.streaming = { text, turnId, parentToolUseId };
+    else session.streaming = { text, previousId: session.messages.at(-1)?.id, turnId, parentToolUseId };
     host.queueDelta(text, turnId);
   },
 
@@ -44,8 +44,8 @@ const handlers: Handlers = {
     // A delta after its finished text would open a second, never finished reply in every window.
     host.flushDelta();
     const content = text || session.streaming?.text || '';
-    session.streaming = undefined;
     if (content) completeText(session, { text: content, isIntermediate, turnId, parentToolUseId }, host);
+    session.streaming = undefined;
   },
 
   tool_start(session, event, host) {
@@ -198,7 +198,10 @@ interface Text {
 
 function completeText(session: ManagedSession, { text, ...place }: Text, host: Pick<AgentEventHost, 'emit'>): void {
   const message = createMessage('assistant', text, place);
-  session.messages.push(message);
+  // The agent reports a text after the tool calls that follow it; windows show it where it began.
+  const previous =
+    session.streaming && session.messages.findLastIndex(({ id }) => id === session.streaming?.previousId);
+  session.messages.splice(previous === undefined ? session.messages.length : previous + 1, 0, message);
   session.lastMessageAt = message.timestamp;
   session.lastMessageRole = 'assistant';
   host.emit('text_complete', { text, ...place, messageId: message.id, timestamp: message.timestamp });
@@ -209,8 +212,9 @@ export function completeStreaming(session: ManagedSession, host: Pick<AgentEvent
   const { streaming } = session;
   if (!streaming) return;
   host.flushDelta();
+  const { text, turnId, parentToolUseId } = streaming;
+  completeText(session, { text, turnId, parentToolUseId }, host);
   session.streaming = undefined;
-  completeText(session, streaming, host);
 }
 
 /** Changes that a restart must not lose; deltas and usage figures are not among them. */

@@ -75,7 +75,9 @@ function answer(request: RecordedRequest): ScriptedTurn {
   if (last.includes('tool_result')) return { text: 'Finished.' };
   if (path) return { tools: [{ name: 'Write', input: { file_path: path, content: 'new' } }] };
   if (last.includes('question')) {
-    return { tools: [{ name: 'mcp__session__AskUser', input: { question: 'Red or blue?', options: ['red', 'blue'] } }] };
+    return {
+      tools: [{ name: 'mcp__session__AskUser', input: { question: 'Red or blue?', options: ['red', 'blue'] } }],
+    };
   }
   if (last.includes('slowly')) return { text: 'word '.repeat(400), pieceSize: 5, pace: 20 };
   return { text: 'Done.' };
@@ -171,7 +173,11 @@ describe('from a typed message to an answer', { timeout: 60_000 }, () => {
     const { id } = await newSession();
     await window.invoke(C.sessions.SEND_MESSAGE, id, 'ask me a question');
     const { message } = await window.heard('question_request', id);
-    expect(message).toMatchObject({ role: 'question-request', questionOptions: ['red', 'blue'], questionStatus: 'pending' });
+    expect(message).toMatchObject({
+      role: 'question-request',
+      questionOptions: ['red', 'blue'],
+      questionStatus: 'pending',
+    });
     // Faster than the agent winds down: the new turn has to wait for the old one and live on.
     await window.invoke(C.sessions.ANSWER_QUESTION, id, 'blue', false);
     const said = await window.heard('text_complete', id);

@@ -4,6 +4,7 @@ import { resolveMidStreamBehavior } from '@velto/shared/config/llm-connections';
 import type { SendMessageOptions, SessionStopReason } from '@velto/shared/protocol/sessions';
 import { applyAgentEvent, changesHistory, completeStreaming } from './agent-events.ts';
 import { AUTO_RETRY_WINDOW_MS, claimAutoRetryPending } from './auto-retry.ts';
+import { monotonic } from './clock.ts';
 import { completionUsage, emptyRunUsage } from './completion.ts';
 import type { SessionEngine } from './engine.ts';
 import { createMessage, lastFinalReply, settleOpenTools } from './message-records.ts';
@@ -268,9 +269,13 @@ export class Turns {
     const { messageId } = send;
     sessionLogger().info('replay queued', messageId, `${session.messageQueue.length} left`);
     const turn = this.#startTurn(session, send);
-    const message = session.messages.find(({ id }) => id === messageId);
+    const index = session.messages.findIndex(({ id }) => id === messageId);
+    const [message] = index < 0 ? [] : session.messages.splice(index, 1);
     if (message) {
+      // It waited among the records of the turn before; its own answer has to follow it.
+      session.messages.push(message);
       delete message.isQueued;
+      message.timestamp = monotonic();
       this.#engine.history.persist(session);
       const { optimisticMessageId } = send.options ?? {};
       this.#engine.events.emit(session, 'user_message', { message, status: 'processing', optimisticMessageId });

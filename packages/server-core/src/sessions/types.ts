@@ -74,8 +74,8 @@ interface RuntimeFields {
   /** Set once the session is being deleted; nothing may write it again, or its folder would return. */
   isDeleted: boolean;
 
-  /** The reply that is arriving. */
-  streaming?: { text: string; turnId?: string; parentToolUseId?: string };
+  /** The reply that is arriving. Its place is after `previousId`, before the tool calls that it announces. */
+  streaming?: { text: string; previousId?: string; turnId?: string; parentToolUseId?: string };
   turn?: Turn;
   systemPromptPreset?: SystemPromptPreset;
   stopRequested?: boolean;

@@ -1,4 +1,5 @@
 import type { Message } from '@velto/core/index';
+import type { Session } from '../../shared/types.ts';
 import { appendMessage, mapMessages, updateMessageAt } from './helpers.ts';
 import type { AgentEventOf, ProcessResult, SessionState } from './types.ts';
 
@@ -24,16 +25,25 @@ function findConfirmedMessage(messages: Message[], event: AgentEventOf<'user_mes
   );
 }
 
+/** The message keeps the window's id: its bubble is keyed by it, and later events name it as well. */
+function confirmMessageAt(session: Session, index: number, event: AgentEventOf<'user_message'>): Session {
+  const confirmed = { isPending: false, isQueued: event.status === 'queued' };
+  if (event.status !== 'processing') return updateMessageAt(session, index, confirmed);
+  // It waited among the messages of the turn before; its own answer has to follow it.
+  const { timestamp } = event.message;
+  const message = { ...session.messages[index]!, ...confirmed, timestamp };
+  return { ...session, messages: [...session.messages.toSpliced(index, 1), message] };
+}
+
 export function handleUserMessage(state: SessionState, event: AgentEventOf<'user_message'>): ProcessResult {
   const { session, streaming } = state;
   const isQueued = event.status === 'queued';
   const index = findConfirmedMessage(session.messages, event);
   if (isQueued && session.messages[index]?.isQueued === false) return quiet(state);
   const confirmed = { isPending: false, isQueued };
-  // The message keeps the window's id: its bubble is keyed by it, and later events name it as well.
   const next =
     index >= 0
-      ? updateMessageAt(session, index, confirmed)
+      ? confirmMessageAt(session, index, event)
       : { ...session, messages: [...session.messages, { ...event.message, ...confirmed }] };
   return quiet({
     session: {
