@@ -42,10 +42,13 @@ export async function sendLargePayload(megabytes: number): Promise<LargeResult> 
     };
     const [sender, witness] = [connect(), connect()];
     // Once with little, so that what is loaded on first use does not count.
-    await send(sender, 1);
+    await (
+      await prepareSending(sender, 1)
+    )();
+    const send = await prepareSending(sender, megabytes);
     const before = (await witness.invoke('trial:memory')) as number;
     const start = performance.now();
-    const sending = send(sender, megabytes);
+    const sending = send();
     const slowestCallMs = await slowestCall(witness, sending);
     await sending;
     const seconds = (performance.now() - start) / 1000;
@@ -61,22 +64,19 @@ export async function sendLargePayload(megabytes: number): Promise<LargeResult> 
   }
 }
 
-async function send(client: WsRpcClient, megabytes: number): Promise<void> {
+/** Prepares the payload first: what that costs this process would count as slowness of the server. */
+async function prepareSending(client: WsRpcClient, megabytes: number): Promise<() => Promise<void>> {
   const bundle = makeBundle(megabytes);
+  const prepared = await prepareChunkedPayload(bundle);
   const expected = {
     messages: bundle.messages.length,
     lastText: bundle.messages.at(-1)!.text,
     characters: bundle.files.reduce((sum, { data }) => sum + data.length, 0),
   };
-  const answer = await invokeChunked(
-    client,
-    'trial:import',
-    [bundle],
-    0,
-    undefined,
-    await prepareChunkedPayload(bundle),
-  );
-  if (JSON.stringify(answer) !== JSON.stringify(expected)) throw new Error(`Arrived as ${JSON.stringify(answer)}`);
+  return async () => {
+    const answer = await invokeChunked(client, 'trial:import', [null], 0, undefined, prepared);
+    if (JSON.stringify(answer) !== JSON.stringify(expected)) throw new Error(`Arrived as ${JSON.stringify(answer)}`);
+  };
 }
 
 /** Like an exported session: a tenth of it messages, the rest files. */

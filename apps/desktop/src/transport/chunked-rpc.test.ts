@@ -7,7 +7,13 @@ import { WsRpcServer } from '@velto/server-core/transport/ws-rpc-server';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { CodedError } from '@velto/shared/protocol/errors';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { CHUNK_RETRY_DELAY, CHUNK_SIZE, invokeChunked, prepareChunkedPayload } from './chunked-rpc.ts';
+import {
+  CHUNK_RETRY_DELAY,
+  CHUNK_SIZE,
+  invokeChunked,
+  prepareChunkedPayload,
+  type PreparedChunkedPayload,
+} from './chunked-rpc.ts';
 
 const { START, CHUNK, COMMIT, ABORT } = RPC_CHANNELS.transfer;
 const TARGET = 'test:import';
@@ -143,7 +149,9 @@ describe('a line that drops chunks', () => {
     };
     return { client, calls };
   };
-  beforeEach(() => {
+  let prepared: PreparedChunkedPayload;
+  beforeEach(async () => {
+    prepared = await prepareChunkedPayload(1);
     vi.useFakeTimers();
     vi.spyOn(console, 'log').mockImplementation(() => {});
     vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -152,7 +160,7 @@ describe('a line that drops chunks', () => {
 
   it('is tried again', async () => {
     const { client, calls } = lossyClient(2);
-    const call = invokeChunked(client, TARGET, [1], 0, undefined, await prepareChunkedPayload(1));
+    const call = invokeChunked(client, TARGET, [1], 0, undefined, prepared);
     await vi.advanceTimersByTimeAsync(3 * CHUNK_RETRY_DELAY);
     await call;
     expect(calls).toEqual([START, CHUNK, CHUNK, CHUNK, COMMIT]);
@@ -160,9 +168,8 @@ describe('a line that drops chunks', () => {
 
   it('ends the transfer when it fails three times', async () => {
     const { client, calls } = lossyClient(3);
-    const call = expect(invokeChunked(client, TARGET, [1], 0)).rejects.toThrow(
-      'Chunk 1/1 failed after 3 attempts: cut',
-    );
+    const sent = invokeChunked(client, TARGET, [1], 0, undefined, prepared);
+    const call = expect(sent).rejects.toThrow('Chunk 1/1 failed after 3 attempts: cut');
     await vi.advanceTimersByTimeAsync(3 * CHUNK_RETRY_DELAY);
     await call;
     expect(calls).toEqual([START, CHUNK, CHUNK, CHUNK, ABORT]);

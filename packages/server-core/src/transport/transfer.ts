@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createLogger } from '@velto/shared/utils/debug';
+import { parseJsonPieces } from './json-pieces.ts';
 import type { HandlerFn, RequestContext, RpcServer } from './types.ts';
 
 /** Long enough for a slow line to bring one chunk, with its repetitions. */
@@ -103,7 +104,8 @@ async function commit(context: RequestContext, { transferId }: { transferId: str
   detach(transfer);
   const args = [...transfer.args];
   try {
-    args[transfer.largeArgIndex] = parsePayload(transfer, await joinChunks(transfer));
+    await verifyChunks(transfer);
+    args[transfer.largeArgIndex] = await parsePayload(transfer);
   } finally {
     await removeFiles(transfer);
   }
@@ -138,21 +140,23 @@ function findOwned({ clientId }: RequestContext, transferId: string, unknownMess
   return transfer;
 }
 
-/** Joins and checks piece by piece, so that other clients are answered in between. */
-async function joinChunks(transfer: TransferState): Promise<Buffer> {
+/** Piece by piece, like the reading that follows, so that other clients are answered in between. */
+async function verifyChunks(transfer: TransferState): Promise<void> {
   const { totalBytes, checksum } = transfer;
   const hash = createHash('sha256');
-  const chunks: Buffer[] = [];
   let length = 0;
-  for (let index = 0; index < transfer.chunkCount; index++) {
-    const chunk = Buffer.from(await readFile(chunkPath(transfer, index), 'latin1'), 'base64');
+  for await (const chunk of readChunks(transfer)) {
     hash.update(chunk);
-    chunks.push(chunk);
     length += chunk.length;
   }
   if (length !== totalBytes) throw new Error(`Payload size mismatch: expected ${totalBytes} bytes, got ${length}`);
   if (checksum !== undefined) checkSum(transfer, String(checksum), hash.digest('hex'));
-  return Buffer.concat(chunks, length);
+}
+
+async function* readChunks(transfer: TransferState): AsyncGenerator<Buffer> {
+  for (let index = 0; index < transfer.chunkCount; index++) {
+    yield Buffer.from(await readFile(chunkPath(transfer, index), 'latin1'), 'base64');
+  }
 }
 
 function checkSum(transfer: TransferState, expected: string, actual: string): void {
@@ -164,12 +168,20 @@ function checkSum(transfer: TransferState, expected: string, actual: string): vo
   log.info(`Checksum verified: ${actual.slice(0, 12)}...`);
 }
 
-function parsePayload({ totalBytes, chunkCount }: TransferState, bytes: Buffer): unknown {
+async function parsePayload(transfer: TransferState): Promise<unknown> {
   try {
-    return JSON.parse(bytes.toString('utf8'));
+    return await parseJsonPieces(decodeText(readChunks(transfer)));
   } catch {
+    const { totalBytes, chunkCount } = transfer;
     throw new Error(`Failed to parse reassembled payload (${megabytes(totalBytes)}MB, ${chunkCount} chunks)`);
   }
+}
+
+async function* decodeText(chunks: AsyncIterable<Buffer>): AsyncGenerator<string> {
+  // A character can begin in one chunk and end in the next.
+  const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+  for await (const chunk of chunks) yield decoder.decode(chunk, { stream: true });
+  yield decoder.decode();
 }
 
 function describeMissing({ chunkCount, received }: TransferState): string {
