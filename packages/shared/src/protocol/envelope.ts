@@ -13,7 +13,7 @@ export const EVENT_BUFFER_TTL_MS = 30_000;
 export const DISCONNECTED_CLIENT_TTL_MS = 60_000;
 export const SEQUENCE_ACK_INTERVAL_MS = 5_000;
 
-/** Pushed to every client by a server that stops; its clients then no longer reconnect by themselves. */
+/** Pushed to every client by a server that stops. */
 export const SHUTTING_DOWN_CHANNEL = 'server:shuttingDown';
 
 export const CLOSE_CODES = {

@@ -153,19 +153,17 @@ describe('reconnecting', () => {
     expect(last().sent[0]).toMatchObject({ reconnectClientId: 'c1', lastSeq: 0 });
   });
 
-  it('ends when the server says that it stops, until somebody asks', () => {
+  it('goes on after the server said that it stops, since it may only restart', () => {
     const { client, states } = startClient();
     client.connect();
     last().accept();
     last().receive({ type: 'event', channel: 'server:shuttingDown', args: [] });
-    last().drop({ code: 1001 });
-    vi.advanceTimersByTime(100_000);
-    expect(sockets).toHaveLength(1);
     expect(states.at(-1)).toMatchObject({
       status: 'disconnected',
       lastError: { kind: 'server', code: 'SERVER_SHUTDOWN' },
     });
-    client.reconnectNow();
+    last().drop({ code: 1001 });
+    vi.advanceTimersByTime(1000);
     expect(sockets).toHaveLength(2);
   });
 });

@@ -1,6 +1,7 @@
 import type { TransportCloseInfo, TransportMode } from '@velto/shared/protocol/connection';
 import { PROTOCOL_VERSION, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { deserializeEnvelope, serializeEnvelope } from '../codec.ts';
+import { Backoff } from './backoff.ts';
 import { ConnectionError, classifyErrorKindFromCloseCode } from './connection-errors.ts';
 import {
   abandonSocket,
@@ -39,12 +40,6 @@ export interface ConnectionOwner {
   lost(): void;
 }
 
-type Timer = ReturnType<typeof setTimeout> | undefined;
-
-const FIRST_RETRY_MS = 1_000;
-/** A connection that lives this long ends the series of attempts that led to it. */
-const BACKOFF_RESET_MS = 10_000;
-
 /**
  * One client's way to its server: connects, introduces itself, notices and names failures, tries again with a growing
  * delay, and each time asks for the identity it had, so that the server replays what was missed.
@@ -68,20 +63,17 @@ export class Connection {
   #handshakeResumes = false;
   #ready: PromiseWithResolvers<void> | undefined;
   #connectError: ConnectionError | undefined;
-  #attempt = 0;
   #reconnectAtClose = false;
-  #serverStopped = false;
   #destroyed = false;
-
-  #connectTimer: Timer;
-  #retryTimer: Timer;
-  #backoffTimer: Timer;
+  readonly #backoff: Backoff;
+  #connectTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(url: string, options: ConnectionOptions, owner: ConnectionOwner) {
     this.#url = url;
     this.#options = options;
     this.#owner = owner;
     this.workspaceId = options.workspaceId;
+    this.#backoff = new Backoff(options.maxReconnectDelay);
     this.state = new StatePublisher(url, options.mode ?? modeOf(url));
   }
 
@@ -100,7 +92,7 @@ export class Connection {
     if (this.#connected) return;
     let ready = this.#ready;
     if (!ready) {
-      if (this.#retryTimer !== undefined) throw this.#connectError ?? notConnected(channel);
+      if (this.#backoff.isWaiting) throw this.#connectError ?? notConnected(channel);
       // An attempt can fail before `connect` returns.
       ready = this.#ready = newWaiter();
       this.connect();
@@ -117,8 +109,8 @@ export class Connection {
     this.#connectError = undefined;
     this.#ready ??= newWaiter();
     this.state.publish({
-      status: this.#attempt > 0 || this.#resume ? 'reconnecting' : 'connecting',
-      attempt: this.#attempt,
+      status: this.#backoff.attempt > 0 || this.#resume ? 'reconnecting' : 'connecting',
+      attempt: this.#backoff.attempt,
       nextRetryInMs: undefined,
       lastError: undefined,
     });
@@ -133,18 +125,17 @@ export class Connection {
   reconnectNow(): void {
     if (this.#destroyed) return;
     this.#rememberIdentity();
-    this.#stopRetry();
+    this.#backoff.stop();
     this.#connectError = undefined;
     this.#reconnectAtClose = true;
     if (this.#socket && closeQuietly(this.#socket)) return;
     this.#reconnectAtClose = false;
-    this.state.publish({ status: 'reconnecting', attempt: this.#attempt, nextRetryInMs: undefined });
+    this.state.publish({ status: 'reconnecting', attempt: this.#backoff.attempt, nextRetryInMs: undefined });
     this.connect();
   }
 
-  /** The server said that it stops: its close is then no reason to look for it again. */
+  /** The server said that it stops. It may be back in a moment, so its close is followed by attempts like any other. */
   serverStops(): void {
-    this.#serverStopped = true;
     const error = new ConnectionError('Server is shutting down', 'SERVER_SHUTDOWN', 'server');
     this.state.publish({ status: 'disconnected', lastError: error.toState() });
   }
@@ -217,7 +208,7 @@ export class Connection {
     this.#connected = true;
     this.#connectError = undefined;
     this.#stopTimers();
-    this.#backoffTimer = setTimeout(() => (this.#attempt = 0), BACKOFF_RESET_MS);
+    this.#backoff.connected();
     this.state.publish({
       status: 'connected',
       attempt: 0,
@@ -244,7 +235,7 @@ export class Connection {
   /** The attempt failed; the close of its socket, which follows, decides about the next one. */
   #fail(error: ConnectionError): void {
     this.#connectError = error;
-    this.state.publish({ status: 'failed', attempt: this.#attempt, lastError: error.toState() });
+    this.state.publish({ status: 'failed', attempt: this.#backoff.attempt, lastError: error.toState() });
     this.#settleReady(error);
   }
 
@@ -253,7 +244,7 @@ export class Connection {
     if (this.#connected || this.#connectError) return;
     const message = detail ? `WebSocket error: ${detail}` : 'WebSocket error during connection setup';
     this.#connectError = new ConnectionError(message, 'WS_ERROR');
-    this.state.publish({ status: 'failed', attempt: this.#attempt, lastError: this.#connectError.toState() });
+    this.state.publish({ status: 'failed', attempt: this.#backoff.attempt, lastError: this.#connectError.toState() });
   }
 
   #closed(lastClose: TransportCloseInfo): void {
@@ -268,24 +259,21 @@ export class Connection {
     this.#connectError ??= errorOfClose(lastClose);
     if (wasConnected) {
       this.#owner.lost();
-      this.state.publish({ status: 'disconnected', attempt: this.#attempt, lastClose });
+      this.state.publish({ status: 'disconnected', attempt: this.#backoff.attempt, lastClose });
     } else {
       const error = this.#connectError ?? new ConnectionError('Connection lost before handshake');
       this.#settleReady(error);
-      this.state.publish({ status: 'failed', attempt: this.#attempt, lastError: error.toState(), lastClose });
+      this.state.publish({ status: 'failed', attempt: this.#backoff.attempt, lastError: error.toState(), lastClose });
     }
     if (reconnects) this.connect();
     else this.#retryLater();
   }
 
   #retryLater(): void {
-    const { autoReconnect = true, maxReconnectDelay = 30_000 } = this.#options;
     // A socket is there already when a listener of the state started an attempt.
-    if (this.#destroyed || this.#serverStopped || !autoReconnect || this.#socket) return;
-    const delay = Math.min(FIRST_RETRY_MS * 2 ** this.#attempt, maxReconnectDelay);
-    this.#attempt += 1;
-    this.#retryTimer = setTimeout(() => this.connect(), delay);
-    this.state.publish({ status: 'reconnecting', attempt: this.#attempt, nextRetryInMs: delay });
+    if (this.#destroyed || this.#options.autoReconnect === false || this.#socket) return;
+    const nextRetryInMs = this.#backoff.retryLater(() => this.connect());
+    this.state.publish({ status: 'reconnecting', attempt: this.#backoff.attempt, nextRetryInMs });
   }
 
   #rememberIdentity(): void {
@@ -309,15 +297,9 @@ export class Connection {
     else ready?.resolve();
   }
 
-  #stopRetry(): void {
-    clearTimeout(this.#retryTimer);
-    this.#retryTimer = undefined;
-  }
-
   #stopTimers(): void {
-    this.#stopRetry();
+    this.#backoff.stop();
     clearTimeout(this.#connectTimer);
-    clearTimeout(this.#backoffTimer);
   }
 }
 
