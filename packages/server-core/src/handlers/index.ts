@@ -1,14 +1,18 @@
 import { registerTransferHandlers } from '../transport/transfer.ts';
 import type { RpcServer } from '../transport/types.ts';
+import { registerCatalogHandlers } from './catalog.ts';
 import type { HandlerDeps, ServerHandlerContext } from './deps.ts';
+import { registerFilesHandlers } from './files/index.ts';
+import { registerEntityFoldersHandlers, registerFoldersHandlers, registerProjectFoldersHandlers } from './folders.ts';
+import { registerLabelsHandlers } from './labels.ts';
 import { registerLlmConnectionsHandlers } from './llm-connections.ts';
 import { registerOnboardingHandlers } from './onboarding.ts';
-import { registerCatalogHandlers } from './catalog.ts';
-import { registerFilesHandlers } from './files/index.ts';
-import { registerLabelsHandlers } from './labels.ts';
+import { registerProjectsHandlers } from './projects.ts';
+import { registerResourcesHandlers } from './resources.ts';
 import { registerServerHandlers } from './server.ts';
 import { registerSessionsHandlers } from './sessions/index.ts';
 import { registerSettingsHandlers } from './settings/index.ts';
+import { registerSkillsHandlers } from './skills.ts';
 import { registerStatusesHandlers } from './statuses.ts';
 import { registerSystemCoreHandlers } from './system/index.ts';
 import { registerViewsHandlers } from './views.ts';
@@ -20,17 +24,23 @@ type Register = (server: RpcServer, deps: HandlerDeps) => void;
 
 /** The groups that every server offers, in the order in which clients are told of their channels. */
 const CORE_GROUPS: readonly Register[] = [
+  registerFilesHandlers,
+  registerLabelsHandlers,
   registerLlmConnectionsHandlers,
   registerOnboardingHandlers,
-  registerLabelsHandlers,
+  registerResourcesHandlers,
   registerSessionsHandlers,
-  registerFilesHandlers,
   registerSettingsHandlers,
+  registerProjectsHandlers,
+  registerFoldersHandlers,
+  registerProjectFoldersHandlers,
+  registerEntityFoldersHandlers,
+  registerSkillsHandlers,
   registerCatalogHandlers,
-  registerTransferHandlers,
-  registerWorkspaceCoreHandlers,
   registerStatusesHandlers,
   registerSystemCoreHandlers,
+  registerTransferHandlers,
+  registerWorkspaceCoreHandlers,
   registerViewsHandlers,
 ];
 

@@ -38,15 +38,17 @@ export function loadProjectConfig(root: string, slug: string): ProjectConfig | n
   }
 }
 
-export function saveProjectConfig(root: string, config: ProjectConfig): void {
+/** Returns the record with the time of this change. */
+export function saveProjectConfig(root: string, config: ProjectConfig): ProjectConfig {
   const { workingDirectory } = config;
+  const saved = { ...config, updatedAt: Date.now() };
   const stored = {
-    ...config,
-    updatedAt: Date.now(),
+    ...saved,
     ...(workingDirectory && { workingDirectory: toPortablePath(workingDirectory) }),
   };
   mkdirSync(getProjectPath(root, config.slug), { recursive: true });
   atomicWriteFileSync(getProjectConfigPath(root, config.slug), JSON.stringify(stored, null, 2));
+  return saved;
 }
 
 export function loadProject(root: string, slug: string): LoadedProject | null {
@@ -86,7 +88,7 @@ export function generateProjectSlug(root: string, name: string): string {
 export function createProject(root: string, input: CreateProjectInput): ProjectConfig {
   const { name, description, workingDirectory, details, colorTheme } = input;
   const now = Date.now();
-  const config: ProjectConfig = {
+  const config = saveProjectConfig(root, {
     id: `proj_${randomUUID().slice(0, 8)}`,
     slug: generateProjectSlug(root, name),
     name,
@@ -96,8 +98,7 @@ export function createProject(root: string, input: CreateProjectInput): ProjectC
     colorTheme,
     createdAt: now,
     updatedAt: now,
-  };
-  saveProjectConfig(root, config);
+  });
   ensureProjectAssetsDir(root, config.slug);
   return config;
 }
@@ -106,9 +107,7 @@ export function updateProject(root: string, slug: string, patch: ProjectPatch): 
   const old = loadProjectConfig(root, slug);
   if (!old) throw new Error(`Project not found: ${slug}`);
   const { id, createdAt } = old;
-  const config = { ...old, ...patch, id, slug, createdAt, updatedAt: Date.now() } as ProjectConfig;
-  saveProjectConfig(root, config);
-  return config;
+  return saveProjectConfig(root, { ...old, ...patch, id, slug, createdAt } as ProjectConfig);
 }
 
 /** Sessions keep their link to it; unbind them first. */

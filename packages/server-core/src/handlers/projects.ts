@@ -1,0 +1,107 @@
+import { z } from 'zod';
+import type { Workspace } from '@velto/shared/config/types';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import {
+  createProject,
+  deleteProject,
+  deleteProjectAsset,
+  listProjectAssets,
+  loadProject,
+  loadProjectById,
+  loadWorkspaceProjects,
+  updateProject,
+  uploadProjectAsset,
+  type CreateProjectInput,
+  type ProjectPatch,
+  type UploadProjectAssetInput,
+} from '@velto/shared/projects/storage';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { unbindProjectFromSessions } from '@velto/shared/sessions/storage';
+import { pushTyped } from '../transport/push-typed.ts';
+import type { RpcServer } from '../transport/types.ts';
+import type { HandlerDeps } from './deps.ts';
+import { getWorkspaceAllowedDirs, getWorkspaceOrThrow, validateFilePath } from './utils/index.ts';
+
+const C = RPC_CHANNELS.projects;
+
+export const HANDLED_CHANNELS = [
+  C.GET,
+  C.GET_ONE,
+  C.CREATE,
+  C.UPDATE,
+  C.DELETE,
+  C.LIST_ASSETS,
+  C.UPLOAD_ASSET,
+  C.DELETE_ASSET,
+] as const;
+
+const Patch = z.looseObject({ name: z.string().optional() });
+
+/** Every change is followed by the whole new list, so that windows never patch theirs. */
+export function registerProjectsHandlers(server: RpcServer, { platform }: Pick<HandlerDeps, 'platform'>): void {
+  const { logger } = platform;
+  const pushProjects = ({ id, rootPath }: Workspace) =>
+    pushTyped(server, C.CHANGED, { to: 'workspace', workspaceId: id }, id, loadWorkspaceProjects(rootPath));
+
+  server.handle(C.GET, (_context, workspaceId: string) => {
+    const workspace = getWorkspaceByNameOrId(workspaceId);
+    if (workspace) return loadWorkspaceProjects(workspace.rootPath);
+    logger.error(`PROJECTS_GET: Workspace not found: ${workspaceId}`);
+    return [];
+  });
+
+  server.handle(C.GET_ONE, (_context, workspaceId: string, idOrSlug: string) => {
+    const root = getWorkspaceByNameOrId(workspaceId)?.rootPath;
+    return root ? (loadProject(root, idOrSlug) ?? loadProjectById(root, idOrSlug)) : null;
+  });
+
+  server.handle(C.CREATE, (_context, workspaceId: string, input: Partial<CreateProjectInput> | null) => {
+    const workspace = getWorkspaceOrThrow(workspaceId);
+    const { name, description, workingDirectory, details, colorTheme } = input ?? {};
+    const fields = { description, workingDirectory, details, colorTheme };
+    const config = createProject(workspace.rootPath, { name: name?.trim() || 'New Project', ...fields });
+    logger.info(`Created project: ${config.slug}`);
+    pushProjects(workspace);
+    return config;
+  });
+
+  server.handle(C.UPDATE, (_context, workspaceId: string, slug: string, patch: unknown) => {
+    const workspace = getWorkspaceOrThrow(workspaceId);
+    const config = updateProject(workspace.rootPath, slug, Patch.parse(patch) as ProjectPatch);
+    pushProjects(workspace);
+    return config;
+  });
+
+  server.handle(C.DELETE, async (_context, workspaceId: string, slug: string) => {
+    const workspace = getWorkspaceOrThrow(workspaceId);
+    const project = loadProject(workspace.rootPath, slug);
+    if (!project) return logger.warn(`PROJECTS_DELETE: project ${slug} not found`);
+    const unbound = await unbindProjectFromSessions(workspace.rootPath, project.config.id);
+    deleteProject(workspace.rootPath, slug);
+    pushProjects(workspace);
+    logger.info(`Deleted project ${slug} (unbound ${unbound} sessions)`);
+  });
+
+  server.handle(C.LIST_ASSETS, (_context, workspaceId: string, slug: string) => {
+    const workspace = getWorkspaceByNameOrId(workspaceId);
+    return workspace ? listProjectAssets(workspace.rootPath, slug) : [];
+  });
+
+  server.handle(C.UPLOAD_ASSET, async (_context, workspaceId: string, slug: string, input: UploadProjectAssetInput) => {
+    const workspace = getWorkspaceOrThrow(workspaceId);
+    // What lies among the assets can be read, so a client must not get a private key copied there.
+    const sourcePath = input.sourcePath
+      ? await validateFilePath(input.sourcePath, getWorkspaceAllowedDirs(workspaceId))
+      : undefined;
+    const asset = uploadProjectAsset(workspace.rootPath, slug, { ...input, sourcePath });
+    logger.info(`Uploaded asset ${asset.filename} to project ${slug}`);
+    pushProjects(workspace);
+    return asset;
+  });
+
+  server.handle(C.DELETE_ASSET, (_context, workspaceId: string, slug: string, filename: string) => {
+    const workspace = getWorkspaceOrThrow(workspaceId);
+    deleteProjectAsset(workspace.rootPath, slug, filename);
+    pushProjects(workspace);
+  });
+}

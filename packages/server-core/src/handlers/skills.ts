@@ -1,0 +1,122 @@
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { isPathSegment } from '@velto/core/path-segment';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { createSkill, deleteSkill, loadAllSkills, renameSkill, type SkillMetadata } from '@velto/shared/skills/storage';
+import { getWorkspaceSkillsPath } from '@velto/shared/workspaces/paths';
+import type { Logger } from '../platform/types.ts';
+import type { RpcServer } from '../transport/types.ts';
+import type { HandlerDeps } from './deps.ts';
+
+const C = RPC_CHANNELS.skills;
+
+export const HANDLED_CHANNELS = [
+  C.GET,
+  C.GET_FILES,
+  C.CREATE,
+  C.RENAME,
+  C.DELETE,
+  C.OPEN_EDITOR,
+  C.OPEN_FINDER,
+] as const;
+
+export type SkillFile =
+  | { name: string; type: 'directory'; children: SkillFile[] }
+  | { name: string; type: 'file'; size: number };
+
+const Metadata = z.looseObject({ name: z.string().min(1), description: z.string().min(1) });
+
+/** The windows hear of a change once the workspace's watcher has seen the file. */
+export function registerSkillsHandlers(server: RpcServer, { platform }: Pick<HandlerDeps, 'platform'>): void {
+  const { logger } = platform;
+
+  server.handle(C.GET, (_context, workspaceId: string, workingDirectory?: string | null) => {
+    const directory = workingDirectory ? `, workingDirectory: ${workingDirectory}` : '';
+    logger.info(`SKILLS_GET: Loading skills for workspace: ${workspaceId}${directory}`);
+    const root = getWorkspaceByNameOrId(workspaceId)?.rootPath;
+    if (!root) {
+      logger.error(`SKILLS_GET: Workspace not found: ${workspaceId}`);
+      return [];
+    }
+    const projectRoot = workingDirectory && existsSync(workingDirectory) ? workingDirectory : undefined;
+    const skills = loadAllSkills(root, projectRoot);
+    logger.info(`SKILLS_GET: Loaded ${skills.length} skills from ${root}`);
+    return skills;
+  });
+
+  server.handle(C.GET_FILES, (_context, workspaceId: string, slug: string) => {
+    const workspace = getWorkspaceByNameOrId(workspaceId);
+    if (workspace && isPathSegment(slug)) return scan(join(getWorkspaceSkillsPath(workspace.rootPath), slug), logger);
+    logger.error(
+      workspace ? `SKILLS_GET_FILES: Invalid skill slug` : `SKILLS_GET_FILES: Workspace not found: ${workspaceId}`,
+    );
+    return [];
+  });
+
+  server.handle(
+    C.CREATE,
+    async (_context, workspaceId: string, slug: string, metadata: unknown, content?: string | null) => {
+      const { rootPath } = findWorkspace(workspaceId);
+      const skill = await createSkill(rootPath, slug, Metadata.parse(metadata) as SkillMetadata, content ?? '');
+      logger.info(`Created skill: ${slug}`);
+      return skill;
+    },
+  );
+
+  server.handle(C.RENAME, (_context, workspaceId: string, slug: string, name: string) => {
+    renameSkill(findWorkspace(workspaceId).rootPath, slug, name);
+    logger.info(`Renamed skill: ${slug}`);
+  });
+
+  server.handle(C.DELETE, (_context, workspaceId: string, slug: string) => {
+    deleteSkill(findWorkspace(workspaceId).rootPath, checkSlug(slug));
+    logger.info(`Deleted skill: ${slug}`);
+  });
+
+  server.handle(C.OPEN_EDITOR, (_context, workspaceId: string, slug: string) => {
+    const folder = findLocalFolder(workspaceId, slug, 'Open in editor');
+    return platform.openPath?.(join(folder, 'SKILL.md'));
+  });
+
+  server.handle(C.OPEN_FINDER, (_context, workspaceId: string, slug: string) => {
+    const folder = findLocalFolder(workspaceId, slug, 'Show in Finder');
+    platform.showItemInFolder?.(folder);
+  });
+}
+
+function findWorkspace(workspaceId: string) {
+  const workspace = getWorkspaceByNameOrId(workspaceId);
+  if (!workspace) throw new Error('Workspace not found');
+  return workspace;
+}
+
+function findLocalFolder(workspaceId: string, slug: string, action: string): string {
+  const { rootPath, remoteServer } = findWorkspace(workspaceId);
+  if (remoteServer) throw new Error(`${action} is not available for remote workspaces`);
+  return join(getWorkspaceSkillsPath(rootPath), checkSlug(slug));
+}
+
+function checkSlug(slug: string): string {
+  if (!isPathSegment(slug)) throw new Error('Invalid skill slug');
+  return slug;
+}
+
+/** Folders first, then by name; hidden files are left out. */
+function scan(folder: string, logger: Logger): SkillFile[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+      .filter(({ name }) => !name.startsWith('.'))
+      .toSorted((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || a.name.localeCompare(b.name))
+      .map((entry): SkillFile => {
+        const { name } = entry;
+        const path = join(folder, name);
+        if (entry.isDirectory()) return { name, type: 'directory', children: scan(path, logger) };
+        return { name, type: 'file', size: statSync(path, { throwIfNoEntry: false })?.size ?? 0 };
+      });
+  } catch (error) {
+    logger.error(`SKILLS_GET_FILES: Error scanning ${folder}:`, error);
+    return [];
+  }
+}
