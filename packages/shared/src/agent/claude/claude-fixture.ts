@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
@@ -20,8 +20,9 @@ export interface ClaudeFixture {
 type Block = { type: string; text?: string };
 type ApiMessage = { role: string; content: string | Block[] };
 
-/** Nothing of this machine's own model settings may reach a run. */
+/** Nothing of this machine's own model settings may reach a run, and no run may write to them. */
 function forgetOwnSettings() {
+  if (!homedir().startsWith(tmpdir())) throw new Error('Enter a temporary home before anything is imported');
   for (const name of Object.keys(process.env)) if (/^(?:ANTHROPIC|CLAUDE)/.test(name)) delete process.env[name];
 }
 
