@@ -1,5 +1,8 @@
 import { ensureBrowser } from './lib/browser.mjs';
 import { ensurePackages, runNode } from './lib/packages.mjs';
+import { ensurePages } from './lib/pages.mjs';
 
 ensurePackages();
-runNode('scripts/lib/dev.ts', process.argv.slice(2), { VELTO_BROWSER: ensureBrowser() });
+const browser = ensureBrowser();
+ensurePages();
+runNode('scripts/lib/dev.ts', process.argv.slice(2), { VELTO_BROWSER: browser });

@@ -14,9 +14,17 @@ async function fakeModelEnv() {
   const model = await startFakeAnthropic(demoResponder);
   const home = join(root, '.cache', 'dev-home');
   mkdirSync(home, { recursive: true });
-  const { PATH = '', VELTO_BROWSER = '', DISPLAY, WAYLAND_DISPLAY, XDG_RUNTIME_DIR, LANG } = process.env;
-  const shown = { DISPLAY, WAYLAND_DISPLAY, XDG_RUNTIME_DIR, LANG };
-  const env = { ...shown, PATH, VELTO_BROWSER, HOME: home, VELTO_CONFIG_DIR: join(home, '.velto') };
+  const kept = [
+    'PATH',
+    'LANG',
+    'DISPLAY',
+    'WAYLAND_DISPLAY',
+    'XDG_RUNTIME_DIR',
+    'VELTO_BROWSER',
+    'VELTO_BROWSER_DEBUG_PORT',
+  ];
+  const inherited = Object.fromEntries(kept.map((name) => [name, process.env[name]]));
+  const env = { ...inherited, HOME: home, VELTO_CONFIG_DIR: join(home, '.velto') };
   const seed = join(root, 'packages/test-kit/src/seed-connection.ts');
   const seeded = spawnSync(process.execPath, [seed, model.url], { env, stdio: 'inherit' });
   if (seeded.status !== 0) throw new Error('The fake connection could not be saved.');

@@ -7,7 +7,8 @@ if (process.argv.includes('--watch')) {
   await build({
     configFile: resolve(import.meta.dirname, '../vite.config.ts'),
     logLevel: 'warn',
-    build: { watch: {} },
+    // Emptying the folder first would leave open windows without their pages for a moment.
+    build: { watch: {}, emptyOutDir: false },
   });
 } else {
   await buildPages();

@@ -28,11 +28,18 @@ export function greet(name: string): string {
 
 Inline math such as $e^{i\\pi} + 1 = 0$ works as well.`;
 
+/** What came since the model spoke last; the agent may add messages of its own behind the user's. */
 function lastBlocks(request: RecordedRequest): Block[] {
   const messages = (request.body.messages ?? []) as { role: string; content: string | Block[] }[];
-  const content = messages.at(-1)?.content ?? [];
-  return typeof content === 'string' ? [{ type: 'text', text: content }] : content;
+  const answered = messages.findLastIndex((message) => message.role === 'assistant');
+  return messages
+    .slice(answered + 1)
+    .filter((message) => message.role === 'user')
+    .flatMap(({ content }) => (typeof content === 'string' ? [{ type: 'text', text: content }] : content));
 }
+
+/** The application puts its own notes in tags around the user's words. */
+const withoutContext = (text: string) => text.replace(/<([\w-]+)[^>]*>[\s\S]*?<\/\1>/g, '');
 
 function afterTool(result: Block): ScriptedTurn {
   if (result.is_error) return { text: 'That did not happen, so I left everything as it was.', pace: 15 };
@@ -44,9 +51,10 @@ export const demoResponder: Responder = (request) => {
   const blocks = lastBlocks(request);
   const result = blocks.find((block) => block.type === 'tool_result');
   if (result) return afterTool(result);
-  // The texts before the user's own hold context that the application adds.
-  const text = blocks.filter((block) => block.type === 'text').at(-1)?.text ?? '';
-  const asked = text.slice(-400).toLowerCase();
+  const asked = blocks
+    .map((block) => withoutContext(block.text ?? ''))
+    .join('\n')
+    .toLowerCase();
   if (!request.body.tools || !(request.body.tools as unknown[]).length) return { text: 'A first conversation' };
   if (/\b(write|create|edit)\b/.test(asked)) {
     const input = { file_path: 'notes.md', content: '# Notes\n\nWritten while trying out Velto.\n' };
