@@ -106,6 +106,14 @@ test('changes of metadata leave the messages as they are, readable or not', asyn
   expect(header).toMatchObject({ name: 'Title', labels: ['bug'], messageCount: 1, preview: 'Hello there' });
   expect(header).not.toHaveProperty('projectId');
   expect(readFileSync(file, 'utf8')).toMatch(/Hello there.*\n\{"cut$/);
+
+  const warned = vi.spyOn(console, 'warn').mockReturnValue();
+  await saveSession(loadSession(root, id)!);
+  expect(readFileSync(file, 'utf8')).toMatch(/Hello there.*\n$/);
+  const copy = readdirSync(getSessionPath(root, id)).find((name) => name.includes('unreadable'));
+  expect(readFileSync(join(getSessionPath(root, id), copy!), 'utf8')).toMatch(/\{"cut$/);
+  expect(warned).toHaveBeenCalledOnce();
+
   await updateSessionMetadata(root, 'missing', { name: 'x' });
   expect(getExistingSessionIds(root).has('missing')).toBe(false);
 });

@@ -104,13 +104,19 @@ function readStoredSession(root: string, sessionId: string): StoredSession | und
   if (!existsSync(file)) return undefined;
   const content = readSessionFile(file);
   if (!content) return undefined;
-  if (content.unreadableLines > 0) {
-    const copy = keepUnreadableFile(file);
-    console.warn(`[sessions] ${content.unreadableLines} unreadable lines left out of ${file}, kept in ${copy}`);
-  }
+  if (content.unreadableLines > 0) reportUnreadableLines(file, content.unreadableLines);
   sessionPersistenceQueue.noteLoaded(root, sessionId, content.header);
   // The file may have come from another workspace or session, and a save goes where the record says.
   return { ...content.session, id: sessionId, workspaceRootPath: root };
+}
+
+/** The next save writes only what was read, so the file as it was is kept beside it. */
+function reportUnreadableLines(file: string, count: number): void {
+  try {
+    console.warn(`[sessions] ${count} unreadable lines left out of ${file}, kept in ${keepUnreadableFile(file)}`);
+  } catch (error) {
+    console.error(`[sessions] ${count} unreadable lines left out of ${file}, which could not be copied:`, error);
+  }
 }
 
 function openSessionDir(root: string, sessionId: string): string {
