@@ -97,14 +97,15 @@ describe('a refused call', () => {
 describe('a message sent while the agent works', () => {
   it.each([true, false])('reaches the model with the answer to a waiting call (allowed: %s)', async (allowed) => {
     agent.onPermissionRequest = ({ requestId }) => {
-      expect(agent.redirect(`Steer ${allowed}`)).toBe(true);
+      expect([agent.redirect(`Steer ${allowed}`), agent.redirect('And also this')]).toEqual([true, true]);
       agent.respondToPermission(requestId, allowed);
     };
     claude.fake.script({ tools: [touch(`steered-${allowed}.txt`)] }, { text: 'Changed course.' });
     const events = await runTurn(agent, 'Work');
     expect(exists(`steered-${allowed}.txt`)).toBe(allowed);
     expect(ofType(events, 'steer_undelivered')).toEqual([]);
-    expect(JSON.stringify(claude.fake.requests.at(-1)?.body.messages).split(`Steer ${allowed}`)).toHaveLength(2);
+    const seen = JSON.stringify(claude.fake.requests.at(-1)?.body.messages);
+    expect(seen.split(`Steer ${allowed}\\n\\nAnd also this`)).toHaveLength(2);
   });
 
   it('comes back when no tool call carried it', async () => {
@@ -136,15 +137,17 @@ it('gives a message sent right after a stop its own whole answer', async () => {
   expect(asked).toEqual([1, 2, 3].flatMap((round) => [`user: Stop me ${round}`, `user: Answer me ${round}`]));
 });
 
-it('ends a turn without an error when control passes to the user', async () => {
+it('ends a turn without an error, and gives back a message, when control passes to the user', async () => {
   claude.fake.script({ text: 'A plan that the user will look at. '.repeat(10), pace: 10 }, { text: 'Approved.' });
   let isInterrupted = false;
   const events = await runTurn(agent, 'Plan', (event) => {
     if (event.type !== 'text_delta' || isInterrupted) return;
     isInterrupted = true;
+    agent.redirect('Not to be lost');
     agent.interruptForHandoff('plan_submitted');
   });
   expect(types(events)).not.toContain('error');
+  expect(events.at(-1)).toEqual({ type: 'steer_undelivered', message: 'Not to be lost' });
   expect(ofType(await runTurn(agent, 'Go'), 'text_complete')[0]?.text).toBe('Approved.');
 });
 

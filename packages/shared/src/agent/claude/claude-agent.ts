@@ -1,4 +1,3 @@
-import { loadConfigDefaults } from '../../config/defaults.ts';
 import {
   DEFAULT_MODEL,
   FALLBACK_CONTEXT_WINDOW,
@@ -21,13 +20,7 @@ import type {
   PostInitResult,
 } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
-import { cleanupModeState, getPermissionModeDiagnostics, initializeModeState, modeManager } from '../mode-manager.ts';
-import {
-  cleanupSessionScopedTools,
-  clearPlanFileState,
-  registerSessionScopedToolCallbacks,
-  unregisterSessionScopedToolCallbacks,
-} from '../session-callback-registry.ts';
+import { getPermissionModeDiagnostics } from '../mode-manager.ts';
 import { getSessionScopedTools } from '../session-tools/index.ts';
 import { ClaudeAuth } from './auth.ts';
 import { generateBranchFallbackContext, isForkUnavailable, withBranchSummary } from './branch.ts';
@@ -42,6 +35,7 @@ import { getDefaultOptions } from './options.ts';
 import { PermissionBridge } from './permission-bridge.ts';
 import { resolveProjectContext } from './project-context.ts';
 import type { SdkQueryOptions, SDKUserMessage } from './sdk-types.ts';
+import { registerSession } from './session-registration.ts';
 import { processError } from './spawn-error.ts';
 import { PinnedSystemPrompt } from './system-prompt.ts';
 import { decideToolCall } from './tool-hook.ts';
@@ -60,6 +54,7 @@ export class ClaudeAgent extends BaseAgent {
   readonly #permissions: PermissionBridge;
   readonly #prompt = new PinnedSystemPrompt();
   readonly #usage: UsageLedger;
+  readonly #unregister: () => void;
   #isInTurn = false;
   #pendingSteerMessage: string | null = null;
   #lastTurnHadAttachments = false;
@@ -87,7 +82,10 @@ export class ClaudeAgent extends BaseAgent {
     });
     this.#conversation = this.#createConversation();
     this.debug(`Using model: ${model}`);
-    this.#registerSession();
+    this.#unregister = registerSession(this._sessionId, this.config, this, {
+      queryFn: (request) => this.queryLlm(request),
+      spawnSessionFn: (input) => this.preExecuteSpawnSession(input),
+    });
   }
 
   #createConversation(): ClaudeConversation {
@@ -108,30 +106,6 @@ export class ClaudeAgent extends BaseAgent {
     const { workspace, isHeadless, systemPromptPreset } = this.config;
     if (isHeadless) return {};
     return { session: getSessionScopedTools(this._sessionId, workspace.rootPath, workspace.id, systemPromptPreset) };
-  }
-
-  #registerSession(): void {
-    const id = this._sessionId;
-    const initialMode = this.config.session?.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode;
-    initializeModeState(id, initialMode, {
-      onStateChange: ({ permissionMode }) => this.onPermissionModeChange?.(permissionMode),
-    });
-    registerSessionScopedToolCallbacks(id, {
-      onPlanSubmitted: (planPath) => {
-        this.debug(`[ClaudeAgent] onPlanSubmitted received: ${planPath}`);
-        return this.onPlanSubmitted?.(planPath);
-      },
-      onAuthRequest: (request) => {
-        this.debug(`[ClaudeAgent] onAuthRequest received: ${request.sourceSlug} (type: ${request.type})`);
-        return this.onAuthRequest?.(request);
-      },
-      onQuestionAsked: (request) => {
-        this.debug(`[ClaudeAgent] onQuestionAsked received: ${request.question.slice(0, 60)}`);
-        return this.onQuestionAsked?.(request);
-      },
-      queryFn: (request) => this.queryLlm(request),
-      spawnSessionFn: (input) => this.preExecuteSpawnSession(input),
-    });
   }
 
   override postInit(): Promise<PostInitResult> {
@@ -328,25 +302,22 @@ export class ClaudeAgent extends BaseAgent {
 
   forceAbort(reason: AbortReason = 'user_stop'): void {
     this.#abortReason = reason;
-    this.#pendingSteerMessage = null;
+    // Stopped for another reason, the turn gives the user's message back when it ends.
+    if (reason === 'user_stop') this.#pendingSteerMessage = null;
     this.#conversation.stop();
   }
 
   /** The process lives on, and the turn ends at the result that it sends. */
   override interruptForHandoff(reason: AbortReason): void {
     this.#abortReason = reason;
-    this.#pendingSteerMessage = null;
     this.#conversation.interrupt();
   }
 
   /** Rides on the answer to the model's next tool call. */
   override redirect(message: string): boolean {
-    if (!this.#isInTurn || !this.#conversation.hasLiveQuery) {
-      if (!this.#conversation.hasLiveQuery) this.forceAbort('redirect');
-      return false;
-    }
+    if (!this.#isInTurn) return false;
     this.debug(`Steering mid-stream: "${message.slice(0, 100)}"`);
-    this.#pendingSteerMessage = message;
+    this.#pendingSteerMessage = [this.#pendingSteerMessage, message].filter(Boolean).join('\n\n');
     return true;
   }
 
@@ -396,19 +367,14 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   override destroy(): void {
+    this.#abortReason ??= 'user_stop';
     this.#conversation.teardownPersistentQuery('destroy');
     this.#permissions.clear();
     this.#prompt.reset();
     this.onSourcesListChange = undefined;
     this.onConfigValidationError = undefined;
     this.onUsageUpdate = undefined;
-    const id = this._sessionId;
-    clearPlanFileState(id);
-    unregisterSessionScopedToolCallbacks(id);
-    cleanupSessionScopedTools(id);
-    // The mode outlives the agents of a session; only that of a short-lived one goes with it.
-    if (this.config.isHeadless) cleanupModeState(id);
-    else modeManager.unregisterCallbacks(id);
+    this.#unregister();
     super.destroy();
   }
 }
