@@ -167,6 +167,14 @@ it('tells the model of a changed mode in exactly one turn', async () => {
   expect(second.system).toEqual(before.system);
 });
 
+it('runs a slash command of the SDK, which asks no model', async () => {
+  const requests = claude.fake.requests.length;
+  const events = await runTurn(agent, '/cost');
+  expect(events).toEqual([{ type: 'complete' }, expect.objectContaining({ text: expect.stringContaining('cost') })]);
+  expect(claude.fake.requests).toHaveLength(requests);
+  expect(agent.getSdkSlashCommands()).toContain('compact');
+});
+
 it('shows the model an attached picture and where it lies', async () => {
   const path = join(claude.root, 'dot.png');
   const base64 = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';

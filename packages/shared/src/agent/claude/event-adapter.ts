@@ -136,7 +136,9 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (message.error) return [await this.#callbacks.mapSDKError(message.error, textOfBlocks(content))];
     if ('isReplay' in message && message.isReplay) return [];
     const text = textOfBlocks(content);
-    const events = message.parent_tool_use_id === null && usage ? [this.#recordUsage(messageTokens(usage))] : [];
+    const tokens = message.parent_tool_use_id === null && usage ? messageTokens(usage) : undefined;
+    // The SDK's own messages, such as the answer to "/cost", have used nothing and say nothing about the context.
+    const events = tokens && wholeInput(tokens) > 0 ? [this.#recordUsage(tokens)] : [];
     const starts = this.#startTools(blocksOf(content), message.parent_tool_use_id);
     if (text) this.#holdText(text, id, message.parent_tool_use_id === null ? message.uuid : undefined);
     return [...events, ...starts];

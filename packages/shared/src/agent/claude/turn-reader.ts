@@ -57,13 +57,19 @@ export async function* readTurn(
         // Once more, for a source that was switched on just now.
         drain.observe(event, host.consumePendingRestart);
       }
-      yield event.type === 'complete' && event.usage ? { ...event, usage: host.ownUsage(event.usage) } : event;
+      yield event.type === 'complete' && event.usage ? completed(host.ownUsage(event.usage)) : event;
     }
   }
   const activated = drain.shouldFireAtBoundary();
   if (!activated) return end;
   yield activated;
   return 'source-activated';
+}
+
+/** A command such as "/cost" asks no model; its zeros would read as an empty context. */
+function completed(usage: TurnUsage): AgentEvent {
+  const isUsed = usage.inputTokens > 0 || usage.outputTokens > 0 || (usage.costUsd ?? 0) > 0;
+  return isUsed ? { type: 'complete', usage } : { type: 'complete' };
 }
 
 /** The SDK calls a turn successful whose call of the model failed. */
