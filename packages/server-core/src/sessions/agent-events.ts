@@ -8,7 +8,6 @@ import type { ManagedSession } from './types.ts';
 export interface AgentEventHost {
   emit<Type extends SessionEventType>(type: Type, fields: SessionEventFields[Type]): void;
   queueDelta(text: string, turnId?: string): void;
-  flushDelta(): void;
   displayMeta(toolName: string, input: Record<string, unknown>): Message['toolDisplayMeta'];
   taskBackgrounded(event: AgentEventOf<'task_backgrounded'>): void;
   shellBackgrounded(event: AgentEventOf<'shell_backgrounded'>): void;
@@ -41,8 +40,6 @@ const handlers: Handlers = {
   },
 
   text_complete(session, { text, isIntermediate, turnId, parentToolUseId }, host) {
-    // A delta after its finished text would open a second, never finished reply in every window.
-    host.flushDelta();
     const content = text || session.streaming?.text || '';
     if (content) completeText(session, { text: content, isIntermediate, turnId, parentToolUseId }, host);
     session.streaming = undefined;
@@ -208,10 +205,9 @@ function completeText(session: ManagedSession, { text, ...place }: Text, host: P
 }
 
 /** Keeps the part of a reply that arrived before its turn was cut short, as the windows do. */
-export function completeStreaming(session: ManagedSession, host: Pick<AgentEventHost, 'emit' | 'flushDelta'>): void {
+export function completeStreaming(session: ManagedSession, host: Pick<AgentEventHost, 'emit'>): void {
   const { streaming } = session;
   if (!streaming) return;
-  host.flushDelta();
   const { text, turnId, parentToolUseId } = streaming;
   completeText(session, { text, turnId, parentToolUseId }, host);
   session.streaming = undefined;

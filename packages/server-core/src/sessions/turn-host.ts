@@ -12,7 +12,6 @@ export function createAgentEventHost(engine: SessionEngine, session: ManagedSess
   return {
     emit: (type, fields) => events.emit(session, type, fields),
     queueDelta: (text, turnId) => events.queueDelta(session.id, session.workspace.id, text, turnId),
-    flushDelta: () => events.flushDelta(session.id, session.workspace.id),
     displayMeta: (toolName, input) => resolveToolDisplayMeta(toolName, input, session.workspace.rootPath),
     taskBackgrounded: (event) => background.started(session, event),
     shellBackgrounded({ shellId, command }) {
