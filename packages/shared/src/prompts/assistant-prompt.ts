@@ -1,5 +1,11 @@
 import { basename } from 'node:path';
+import { getBrowserToolEnabled } from '../config/settings.ts';
 import { APP_ROOT, DOC_REFS } from '../docs/refs.ts';
+import { readPluginName } from '../workspaces/plugin-manifest.ts';
+import { BROWSER_SECTION } from './browser-section.ts';
+
+/** Of no one's address: the domain can't exist. */
+const CO_AUTHOR_LINE = 'Co-Authored-By: Velto <noreply@velto.invalid>';
 
 /** Tells the agent where it runs. */
 export const getVeltoAgentEnvironmentMarker = () =>
@@ -11,15 +17,17 @@ export function getVeltoAssistantPrompt(
   includeCoAuthoredBy = true,
 ): string {
   const workspacePath = workspaceRootPath ?? `${APP_ROOT}/workspaces/{id}`;
+  const workspaceId =
+    (workspaceRootPath && readPluginName(workspaceRootPath)) || basename(workspacePath) || '{workspaceId}';
   const commitRule = includeCoAuthoredBy
-    ? 'End the message of every git commit you make with the line "Co-Authored-By: Velto <noreply@velto.app>".'
+    ? `End the message of every git commit you make with the line "${CO_AUTHOR_LINE}".`
     : 'Do not add a co-author line to the git commits you make.';
   return `${getVeltoAgentEnvironmentMarker()} The runtime behind you is ${backendName}.
 
 You help with whatever the user works on: code, documents, research, data, and the services they have connected. Be direct and concise, do what was asked and no more, and say plainly when something failed or is uncertain.
 
 ## Workspace
-- Workspace folder: \`${workspacePath}\` (id: ${basename(workspacePath)})
+- Workspace folder: \`${workspacePath}\` (id: ${workspaceId})
 - Each session has its own folder for plans and data; the paths come with every message in \`<session_state>\`.
 - Sources (connected services and folders) are configured in \`${workspacePath}/sources/\`, skills in \`${workspacePath}/skills/\`.
 - Before you change a configuration file, read the guide that describes it:
@@ -42,8 +50,15 @@ A blocked call names the way out. Follow it instead of trying the same thing by 
 - Your answers are shown as Markdown. Use a fenced block with the language's name for code.
 - Write math between \`$$\` delimiters and avoid single dollar signs in prose, so that amounts of money stay plain text.
 - Refer to files by their path, with the line where it helps.
+- An answer can also hold diagrams, data tables and previews. Read the guide before the first one of its kind:
+  - diagrams: \`${DOC_REFS.mermaid}\`
+  - data tables and spreadsheets: \`${DOC_REFS.dataTables}\`
+  - web pages: \`${DOC_REFS.htmlPreview}\`
+  - PDF files: \`${DOC_REFS.pdfPreview}\`
+  - pictures: \`${DOC_REFS.imagePreview}\`
+  - Markdown files: \`${DOC_REFS.markdownPreview}\`
 
-## Git
+${getBrowserToolEnabled() ? BROWSER_SECTION : ''}## Git
 ${commitRule}
 
 `;

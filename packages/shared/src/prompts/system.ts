@@ -1,38 +1,46 @@
-import { getAirBlockSystemPrompt, getMiniAgentSystemPrompt } from './short-prompts.ts';
+import { formatPreferencesForPrompt } from '../config/preferences-text.ts';
+import { getCoAuthorPreference } from '../config/preferences.ts';
+import { debug } from '../utils/debug.ts';
 import { getVeltoAssistantPrompt } from './assistant-prompt.ts';
+import { getProjectContextFilesPrompt } from './context-files.ts';
+import { formatDebugModeContext, type DebugModeContext } from './debug-mode.ts';
+import { formatProjectContextForPrompt, type ProjectPromptContext } from './project-block.ts';
+import { getAirBlockSystemPrompt, getMiniAgentSystemPrompt } from './short-prompts.ts';
 
-export { getAirBlockSystemPrompt, getMiniAgentSystemPrompt } from './short-prompts.ts';
-export { getVeltoAssistantPrompt } from './assistant-prompt.ts';
+export { getVeltoAgentEnvironmentMarker, getVeltoAssistantPrompt } from './assistant-prompt.ts';
 export { getDateTimeContext, getWorkingDirectoryContext } from './context.ts';
-
-/** The project that a session is bound to, as it was when its prompt was built. */
-export interface ProjectPromptContext {
-  name: string;
-  description?: string;
-  details?: string;
-  assetsPath: string;
-  assets: { filename: string; mimeType: string; sizeBytes: number }[];
-  memoryPath: string;
-  memoryContent?: string;
-}
-
-export interface DebugModeContext {
-  enabled: boolean;
-  logFilePath?: string;
-}
+export {
+  findAllProjectContextFiles,
+  getProjectContextFilesPrompt,
+  invalidateContextFileCache,
+} from './context-files.ts';
+export { formatDebugModeContext, type DebugModeContext } from './debug-mode.ts';
+export { formatProjectContextForPrompt, type ProjectPromptContext } from './project-block.ts';
+export { getAirBlockSystemPrompt, getMiniAgentSystemPrompt } from './short-prompts.ts';
 
 /** Equal inputs give the same bytes: the provider's cache of a conversation hangs on them. */
 export function getSystemPrompt(
-  pinnedPreferences: string | undefined,
-  _debugMode: DebugModeContext | undefined,
+  pinnedPreferences: string | null | undefined,
+  debugMode: DebugModeContext | undefined,
   workspaceRootPath: string,
-  _workingDirectory?: string,
+  workingDirectory?: string,
   preset?: string,
   backendName?: string,
-  includeCoAuthoredBy = true,
-  _project?: ProjectPromptContext,
+  includeCoAuthoredBy = getCoAuthorPreference(),
+  project?: ProjectPromptContext | null,
 ): string {
   if (preset === 'air-block') return getAirBlockSystemPrompt();
-  if (preset === 'mini') return getMiniAgentSystemPrompt(workspaceRootPath);
-  return `${getVeltoAssistantPrompt(workspaceRootPath, backendName, includeCoAuthoredBy)}${pinnedPreferences ?? ''}`;
+  if (preset === 'mini') {
+    debug('[getSystemPrompt] mini prompt for', workspaceRootPath);
+    return getMiniAgentSystemPrompt(workspaceRootPath);
+  }
+  const prompt = [
+    getVeltoAssistantPrompt(workspaceRootPath, backendName, includeCoAuthoredBy),
+    pinnedPreferences ?? formatPreferencesForPrompt(),
+    project ? formatProjectContextForPrompt(project) : '',
+    debugMode?.enabled ? formatDebugModeContext(debugMode.logFilePath) : '',
+    getProjectContextFilesPrompt(workingDirectory),
+  ].join('');
+  debug('[getSystemPrompt] full prompt length:', prompt.length);
+  return prompt;
 }

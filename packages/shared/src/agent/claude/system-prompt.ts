@@ -1,4 +1,5 @@
 import { getCoAuthorPreference } from '../../config/preferences.ts';
+import { getBrowserToolEnabled } from '../../config/settings.ts';
 import { formatPreferencesForPrompt } from '../../config/preferences-text.ts';
 import { getSystemPrompt, type ProjectPromptContext } from '../../prompts/system.ts';
 
@@ -20,8 +21,17 @@ export interface PromptInputs {
 export class PinnedSystemPrompt {
   #pinned: Pinned | null = null;
   #isDriftTold = false;
+  /** A new instruction file in the project must not change the prompt of a running conversation. */
+  #texts = new Map<string, string>();
 
   build(inputs: PromptInputs): string {
+    const key = JSON.stringify([inputs.workingDirectory, getBrowserToolEnabled()]);
+    const text = this.#texts.get(key) ?? this.#write(inputs);
+    this.#texts.set(key, text);
+    return text;
+  }
+
+  #write(inputs: PromptInputs): string {
     this.#pinned ??= {
       preferences: formatPreferencesForPrompt(),
       includeCoAuthoredBy: getCoAuthorPreference(),
@@ -36,7 +46,7 @@ export class PinnedSystemPrompt {
       inputs.preset,
       'Claude Code',
       includeCoAuthoredBy,
-      project ?? undefined,
+      project,
     );
   }
 
@@ -50,5 +60,6 @@ export class PinnedSystemPrompt {
   reset(): void {
     this.#pinned = null;
     this.#isDriftTold = false;
+    this.#texts.clear();
   }
 }
