@@ -5,6 +5,8 @@ interface NodeBufferClass {
   from(text: string, encoding: 'base64'): NodeBuffer;
 }
 const NodeBuffer = (globalThis as { Buffer?: NodeBufferClass }).Buffer;
+/** Newer browsers have this; it is ten times faster than the loop below. */
+const { fromBase64 } = Uint8Array as { fromBase64?: (text: string) => Uint8Array<ArrayBuffer> };
 
 // A call with more arguments than this overflows the stack in some browsers.
 const SLICE = 0x8000;
@@ -25,6 +27,7 @@ export function base64ToBytes(text: string): Uint8Array<ArrayBuffer> {
     // Small buffers are cut from a shared pool, whose other bytes are none of the receiver's business.
     return buffer.byteLength === buffer.buffer.byteLength ? new Uint8Array(buffer.buffer) : new Uint8Array(buffer);
   }
+  if (fromBase64) return fromBase64.call(Uint8Array, text);
   const binary = atob(text);
   const bytes = new Uint8Array(binary.length);
   for (let index = 0; index < binary.length; index++) bytes[index] = binary.charCodeAt(index);

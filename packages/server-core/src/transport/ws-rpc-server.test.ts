@@ -97,6 +97,16 @@ describe('admission', () => {
     expect(await silent.closed).toBe(4001);
   });
 
+  it('takes large messages only from clients', async () => {
+    const server = await startServer(checks);
+    const stranger = await openRaw(server);
+    stranger.handshake({ token: 'x'.repeat(200_000) });
+    await stranger.closed;
+    expect(stranger.received).toEqual([]);
+    const client = connect(server, { token: 'good' });
+    await expect(client.invoke('test:context', 'x'.repeat(2_000_000))).resolves.toBeDefined();
+  });
+
   it('leaves no client behind when the connection closes during the check', async () => {
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const onClientConnected = vi.fn();

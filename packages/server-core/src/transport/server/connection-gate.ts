@@ -5,6 +5,9 @@ import { checkCredentials, checkVersion, type AdmissionOptions, type Refusal } f
 import { sendEnvelope } from './client-connection.ts';
 import { deserializeEnvelope } from '../codec.ts';
 
+/** Whoever has not introduced himself gets no room for a large message. */
+const HANDSHAKE_MAX_BYTES = 64 * 1024;
+
 export interface GateHooks {
   /** The handshake passed every check. */
   join(ws: WebSocket, handshake: MessageEnvelope): void;
@@ -22,6 +25,13 @@ export function guardConnection(
   let stage: 'waiting' | 'checking' | 'joined' = 'waiting';
   const timer = setTimeout(() => closeSocket(ws, CLOSE_CODES.handshakeTimeout), HANDSHAKE_TIMEOUT_MS);
   ws.on('close', () => clearTimeout(timer));
+  const { socket } = request;
+  const limitSize = () => {
+    if (socket.bytesRead <= HANDSHAKE_MAX_BYTES) return;
+    ws.close(1009, 'Message too big');
+    ws.terminate();
+  };
+  socket.on('data', limitSize);
 
   const check = async (handshake: MessageEnvelope) => {
     const refusal =
@@ -34,6 +44,7 @@ export function guardConnection(
       return;
     }
     stage = 'joined';
+    socket.off('data', limitSize);
     join(ws, handshake);
   };
 
