@@ -37,14 +37,15 @@ function useWindowWorkspace() {
     (next: WindowWorkspace) => {
       store.set(windowWorkspaceIdAtom, next.workspaceId);
       setState(next);
+      setError(undefined);
     },
     [store],
   );
-  const load = useCallback(() => {
-    setError(undefined);
-    findWorkspace().then(show, (failure) => setError(formatSessionLoadFailure(failure)));
-  }, [show]);
-  useEffect(load, [load]);
+  const load = useCallback(
+    () => findWorkspace().then(show, (failure) => setError(formatSessionLoadFailure(failure))),
+    [show],
+  );
+  useEffect(() => void load(), [load]);
 
   const select = useCallback(
     async (workspaceId: string, openInNewWindow = false) => {
@@ -79,7 +80,7 @@ function Screen() {
   const { state, error, load, select } = useWindowWorkspace();
   const { connections, refresh } = useLlmConnections();
   useWindowCloseHandler();
-  if (error) return <StartError message={error} onRetry={load} />;
+  if (error) return <StartError message={error} onRetry={() => void load()} />;
   if (!state || !connections) return <SplashScreen />;
   if (connections.length === 0) return <ApiKeyScreen onConnected={refresh} />;
   return (

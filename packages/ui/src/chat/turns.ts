@@ -103,9 +103,27 @@ function findResponse(messages: Message[]): Message | undefined {
   return last;
 }
 
-function toAssistantTurn(messages: Message[], startedAt: number | undefined, isLive: boolean): AssistantTurn {
+/**
+ * A model writes its text before it calls tools, but the text is stored when the response ends, after its calls.
+ * Messages of one response carry one turn id.
+ */
+function inSpokenOrder(messages: Message[]): Message[] {
+  const ordered: Message[] = [];
+  for (const message of messages) {
+    const precedesCalls = message.isIntermediate && message.turnId !== undefined;
+    const start = precedesCalls
+      ? ordered.findIndex((other) => other.role === 'tool' && other.turnId === message.turnId)
+      : -1;
+    if (start < 0) ordered.push(message);
+    else ordered.splice(start, 0, message);
+  }
+  return ordered;
+}
+
+function toAssistantTurn(stored: Message[], startedAt: number | undefined, isLive: boolean): AssistantTurn {
+  const messages = inSpokenOrder(stored);
   const [first] = messages as [Message];
-  const last = messages.at(-1) ?? first;
+  const last = stored.at(-1) ?? first;
   const answer = findResponse(messages);
   const activities = messages.filter((message) => message !== answer).map(toActivity);
   const isStreaming = messages.some((message) => message.isStreaming);

@@ -1,13 +1,5 @@
-import {
-  createContext,
-  useContext,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-  type DependencyList,
-  type ReactNode,
-} from 'react';
+import { createContext, useContext, useEffect, useState, type DependencyList, type ReactNode } from 'react';
+import { useLatest } from '../hooks/use-latest.ts';
 import { actionList, actions, type ActionDefinition, type ActionId } from './definitions.ts';
 import { formatHotkey, matchesHotkey } from './hotkeys.ts';
 import { evaluateWhen, getKeybindingContext } from './keybinding-context.ts';
@@ -101,19 +93,16 @@ export function useAction(
   _deps: DependencyList = [],
 ): void {
   const registry = useActionRegistry();
-  const latest = useRef({ handler, options });
-  useLayoutEffect(() => {
-    latest.current = { handler, options };
-  });
-  const hasPredicate = useRef(options?.enabled !== undefined).current;
+  const latest = useLatest({ handler, options });
+  const [hasPredicate] = useState(options?.enabled !== undefined);
   useEffect(
     () =>
       registry.register({
         actionId,
-        handler: () => latest.current.handler(),
-        ...(hasPredicate && { enabled: () => latest.current.options?.enabled?.() ?? false }),
+        handler: () => latest().handler(),
+        ...(hasPredicate && { enabled: () => latest().options?.enabled?.() ?? false }),
       }),
-    [registry, actionId, hasPredicate],
+    [registry, actionId, hasPredicate, latest],
   );
 }
 

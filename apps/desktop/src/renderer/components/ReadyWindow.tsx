@@ -1,11 +1,12 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import type { Workspace } from '@velto/shared/config/types';
 import { useStore } from 'jotai';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { ParsedRoute } from '../../shared/route-parser.ts';
 import { AppShellProvider, type AppShellContextType } from '../context/AppShellContext.tsx';
 import { NavigationProvider, type NavigateOptions } from '../context/NavigationContext.tsx';
 import { useCompactMode } from '../hooks/use-compact-mode.ts';
+import { useLatest } from '../hooks/use-latest.ts';
 import { useSessionOperations } from '../hooks/use-session-operations.ts';
 import { useSessions } from '../hooks/use-sessions.ts';
 import { BEFORE_CLOSE } from '../hooks/use-window-close.ts';
@@ -52,7 +53,7 @@ export function ReadyWindow(props: ReadyWindowProps) {
   const isCompactMode = useCompactMode();
   const operations = useSessionOperations(workspaceId);
   const data = useWorkspaceData(workspaceId);
-  const { isLoaded, loadError, reload } = useSessions(workspaceId, drafts);
+  const { isLoaded, loadError, reload } = useSessions(drafts);
   const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
 
   const context = useMemo<AppShellContextType>(
@@ -87,9 +88,8 @@ export function ReadyWindow(props: ReadyWindowProps) {
       drafts,
     ],
   );
-  const latest = useRef(context);
-  latest.current = context;
-  const runAction = useMemo(() => createActionRouteHandler(store, () => latest.current), [store]);
+  const latest = useLatest(context);
+  const runAction = useMemo(() => createActionRouteHandler(store, latest), [store, latest]);
   const onAction = useCallback(
     (action: ParsedRoute, options?: NavigateOptions) => void runAction(action, options).catch(reportError),
     [runAction],

@@ -13,6 +13,7 @@ import {
   updateFocusedPanelRouteAtom,
 } from '../atoms/panel-stack.ts';
 import { sessionIdsAtom, sessionMetaMapAtom } from '../atoms/sessions.ts';
+import { useLatest } from '../hooks/use-latest.ts';
 import { resolveAutoSelection } from '../lib/auto-selection.ts';
 import { get, KEYS, set } from '../lib/storage.ts';
 import { readAddress, writeAddress } from '../lib/window-address.ts';
@@ -115,29 +116,25 @@ function useWindowHistory(workspaceSlug: string | undefined, restore: (search: s
 export function NavigationProvider(props: NavigationProviderProps) {
   const { workspaceId, workspaceSlug, isCompact, onAction, children } = props;
   const store = useStore();
-  const isCompactNow = useRef(isCompact);
-  isCompactNow.current = isCompact;
+  const isCompactNow = useLatest(isCompact);
 
   const restore = useCallback(
     (search: string) => {
       const { panels, focusedIndex } = readAddress(search);
       const entries = panels.flatMap(({ route, proportion }) => {
         const state = parseRouteToNavigationState(route);
-        return state ? [{ route: resolveRoute(store, workspaceId, state, isCompactNow.current), proportion }] : [];
+        return state ? [{ route: resolveRoute(store, workspaceId, state, isCompactNow()), proportion }] : [];
       });
       const start = {
-        route: resolveRoute(store, workspaceId, DEFAULT_NAVIGATION_STATE, isCompactNow.current),
+        route: resolveRoute(store, workspaceId, DEFAULT_NAVIGATION_STATE, isCompactNow()),
         proportion: 1,
       };
       store.set(reconcilePanelStackAtom, { entries: entries.length > 0 ? entries : [start], focusedIndex });
     },
-    [store, workspaceId],
+    [store, workspaceId, isCompactNow],
   );
-  const isRestored = useRef(false);
-  if (!isRestored.current) {
-    isRestored.current = true;
-    restore(location.search);
-  }
+  // Before the children are drawn, which need a panel to show.
+  useState(() => restore(location.search));
   const { canGoBack, canGoForward } = useWindowHistory(workspaceSlug, restore);
 
   const navigate = useCallback(
@@ -148,10 +145,10 @@ export function NavigationProvider(props: NavigationProviderProps) {
       if (options.newPanel) return store.set(pushPanelAtom, { route });
       const state = parseRouteToNavigationState(route);
       if (!state) return undefined;
-      const skips = options.skipAutoSelect ?? isCompactNow.current;
+      const skips = options.skipAutoSelect ?? isCompactNow();
       return store.set(updateFocusedPanelRouteAtom, resolveRoute(store, workspaceId, state, skips));
     },
-    [store, workspaceId, onAction],
+    [store, workspaceId, onAction, isCompactNow],
   );
 
   const route = useAtomValue(focusedPanelRouteAtom);

@@ -6,39 +6,44 @@ import { getSessionTitle } from '../lib/session-title.ts';
 const MIN_QUERY_LENGTH = 2;
 const SEARCH_DELAY_MS = 180;
 
-interface ContentHit {
+export interface ContentHit {
   matchCount: number;
   snippet?: string;
+}
+type Hits = ReadonlyMap<string, ContentHit>;
+
+const NO_HITS: Hits = new Map();
+
+async function searchContent(workspaceId: string, query: string): Promise<Hits> {
+  const results = await desktopApi()
+    .searchSessionContent(workspaceId, query)
+    .catch(() => []);
+  return new Map(
+    results.map(({ sessionId, matchCount, matches }) => [sessionId, { matchCount, snippet: matches[0]?.snippet }]),
+  );
 }
 
 /** Titles match at once; what was said is searched on the server after a pause in typing. */
 export function useSessionSearch(sessions: SessionMeta[], workspaceId: string, text: string) {
   const query = text.trim();
   const isSearching = query.length >= MIN_QUERY_LENGTH;
-  const [hits, setHits] = useState<ReadonlyMap<string, ContentHit>>(new Map());
-  const [isBusy, setBusy] = useState(false);
+  const [found, setFound] = useState<{ query: string; hits: Hits }>();
   useEffect(() => {
-    setHits(new Map());
-    setBusy(isSearching);
     if (!isSearching) return undefined;
     let isCurrent = true;
     const timer = setTimeout(async () => {
-      const results = await desktopApi()
-        .searchSessionContent(workspaceId, query)
-        .catch(() => []);
-      if (!isCurrent) return;
-      const found = results.map(
-        ({ sessionId, matchCount, matches }) => [sessionId, { matchCount, snippet: matches[0]?.snippet }] as const,
-      );
-      setHits(new Map(found));
-      setBusy(false);
+      const hits = await searchContent(workspaceId, query);
+      if (isCurrent) setFound({ query, hits });
     }, SEARCH_DELAY_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);
     };
   }, [workspaceId, query, isSearching]);
-  if (!isSearching) return { query: '', results: sessions, hits, isBusy: false };
+
+  if (!isSearching) return { query: '', results: sessions, hits: NO_HITS, isBusy: false };
+  const isBusy = found?.query !== query;
+  const hits = isBusy ? NO_HITS : found.hits;
   const inTitle = (session: SessionMeta) => getSessionTitle(session, '').toLowerCase().includes(query.toLowerCase());
   const results = [
     ...sessions.filter(inTitle),

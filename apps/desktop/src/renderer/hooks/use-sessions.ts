@@ -12,8 +12,23 @@ import { loadSessions, recoverAfterStaleReconnect, refreshSession } from '../lib
 import { reportError } from '../lib/error-reporter.ts';
 import { useStaleSessionRecovery } from './use-stale-session-recovery.ts';
 
+/** Answers what the user must be told; trouble of a remote connection has its own banner. */
+async function tryToLoadSessions(store: ReturnType<typeof useStore>): Promise<string | undefined> {
+  try {
+    await loadSessions(store);
+    return undefined;
+  } catch (failure) {
+    const connection = await desktopApi()
+      .getTransportConnectionState()
+      .catch(() => null);
+    if (shouldTreatSessionLoadFailureAsTransportFallback(connection)) return undefined;
+    console.error('Failed to load sessions:', failure);
+    return formatSessionLoadFailure(failure);
+  }
+}
+
 /** Loads the sessions of the window's workspace and keeps them in step with the server. */
-export function useSessions(workspaceId: string, drafts: DraftKeeper) {
+export function useSessions(drafts: DraftKeeper) {
   const store = useStore();
   const processor = useEventProcessor();
   const [isLoaded, setLoaded] = useState(false);
@@ -42,24 +57,14 @@ export function useSessions(workspaceId: string, drafts: DraftKeeper) {
     [store],
   );
 
-  const load = useCallback(async () => {
-    setLoadError(undefined);
-    try {
-      await loadSessions(store);
-    } catch (failure) {
-      const connection = await desktopApi()
-        .getTransportConnectionState()
-        .catch(() => null);
-      if (!shouldTreatSessionLoadFailureAsTransportFallback(connection)) {
-        console.error('Failed to load sessions:', failure);
-        setLoadError(formatSessionLoadFailure(failure));
-      }
-    }
-    setLoaded(true);
-  }, [store]);
-  useEffect(() => {
-    setLoaded(false);
-    void load();
-  }, [load, workspaceId]);
+  const load = useCallback(
+    () =>
+      tryToLoadSessions(store).then((error) => {
+        setLoadError(error);
+        setLoaded(true);
+      }),
+    [store],
+  );
+  useEffect(() => void load(), [load]);
   return { isLoaded, loadError, reload: load };
 }

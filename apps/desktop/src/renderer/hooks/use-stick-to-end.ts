@@ -1,19 +1,30 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useLatest } from './use-latest.ts';
 
 const END_DISTANCE = 20;
-const OLDER_DISTANCE = 100;
+const OLDER_DISTANCE = 400;
+
+interface StickToEndOptions {
+  sessionId: string;
+  isFocusedPanel: boolean;
+  /** How much of the conversation is drawn. */
+  visibleCount: number;
+  onReachStart: () => void;
+  onReachEnd: () => void;
+}
 
 /**
  * Keeps a growing conversation at its end for as long as the reader is there, and leaves a reader alone who
  * scrolled up. Growth is followed at once: waiting for a pause would hide the newest lines of a steady stream.
  */
-export function useStickToEnd(sessionId: string, isFocusedPanel: boolean, onReachStart: () => void) {
+export function useStickToEnd(options: StickToEndOptions) {
+  const { sessionId, isFocusedPanel, visibleCount } = options;
   const viewport = useRef<HTMLDivElement>(null);
   // State and not a reference: the conversation is drawn some time after its frame.
   const [content, setContent] = useState<HTMLDivElement | null>(null);
   const isSticking = useRef(true);
-  const reachStart = useRef(onReachStart);
-  reachStart.current = onReachStart;
+  const distanceFromEnd = useRef(0);
+  const reach = useLatest(options);
 
   const scrollToEnd = useCallback(() => {
     isSticking.current = true;
@@ -22,6 +33,12 @@ export function useStickToEnd(sessionId: string, isFocusedPanel: boolean, onReac
   }, []);
 
   useLayoutEffect(scrollToEnd, [sessionId, content, scrollToEnd]);
+  useLayoutEffect(() => {
+    // Older turns came in above: what the reader looks at stays where it is.
+    const element = viewport.current;
+    if (!element) return;
+    element.scrollTop = isSticking.current ? element.scrollHeight : element.scrollHeight - distanceFromEnd.current;
+  }, [visibleCount]);
   useEffect(() => {
     const element = viewport.current;
     if (!element || !content) return undefined;
@@ -29,11 +46,11 @@ export function useStickToEnd(sessionId: string, isFocusedPanel: boolean, onReac
       if (isSticking.current || !isFocusedPanel) element.scrollTop = element.scrollHeight;
     };
     const note = () => {
-      isSticking.current = element.scrollHeight - element.scrollTop - element.clientHeight < END_DISTANCE;
-      if (element.scrollTop >= OLDER_DISTANCE) return;
-      // At the very top the browser does not hold the view in place when older turns appear above it.
-      if (element.scrollTop === 0) element.scrollTop = 1;
-      reachStart.current();
+      const { scrollHeight, scrollTop, clientHeight } = element;
+      distanceFromEnd.current = scrollHeight - scrollTop;
+      isSticking.current = distanceFromEnd.current - clientHeight < END_DISTANCE;
+      if (isSticking.current) reach().onReachEnd();
+      else if (scrollTop < OLDER_DISTANCE) reach().onReachStart();
     };
     const observer = new ResizeObserver(follow);
     observer.observe(content);
@@ -43,6 +60,6 @@ export function useStickToEnd(sessionId: string, isFocusedPanel: boolean, onReac
       observer.disconnect();
       element.removeEventListener('scroll', note);
     };
-  }, [sessionId, content, isFocusedPanel]);
+  }, [sessionId, content, isFocusedPanel, reach]);
   return { viewport, setContent, scrollToEnd };
 }

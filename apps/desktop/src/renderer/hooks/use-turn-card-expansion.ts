@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useState } from 'react';
 import { get, KEYS, set } from '../lib/storage.ts';
 
 export const MAX_SESSIONS = 100;
@@ -10,11 +10,23 @@ interface StoredExpansion {
 }
 type ExpansionStore = Record<string, StoredExpansion>;
 
-const load = (): ExpansionStore => get<ExpansionStore>(KEYS.turnCardExpansion, {});
+interface Expansion {
+  sessionId?: string;
+  turns: ReadonlySet<string>;
+  groups: ReadonlySet<string>;
+}
+
+const readStore = (): ExpansionStore => get<ExpansionStore>(KEYS.turnCardExpansion, {});
+
+function load(sessionId?: string): Expansion {
+  const stored = sessionId ? readStore()[sessionId] : undefined;
+  return { sessionId, turns: new Set(stored?.turns), groups: new Set(stored?.groups) };
+}
 
 /** Keeps the sessions that were changed last; one with nothing expanded needs no entry. */
-function save(sessionId: string, turns: ReadonlySet<string>, groups: ReadonlySet<string>): void {
-  const { [sessionId]: _old, ...others } = load();
+function save({ sessionId, turns, groups }: Expansion): void {
+  if (!sessionId) return;
+  const { [sessionId]: _old, ...others } = readStore();
   const entry = { turns: [...turns], groups: [...groups], lastAccessed: Date.now() };
   const entries = Object.entries(turns.size + groups.size > 0 ? { ...others, [sessionId]: entry } : others);
   const kept = entries.toSorted(([, a], [, b]) => b.lastAccessed - a.lastAccessed).slice(0, MAX_SESSIONS);
@@ -23,30 +35,31 @@ function save(sessionId: string, turns: ReadonlySet<string>, groups: ReadonlySet
 
 /** What the user opened in the turns of a session, remembered across sessions and restarts. */
 export function useTurnCardExpansion(sessionId?: string) {
-  const [changes, setChanges] = useState(0);
-  const stored = useMemo(() => (sessionId ? load()[sessionId] : undefined), [sessionId, changes]);
-  const expandedTurns = useMemo(() => new Set(stored?.turns), [stored]);
-  const expandedActivityGroups = useMemo(() => new Set(stored?.groups), [stored]);
+  const [expansion, setExpansion] = useState(() => load(sessionId));
+  if (expansion.sessionId !== sessionId) setExpansion(load(sessionId));
 
-  const store = useCallback(
-    (turns: ReadonlySet<string>, groups: ReadonlySet<string>) => {
-      if (sessionId) save(sessionId, turns, groups);
-      setChanges((count) => count + 1);
-    },
-    [sessionId],
-  );
+  const change = useCallback((update: (known: Expansion) => Partial<Expansion>) => {
+    setExpansion((known) => {
+      const next = { ...known, ...update(known) };
+      save(next);
+      return next;
+    });
+  }, []);
   const toggleTurn = useCallback(
-    (turnId: string, isExpanded: boolean) => {
-      const turns = new Set(expandedTurns);
-      if (isExpanded) turns.add(turnId);
-      else turns.delete(turnId);
-      store(turns, expandedActivityGroups);
-    },
-    [expandedTurns, expandedActivityGroups, store],
+    (turnId: string, isExpanded: boolean) =>
+      change(({ turns }) => {
+        const next = new Set(turns);
+        if (isExpanded) next.add(turnId);
+        else next.delete(turnId);
+        return { turns: next };
+      }),
+    [change],
   );
-  const setExpandedActivityGroups = useCallback(
-    (groups: Set<string>) => store(expandedTurns, groups),
-    [expandedTurns, store],
-  );
-  return { expandedTurns, toggleTurn, expandedActivityGroups, setExpandedActivityGroups };
+  const setExpandedActivityGroups = useCallback((groups: Set<string>) => change(() => ({ groups })), [change]);
+  return {
+    expandedTurns: expansion.turns,
+    toggleTurn,
+    expandedActivityGroups: expansion.groups,
+    setExpandedActivityGroups,
+  };
 }

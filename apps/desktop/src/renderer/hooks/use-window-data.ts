@@ -8,7 +8,7 @@ import { desktopApi } from '../lib/desktop-api.ts';
 /** Connections with their sign-in state, kept current. Undefined until the first answer. */
 export function useLlmConnections() {
   const [connections, setConnections] = useState<LlmConnectionWithStatus[]>();
-  const refresh = useCallback(async () => setConnections(await desktopApi().listLlmConnectionsWithStatus()), []);
+  const refresh = useCallback(() => desktopApi().listLlmConnectionsWithStatus().then(setConnections), []);
   useEffect(() => {
     refresh().catch(() => setConnections((known) => known ?? []));
     return desktopApi().onLlmConnectionsChanged(() => void refresh().catch(() => undefined));

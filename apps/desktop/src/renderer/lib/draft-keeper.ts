@@ -61,7 +61,7 @@ export class DraftKeeper {
   }
 
   flush = (): void => {
-    for (const sessionId of [...this.#timers.keys()]) this.#save(sessionId);
+    for (const sessionId of this.#timers.keys()) this.#save(sessionId);
   };
 
   #set(sessionId: string, text: string, attachments: DraftAttachmentRef[]): void {

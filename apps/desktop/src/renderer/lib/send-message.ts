@@ -25,6 +25,11 @@ const newMessage = (role: Message['role'], content: string): Message => ({
   timestamp: Date.now(),
 });
 
+interface SentAttachment extends FileAttachment {
+  storedPath: string;
+  markdownPath?: string;
+}
+
 interface StoredPair {
   attachment: FileAttachment;
   stored: StoredAttachment;
@@ -48,9 +53,10 @@ async function storeAttachments(sessionId: string, attachments: FileAttachment[]
 }
 
 /** What the agent reads: the file as it was saved, an image in the size that the server gave it. */
-const forAgent = ({ attachment, stored }: StoredPair): FileAttachment => ({
+const forAgent = ({ attachment, stored }: StoredPair): SentAttachment => ({
   ...attachment,
-  ...{ storedPath: stored.storedPath, markdownPath: stored.markdownPath },
+  storedPath: stored.storedPath,
+  markdownPath: stored.markdownPath,
   ...(stored.resizedBase64 && { base64: stored.resizedBase64 }),
 });
 

@@ -31,17 +31,20 @@ export interface MockTurn {
 
 /** A turn as the engine reports one: text, tool calls, a question, an answer in small pieces. */
 export async function playTurn({ sessionId, emit, askPermission, isStopped }: MockTurn): Promise<void> {
-  const turnId = `turn-${Date.now()}`;
+  const startedAt = Date.now();
+  // One id for each response of the model: its text and the calls that follow it.
+  let turnId = '';
   let calls = 0;
   const send = <Type extends SessionEventType>(type: Type, fields: Fields<Type>) =>
     isStopped() || emit({ type, sessionId, ...fields } as unknown as SessionEvent);
   const say = async (text: string, isIntermediate: boolean) => {
+    turnId = `turn-${startedAt}-${calls}`;
     for (const delta of text.match(/[\s\S]{1,9}/g) ?? []) {
       if (isStopped()) return;
       send('text_delta', { delta, turnId });
       await wait(22);
     }
-    send('text_complete', { text, isIntermediate, turnId, messageId: `a-${turnId}-${calls}`, timestamp: Date.now() });
+    send('text_complete', { text, isIntermediate, turnId, messageId: `a-${turnId}`, timestamp: Date.now() });
   };
   const use = async (toolName: string, toolInput: Record<string, unknown>, ms: number, run?: () => Promise<string>) => {
     calls += 1;

@@ -54,7 +54,7 @@ const history = (): Message[] => [
   ),
   message('assistant', 'The rounding happens on every line. That explains it; I will round once instead.', {
     isIntermediate: true,
-    turnId: 'a',
+    turnId: 'b',
   }),
   tool(
     'Edit',
@@ -65,7 +65,7 @@ const history = (): Message[] => [
       new_string:
         'export function total(lines: Line[]): Money {\n  const cents = lines.reduce((sum, line) => sum + line.amount * line.quantity, 0);\n  return Money.fromCents(Math.round(cents));\n}',
     },
-    { turnId: 'a' },
+    { turnId: 'b' },
   ),
   tool(
     'Write',
@@ -73,10 +73,10 @@ const history = (): Message[] => [
       file_path: '/home/ada/shop/src/invoice/total.test.ts',
       content: "import { total } from './total.ts';\n\ntest('rounds once', () => {});\n",
     },
-    { turnId: 'a' },
+    { turnId: 'b' },
   ),
-  tool('Bash', { command: 'npm test' }, { turnId: 'a', toolResult: 'Tests  48 passed (48)' }),
-  message('assistant', ANSWER, { turnId: 'a' }),
+  tool('Bash', { command: 'npm test' }, { turnId: 'b', toolResult: 'Tests  48 passed (48)' }),
+  message('assistant', ANSWER, { turnId: 'c' }),
 ];
 
 const session = (id: string, name: string, minutesAgo: number, fields: Partial<Session> = {}): Session => ({
@@ -103,7 +103,7 @@ export const longChat = (turns: number): Message[] =>
     tool('Read', { file_path: `/home/ada/shop/releases/${index + 1}.md` }, { turnId: `l${index}` }),
     tool('Bash', { command: `git log --oneline v${index}..v${index + 1}` }, { turnId: `l${index}` }),
     message('assistant', `Release **${index + 1}** brought a faster search and fixed \`login.ts\`.\n\n- one\n- two`, {
-      turnId: `l${index}`,
+      turnId: `l${index}-answer`,
     }),
   ]).flat();
 

@@ -1,6 +1,6 @@
 import { useAtomValue } from 'jotai';
 import { Spinner } from '@velto/ui';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { routes } from '../../../shared/routes.ts';
 import { focusedSessionIdAtom } from '../../atoms/panel-stack.ts';
@@ -8,6 +8,7 @@ import { pendingPermissionsAtom } from '../../atoms/session-requests.ts';
 import type { SessionMeta } from '../../atoms/sessions.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigation } from '../../context/NavigationContext.tsx';
+import { useLatest } from '../../hooks/use-latest.ts';
 import { useSessionSearch } from '../../hooks/use-session-search.ts';
 import { formatDay } from '../../lib/dates.ts';
 import { groupSessionsByDay } from '../../lib/session-groups.ts';
@@ -20,7 +21,11 @@ const PAGE_SIZE = 50;
 function usePaging(total: number, resetKey: string) {
   const [count, setCount] = useState(PAGE_SIZE);
   const sentinel = useRef<HTMLDivElement>(null);
-  useEffect(() => setCount(PAGE_SIZE), [resetKey]);
+  const [knownKey, setKnownKey] = useState(resetKey);
+  if (knownKey !== resetKey) {
+    setKnownKey(resetKey);
+    setCount(PAGE_SIZE);
+  }
   useEffect(() => {
     const element = sentinel.current;
     if (!element || count >= total) return undefined;
@@ -69,18 +74,18 @@ export function SessionList({ sessions, searchText, emptyText }: SessionListProp
   const [name, setName] = useState('');
   const tabStop = shown.some(({ id }) => id === selectedId) ? selectedId : shown[0]?.id;
 
-  const latest = useRef({ navigate, navigateToSession });
-  latest.current = { navigate, navigateToSession };
-  const [rowActions] = useState(() => ({
-    select: (sessionId: string, inNewPanel: boolean) => {
-      if (inNewPanel) latest.current.navigate(routes.view.allSessions(sessionId), { newPanel: true });
-      else latest.current.navigateToSession(sessionId);
+  const latest = useLatest({ navigate, navigateToSession });
+  const select = useCallback(
+    (sessionId: string, inNewPanel: boolean) => {
+      if (inNewPanel) latest().navigate(routes.view.allSessions(sessionId), { newPanel: true });
+      else latest().navigateToSession(sessionId);
     },
-    rename: (session: SessionMeta) => {
-      setName(session.name ?? '');
-      setRenamed(session);
-    },
-  }));
+    [latest],
+  );
+  const startRenaming = useCallback((session: SessionMeta) => {
+    setName(session.name ?? '');
+    setRenamed(session);
+  }, []);
   const row = (session: SessionMeta) => (
     <SessionItem
       key={session.id}
@@ -90,8 +95,8 @@ export function SessionList({ sessions, searchText, emptyText }: SessionListProp
       hasPendingPrompt={pending.has(session.id)}
       query={query}
       snippet={hits.get(session.id)?.snippet}
-      onSelect={rowActions.select}
-      onRename={rowActions.rename}
+      onSelect={select}
+      onRename={startRenaming}
     />
   );
 

@@ -1,7 +1,7 @@
 import { PERMISSION_MODE_ORDER, type PermissionMode } from '@velto/shared/agent/mode-types';
 import { cn, Drawer, DrawerContent, DrawerHeader, DrawerTitle, DrawerTrigger } from '@velto/ui';
 import { Check } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MODE_KEYS, MODE_TINTS, ModeIcon } from './permission-modes.tsx';
 
@@ -15,7 +15,11 @@ export function CompactPermissionModeSelector(props: CompactPermissionModeSelect
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const [shown, setShown] = useState(permissionMode);
-  useEffect(() => setShown(permissionMode), [permissionMode]);
+  const [known, setKnown] = useState(permissionMode);
+  if (known !== permissionMode) {
+    setKnown(permissionMode);
+    setShown(permissionMode);
+  }
   const pick = (mode: PermissionMode) => {
     setShown(mode);
     onPermissionModeChange?.(mode);

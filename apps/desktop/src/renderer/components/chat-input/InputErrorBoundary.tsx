@@ -12,6 +12,11 @@ interface InputErrorBoundaryProps {
   children: ReactNode;
 }
 
+interface InputErrorBoundaryState {
+  hasFailed: boolean;
+  resetKey: string;
+}
+
 interface InputErrorFallbackProps {
   onRetry: () => void;
   onClearDraft: () => void;
@@ -42,8 +47,12 @@ function InputErrorFallback({ onRetry, onClearDraft }: InputErrorFallbackProps) 
 }
 
 /** Keeps a failing composer from taking the conversation above it down. */
-export class InputErrorBoundary extends Component<InputErrorBoundaryProps, { hasFailed: boolean }> {
-  override state = { hasFailed: false };
+export class InputErrorBoundary extends Component<InputErrorBoundaryProps, InputErrorBoundaryState> {
+  override state = { hasFailed: false, resetKey: this.props.resetKey };
+
+  static getDerivedStateFromProps({ resetKey }: InputErrorBoundaryProps, state: InputErrorBoundaryState) {
+    return resetKey === state.resetKey ? null : { hasFailed: false, resetKey };
+  }
 
   static getDerivedStateFromError() {
     return { hasFailed: true };
@@ -53,10 +62,6 @@ export class InputErrorBoundary extends Component<InputErrorBoundaryProps, { has
     console.error('[InputErrorBoundary] Composer crashed:', error);
     const { sessionId } = this.props;
     reportError(error, { tags: { errorSource: 'chat-input' }, extra: { sessionId, componentStack } });
-  }
-
-  override componentDidUpdate(previous: InputErrorBoundaryProps) {
-    if (this.state.hasFailed && previous.resetKey !== this.props.resetKey) this.setState({ hasFailed: false });
   }
 
   override render() {

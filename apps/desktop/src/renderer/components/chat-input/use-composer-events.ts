@@ -1,4 +1,5 @@
-import { useEffect, useRef, type RefObject } from 'react';
+import { useEffect, type RefObject } from 'react';
+import { useLatest } from '../../hooks/use-latest.ts';
 import { consumePendingFocusForSession, shouldHandleScopedInputEvent } from '../../lib/focus-input.ts';
 
 interface ComposerEventOptions {
@@ -18,28 +19,27 @@ interface EventDetail {
 
 /** What other parts of the window ask of a composer: focus, text that comes back, pasted files. */
 export function useComposerEvents(options: ComposerEventOptions): void {
-  const latest = useRef(options);
-  latest.current = options;
+  const latest = useLatest(options);
   const { sessionId, field } = options;
   useEffect(() => {
     if (sessionId && consumePendingFocusForSession(sessionId)) field.current?.focus();
     const listen = (name: string, handle: (detail: EventDetail) => void) => {
       const listener = (event: Event) => {
         const detail = (event as CustomEvent<EventDetail>).detail ?? {};
-        if (shouldHandleScopedInputEvent(detail, latest.current)) handle(detail);
+        if (shouldHandleScopedInputEvent(detail, latest())) handle(detail);
       };
       window.addEventListener(name, listener);
       return () => window.removeEventListener(name, listener);
     };
     const stops = [
       listen('velto:focus-input', () => field.current?.focus()),
-      listen('velto:restore-input', ({ text }) => latest.current.setText(text ?? '')),
+      listen('velto:restore-input', ({ text }) => latest().setText(text ?? '')),
       listen('velto:paste-files', ({ files }) => {
-        if (files && !latest.current.disabled) void latest.current.addFiles(files);
+        if (files && !latest().disabled) void latest().addFiles(files);
       }),
     ];
     return () => {
       for (const stop of stops) stop();
     };
-  }, [sessionId, field]);
+  }, [sessionId, field, latest]);
 }

@@ -111,7 +111,14 @@ export function ChatDisplay({ session, messagesLoading, messagesLoadError, onRet
   const { id, messages, isProcessing } = session;
   const [visibleCount, setVisibleCount] = useState(TURNS_PER_PAGE);
   const showOlder = () => setVisibleCount((count) => (count < messages.length ? count + TURNS_PER_PAGE : count));
-  const { viewport, setContent, scrollToEnd } = useStickToEnd(id, isFocusedPanel, showOlder);
+  const { viewport, setContent, scrollToEnd } = useStickToEnd({
+    sessionId: id,
+    isFocusedPanel,
+    visibleCount,
+    onReachStart: showOlder,
+    // Back at the end nobody looks at the old turns, which every streamed word would lay out again.
+    onReachEnd: () => setVisibleCount(TURNS_PER_PAGE),
+  });
   const { actions, overlay, closeOverlay } = useTurnActions(session);
 
   const lastMessage = messages.at(-1);
@@ -143,7 +150,7 @@ export function ChatDisplay({ session, messagesLoading, messagesLoadError, onRet
         role="log"
         aria-label={t('chat.conversation')}
         aria-busy={isProcessing}
-        className="flex min-h-0 flex-1 flex-col overflow-y-auto outline-none [scrollbar-gutter:stable_both-edges]"
+        className="flex min-h-0 flex-1 flex-col overflow-y-auto [overflow-anchor:none] outline-none [scrollbar-gutter:stable_both-edges]"
       >
         {messagesLoading || messagesLoadError ? (
           <LoadState error={messagesLoadError} onRetry={onRetryMessagesLoad} />

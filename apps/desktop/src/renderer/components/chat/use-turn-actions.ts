@@ -4,9 +4,10 @@ import {
   type ActivityItem,
   type FileChange,
 } from '@velto/ui';
-import { useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useLatest } from '../../hooks/use-latest.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { buildPlanApprovalMessage } from './plan-approval.ts';
@@ -23,17 +24,16 @@ const isDocumentWrite = ({ toolName, toolInput }: ActivityItem): boolean =>
 export function useTurnActions(session: Session) {
   const shell = useAppShellContext();
   const [overlay, setOverlay] = useState<OverlayState | null>(null);
-  const latest = useRef({ session, shell });
-  latest.current = { session, shell };
+  const latest = useLatest({ session, shell });
 
   const actions = useMemo<TurnActions>(() => {
     const send = (text: string) => {
-      const { session: current, shell: root } = latest.current;
+      const { session: current, shell: root } = latest();
       void root.onSendMessage(current.id, text);
     };
     return {
-      openFile: (path) => latest.current.shell.onOpenFile(path),
-      openUrl: (url) => latest.current.shell.onOpenUrl(url),
+      openFile: (path) => latest().shell.onOpenFile(path),
+      openUrl: (url) => latest().shell.onOpenUrl(url),
       openActivity: (activity, turn) => {
         const isChange = activity.toolName === 'Edit' || activity.toolName === 'Write';
         if (!isChange || isDocumentWrite(activity)) return setOverlay({ type: 'activity', activity });
@@ -47,7 +47,7 @@ export function useTurnActions(session: Session) {
         if (changes.length > 0) setOverlay({ type: 'multi-diff', changes, consolidated: true });
       },
       acceptPlan: (compactFirst, planPath = '') => {
-        const { session: current, shell: root } = latest.current;
+        const { session: current, shell: root } = latest();
         const draftInput = root.getDraft(current.id);
         root.onInputChange(current.id, '');
         window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: current.id, text: '' } }));
@@ -58,12 +58,12 @@ export function useTurnActions(session: Session) {
           .catch(reportError);
       },
       retryFrom: (messageId) => {
-        const { messages } = latest.current.session;
+        const { messages } = latest().session;
         const position = messages.findIndex(({ id }) => id === messageId);
         const question = messages.slice(0, position).findLast(({ role }) => role === 'user');
         if (question) send(question.content);
       },
     };
-  }, []);
+  }, [latest]);
   return { actions, overlay, closeOverlay: () => setOverlay(null) };
 }

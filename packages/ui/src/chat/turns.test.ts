@@ -1,0 +1,108 @@
+import type { Message } from '@velto/core/index';
+import { describe, expect, it } from 'vitest';
+import { foldSteps, toBlocks } from './activity-groups.ts';
+import { groupMessagesByTurn, type AssistantTurn, type Turn } from './turns.ts';
+
+let time = 0;
+const message = (role: Message['role'], id: string, fields: Partial<Message> = {}): Message => {
+  time += 1000;
+  return { id, role, content: id, timestamp: time, ...fields };
+};
+const tool = (id: string, turnId: string, fields: Partial<Message> = {}) =>
+  message('tool', id, { toolUseId: id, toolName: 'Read', toolStatus: 'completed', turnId, ...fields });
+const text = (id: string, turnId: string, fields: Partial<Message> = {}) =>
+  message('assistant', id, { turnId, ...fields });
+
+/** "user:u" for a message; for a turn its steps, and its answer behind an arrow. */
+const outline = (turns: Turn[]): string[] =>
+  turns.map((turn) =>
+    turn.type === 'assistant'
+      ? `${turn.activities.map(({ id }) => id).join(' ')}${turn.response ? ` → ${turn.response.messageId}` : ''}`.trim()
+      : `${turn.type}:${turn.message.id}`,
+  );
+
+describe('turns', () => {
+  it.each<[string, () => Message[], string[]]>([
+    [
+      'puts what a response said before what it called, as it was spoken',
+      () => [
+        message('user', 'u'),
+        tool('t1', 'A'),
+        text('said', 'A', { isIntermediate: true }),
+        tool('t2', 'B'),
+        text('end', 'C'),
+      ],
+      ['user:u', 'said t1 t2 → end'],
+    ],
+    [
+      'has no answer while the last thing is a call',
+      () => [message('user', 'u'), text('said', 'A'), tool('t1', 'A')],
+      ['user:u', 'said t1'],
+    ],
+    [
+      'is not cut in two by a message that waits',
+      () => [message('user', 'u'), tool('t1', 'A'), message('user', 'next', { isQueued: true }), text('end', 'B')],
+      ['user:u', 't1 → end', 'user:next'],
+    ],
+    [
+      'stands apart from notices, sign-ins and questions',
+      () => [
+        text('a', 'A'),
+        message('info', 'i'),
+        text('b', 'B'),
+        message('question-request', 'q'),
+        message('auth-request', 's'),
+      ],
+      ['→ a', 'system:i', '→ b', 'question-request:q', 'auth-request:s'],
+    ],
+  ])('%s', (_name, messages, expected) => expect(outline(groupMessagesByTurn(messages()))).toEqual(expected));
+
+  it('keeps a finished turn as it is while another one streams, and its key while its text completes', () => {
+    const done = [message('user', 'u'), text('a', 'A')];
+    const streaming = text('b', 'B', { isStreaming: true });
+    const question = message('user', 'v');
+    const group = (last: Message) => groupMessagesByTurn([...done, question, last], { isSessionProcessing: true });
+    const before = group(streaming);
+    const after = group({ ...streaming, id: 'server', timestamp: 5, isStreaming: false });
+    expect(after[1]).toBe(before[1]);
+    const [live, completed] = [before[3], after[3]] as AssistantTurn[];
+    expect(live!.isComplete).toBe(false);
+    expect([completed!.turnId, completed!.timestamp]).toEqual([live!.turnId, live!.timestamp]);
+  });
+
+  it('shows a plan as the answer, and the list of steps of the last call', () => {
+    const todos = [{ content: 'a', status: 'in_progress', activeForm: 'Doing a' }, { content: 1 }];
+    const [turn] = groupMessagesByTurn([
+      tool('t', 'A', { toolName: 'TodoWrite', toolInput: { todos } }),
+      message('plan', 'p', { planPath: '/plans/p.md' }),
+    ]) as [AssistantTurn];
+    expect(turn.response).toMatchObject({ isPlan: true, planPath: '/plans/p.md' });
+    expect(turn.todos).toEqual([todos[0]]);
+  });
+});
+
+describe('the steps of a turn', () => {
+  it('stand between the texts, those of sub-agents below their call', () => {
+    const [turn] = groupMessagesByTurn([
+      tool('t1', 'A', { toolName: 'Task' }),
+      tool('child', 'A', { parentToolUseId: 't1' }),
+      tool('t2', 'A'),
+      text('said', 'B', { isIntermediate: true }),
+      tool('t3', 'B'),
+    ]) as [AssistantTurn];
+    const blocks = toBlocks(turn.activities);
+    expect(blocks.map((block) => (block.type === 'steps' ? block.activities.length : 'text'))).toEqual([2, 'text', 1]);
+  });
+
+  it.each([
+    [4, false, 0, 4],
+    [5, false, 2, 3],
+    [40, false, 37, 3],
+    [40, true, 37, 40],
+  ])('%i steps, opened %s: %i folded, %i shown', (count, isExpanded, folded, shown) => {
+    const steps = Array.from({ length: count }, (_, index) => tool(`s${index}`, 'A'));
+    const [turn] = groupMessagesByTurn(steps) as [AssistantTurn];
+    const result = foldSteps(turn.activities, isExpanded);
+    expect([result.earlier.length, result.shown.length]).toEqual([folded, shown]);
+  });
+});
