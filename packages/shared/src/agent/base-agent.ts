@@ -20,6 +20,7 @@ import type {
   SpawnSessionRequest,
   SpawnSessionResult,
 } from './backend/types.ts';
+import { ConfigWatcherManager } from './config-watcher-manager.ts';
 import { formatBranchSeed, formatRecoveryContext } from './conversation-context.ts';
 import { buildTransferredSessionContext } from './conversation-summary.ts';
 import type { PermissionMode } from './mode-types.ts';
@@ -67,6 +68,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   readonly pathProcessor = new PathProcessor();
   readonly usageTracker: UsageTracker;
   readonly prerequisiteManager: PrerequisiteManager;
+  #configWatcher: ConfigWatcherManager | null = null;
   #pendingRestart: PendingSourceActivationRestart | null = null;
   #turnUserMessage: string | null = null;
   #turnRawMessage: string | null = null;
@@ -368,7 +370,30 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     };
   }
 
-  // Automations, titles, end.
+  // Configuration, automations, titles, end.
+
+  startConfigWatcher(): void {
+    if (this.#configWatcher) return;
+    if (this.config.skipConfigWatcher) {
+      this.debug('Config watching skipped (managed by server)');
+      return;
+    }
+    const { workspace, isHeadless } = this.config;
+    this.#configWatcher = new ConfigWatcherManager(
+      { workspaceRootPath: workspace.rootPath, isHeadless, onDebug: (message) => this.debug(message) },
+      {
+        onSourceChange: (slug, source) => this.onSourceChange?.(slug, source),
+        onSourcesListChange: (sources) => this.onSourcesListChange?.(sources),
+        onValidationError: (file, errors) => this.onConfigValidationError?.(file, errors),
+      },
+    );
+    this.#configWatcher.start();
+  }
+
+  stopConfigWatcher(): void {
+    this.#configWatcher?.stop();
+    this.#configWatcher = null;
+  }
 
   /** Never fails: automations don't break a turn. */
   async emitAutomationEvent(event: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<void> {
@@ -413,6 +438,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   }
 
   destroy(): void {
+    this.stopConfigWatcher();
     this.permissionManager.clearWhitelists();
     this.sourceManager.resetSeenSources();
     this.usageTracker.reset();

@@ -1,3 +1,4 @@
+import { formatPreferencesForPrompt } from '../config/preferences-text.ts';
 import type { Workspace } from '../config/types.ts';
 import { getDateTimeContext, getWorkingDirectoryContext } from '../prompts/context.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
@@ -25,6 +26,7 @@ export interface ContextOptions {
  */
 export class PromptBuilder {
   #config: PromptBuilderConfig;
+  #pinnedPreferencesPrompt: string | null = null;
 
   constructor(config: PromptBuilderConfig) {
     this.#config = config;
@@ -66,6 +68,17 @@ export class PromptBuilder {
 
   buildRecoveryContext(messages?: RecoveryMessage[]): string | null {
     return formatRecoveryContext(messages);
+  }
+
+  /** The text of the first call that gave one, until the pin is cleared. */
+  formatPreferences(forceRefresh = false): string {
+    if (this.#pinnedPreferencesPrompt && !forceRefresh) return this.#pinnedPreferencesPrompt;
+    this.#pinnedPreferencesPrompt = formatPreferencesForPrompt();
+    return this.#pinnedPreferencesPrompt;
+  }
+
+  clearPinnedPreferences(): void {
+    this.#pinnedPreferencesPrompt = null;
   }
 
   setWorkspace(workspace: PromptBuilderConfig['workspace']) {

@@ -86,6 +86,7 @@ export class ClaudeAgent extends BaseAgent {
       queryFn: (request) => this.queryLlm(request),
       spawnSessionFn: (input) => this.preExecuteSpawnSession(input),
     });
+    if (!config.isHeadless) this.startConfigWatcher();
   }
 
   #createConversation(): ClaudeConversation {

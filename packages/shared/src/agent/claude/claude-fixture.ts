@@ -43,6 +43,7 @@ export async function startClaudeFixture(): Promise<ClaudeFixture> {
       const agent = new ClaudeAgent({
         workspace: { id: 'ws_test', name: 'Test', slug: 'test', rootPath: root, createdAt: 0 },
         miniModel: 'claude-haiku-4-5',
+        skipConfigWatcher: true,
         session: { id, workingDirectory: root, sdkCwd: root, sdkSessionId: sdkSessionIds.get(id), ...session },
         onSdkSessionIdUpdate: (sdkId) => void sdkSessionIds.set(id, sdkId),
         ...config,
