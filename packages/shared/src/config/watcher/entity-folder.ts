@@ -1,0 +1,75 @@
+import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { debug } from '../../utils/debug.ts';
+
+interface EntityFolderOptions<Entity> {
+  path: string;
+  kind: 'sources' | 'skills';
+  load: (slug: string) => Entity | null;
+  list: () => Entity[];
+  onChange: (slug: string, entity: Entity | null) => void;
+  onListChange: (entities: Entity[]) => void;
+  onError: (error: Error) => void;
+}
+
+/** Knows which sources or skills there were, to tell which are new and which are gone. */
+export class EntityFolder<Entity> {
+  readonly #options: EntityFolderOptions<Entity>;
+  readonly #known = new Set<string>();
+
+  constructor(options: EntityFolderOptions<Entity>) {
+    this.#options = options;
+  }
+
+  knows(slug: string): boolean {
+    return this.#known.has(slug);
+  }
+
+  scan(): void {
+    const { path, kind } = this.#options;
+    this.#known.clear();
+    try {
+      mkdirSync(path, { recursive: true });
+      for (const slug of listFolders(path)) this.#known.add(slug);
+    } catch (error) {
+      debug(`[ConfigWatcher] Error scanning ${kind}:`, error);
+    }
+  }
+
+  handleChange(): void {
+    const { path, kind, list, onListChange, onError } = this.#options;
+    if (!existsSync(path)) {
+      this.#forget([...this.#known]);
+      return onListChange([]);
+    }
+    try {
+      const slugs = listFolders(path);
+      for (const slug of slugs) this.#greet(slug);
+      this.#forget([...this.#known].filter((slug) => !slugs.includes(slug)));
+      onListChange(list());
+    } catch (error) {
+      debug(`[ConfigWatcher] Error handling ${kind} dir change:`, error);
+      onError(error instanceof Error ? error : new Error(String(error)));
+    }
+  }
+
+  /** A folder without a readable file yet is reported when that is written. */
+  #greet(slug: string): void {
+    if (this.#known.has(slug)) return;
+    this.#known.add(slug);
+    const entity = this.#options.load(slug);
+    if (entity) this.#options.onChange(slug, entity);
+  }
+
+  #forget(slugs: string[]): void {
+    for (const slug of slugs) {
+      this.#known.delete(slug);
+      this.#options.onChange(slug, null);
+    }
+  }
+}
+
+/** A link may lead nowhere, and a folder may be gone since it was listed. */
+function listFolders(path: string): string[] {
+  return readdirSync(path).filter((name) => statSync(join(path, name), { throwIfNoEntry: false })?.isDirectory());
+}

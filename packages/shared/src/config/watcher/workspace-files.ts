@@ -1,0 +1,114 @@
+import { readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { TEMPORARY_FILE_PATTERN } from '../../utils/files.ts';
+
+export type WorkspaceFileKind =
+  | 'workspace-permissions'
+  | 'automations-config'
+  | 'sources-dir'
+  | 'source-config'
+  | 'source-guide'
+  | 'source-permissions'
+  | 'skills-dir'
+  | 'skill'
+  | 'skill-icon'
+  | 'session-meta'
+  | 'statuses-config'
+  | 'statuses-icon'
+  | 'labels-config';
+
+export interface WorkspaceFile {
+  kind: WorkspaceFileKind;
+  /** The source, skill, session or icon file. */
+  name: string;
+}
+
+const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
+  [/^permissions\.json$/, 'workspace-permissions'],
+  [/^automations\.json$/, 'automations-config'],
+  [/^sources\/[^/]+$/, 'sources-dir'],
+  [/^sources\/([^/]+)\/config\.json(?:\/|$)/, 'source-config'],
+  [/^sources\/([^/]+)\/guide\.md(?:\/|$)/, 'source-guide'],
+  [/^sources\/([^/]+)\/permissions\.json(?:\/|$)/, 'source-permissions'],
+  [/^skills\/[^/]+$/, 'skills-dir'],
+  [/^skills\/([^/]+)\/SKILL\.md(?:\/|$)/, 'skill'],
+  [/^skills\/([^/]+)\/icon\.(?:svg|png|jpe?g)(?:\/|$)/i, 'skill-icon'],
+  [/^sessions\/([^/]+)\/session\.jsonl(?:\/|$)/, 'session-meta'],
+  [/^statuses\/config\.json$/, 'statuses-config'],
+  [/^statuses\/icons\/([^/]+)$/, 'statuses-icon'],
+  [/^labels\/config\.json$/, 'labels-config'],
+];
+
+/** Tells what a path inside a workspace folder configures; undefined when nothing. */
+export function classifyWorkspaceFile(path: string): WorkspaceFile | undefined {
+  if (TEMPORARY_FILE_PATTERN.test(path.slice(path.lastIndexOf('/') + 1))) return undefined;
+  for (const [pattern, kind] of PATTERNS) {
+    const match = pattern.exec(path);
+    if (match) return { kind, name: match[1] ?? '' };
+  }
+  return undefined;
+}
+
+const FOLDERS = /^(?:sources|skills|sessions)(?:\/[^/]+)?$|^statuses(?:\/icons)?$|^labels$/;
+
+/** Whether a folder is one in which anything is of interest. */
+export function canHoldWatchedFiles(folder: string): boolean {
+  return FOLDERS.test(folder);
+}
+
+/**
+ * Knows the files as they were last seen. Systems report a folder that is moved or replaced as one event, whatever is
+ * in it, so what changed inside has to be found out.
+ */
+export class KnownFiles {
+  readonly #root: string;
+  readonly #states = new Map<string, string>();
+
+  constructor(root: string) {
+    this.#root = root;
+    this.findChanges('');
+  }
+
+  /** Paths below the folder that are new, gone or different. */
+  findChanges(folder: string): string[] {
+    const prefix = folder && `${folder}/`;
+    const known = [...this.#states.keys()].filter((path) => path.startsWith(prefix));
+    const found = folder && !FOLDERS.test(folder) ? [] : walk(this.#root, folder);
+    return [...new Set([...known, ...found])].filter((path) => this.update(path));
+  }
+
+  /** Looks at one file; true when it is not as it was. */
+  update(path: string): boolean {
+    const state = describe(join(this.#root, path));
+    if (this.#states.get(path) === state) return false;
+    // Sessions change all the time, and there can be thousands.
+    if (state && !path.startsWith('sessions/')) this.#states.set(path, state);
+    else this.#states.delete(path);
+    return true;
+  }
+}
+
+function* walk(root: string, folder: string): Generator<string> {
+  for (const name of listNames(join(root, folder))) {
+    const path = folder ? `${folder}/${name}` : name;
+    if (classifyWorkspaceFile(path)) yield path;
+    if (FOLDERS.test(path) && path !== 'sessions') yield* walk(root, path);
+  }
+}
+
+function listNames(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+function describe(path: string): string {
+  try {
+    const stats = statSync(path);
+    return stats.isDirectory() ? 'folder' : `${stats.ino} ${stats.mtimeMs} ${stats.size}`;
+  } catch {
+    return '';
+  }
+}
