@@ -107,18 +107,14 @@ export class WsRpcServer implements RpcServer {
   }
 
   push(channel: string, target: PushTarget, ...args: unknown[]): void {
-    const now = Date.now();
-    let encode: ((seq: number) => string) | undefined;
+    const live = [...this.#clients.live()].filter((client) => isReached(client, target));
+    const retained = [...this.#clients.retained()].filter((client) => isReached(client, target));
+    if (live.length + retained.length === 0) return;
     try {
-      for (const client of this.#clients.live()) {
-        if (isReached(client, target)) {
-          sendText(client.ws, client.events.add((encode ??= eventSerializer(channel, args, this.#serverId)), now));
-        }
-      }
-      for (const client of this.#clients.retained()) {
-        if (isReached(client, target))
-          client.events.add((encode ??= eventSerializer(channel, args, this.#serverId)), now);
-      }
+      const now = Date.now();
+      const encode = eventSerializer(channel, args, this.#serverId);
+      for (const client of live) sendText(client.ws, client.events.add(encode, now));
+      for (const client of retained) client.events.add(encode, now);
     } catch (error) {
       log.error('Event cannot be sent', { channel, error: String(error) });
     }
@@ -207,7 +203,7 @@ export class WsRpcServer implements RpcServer {
       client.alive = true;
       client.missedPongs = 0;
     });
-    this.#options.onClientConnected?.(clientInfo(client));
+    tell(() => this.#options.onClientConnected?.(clientInfo(client)));
   }
 
   #findResumable(handshake: MessageEnvelope): ClientConnection | undefined {
@@ -234,7 +230,7 @@ export class WsRpcServer implements RpcServer {
     // Retained before anyone hears of it: an event pushed from the callback belongs to the replay.
     if (!this.#closed) this.#clients.retain(client);
     this.#calls.rejectFor(client.id);
-    this.#options.onClientDisconnected?.(client.id);
+    tell(() => this.#options.onClientDisconnected?.(client.id));
   }
 
   #receive(ws: WebSocket, envelope: MessageEnvelope): void {
@@ -271,6 +267,15 @@ export class WsRpcServer implements RpcServer {
       client.alive = false;
       client.ws.ping();
     }
+  }
+}
+
+/** A host's mistake in its own callback must not cost the other clients their server. */
+function tell(callback: () => void): void {
+  try {
+    callback();
+  } catch (error) {
+    log.error('A connection callback failed', error);
   }
 }
 

@@ -1,7 +1,6 @@
 import { EVENT_BUFFER_MAX_SIZE, EVENT_BUFFER_TTL_MS } from '@velto/shared/protocol/envelope';
 
 interface KeptEvent {
-  seq: number;
   text: string;
   timestamp: number;
 }
@@ -15,41 +14,42 @@ export type Replay = { possible: true; events: string[] } | { possible: false; o
 export class EventLog {
   lastSentSeq = 0;
   lastAckedSeq = 0;
-  #kept: KeptEvent[] = [];
-
-  get size(): number {
-    return this.#kept.length;
-  }
+  /** By number, oldest first: a list would move all its entries for each one that leaves. */
+  readonly #kept = new Map<number, KeptEvent>();
 
   /** Numbers an event and keeps the text that `encode` makes for that number. */
   add(encode: (seq: number) => string, now: number): string {
     const seq = ++this.lastSentSeq;
     const text = encode(seq);
-    this.#kept.push({ seq, text, timestamp: now });
+    this.#kept.set(seq, { text, timestamp: now });
     this.#trim(now);
     return text;
   }
 
-  acknowledge(seq: unknown): void {
-    if (typeof seq !== 'number' || !(seq > this.lastAckedSeq)) return;
-    this.lastAckedSeq = seq;
-    const first = this.#kept.findIndex((event) => event.seq > seq);
-    this.#kept.splice(0, first === -1 ? this.#kept.length : first);
+  acknowledge(lastSeq: unknown): void {
+    if (typeof lastSeq !== 'number' || !(lastSeq > this.lastAckedSeq)) return;
+    this.lastAckedSeq = lastSeq;
+    for (const seq of this.#kept.keys()) {
+      if (seq > lastSeq) return;
+      this.#kept.delete(seq);
+    }
   }
 
   /** What a client that saw `lastSeq` missed, if all of it is still here. */
   replayAfter(lastSeq: number, now: number): Replay {
     this.#trim(now);
-    const oldestSeq = this.#kept[0]?.seq;
+    const oldestSeq = this.#kept.keys().next().value;
     const missedNothing = lastSeq >= this.lastSentSeq;
     if (!missedNothing && (oldestSeq === undefined || lastSeq < oldestSeq - 1)) return { possible: false, oldestSeq };
-    return { possible: true, events: this.#kept.filter((event) => event.seq > lastSeq).map((event) => event.text) };
+    const missed = [...this.#kept].filter(([seq]) => seq > lastSeq);
+    return { possible: true, events: missed.map(([, event]) => event.text) };
   }
 
   #trim(now: number): void {
-    let surplus = this.#kept.findIndex((event) => now - event.timestamp <= EVENT_BUFFER_TTL_MS);
-    if (surplus === -1) surplus = this.#kept.length;
-    surplus = Math.max(surplus, this.#kept.length - EVENT_BUFFER_MAX_SIZE);
-    if (surplus > 0) this.#kept.splice(0, surplus);
+    for (const [seq, event] of this.#kept) {
+      const isFresh = now - event.timestamp <= EVENT_BUFFER_TTL_MS;
+      if (isFresh && this.#kept.size <= EVENT_BUFFER_MAX_SIZE) return;
+      this.#kept.delete(seq);
+    }
   }
 }
