@@ -1,11 +1,13 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { safeStringify } from '@velto/shared/utils/debug';
 import { isDebugMode } from './debug-mode.ts';
 import { LogFile } from './log-file.ts';
 import { mainLog } from './main-log.ts';
 import { normalizeLogValue } from './normalize.ts';
 
 export type DedicatedLevel = 'info' | 'warn' | 'error';
+type Entry = Record<string, unknown>;
 
 /** A log of one subject that is written in every mode, beside the user's own files. */
 export class DedicatedLog {
@@ -25,10 +27,10 @@ export class DedicatedLog {
   }
 
   /** Never throws. A later field of the same name keeps its first place and takes the later value. */
-  write(level: DedicatedLevel, fields: Record<string, unknown>, message: string): void {
+  write(level: DedicatedLevel, fields: Entry, message: string): void {
     const entry = { timestamp: new Date().toISOString(), level, scope: this.#scope, ...fields, message };
     try {
-      this.#file.append(JSON.stringify(entry));
+      this.#file.append(safeStringify(entry));
     } catch (error) {
       const details = { error: normalizeLogValue(error), attemptedEntry: entry };
       mainLog.warn(`[${this.#scope}] failed to write dedicated log entry`, details);

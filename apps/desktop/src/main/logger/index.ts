@@ -1,7 +1,10 @@
+import './connect-engines.ts';
+
 export { autoUpdateLog, getAutoUpdateLogFilePath } from './auto-update-log.ts';
 export { isDebugMode, isVerbose } from './debug-mode.ts';
 export {
   agentLog,
+  createScope,
   getLogFilePath,
   handlerLog,
   mainLog,

@@ -1,11 +1,19 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Logger } from '@velto/server-core/platform/types';
+import { safeStringify } from '@velto/shared/utils/debug';
 import { isDebugMode, isVerbose } from './debug-mode.ts';
 import { LogFile } from './log-file.ts';
 import { normalizeLogValue } from './normalize.ts';
 
 type Level = 'error' | 'warn' | 'info' | 'debug';
+
+interface Entry {
+  timestamp: string;
+  level: Level;
+  scope?: string;
+  message: unknown[];
+}
 
 const MAIN_LOG_MAX_BYTES = 5 * 1024 * 1024;
 
@@ -22,26 +30,8 @@ export function getLogFilePath(): string | undefined {
   return file?.path;
 }
 
-function write(level: Level, scope: string | undefined, values: unknown[]): void {
-  if (!file) return;
-  const timestamp = new Date().toISOString();
-  const message = values.map((value) => normalizeLogValue(value));
-  try {
-    file.append(JSON.stringify({ timestamp, level, scope, message }));
-  } catch {
-    // A full disk must not fail the operation that only wanted to log.
-  }
-  if (isVerbose || level === 'error') {
-    const line = `${timestamp} ${level.toUpperCase().padEnd(5)} [${scope ?? ''}] ${message.map(textOf).join(' ')}\n`;
-    process.stderr.write(line);
-  }
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'object' ? JSON.stringify(value) : String(value);
-}
-
-function createScope(scope?: string): Logger {
+/** Logs in the main process's name or, with a scope of theirs, for windows. Never throws, whatever is logged. */
+export function createScope(scope?: string): Logger {
   const at =
     (level: Level) =>
     (...values: unknown[]) =>
@@ -56,3 +46,33 @@ export const handlerLog = createScope('handler');
 export const windowLog = createScope('window');
 export const agentLog = createScope('agent');
 export const searchLog = createScope('search');
+
+/** For lines that are on the console already. */
+export function writeToMainLogFile(line: string): void {
+  append({ timestamp: new Date().toISOString(), level: 'info', message: [line] });
+}
+
+function write(level: Level, scope: string | undefined, values: unknown[]): void {
+  if (!file) return;
+  try {
+    const message = values.map((value) => normalizeLogValue(value));
+    const entry = { timestamp: new Date().toISOString(), level, ...(scope && { scope }), message };
+    append(entry);
+    if (isVerbose || level === 'error' || level === 'warn') process.stderr.write(formatConsoleLine(entry));
+  } catch {
+    // A value whose fields can't be read must not fail the operation that only wanted to log it.
+  }
+}
+
+function append(entry: Entry): void {
+  try {
+    file?.append(safeStringify(entry));
+  } catch {
+    // Nor must a full disk.
+  }
+}
+
+export function formatConsoleLine({ timestamp, level, scope, message }: Entry): string {
+  const values = message.map((value) => (typeof value === 'object' ? safeStringify(value) : String(value)));
+  return `${timestamp} ${level.toUpperCase().padEnd(5)} ${scope ? `[${scope}]` : ''} ${values.join(' ')}\n`;
+}

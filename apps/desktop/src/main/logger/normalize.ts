@@ -2,8 +2,8 @@ const DEEPEST = 4;
 
 /** Plain JSON data for a log entry; errors keep their message and cause, which JSON alone would drop. */
 export function normalizeLogValue(value: unknown, depth = 0): unknown {
-  if (typeof value !== 'object' || value === null) return value;
   if (depth > DEEPEST) return '[truncated]';
+  if (typeof value !== 'object' || value === null) return value;
   if (value instanceof Error) return normalizeError(value, depth);
   if (Array.isArray(value)) return value.map((item) => normalizeLogValue(item, depth + 1));
   return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, normalizeLogValue(item, depth + 1)]));
