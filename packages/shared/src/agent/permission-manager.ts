@@ -1,5 +1,12 @@
+import { createLogger } from '../utils/debug.ts';
+import { formatBashRejectionMessage, getBashRejectionReason } from './commands/index.ts';
+import { isApiEndpointAllowed, shouldAllowToolInMode, type GateResult } from './mode-gate.ts';
 import { cyclePermissionMode, getPermissionMode, setPermissionMode } from './mode-manager.ts';
 import type { PermissionMode } from './mode-types.ts';
+import { extractDomainFromNetworkCommand, getBaseCommand, isDangerousCommand } from './permission-commands.ts';
+import { permissionsConfigCache, type PermissionsContext } from './permissions-config.ts';
+
+export { DANGEROUS_COMMANDS } from './permission-commands.ts';
 
 export interface PermissionManagerConfig {
   workspaceId: string;
@@ -9,21 +16,20 @@ export interface PermissionManagerConfig {
   dataFolderPath?: string;
 }
 
-/** The session's "always allow" never stands in for consent to these. */
-export const DANGEROUS_COMMANDS: readonly string[] = [
-  'rm', 'rmdir', 'sudo', 'su', 'chmod', 'chown', 'chgrp', 'mv', 'cp', 'dd', 'mkfs', 'fdisk', 'parted', 'kill',
-  'killall', 'pkill', 'reboot', 'shutdown', 'halt', 'poweroff', 'curl', 'wget', 'ssh', 'scp', 'rsync',
-  'git push', 'git reset', 'git rebase', 'git checkout',
-]; // prettier-ignore
+export type ToolPermissionResult = GateResult;
+
+const log = createLogger('permissions');
 
 /** One agent's handle on its session's permissions, with what the user allowed for good. */
 export class PermissionManager {
-  #config: PermissionManagerConfig;
-  #commands = new Set<string>();
-  #domains = new Set<string>();
+  readonly #config: PermissionManagerConfig;
+  readonly #context: PermissionsContext;
+  readonly #commands = new Set<string>();
+  readonly #domains = new Set<string>();
 
   constructor(config: PermissionManagerConfig) {
     this.#config = { ...config };
+    this.#context = { workspaceRootPath: config.workingDirectory ?? '' };
   }
 
   getSessionId(): string {
@@ -42,29 +48,56 @@ export class PermissionManager {
     return cyclePermissionMode(this.#config.sessionId, enabledModes);
   }
 
+  evaluateToolCall(toolName: string, toolInput: Record<string, unknown>): ToolPermissionResult {
+    const { sessionId, plansFolderPath, dataFolderPath } = this.#config;
+    const mode = this.getPermissionMode();
+    const options = { plansFolderPath, dataFolderPath, permissionsContext: this.#context };
+    const result = shouldAllowToolInMode(toolName, toolInput, mode, options);
+    if (result.allowed) log.debug('Tool allowed', { sessionId, mode, toolName });
+    else log.warn('Tool blocked', { sessionId, mode, toolName, reason: result.reason, toolInput });
+    return result;
+  }
+
+  /** The refusal in Explore mode, or null. It knows nothing of the plans folder. */
+  checkBashCommand(command: string): string | null {
+    if (this.getPermissionMode() !== 'safe') return null;
+    const config = permissionsConfigCache.getMergedConfig(this.#context);
+    const rejection = getBashRejectionReason(command, config);
+    return rejection ? formatBashRejectionMessage(rejection, config) : null;
+  }
+
+  requiresBashPermission(command: string): boolean {
+    return this.getPermissionMode() === 'ask' && this.isDangerousCommand(command);
+  }
+
+  isApiEndpointAllowed(method: string, path?: string): boolean {
+    return isApiEndpointAllowed(method, path, this.#context);
+  }
+
+  getBaseCommand(command: string): string {
+    return getBaseCommand(command);
+  }
+
+  isDangerousCommand(command: string): boolean {
+    return isDangerousCommand(command);
+  }
+
+  extractDomainFromNetworkCommand(command: string): string | null {
+    return extractDomainFromNetworkCommand(command);
+  }
+
   updateWorkingDirectory(path: string): void {
     this.#config.workingDirectory = path;
+    this.#context.workspaceRootPath = path;
   }
 
   updatePlansFolderPath(path: string): void {
     this.#config.plansFolderPath = path;
   }
 
-  /** The first word, after "sudo"; no other shell syntax is read. */
-  getBaseCommand(command: string): string {
-    return /^(?:sudo\s+)?(\S*)/.exec(command.trim())?.[1] ?? '';
-  }
-
-  isDangerousCommand(command: string): boolean {
-    const base = this.getBaseCommand(command);
-    if (DANGEROUS_COMMANDS.includes(base.toLowerCase())) return true;
-    const rest = command.slice(command.indexOf(base) + base.length);
-    const next = /\S+/.exec(rest)?.[0];
-    return next !== undefined && DANGEROUS_COMMANDS.includes(`${base} ${next}`.toLowerCase());
-  }
-
-  extractDomainFromNetworkCommand(command: string): string | null {
-    return (/https?:\/\/([^/\s:]+)/.exec(command) ?? /@([^\s:]+)/.exec(command))?.[1] ?? null;
+  /** The live record, not a copy. */
+  getPermissionsContext(): PermissionsContext {
+    return this.#context;
   }
 
   isCommandWhitelisted(key: string): boolean {

@@ -1,72 +1,171 @@
+import { FEATURE_FLAGS } from '../feature-flags.ts';
 import { BUILT_IN_MCP_SERVERS } from './built-in-servers.ts';
+import { shouldAllowToolInMode } from './mode-gate.ts';
 import { getPermissionModeDiagnostics } from './mode-manager.ts';
-import { PERMISSION_MODE_CONFIG } from './mode-types.ts';
-import type { PermissionManager } from './permission-manager.ts';
+import { PERMISSION_MODE_CONFIG, type PermissionMode } from './mode-types.ts';
+import { wrapForMacAdminPrompt } from './permission-admin.ts';
+import type { PermissionsContext } from './permissions-config.ts';
+import { getConfigCliRedirect, getConfigDomainBashRedirect, validateConfigWrite } from './pre-tool-use-config.ts';
+import { expandToolPaths, qualifySkillName, stripToolMetadata, type InputChange } from './pre-tool-use-input.ts';
+import { shouldPromptInAskMode } from './pre-tool-use-prompt.ts';
 import type { AskModePrompt, PreToolUseCheckResult, PreToolUseContext } from './pre-tool-use-types.ts';
+import { rewriteBashWithRtk } from './rtk.ts';
 
+export { FILE_WRITE_TOOLS } from './mode-gate.ts';
+export { classifyAdminApproval } from './permission-admin.ts';
+export { resolveSkillPlugin, stripToolMetadata, stripToolMetadata as stripMcpMetadata } from './pre-tool-use-input.ts';
+export { shouldPromptInAskMode } from './pre-tool-use-prompt.ts';
 export type * from './pre-tool-use-types.ts';
 
-export const FILE_WRITE_TOOLS: ReadonlySet<string> = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit']);
-const READING_TOOLS: ReadonlySet<string> = new Set([
-  'Read', 'Glob', 'Grep', 'Task', 'TaskOutput', 'WebFetch', 'WebSearch', 'TodoWrite', 'SubmitPlan', 'Skill',
-]); // prettier-ignore
+/** The agent's own tools, by the names that these checks know. A tool that is not here is not checked. */
+export const BUILT_IN_TOOLS: ReadonlySet<string> = new Set(
+  [
+    'Bash Read Write Edit Glob Grep WebFetch WebSearch Task TaskOutput TodoWrite MultiEdit NotebookEdit KillShell',
+    'SubmitPlan Skill SlashCommand TaskStop',
+  ]
+    .join(' ')
+    .split(' '),
+);
 
-const isBuiltInMcpTool = (toolName: string) => BUILT_IN_MCP_SERVERS.has(toolName.split('__')[1] ?? '');
-const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
-
-/** Decides about one tool call; it asks nobody and runs nothing. */
+/**
+ * Decides about one tool call before it runs. It asks nobody, and a check that fails refuses the call, whatever the
+ * caller would make of an error.
+ */
 export function runPreToolUseChecks(context: PreToolUseContext): PreToolUseCheckResult {
-  const { toolName, input, sessionId } = context;
-  const mode = getPermissionModeDiagnostics(sessionId).permissionMode;
-  if (mode === 'safe' && !READING_TOOLS.has(toolName) && !isBuiltInMcpTool(toolName)) {
-    const { displayName } = PERMISSION_MODE_CONFIG.safe;
-    const reason = `${toolName} is blocked in ${displayName}. Switch to Ask or Allow All mode (SHIFT+TAB) to use this tool.`;
-    return { type: 'block', reason: withPermissionModeContext(reason, sessionId) };
+  try {
+    return decide(context);
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    context.onDebug?.(`Check of ${context.toolName} failed, blocking: ${message}`);
+    return { type: 'block', reason: `The permission check failed, so the call was refused: ${message}` };
   }
-  const stripped = stripToolMetadata(input);
-  if (mode === 'ask') {
-    const prompt = shouldPromptInAskMode(toolName, input, context.permissionManager);
-    if (prompt) return { type: 'prompt', ...prompt, ...(stripped.modified ? { modifiedInput: stripped.input } : {}) };
-  }
-  return stripped.modified ? { type: 'modify', input: stripped.input } : { type: 'allow' };
 }
 
-export function shouldPromptInAskMode(
-  toolName: string,
-  input: Record<string, unknown>,
-  permissionManager: PermissionManager,
-): AskModePrompt | undefined {
-  if (FILE_WRITE_TOOLS.has(toolName)) {
-    if (permissionManager.isCommandWhitelisted(toolName)) return undefined;
-    const path = text(input.file_path) ?? text(input.notebook_path) ?? 'unknown';
-    return { promptType: 'file_write', description: `${toolName}: ${path}`, command: path };
-  }
-  if (toolName === 'Bash') {
-    const command = text(input.command) ?? '';
-    return { promptType: 'bash', description: `Execute: ${command}`, command };
-  }
-  if (!toolName.startsWith('mcp__') || isBuiltInMcpTool(toolName) || permissionManager.isCommandWhitelisted(toolName)) {
-    return undefined;
-  }
-  const name = toolName.slice('mcp__'.length).replaceAll('__', '/');
-  return { promptType: 'mcp_mutation', description: `MCP: ${name}`, command: toolName };
+/** The permission steps see the input as the model sent it; what they let pass may run changed. */
+function decide(context: PreToolUseContext): PreToolUseCheckResult {
+  const { toolName, input, workspaceRootPath, activeSourceSlugs } = context;
+  const permissionsContext: PermissionsContext = { workspaceRootPath, activeSourceSlugs };
+  const mode = effectiveMode(context);
+  const refusal = checkMode(context, mode, permissionsContext) ?? checkSource(context) ?? checkPrerequisites(context);
+  if (refusal) return refusal;
+  if (toolName === 'mcp__session__call_llm') return { type: 'call_llm_intercept', input };
+  if (toolName === 'mcp__session__spawn_session') return { type: 'spawn_session_intercept', input };
+  const prepared = prepareInput(context);
+  if ('type' in prepared) return prepared;
+  const denial = checkAutomations(context);
+  if (denial) return denial;
+  const prompt =
+    mode === 'ask' &&
+    shouldPromptInAskMode(
+      toolName,
+      input,
+      context.permissionManager,
+      permissionsContext,
+      context.plansFolderPath,
+      context.onDebug,
+    );
+  if (prompt) return { type: 'prompt', ...prompt, ...approvedInput(prompt, prepared) };
+  return prepared.modified ? { type: 'modify', input: prepared.input } : { type: 'allow' };
 }
 
-/** The model explains its call in two keys of its own, which no tool knows. */
-export function stripToolMetadata(input: Record<string, unknown>) {
-  if (!('_intent' in input) && !('_displayName' in input)) return { modified: false, input };
-  const { _intent, _displayName, ...rest } = input;
-  return { modified: true, input: rest };
+function effectiveMode({ sessionId, permissionMode: incoming, onDebug }: PreToolUseContext): PermissionMode {
+  const { permissionMode, modeVersion, lastChangedBy, lastChangedAt } = getPermissionModeDiagnostics(sessionId);
+  if (incoming !== permissionMode) {
+    onDebug?.(
+      `[ModeSync] sessionId=${sessionId} incomingMode=${incoming} effectiveMode=${permissionMode} modeVersion=${modeVersion} changedBy=${lastChangedBy} changedAt=${lastChangedAt}`,
+    );
+  }
+  return permissionMode;
 }
 
-export function withPermissionModeContext(reason: string, sessionId: string): string {
+type Refusal = PreToolUseCheckResult | undefined;
+
+function checkMode(context: PreToolUseContext, mode: PermissionMode, permissionsContext: PermissionsContext): Refusal {
+  const { toolName, input, sessionId, plansFolderPath, dataFolderPath, onDebug } = context;
+  const options = { plansFolderPath, dataFolderPath, permissionsContext };
+  const gate = shouldAllowToolInMode(toolName, input, mode, options);
+  if (gate.allowed) return undefined;
+  const reason = withPermissionModeContext(gate.reason, sessionId, mode);
+  onDebug?.(`Permission mode ${mode}: blocking ${toolName} — ${reason}`);
+  return { type: 'block', reason };
+}
+
+function checkSource({ toolName, ...context }: PreToolUseContext): Refusal {
+  const [prefix, slug, ...rest] = toolName.split('__');
+  if (prefix !== 'mcp' || !slug || rest.length === 0 || BUILT_IN_MCP_SERVERS.has(slug)) return undefined;
+  if (context.activeSourceSlugs.includes(slug)) return undefined;
+  const sourceExists = context.allSourceSlugs.includes(slug);
+  context.onDebug?.(
+    `Source "${slug}" not active (exists=${sourceExists}, hasActivation=${context.hasSourceActivation})`,
+  );
+  return { type: 'source_activation_needed', sourceSlug: slug, sourceExists };
+}
+
+function checkPrerequisites({ toolName, input, prerequisiteManager: manager }: PreToolUseContext): Refusal {
+  if (!manager || (toolName === 'Bash' && manager.trackBashSkillRead(input))) return undefined;
+  const { allowed, blockReason = '' } = manager.checkPrerequisites(toolName);
+  return allowed ? undefined : { type: 'block', reason: blockReason, source: 'prerequisite' };
+}
+
+/** What the call finally runs with, or why it must not. */
+function prepareInput(context: PreToolUseContext): InputChange | { type: 'block'; reason: string } {
+  const { toolName, workspaceRootPath: root, workingDirectory, workspaceId, rtkContext, onDebug } = context;
+  const { veltoAgentsCli } = FEATURE_FLAGS;
+  const expanded = expandToolPaths(toolName, context.input, onDebug);
+  const bashRedirect =
+    veltoAgentsCli && toolName === 'Bash' && getConfigDomainBashRedirect(expanded.input, root, workingDirectory);
+  if (bashRedirect) return { type: 'block', reason: bashRedirect.message };
+  const write = validateConfigWrite(toolName, expanded.input, root, onDebug);
+  if (!write.valid) return { type: 'block', reason: write.error };
+  const fileRedirect = veltoAgentsCli && getConfigCliRedirect(toolName, expanded.input, root, workingDirectory);
+  if (fileRedirect) return { type: 'block', reason: fileRedirect.message };
+  const changes: ((input: Record<string, unknown>) => InputChange)[] = [
+    (input) =>
+      toolName === 'Skill'
+        ? qualifySkillName(input, workspaceId, root, workingDirectory, onDebug)
+        : { modified: false, input },
+    (input) => stripToolMetadata(toolName, input, onDebug),
+    (input) =>
+      rewriteBashWithRtk(
+        toolName,
+        input,
+        rtkContext?.enabled ? rtkContext.path : undefined,
+        rtkContext?.exclude ?? [],
+        onDebug,
+      ),
+  ];
+  return changes.reduce((current, change) => {
+    const next = change(current.input);
+    return { modified: current.modified || next.modified, input: next.input };
+  }, expanded);
+}
+
+function checkAutomations({ toolName, input, automationDeny, onDebug }: PreToolUseContext): Refusal {
+  const denial = automationDeny?.(toolName, input);
+  if (!denial) return undefined;
+  onDebug?.(`Automation "${denial.automationName ?? denial.matcherId ?? 'unnamed'}" denied ${toolName}`);
+  return { type: 'block', reason: denial.reason, source: 'automation' };
+}
+
+function approvedInput(
+  prompt: AskModePrompt,
+  { modified, input }: InputChange,
+): { modifiedInput?: InputChange['input'] } {
+  if (prompt.promptType === 'admin_approval' && prompt.requiresSystemPrompt && typeof input.command === 'string') {
+    return { modifiedInput: { ...input, command: wrapForMacAdminPrompt(prompt.command) } };
+  }
+  return modified ? { modifiedInput: input } : {};
+}
+
+/** The model must see which mode refused it, and since when. */
+export function withPermissionModeContext(reason: string, sessionId: string, mode?: PermissionMode): string {
   if (reason.includes('Effective mode:')) return reason;
-  const mode = getPermissionModeDiagnostics(sessionId);
+  const { permissionMode, lastChangedBy, lastChangedAt, modeVersion } = getPermissionModeDiagnostics(sessionId);
   return [
     reason,
     '',
-    `Effective mode: ${PERMISSION_MODE_CONFIG[mode.permissionMode].displayName}`,
-    `Last mode change: ${mode.lastChangedBy} at ${mode.lastChangedAt} (modeVersion=${mode.modeVersion})`,
+    `Effective mode: ${PERMISSION_MODE_CONFIG[mode ?? permissionMode].displayName}`,
+    `Last mode change: ${lastChangedBy} at ${lastChangedAt} (modeVersion=${modeVersion})`,
   ].join('\n');
 }
 

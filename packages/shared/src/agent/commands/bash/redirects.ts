@@ -1,0 +1,44 @@
+import type { Redirection } from 'unbash';
+import { type ValidationReason, type WriteExemption } from '../types.ts';
+import { checkWordForExpansions, readWord } from './words.ts';
+
+const SAFE_INPUT_REDIRECTS: ReadonlySet<string> = new Set(['<', '<&']);
+const FILE_WRITES: ReadonlySet<string> = new Set(['>', '>>', '>|', '&>', '&>>']);
+/** Bash itself opens a connection for these names. */
+const NETWORK_FILE = /^\/dev\/(tcp|udp)\//;
+
+const EXPLANATIONS: Readonly<Record<string, string>> = {
+  '>': 'overwrites file contents',
+  '>>': 'appends to file',
+  '>&': 'redirects file descriptors',
+  '>|': 'forces overwrite (clobber)',
+  '<<': 'here-document could inject arbitrary content',
+};
+
+export const getRedirectExplanation = (op: string): string =>
+  EXPLANATIONS[op] ?? `redirect operator "${op}" modifies file I/O`;
+
+/** Undefined for a redirection that writes nothing, or only where the line may write. */
+export function checkRedirect(redirect: Redirection, mayWriteTo?: WriteExemption): ValidationReason | undefined {
+  const target = 'target' in redirect ? redirect.target : undefined;
+  const expansion = target && checkWordForExpansions(target);
+  if (isRedirectSafe(redirect)) return expansion;
+  const word = target && !expansion ? readWord(target) : undefined;
+  const path = word && !word.isPattern && FILE_WRITES.has(redirect.operator) ? word.value : undefined;
+  if (path !== undefined && redirect.descriptor?.type !== 'FileDescriptorVariable' && mayWriteTo?.(path)) {
+    return undefined;
+  }
+  const { operator: op } = redirect;
+  return { type: 'redirect', op, explanation: getRedirectExplanation(op), ...(path !== undefined && { target: path }) };
+}
+
+export function isRedirectSafe(redirect: Redirection): boolean {
+  // The shell runs the commands in the body of a here-document, whatever its delimiter is called.
+  if (redirect.type === 'HereDoc' || !redirect.target) return false;
+  // "{name}>" sets a variable.
+  if (redirect.descriptor?.type === 'FileDescriptorVariable') return false;
+  const { value } = redirect.target;
+  if (value === '/dev/null') return true;
+  if (SAFE_INPUT_REDIRECTS.has(redirect.operator)) return !NETWORK_FILE.test(value);
+  return redirect.operator === '>&' && /^\d+$/.test(value);
+}

@@ -1,0 +1,47 @@
+import type { CompiledBashPattern, ValidationReason } from '../types.ts';
+import type { ShellWord } from './words.ts';
+
+/** One program with its arguments; redirections are judged apart. */
+export interface SimpleCommand {
+  /** Empty for a command that only redirects. */
+  name: string;
+  words: readonly ShellWord[];
+  /** What the patterns are tested against. */
+  text: string;
+}
+
+export type CommandJudge = (command: SimpleCommand) => ValidationReason | undefined;
+
+/** These make a command run or write something, whatever a pattern says about its name. */
+const DANGEROUS_COMMAND_ARGS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
+  ['find', new Set('-exec -execdir -ok -okdir -delete -fprint -fprint0 -fprintf -fls'.split(' '))],
+]);
+const AWK_COMMANDS: ReadonlySet<string> = new Set(['awk', 'gawk', 'mawk', 'nawk']);
+const DANGEROUS_AWK: readonly RegExp[] = [/\bsystem\s*\(/i, /\|\s*getline\b/i, /\bprint\b.*\|\s*["'`]/i];
+
+export function getDangerousAwkReason(commandParts: readonly string[]): string | undefined {
+  const script = commandParts.slice(1).join(' ');
+  return DANGEROUS_AWK.some((pattern) => pattern.test(script)) ? 'awk script runs commands' : undefined;
+}
+
+/** The last part of its path, as "/usr/bin/FIND" is still find. */
+export const commandBaseName = (name: string): string => name.slice(name.lastIndexOf('/') + 1).toLowerCase();
+
+export function hasDangerousArguments({ name, words }: SimpleCommand): boolean {
+  const base = commandBaseName(name);
+  const values = words.map(({ value }) => value);
+  const dangerous = DANGEROUS_COMMAND_ARGS.get(base);
+  if (dangerous && values.some((value) => dangerous.has(value))) return true;
+  return AWK_COMMANDS.has(base) && getDangerousAwkReason(values) !== undefined;
+}
+
+export function isReadOnly(
+  command: SimpleCommand,
+  patterns: readonly CompiledBashPattern[],
+  deniedPatterns: readonly CompiledBashPattern[],
+): boolean {
+  const matches = ({ regex }: CompiledBashPattern) => regex.test(command.text);
+  return !hasDangerousArguments(command) && !deniedPatterns.some(matches) && patterns.some(matches);
+}
+
+export const unsafeCommand = ({ text }: SimpleCommand): ValidationReason => ({ type: 'unsafe_command', command: text });

@@ -1,0 +1,95 @@
+import type { Word, WordPart } from 'unbash';
+import type { ValidationReason } from '../types.ts';
+
+/** One word as the command will receive it, and in the one spelling that the patterns see. */
+export interface ShellWord {
+  value: string;
+  /** However the line quotes it, so "-o", \-o and -o read the same. A bare *, ? or [ is live, a quoted one is not. */
+  text: string;
+  /** The shell may turn it into several words, or into other ones. */
+  isPattern: boolean;
+}
+
+const NEEDS_QUOTES = /[\s'"\\$`|&;<>()*?[\]{}]|^~/;
+
+const quote = (value: string): string => (NEEDS_QUOTES.test(value) ? `'${value.replaceAll("'", "'\\''")}'` : value);
+
+/** An option's name always stands bare: a pattern finds it by its dash. */
+function spell(value: string): string {
+  const option = /^-[\w-]*=?/.exec(value)?.[0] ?? '';
+  return option + quote(value.slice(option.length));
+}
+
+const isLive = ({ type }: WordPart) => type === 'Glob' || type === 'BraceExpansion';
+
+export function readWord(word: Word): ShellWord {
+  const { value, text: source, parts = [] } = word;
+  if (parts.some(isLive)) return { value, text: spellPattern(parts), isPattern: true };
+  return { value, text: value === source ? source : spell(value) || "''", isPattern: false };
+}
+
+function spellPattern(parts: readonly WordPart[]): string {
+  const start = parts.findIndex(isLive);
+  const fixed = parts.slice(0, start).map(partValue).join('');
+  return (
+    spell(fixed) +
+    parts
+      .slice(start)
+      .map((part) => (isLive(part) ? part.text : quote(partValue(part))))
+      .join('')
+  );
+}
+
+function partValue(part: WordPart): string {
+  if ('value' in part) return part.value;
+  return part.type === 'DoubleQuoted' ? part.text.slice(1, -1).replace(/\\(["\\$`]|\n)/g, '$1') : part.text;
+}
+
+const EXPANSIONS: Partial<Record<WordPart['type'], (found: string, part: WordPart) => ValidationReason | undefined>> = {
+  CommandExpansion: (found) => ({
+    type: 'command_expansion',
+    explanation: `Command substitution $(...) executes embedded commands (found in: ${found})`,
+  }),
+  ProcessSubstitution: (found) => ({
+    type: 'process_substitution',
+    explanation: `Process substitution executes commands (found in: ${found})`,
+  }),
+  ParameterExpansion: parameterExpansion,
+  SimpleExpansion: parameterExpansion,
+  LocaleString: () => unreadable('Translated strings $"..."'),
+  ExtendedGlob: () => unreadable('Extended patterns such as +(...)'),
+  // The text of a live pattern goes into the spelling as it is, and a quote in it would hide the words after it.
+  BraceExpansion: (_found, { text }) => (/['"\\]/.test(text) ? unreadable('Quotes inside {...}') : undefined),
+  Glob: (_found, { text }) => (/['"\\]/.test(text) ? unreadable('Quotes inside [...]') : undefined),
+};
+
+function parameterExpansion(found: string): ValidationReason {
+  const explanation = `Variable expansion \${...} makes command behavior dependent on environment state (found in: ${found})`;
+  return { type: 'parameter_expansion', explanation };
+}
+
+const unreadable = (what: string): ValidationReason => ({
+  type: 'parse_error',
+  error: `${what} are not supported in Explore mode`,
+});
+
+/** Finds what makes a word depend on more than its own text. */
+export function checkWordForExpansions(word: Word): ValidationReason | undefined {
+  return findExpansion(word.parts ?? [], word.text);
+}
+
+function findExpansion(parts: readonly WordPart[], found: string): ValidationReason | undefined {
+  for (const part of parts) {
+    const reason = EXPANSIONS[part.type]?.(found, part) ?? checkArithmetic(part, found);
+    if (reason) return reason;
+    const nested = 'parts' in part && part.parts ? findExpansion(part.parts, found) : undefined;
+    if (nested) return nested;
+  }
+  return undefined;
+}
+
+/** A name in a sum is a variable, and the index of an array runs commands: $((a[$(rm x)])). */
+function checkArithmetic(part: WordPart, found: string): ValidationReason | undefined {
+  const isSum = part.type === 'ArithmeticExpansion' && !/^\$\(\([\d\s+*/%()<>=!&|^~?:-]*\)\)$/.test(part.text);
+  return isSum ? parameterExpansion(found) : undefined;
+}

@@ -1,0 +1,68 @@
+import { debug } from '../../../utils/debug.ts';
+import type { MergedPermissionsConfig } from '../../permissions-merge.ts';
+import { hasControlCharacters, validateBashCommand } from '../bash/index.ts';
+import { isPowerShellAvailable, looksLikePowerShell, validatePowerShellCommand } from '../powershell/index.ts';
+import type { CommandValidationResult, CompiledBashPattern, WriteExemption } from '../types.ts';
+import { toRejection } from './mapping.ts';
+import type { BashRejectionReason } from './types.ts';
+import { looksLikeCmdBuiltin, normalizeWindowsPathsForBashParser } from './windows.ts';
+
+const CMD_SYNTAX =
+  'Windows CMD syntax (if/for/set/copy/move) is not supported in Explore mode. Use PowerShell equivalents or bash commands instead.';
+
+/** Undefined for a command that may run in Explore mode. */
+export function getBashRejectionReason(
+  command: string,
+  config: MergedPermissionsConfig,
+  mayWriteTo?: WriteExemption,
+): BashRejectionReason | undefined {
+  const text = command.trim();
+  const control = hasControlCharacters(text);
+  if (control) return { type: 'control_char', ...control };
+  const result = validate(text, config, mayWriteTo);
+  if (!result.allowed) return toRejection(result.reason, config);
+  debug('[Mode] Command allowed via AST validation:', text);
+  return undefined;
+}
+
+/** The bare decision, without the advice that a refusal carries. */
+export function isReadOnlyBashCommandWithConfig(command: string, config: MergedPermissionsConfig): boolean {
+  const text = command.trim();
+  return !hasControlCharacters(text) && validate(text, config).allowed;
+}
+
+function validate(
+  command: string,
+  { readOnlyBashPatterns, deniedBashPatterns }: MergedPermissionsConfig,
+  mayWriteTo?: WriteExemption,
+): CommandValidationResult {
+  if (looksLikePowerShell(command) && isPowerShellAvailable()) {
+    debug('[Mode] Using PowerShell validator for command:', command);
+    const result = validatePowerShellCommand(command, readOnlyBashPatterns, deniedBashPatterns, mayWriteTo);
+    if (!result.allowed) return result;
+    // A shell runs the line all the same, and reads it otherwise: "grep -in a --% ; rm x" is one command to PowerShell.
+    return validateForShell(command, ignoringCase(readOnlyBashPatterns), ignoringCase(deniedBashPatterns), mayWriteTo);
+  }
+  return validateForShell(command, readOnlyBashPatterns, deniedBashPatterns, mayWriteTo);
+}
+
+function validateForShell(
+  command: string,
+  patterns: readonly CompiledBashPattern[],
+  deniedPatterns: readonly CompiledBashPattern[],
+  mayWriteTo?: WriteExemption,
+): CommandValidationResult {
+  if (process.platform !== 'win32') return validateBashCommand(command, patterns, deniedPatterns, mayWriteTo);
+  if (looksLikeCmdBuiltin(command)) return { allowed: false, reason: { type: 'parse_error', error: CMD_SYNTAX } };
+  return validateBashCommand(normalizeWindowsPathsForBashParser(command), patterns, deniedPatterns, mayWriteTo);
+}
+
+const caseless = new WeakMap<CompiledBashPattern, CompiledBashPattern>();
+
+function ignoringCase(patterns: readonly CompiledBashPattern[]): CompiledBashPattern[] {
+  return patterns.map((pattern) => {
+    const known = caseless.get(pattern) ?? { ...pattern, regex: new RegExp(pattern.regex, 'i') };
+    caseless.set(pattern, known);
+    return known;
+  });
+}
