@@ -1,5 +1,5 @@
 import { existsSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { sep } from 'node:path';
 import { getStatusCategory, validateSessionStatus } from '../statuses/store.ts';
 import type { StatusCategory } from '../statuses/types.ts';
 import { debug } from '../utils/debug.ts';
@@ -9,7 +9,7 @@ import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
 import { getStoredStatus } from './header.ts';
 import { sanitizeSessionId } from './ids.ts';
 import { readHeaderLine } from './jsonl.ts';
-import { getSessionPlansPath, listSessionFolders } from './paths.ts';
+import { getSessionPath, listSessionFolders } from './paths.ts';
 import { countPlanFiles } from './plans.ts';
 import { isSessionLocked } from './writing/session-lock.ts';
 import type { SessionHeader, SessionMetadata } from './types.ts';
@@ -26,7 +26,7 @@ export function listSessions(root: string): SessionMetadata[] {
   const sessions: SessionMetadata[] = [];
   for (const name of names) {
     const header = readListedHeader(folder, name);
-    const metadata = header && toMetadata(header, root, checkStatus);
+    const metadata = header && toMetadata(header, root, `${folder}${sep}${name}`, checkStatus);
     if (metadata) sessions.push(metadata);
   }
   span.mark('parsed');
@@ -43,7 +43,8 @@ export function listSessionHeaders(root: string): SessionHeader[] {
 }
 
 export function headerToMetadata(header: SessionHeader, root: string): SessionMetadata | undefined {
-  return toMetadata(header, root, (status) => validateSessionStatus(root, status));
+  const check = (status?: string) => validateSessionStatus(root, status);
+  return toMetadata({ ...header }, root, getSessionPath(root, header.id), check);
 }
 
 export function listActiveSessions(root: string): SessionMetadata[] {
@@ -72,12 +73,12 @@ function listByCategory(root: string, category: StatusCategory): SessionMetadata
 }
 
 function readListedHeader(sessionsFolder: string, name: string): SessionHeader | undefined {
-  const folder = join(sessionsFolder, name);
-  const file = join(folder, 'session.jsonl');
+  const folder = `${sessionsFolder}${sep}${name}`;
+  const file = `${folder}${sep}session.jsonl`;
   removeLeftover(folder, `${file}.tmp`);
   try {
     const { header } = readHeaderLine(file);
-    if (typeof header.id === 'string' && sanitizeSessionId(header.id) === name) return header;
+    if (header.id === name || (header.id && sanitizeSessionId(header.id) === name)) return header;
     // Somebody copied the folder: under its old id, a change to the copy would land in the original.
     return sanitizeSessionId(name) === name ? { ...header, id: name } : undefined;
   } catch (error) {
@@ -96,20 +97,24 @@ function removeLeftover(folder: string, temporary: string): void {
   }
 }
 
-function toMetadata(header: SessionHeader, root: string, checkStatus: CheckStatus): SessionMetadata | undefined {
+/** Changes the given header, since copying those of thousands of sessions takes longer than reading them. */
+function toMetadata(
+  header: SessionHeader,
+  root: string,
+  folder: string,
+  checkStatus: CheckStatus,
+): SessionMetadata | undefined {
   try {
-    const { pendingPlanExecution: _pending, workingDirectory, sdkCwd, ...fields } = header;
-    const planCount = countPlanFiles(getSessionPlansPath(root, header.id));
-    const expanded = workingDirectory && expandPath(workingDirectory);
-    const cwd = sdkCwd ? expandPath(sdkCwd) : expanded;
-    return {
-      ...fields,
-      workspaceRootPath: root,
-      sessionStatus: checkStatus(getStoredStatus(header)),
-      ...(planCount > 0 && { planCount }),
-      ...(expanded && { workingDirectory: expanded }),
-      ...(cwd && { sdkCwd: cwd }),
-    };
+    const metadata = header as unknown as SessionMetadata & Pick<SessionHeader, 'pendingPlanExecution'>;
+    metadata.sessionStatus = checkStatus(getStoredStatus(header));
+    metadata.workspaceRootPath = root;
+    if (metadata.pendingPlanExecution) delete metadata.pendingPlanExecution;
+    if (metadata.workingDirectory) metadata.workingDirectory = expandPath(metadata.workingDirectory);
+    if (metadata.sdkCwd) metadata.sdkCwd = expandPath(metadata.sdkCwd);
+    else if (metadata.workingDirectory) metadata.sdkCwd = metadata.workingDirectory;
+    const planCount = countPlanFiles(`${folder}${sep}plans`);
+    if (planCount > 0) metadata.planCount = planCount;
+    return metadata;
   } catch (error) {
     debug(`[sessions] Failed to convert header to metadata for session "${header.id}" in ${root}:`, error);
     return undefined;

@@ -104,6 +104,19 @@ test("an outside edit reaches the session's holder and the snapshot that waits, 
   expect(onDisk()).toMatchObject({ name: 'theirs', messageCount: 1 });
 });
 
+test('a load during a running write takes nothing back', async () => {
+  const heard = vi.fn();
+  const stop = onSessionMetadataSaved(heard);
+  const { id } = await createSession(root, { name: 'old' });
+  const saving = saveSession({ ...loadSession(root, id)!, name: 'new', messages: [message('big', 5_000_000)] });
+  while (!existsSync(`${getSessionFilePath(root, id)}.tmp`)) await delay(0);
+  expect(loadSession(root, id)!.name).toBe('old');
+  await saving;
+  stop();
+  expect(heard).not.toHaveBeenCalled();
+  expect(loadSession(root, id)!.name).toBe('new');
+});
+
 test('a flush during a running write ends with the newer snapshot on disk', async () => {
   queue.enqueue(snapshot({}, [message('big', 5_000_000)]));
   const running = queue.write(ID);

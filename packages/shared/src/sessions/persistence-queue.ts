@@ -84,7 +84,9 @@ export class SessionPersistenceQueue {
 
   /** Notes the header that a load found: what a later save finds changed against it is someone else's and is kept. */
   noteLoaded(root: string, sessionId: string, header: SessionHeader): void {
-    this.#open(root, sessionId).writer.noteLoaded(header);
+    const { writer, running } = this.#open(root, sessionId);
+    // A load during our own write still finds the old header, which nobody changed.
+    if (!running) writer.noteLoaded(header);
   }
 
   #keep(queued: QueuedSession, snapshot: Snapshot): void {
