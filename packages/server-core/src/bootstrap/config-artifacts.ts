@@ -1,8 +1,11 @@
+import { setPowerShellValidatorRoot } from '@velto/shared/agent/commands/index';
+import { ensureDefaultPermissions } from '@velto/shared/agent/permissions-defaults';
 import { ensureConfigDefaults, ensureConfigDir } from '@velto/shared/config/defaults';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
 import { ensurePresetThemes } from '@velto/shared/config/theme-files';
 import { initializeDocs } from '@velto/shared/docs/builtin';
 import { ensureToolIcons } from '@velto/shared/icons/tool-icons';
+import { getBundledAssetsDir } from '@velto/shared/utils/paths';
 import type { PlatformServices } from '../platform/types.ts';
 
 const ARTIFACTS: Readonly<Record<string, () => void>> = {
@@ -10,6 +13,8 @@ const ARTIFACTS: Readonly<Record<string, () => void>> = {
   docs: initializeDocs,
   'tool icons': ensureToolIcons,
   themes: ensurePresetThemes,
+  permissions: ensureDefaultPermissions,
+  'PowerShell parser': () => setPowerShellValidatorRoot(getBundledAssetsDir('.') ?? process.cwd()),
 };
 
 /** Puts the built-in files where the application and its agents look for them. */

@@ -39,8 +39,13 @@ function findReason(command: string, rules: Rules): Finding {
   }
 }
 
+const BACKGROUND: ValidationReason = {
+  type: 'background_execution',
+  explanation: 'Background execution (&) could hide malicious activity',
+};
+
 function validateNode(node: PowerShellNode, rules: Rules): Finding {
-  const refused = REFUSED_STATEMENTS[node.Type];
+  const refused = REFUSED_STATEMENTS[node.Type] ?? (node.Background === true ? BACKGROUND : undefined);
   if (refused) return refused;
   switch (node.Type) {
     case 'ScriptBlockAst':
@@ -48,9 +53,7 @@ function validateNode(node: PowerShellNode, rules: Rules): Finding {
     case 'NamedBlockAst':
       return first(nodesOf(node.Statements), rules);
     case 'PipelineAst':
-      return node.Background
-        ? { type: 'background_execution', explanation: 'Background execution (&) could hide malicious activity' }
-        : first(nodesOf(node.PipelineElements), rules);
+      return first(nodesOf(node.PipelineElements), rules);
     case 'CommandAst':
       return validateCommand(node, rules);
     case 'CommandExpressionAst':
