@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { readForChange } from '../utils/read-for-change.ts';
-import { existsSync } from 'node:fs';
 
 export interface FolderFile {
   path: string;

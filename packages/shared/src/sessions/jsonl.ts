@@ -5,9 +5,9 @@ import { safeJsonParse } from '../utils/files.ts';
 import { expandPath } from '../utils/paths.ts';
 import { createSessionHeader, getStoredStatus, normalizeHeaderPermissionModes } from './header.ts';
 import { expandSessionPath, makeSessionPathPortable } from './portable-path.ts';
-import { forgetSessionDeletion } from './writing/deleted-sessions.ts';
 import { DEFAULT_TOKEN_USAGE, pickSessionFields } from './types.ts';
 import type { SessionHeader, StoredMessage, StoredSession } from './types.ts';
+import { forgetSessionDeletion } from './writing/deleted-sessions.ts';
 
 const HEADER_READ_BYTES = 8192;
 const LINE_FEED = 0x0a;

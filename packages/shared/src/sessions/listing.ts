@@ -11,8 +11,8 @@ import { sanitizeSessionId } from './ids.ts';
 import { readHeaderLine } from './jsonl.ts';
 import { getSessionPath, listSessionFolders } from './paths.ts';
 import { countPlanFiles } from './plans.ts';
-import { isSessionLocked } from './writing/session-lock.ts';
 import type { SessionHeader, SessionMetadata } from './types.ts';
+import { isSessionLocked } from './writing/session-lock.ts';
 
 type CheckStatus = (status: string | undefined) => string;
 

@@ -1,8 +1,8 @@
-import { isSessionDeleted } from './writing/deleted-sessions.ts';
-import type { SessionMetadataChanges } from './metadata-events.ts';
-import { SessionWriter } from './writing/session-writer.ts';
-import type { SessionHeader, StoredSession } from './types.ts';
 import { debug } from '../utils/debug.ts';
+import type { SessionMetadataChanges } from './metadata-events.ts';
+import type { SessionHeader, StoredSession } from './types.ts';
+import { isSessionDeleted } from './writing/deleted-sessions.ts';
+import { SessionWriter } from './writing/session-writer.ts';
 
 const DEFAULT_DEBOUNCE_MS = 500;
 /** A deleted label can touch thousands of sessions at once, and each write holds files open. */

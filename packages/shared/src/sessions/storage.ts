@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { perf } from '../utils/perf.ts';
-import { forgetSessionDeletion } from './writing/deleted-sessions.ts';
 import { readSessionFile } from './jsonl.ts';
 import { listActiveSessions } from './listing.ts';
 import { ensureSessionDir, ensureSessionsDir, generateSessionId, getSessionFilePath, getSessionPath } from './paths.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
 import { DEFAULT_TOKEN_USAGE, pickSessionFields } from './types.ts';
 import type { SessionFields, StoredSession } from './types.ts';
+import { forgetSessionDeletion } from './writing/deleted-sessions.ts';
 import { keepUnreadableFile } from './writing/unreadable-files.ts';
 
 export * from './delete-session.ts';

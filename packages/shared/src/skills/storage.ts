@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:f
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
-import { downloadIcon } from '../icons/download.ts';
 import { isIconUrl } from '../icons/constants.ts';
+import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
 import { atomicWriteFileSync } from '../utils/files.ts';

@@ -1,5 +1,5 @@
-import { safeJsonParse } from './files.ts';
 import { readFileSync } from 'node:fs';
+import { safeJsonParse } from './files.ts';
 
 /**
  * Reads a user's JSON file that is about to be changed; undefined when there is none. Readers show a file with a typo as

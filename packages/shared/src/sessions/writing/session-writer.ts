@@ -1,6 +1,6 @@
+import { existsSync } from 'node:fs';
 import { debug } from '../../utils/debug.ts';
 import { toPortablePath } from '../../utils/paths.ts';
-import { isSessionDeleted } from './deleted-sessions.ts';
 import {
   createSessionHeader,
   getHeaderMetadataSignature,
@@ -10,13 +10,14 @@ import {
 import { readHeaderLine, sessionLines } from '../jsonl.ts';
 import { announceSessionMetadata } from '../metadata-events.ts';
 import type { SessionMetadataChanges } from '../metadata-events.ts';
-import { findOutsideChanges, readChanges } from './outside-changes.ts';
 import { ensureSessionDir, getSessionFilePath, getSessionPath } from '../paths.ts';
 import { makeSessionPathPortable } from '../portable-path.ts';
-import { joinLines, readRest, replaceFile } from './replace-file.ts';
-import { lockSession } from './session-lock.ts';
 import { pickSessionFields } from '../types.ts';
 import type { SessionHeader, StoredSession } from '../types.ts';
+import { isSessionDeleted } from './deleted-sessions.ts';
+import { findOutsideChanges, readChanges } from './outside-changes.ts';
+import { joinLines, readRest, replaceFile } from './replace-file.ts';
+import { lockSession } from './session-lock.ts';
 import { keepUnreadableFile } from './unreadable-files.ts';
 
 /** Saves one session, and keeps what somebody else changed in its header since this process last knew it. */
@@ -56,8 +57,10 @@ export class SessionWriter {
   }
 
   /** Changes the header and copies the messages unread: a label costs the same in a short session and in a long one. */
-  saveChanges(changes: SessionMetadataChanges): Promise<void> {
-    return this.#underLock(async (file) => {
+  async saveChanges(changes: SessionMetadataChanges): Promise<void> {
+    // Unlike a whole session, they can't bring a vanished folder back.
+    if (!existsSync(getSessionFilePath(this.root, this.id))) return;
+    await this.#underLock(async (file) => {
       const { header: disk, length } = readHeaderLine(file);
       this.#takeOver(disk, changes);
       const header = changeHeader(disk, changes);
