@@ -7,6 +7,7 @@ import { AppShellProvider, type AppShellContextType } from '../context/AppShellC
 import { NavigationProvider, type NavigateOptions } from '../context/NavigationContext.tsx';
 import { useCompactMode } from '../hooks/use-compact-mode.ts';
 import { useLatest } from '../hooks/use-latest.ts';
+import { useSessionNotifications } from '../hooks/use-notifications.ts';
 import { useSessionOperations } from '../hooks/use-session-operations.ts';
 import { useSessions } from '../hooks/use-sessions.ts';
 import { BEFORE_CLOSE } from '../hooks/use-window-close.ts';
@@ -53,7 +54,8 @@ export function ReadyWindow(props: ReadyWindowProps) {
   const isCompactMode = useCompactMode();
   const operations = useSessionOperations(workspaceId);
   const data = useWorkspaceData(workspaceId);
-  const { isLoaded, loadError, reload } = useSessions(drafts);
+  const notify = useSessionNotifications(workspaceId);
+  const { isLoaded, loadError, reload } = useSessions(drafts, notify);
   const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
 
   const context = useMemo<AppShellContextType>(

@@ -10,6 +10,8 @@ import { appendRestoredInput } from '../lib/input-text.ts';
 import { createSessionEventIntake } from '../lib/session-event-intake.ts';
 import { loadSessions, recoverAfterStaleReconnect, refreshSession } from '../lib/session-list.ts';
 import { reportError } from '../lib/error-reporter.ts';
+import { getNotificationPreview, getPermissionNotificationText } from '../lib/notification-text.ts';
+import type { ShowSessionNotification } from './use-notifications.ts';
 import { useStaleSessionRecovery } from './use-stale-session-recovery.ts';
 
 /** Answers what the user must be told; trouble of a remote connection has its own banner. */
@@ -28,7 +30,7 @@ async function tryToLoadSessions(store: ReturnType<typeof useStore>): Promise<st
 }
 
 /** Loads the sessions of the window's workspace and keeps them in step with the server. */
-export function useSessions(drafts: DraftKeeper) {
+export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification) {
   const store = useStore();
   const processor = useEventProcessor();
   const [isLoaded, setLoaded] = useState(false);
@@ -45,9 +47,17 @@ export function useSessions(drafts: DraftKeeper) {
       window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text } }));
     };
     const showError = (message: string) => toast.error(message);
-    const intake = createSessionEventIntake({ store, processor, trackSessionActivity, restoreInput, showError });
+    const intake = createSessionEventIntake({
+      store,
+      processor,
+      trackSessionActivity,
+      restoreInput,
+      showError,
+      onComplete: (session) => notify(session, getNotificationPreview(session.messages)),
+      onPermissionRequest: (session, request) => notify(session, getPermissionNotificationText(request)),
+    });
     return desktopApi().onSessionEvent(intake);
-  }, [store, processor, trackSessionActivity, drafts]);
+  }, [store, processor, trackSessionActivity, drafts, notify]);
 
   useEffect(
     () =>

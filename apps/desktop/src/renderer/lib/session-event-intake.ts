@@ -1,4 +1,4 @@
-import type { SessionEvent } from '@velto/shared/protocol/sessions';
+import type { PermissionRequest, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { createStore } from 'jotai';
 import type { Session } from '../../shared/types.ts';
 import {
@@ -41,6 +41,7 @@ export interface SessionEventIntakeOptions {
   showError: (message: string) => void;
   /** A turn of a listed session ended. */
   onComplete?: (session: Session) => void;
+  onPermissionRequest?: (session: Session, request: PermissionRequest) => void;
 }
 
 async function takeCreatedSession(store: Store, sessionId: string): Promise<void> {
@@ -68,11 +69,13 @@ function dropAnsweredRequests(store: Store, session: Session, toolUseId: string)
   if (answered) store.set(removePermissionRequestAtom, session.id, answered.requestId);
 }
 
-function carryOut(effect: Effect, sessionId: string, options: SessionEventIntakeOptions): void {
+function carryOut(effect: Effect, session: Session, options: SessionEventIntakeOptions): void {
   const { store } = options;
+  const sessionId = session.id;
   switch (effect.type) {
     case 'permission_request':
-      return store.set(addPermissionRequestAtom, sessionId, effect.request);
+      store.set(addPermissionRequestAtom, sessionId, effect.request);
+      return session.hidden ? undefined : options.onPermissionRequest?.(session, effect.request);
     case 'credential_request':
       return store.set(addCredentialRequestAtom, sessionId, effect.request);
     case 'restore_input':
@@ -118,7 +121,7 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     }
     const { session, effects } = reduce(event);
     store.set(updateSessionAtom, { sessionId, update: () => session });
-    for (const effect of effects) carryOut(effect, sessionId, options);
+    for (const effect of effects) carryOut(effect, session, options);
     if (event.type === 'tool_result') dropAnsweredRequests(store, session, event.toolUseId);
     if (event.type !== 'complete') return;
     store.set(clearRequestsAtom, sessionId);

@@ -17,6 +17,7 @@ import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useTheme } from '../../context/ThemeContext.tsx';
 import { useDeepLinks } from '../../hooks/use-deep-links.ts';
+import { useNotificationNavigation } from '../../hooks/use-notifications.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
@@ -136,6 +137,7 @@ export function AppShell() {
   useModeCycling();
   useGlobalPaste();
   useDeepLinks();
+  useNotificationNavigation();
   const newChat = () => navigate(routes.action.newSession());
   const filter = isSessionsNavigation(navigationState) ? navigationState.filter : ALL_SESSIONS;
   return (

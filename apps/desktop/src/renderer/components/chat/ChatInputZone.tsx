@@ -14,6 +14,7 @@ import { InputContainer } from '../chat-input/InputContainer.tsx';
 import { InputErrorBoundary } from '../chat-input/InputErrorBoundary.tsx';
 import { ModelMenu } from '../chat-input/ModelMenu.tsx';
 import { PermissionModeDropdown } from '../chat-input/PermissionModeDropdown.tsx';
+import { usePlanApproval } from '../chat-input/use-plan-approval.ts';
 import type { StructuredInputState, StructuredResponse } from '../chat-input/structured-input.ts';
 
 /** The request that the user answers next; a permission goes before a credential. */
@@ -65,10 +66,26 @@ export function ChatInputZone({ session, onSubmit, onStop, isEscapeArmed }: Chat
   const { permissionMode, thinkingLevel } = useAtomValue(sessionOptionsAtom).get(id) ?? defaultSessionOptions;
   const { state, respond, requestKey } = useStructuredInput(id);
   const changeMode = (mode: typeof permissionMode) => shell.onSessionOptionsChange(id, { permissionMode: mode });
+  const setDraft = (text: string) => {
+    shell.onInputChange(id, text);
+    window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: id, text } }));
+  };
   const clearDraft = () => {
     shell.onInputChange(id, '');
     shell.onAttachmentsChange(id, []);
   };
+  usePlanApproval({
+    sessionId: id,
+    permissionMode,
+    onPermissionModeChange: changeMode,
+    onSubmit,
+    takeDraft: () => {
+      const draft = shell.getDraft(id);
+      setDraft('');
+      return draft;
+    },
+    putBackDraft: setDraft,
+  });
   const ModeSelector = shell.isCompactMode ? CompactPermissionModeSelector : PermissionModeDropdown;
   return (
     // The gutter of the conversation's scroll bar, so that both keep one axis.

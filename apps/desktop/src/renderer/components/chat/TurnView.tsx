@@ -8,6 +8,7 @@ import {
   type Turn,
 } from '@velto/ui';
 import { memo } from 'react';
+import { AuthRequestCard } from './AuthRequestCard.tsx';
 import { MessageBubble } from './MessageBubble.tsx';
 import { QuestionCard } from './QuestionCard.tsx';
 
@@ -24,6 +25,7 @@ interface TurnViewProps {
   turn: Turn;
   index: number;
   sessionId: string;
+  /** No message of the user follows it. */
   isLastResponse: boolean;
   expandedTurns: ReadonlySet<string>;
   expandedActivityGroups: ReadonlySet<string>;
@@ -57,6 +59,9 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
   }
   const { message } = turn;
   if (turn.type === 'question-request') return <QuestionCard message={message} sessionId={sessionId} />;
+  if (turn.type === 'auth-request') {
+    return <AuthRequestCard message={message} sessionId={sessionId} isInteractive={isLastResponse} />;
+  }
   return (
     <div className={cn(turn.type === 'user' && CHAT_LAYOUT.userMessagePadding)}>
       <MessageBubble

@@ -8,9 +8,7 @@ import { useMemo, useState } from 'react';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useLatest } from '../../hooks/use-latest.ts';
-import { desktopApi } from '../../lib/desktop-api.ts';
-import { reportError } from '../../lib/error-reporter.ts';
-import { buildPlanApprovalMessage } from './plan-approval.ts';
+import { approvePlan } from '../chat-input/use-plan-approval.ts';
 import type { TurnActions } from './TurnView.tsx';
 
 export type OverlayState =
@@ -46,17 +44,8 @@ export function useTurnActions(session: Session) {
         const changes = collectFileChangesFromActivities(turn.activities);
         if (changes.length > 0) setOverlay({ type: 'multi-diff', changes, consolidated: true });
       },
-      acceptPlan: (compactFirst, planPath = '') => {
-        const { session: current, shell: root } = latest();
-        const draftInput = root.getDraft(current.id);
-        root.onInputChange(current.id, '');
-        window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: current.id, text: '' } }));
-        if (!compactFirst) return send(buildPlanApprovalMessage({ planPath, draftInput }));
-        return desktopApi()
-          .sessionCommand(current.id, { type: 'setPendingPlanExecution', planPath, draftInputSnapshot: draftInput })
-          .then(() => send('/compact'))
-          .catch(reportError);
-      },
+      acceptPlan: (compactFirst, planPath) =>
+        approvePlan(compactFirst, { sessionId: latest().session.id, planPath, source: 'plan-card' }),
       retryFrom: (messageId) => {
         const { messages } = latest().session;
         const position = messages.findIndex(({ id }) => id === messageId);

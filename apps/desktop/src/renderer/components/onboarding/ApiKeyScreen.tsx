@@ -1,11 +1,12 @@
 import type { LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import { cn, Spinner, VeltoMark } from '@velto/ui';
-import { ChevronRight, Eye, EyeOff } from 'lucide-react';
+import { ChevronRight } from 'lucide-react';
 import { useId, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { Button } from '../ui/button.tsx';
 import { Input, Label } from '../ui/input.tsx';
+import { SecretInput } from '../ui/secret-input.tsx';
 
 interface ApiKeyForm {
   apiKey: string;
@@ -34,7 +35,6 @@ export function ApiKeyScreen({ onConnected }: { onConnected: () => Promise<void>
   const id = useId();
   const keyField = useRef<HTMLInputElement>(null);
   const [form, setForm] = useState<ApiKeyForm>({ apiKey: '', baseUrl: '', model: '' });
-  const [isKeyShown, setKeyShown] = useState(false);
   const [showsEndpoint, setShowsEndpoint] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
@@ -74,26 +74,15 @@ export function ApiKeyScreen({ onConnected }: { onConnected: () => Promise<void>
         <Label htmlFor={`${id}apiKey`} className="mt-7 mb-1.5">
           {t('onboarding.apiKey')}
         </Label>
-        <div className="relative">
-          <Input
-            {...field('apiKey')}
-            ref={keyField}
-            autoFocus
-            type={isKeyShown ? 'text' : 'password'}
-            placeholder="sk-ant-…"
-            aria-invalid={error !== undefined}
-            aria-describedby={error ? `${id}error` : `${id}hint`}
-            className="h-10 pr-10 font-mono text-[12.5px]"
-          />
-          <button
-            type="button"
-            aria-label={t(isKeyShown ? 'onboarding.hideKey' : 'onboarding.showKey')}
-            className="text-faint hover:text-foreground absolute inset-y-0 right-0 flex w-10 items-center justify-center rounded-md"
-            onClick={() => setKeyShown(!isKeyShown)}
-          >
-            {isKeyShown ? <EyeOff className="size-4" /> : <Eye className="size-4" />}
-          </button>
-        </div>
+        <SecretInput
+          {...field('apiKey')}
+          ref={keyField}
+          autoFocus
+          placeholder="sk-ant-…"
+          aria-invalid={error !== undefined}
+          aria-describedby={error ? `${id}error` : `${id}hint`}
+          className="h-10 font-mono text-[12.5px]"
+        />
         <p id={`${id}hint`} className="text-faint mt-1.5 text-sm">
           {t('onboarding.keyHint')}
         </p>

@@ -1,0 +1,68 @@
+import type { CredentialResponse } from '@velto/shared/protocol/sessions';
+import { useId, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Input, Label } from '../ui/input.tsx';
+import { SecretInput } from '../ui/secret-input.tsx';
+import {
+  getCredentialFields,
+  isCredentialComplete,
+  toCredentialResponse,
+  type CredentialFormSpec,
+} from './credential-form.ts';
+
+interface CredentialFormProps {
+  spec: CredentialFormSpec;
+  disabled?: boolean;
+  className?: string;
+  onResponse: (response: CredentialResponse) => void;
+  children: (fields: ReactNode, isComplete: boolean, cancel: () => void) => ReactNode;
+}
+
+/** The fields of a key or a password. Where they and the buttons stand is the caller's affair. */
+export function CredentialForm({ spec, disabled = false, className, onResponse, children }: CredentialFormProps) {
+  const { t } = useTranslation();
+  const id = useId();
+  const [values, setValues] = useState<Record<string, string>>({});
+  const fields = getCredentialFields(spec, t);
+  const isComplete = isCredentialComplete(fields, values);
+  const cancel = () => onResponse({ type: 'credential', cancelled: true });
+  const cancelOnEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.stopPropagation();
+    cancel();
+  };
+  const inputs = fields.map(({ name, label, placeholder, autoComplete, isSecret }, index) => {
+    const Field = isSecret ? SecretInput : Input;
+    return (
+      <div key={name} className="mt-3 flex flex-col gap-1.5">
+        <Label htmlFor={id + name}>{label}</Label>
+        <Field
+          id={id + name}
+          name={name}
+          autoComplete={autoComplete}
+          autoFocus={index === 0}
+          disabled={disabled}
+          placeholder={placeholder}
+          className="bg-paper"
+          value={values[name] ?? ''}
+          onKeyDown={cancelOnEscape}
+          onChange={(event) => setValues({ ...values, [name]: event.target.value })}
+        />
+      </div>
+    );
+  });
+  return (
+    <form
+      className={className}
+      // Lets a password manager offer what it keeps for the service; the form itself is never sent.
+      action={spec.sourceUrl}
+      method="post"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (isComplete && !disabled) onResponse(toCredentialResponse(spec, values));
+      }}
+    >
+      {children(inputs, isComplete, cancel)}
+    </form>
+  );
+}

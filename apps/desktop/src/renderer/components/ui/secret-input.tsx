@@ -1,0 +1,25 @@
+import { cn } from '@velto/ui';
+import { Eye, EyeOff } from 'lucide-react';
+import { useState, type ComponentProps } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Input } from './input.tsx';
+
+/** A field whose text is hidden until its owner wants to see it. */
+export function SecretInput({ className, ...props }: Omit<ComponentProps<'input'>, 'type'>) {
+  const { t } = useTranslation();
+  const [isShown, setShown] = useState(false);
+  return (
+    <div className="relative">
+      <Input {...props} type={isShown ? 'text' : 'password'} className={cn('pr-10', className)} />
+      <button
+        type="button"
+        aria-label={t(isShown ? 'common.hide' : 'common.show')}
+        aria-pressed={isShown}
+        className="text-faint hover:text-foreground absolute inset-y-0 right-0 flex w-10 items-center justify-center rounded-md"
+        onClick={() => setShown(!isShown)}
+      >
+        {isShown ? <EyeOff className="size-4" /> : <Eye className="size-4" />}
+      </button>
+    </div>
+  );
+}
