@@ -1,13 +1,47 @@
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { ensureWorkspaceDir } from './paths.ts';
+import { ensureWorkspaceDir, getWorkspaceDataPath } from './paths.ts';
+
+const CONVERSATION_FILE = 'conversation.json';
+const PLAN_FILE = 'plan.json';
 
 export interface ConversationMessage {
   type: string;
   toolName?: string;
   toolInput?: unknown;
+}
+
+export interface SavedConversation {
+  messages: ConversationMessage[];
+  tokenUsage: unknown;
+  savedAt: number;
+}
+
+/** Null when there is none that can be read. */
+export function loadWorkspaceConversation(workspaceId: string): SavedConversation | null {
+  const stored = readData(workspaceId, CONVERSATION_FILE);
+  return isRecord(stored) && Array.isArray(stored.messages) ? (stored as unknown as SavedConversation) : null;
+}
+
+export function clearWorkspaceConversation(workspaceId: string): void {
+  rmSync(join(getWorkspaceDataPath(workspaceId), CONVERSATION_FILE), { force: true });
+}
+
+export function saveWorkspacePlan(workspaceId: string, plan: unknown): void {
+  writeData(workspaceId, PLAN_FILE, { plan, savedAt: Date.now() });
+}
+
+/** Null when there is none that can be read. */
+export function loadWorkspacePlan(workspaceId: string): unknown {
+  const stored = readData(workspaceId, PLAN_FILE);
+  return isRecord(stored) ? (stored.plan ?? null) : null;
+}
+
+export function clearWorkspacePlan(workspaceId: string): void {
+  rmSync(join(getWorkspaceDataPath(workspaceId), PLAN_FILE), { force: true });
 }
 
 /** Never throws: what can't be written costs at most the tool inputs at fault. */
@@ -36,8 +70,21 @@ function saveCleaned(workspaceId: string, messages: ConversationMessage[], token
 }
 
 function write(workspaceId: string, messages: ConversationMessage[], tokenUsage: unknown): void {
-  const text = JSON.stringify({ messages, tokenUsage, savedAt: Date.now() }, null, 2);
-  atomicWriteFileSync(join(ensureWorkspaceDir(workspaceId), 'conversation.json'), text);
+  writeData(workspaceId, CONVERSATION_FILE, { messages, tokenUsage, savedAt: Date.now() });
+}
+
+function writeData(workspaceId: string, file: string, value: object): void {
+  // Before the folder is made: what can't be written must leave nothing behind.
+  const text = JSON.stringify(value, null, 2);
+  atomicWriteFileSync(join(ensureWorkspaceDir(workspaceId), file), text);
+}
+
+function readData(workspaceId: string, file: string): unknown {
+  try {
+    return readJsonFileSync(join(getWorkspaceDataPath(workspaceId), file));
+  } catch {
+    return undefined;
+  }
 }
 
 function withWritableInput(message: ConversationMessage, index: number): ConversationMessage {

@@ -2,9 +2,15 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { saveWorkspaceConversation } from './conversations.ts';
+import {
+  clearWorkspaceConversation,
+  loadWorkspaceConversation,
+  loadWorkspacePlan,
+  saveWorkspaceConversation,
+  saveWorkspacePlan,
+} from './conversations.ts';
 import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDraft } from './drafts.ts';
-import { DRAFTS_FILE, getWorkspaceDataPath } from './paths.ts';
+import { DRAFTS_FILE } from './paths.ts';
 import type { SessionDraft } from './types.ts';
 
 let folder: string;
@@ -56,7 +62,20 @@ it('saves a conversation without the one tool input that cannot be written', () 
   toolInput.self = toolInput;
   const messages = [{ type: 'user' }, { type: 'tool', toolName: 'Read', toolInput }];
   saveWorkspaceConversation('ws_1', messages, { input: 1 });
-  const stored = JSON.parse(readFileSync(join(getWorkspaceDataPath('ws_1'), 'conversation.json'), 'utf8'));
-  expect(stored.messages).toEqual([messages[0], { ...messages[1], toolInput: { error: '[non-serializable input]' } }]);
+  expect(loadWorkspaceConversation('ws_1')?.messages).toEqual([
+    messages[0],
+    { ...messages[1], toolInput: { error: '[non-serializable input]' } },
+  ]);
   expect(log).toHaveBeenCalledWith(expect.stringContaining('in message 1 toolInput (tool: Read), keys: self'));
+});
+
+it('keeps conversations and plans apart by workspace', () => {
+  saveWorkspacePlan('ws_1', { steps: ['a'] });
+  saveWorkspaceConversation('ws_1', [{ type: 'user' }], null);
+  clearWorkspaceConversation('ws_1');
+  expect([loadWorkspaceConversation('ws_1'), loadWorkspacePlan('ws_1'), loadWorkspacePlan('ws_2')]).toEqual([
+    null,
+    { steps: ['a'] },
+    null,
+  ]);
 });

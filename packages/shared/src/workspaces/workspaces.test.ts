@@ -5,6 +5,7 @@ import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
 import { createWorkspaceAtPath, generateUniqueWorkspacePath } from './create.ts';
+import { deleteWorkspaceFolder, renameWorkspaceFolder } from './folder.ts';
 import { getWorkspaceSummary, loadWorkspace } from './overview.ts';
 import { ensurePluginManifest, extractWorkspaceSlug, readPluginName } from './plugin-manifest.ts';
 import { getWorkspaceColorTheme, isLocalMcpEnabled, setWorkspaceColorTheme } from './settings.ts';
@@ -132,4 +133,18 @@ describe('names', () => {
     mkdirSync(join(base, 'notes'));
     expect(generateUniqueWorkspacePath('Notes', base)).toBe(join(base, 'notes-3'));
   });
+});
+
+it('deletes a workspace only where no other work can lie', () => {
+  const elsewhere = join(root, '../../../project');
+  for (const path of [root, elsewhere]) createWorkspaceAtPath(path, 'Notes');
+  expect(renameWorkspaceFolder(root, ' Memos ')).toBe(true);
+  expect(loadWorkspaceConfig(root)?.name).toBe('Memos');
+  expect([
+    deleteWorkspaceFolder(elsewhere),
+    deleteWorkspaceFolder(join(root, '..')),
+    deleteWorkspaceFolder(root),
+  ]).toEqual([false, false, true]);
+  expect([elsewhere, root].map((path) => loadWorkspaceConfig(path) === null)).toEqual([false, true]);
+  rmSync(elsewhere, { recursive: true });
 });

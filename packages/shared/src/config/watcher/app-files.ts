@@ -116,7 +116,7 @@ class AppFiles {
   }
 
   #tell<Name extends keyof AppFileCallbacks>(name: Name, ...args: Parameters<NonNullable<AppFileCallbacks[Name]>>) {
-    for (const listener of [...this.#listeners]) {
+    for (const listener of this.#listeners) {
       notify(listener[name] as ((...values: typeof args) => void) | undefined, ...args);
     }
   }
