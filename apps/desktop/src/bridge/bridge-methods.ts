@@ -7,7 +7,7 @@ import { signInMethods } from './sign-in.ts';
 
 /** What the page may ask for that is no single call on a server. */
 export function bridgeMethods(
-  { environment }: BridgeBoot,
+  { environment, setAsideFiles = [] }: BridgeBoot,
   native: BridgeNative,
   { client, workspaceIds, followSwitch }: WindowConnection,
   getFilePath: (file: File) => string | null,
@@ -32,6 +32,7 @@ export function bridgeMethods(
     getSystemWarnings: async () => ({
       vcredistMissing: environment.VELTO_VCREDIST_MISSING === '1',
       downloadUrl: environment.VELTO_VCREDIST_URL,
+      setAsideFiles,
     }),
     changeLanguage: (code) => native.invoke('i18n:changeLanguage', code),
     getFilePath,

@@ -32,6 +32,8 @@ export interface BridgeBoot {
   /** One of the eight UI languages. */
   language: string;
   environment: BridgeEnvironment;
+  /** The user's settings files that could not be read and were replaced since the start. */
+  setAsideFiles?: readonly { path: string; copy: string }[];
 }
 
 /** The main process's environment variables of these names, as far as they are set. */

@@ -41,6 +41,8 @@ export interface TransferProgress {
 export interface SystemWarnings {
   vcredistMissing: boolean;
   downloadUrl?: string;
+  /** Settings files that could not be read and were replaced; each has a copy with its old content. */
+  setAsideFiles: readonly { path: string; copy: string }[];
 }
 
 /** What the bridge answers itself or asks of the main process, without an entry in the channel map. */

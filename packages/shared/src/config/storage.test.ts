@@ -4,6 +4,7 @@ import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { loadStatusConfig, saveStatusConfig } from '../statuses/store.ts';
+import { getSetAsideFiles } from '../utils/json-store.ts';
 import { isValidWorkspace } from '../workspaces/config.ts';
 import { backupConfigFile } from './backup.ts';
 import { ensureFirstWorkspace } from './first-run.ts';
@@ -43,6 +44,7 @@ describe('a file that cannot be used', () => {
       saveConfig(EMPTY);
       expect(loadStoredConfig()).toEqual(EMPTY);
       expect(unreadableCopies().map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([text]);
+      expect(getSetAsideFiles().at(-1)).toEqual({ path: CONFIG_FILE, copy: join(folder, unreadableCopies()[0]!) });
     },
   );
 

@@ -2,6 +2,20 @@ import { constants, copyFileSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { atomicWriteFileSync, safeJsonParse } from './files.ts';
 
+/** A user's file that could not be used and had to be replaced. */
+export interface SetAsideFile {
+  path: string;
+  /** Holds its old content. */
+  copy: string;
+}
+
+const setAsideFiles: SetAsideFile[] = [];
+
+/** What this process replaced. The user must hear of it, or they take their settings for lost. */
+export function getSetAsideFiles(): readonly SetAsideFile[] {
+  return setAsideFiles;
+}
+
 /**
  * Writes a user's JSON file whole. A file that its reader can't use reads as empty or default, so without the copy
  * one typo and one later save would cost the user everything in it.
@@ -21,5 +35,6 @@ function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => boolean
   }
   const copy = `${path}.unreadable-${Date.now()}`;
   copyFileSync(path, copy, constants.COPYFILE_EXCL);
+  setAsideFiles.push({ path, copy });
   console.warn(`[storage] ${path} could not be used and is being replaced; its old content is in ${copy}`);
 }
