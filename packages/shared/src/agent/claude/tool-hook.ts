@@ -7,6 +7,7 @@ import { getPermissionMode, getPermissionModeDiagnostics } from '../mode-manager
 import type { PermissionManager } from '../permission-manager.ts';
 import { blockWithReason, runPreToolUseChecks, type PreToolUseCheckResult } from '../pre-tool-use.ts';
 import type { PrerequisiteManager } from '../prerequisite-manager.ts';
+import { getRtkPath } from '../rtk.ts';
 import type { SourceManager } from '../source-manager.ts';
 import { checkImageRead } from './image-read.ts';
 import type { PermissionBridge } from './permission-bridge.ts';
@@ -93,7 +94,7 @@ function contextOf(toolName: string, input: Record<string, unknown>, host: ToolH
     prerequisiteManager: host.prerequisiteManager,
     automationDeny: (tool_name: string, tool_input: Record<string, unknown>) =>
       automations?.evaluateToolDeny('PreToolUse', { hook_event_name: 'PreToolUse', tool_name, tool_input }),
-    ...(getRtkEnabled() ? { rtkContext: { enabled: true, exclude: [] } } : {}),
+    ...(getRtkEnabled() ? { rtkContext: { enabled: true, path: getRtkPath(), exclude: [] } } : {}),
     onDebug: (message: string) => host.debug(message),
   };
 }
