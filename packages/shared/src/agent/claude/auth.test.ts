@@ -1,3 +1,6 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it } from 'vitest';
@@ -23,11 +26,20 @@ it('sends each conversation to its own connection, whichever agent was built las
   const agents = ['first', 'second'].map((connectionSlug) =>
     claude.createAgent({ connectionSlug }, { id: connectionSlug }),
   );
+  // What the user has set up for the vendor's own program must not count here.
+  const settings = {
+    env: { ANTHROPIC_BASE_URL: 'http://127.0.0.1:9', ANTHROPIC_AUTH_TOKEN: 'x' },
+    apiKeyHelper: 'echo y',
+  };
+  mkdirSync(join(homedir(), '.claude'), { recursive: true });
+  writeFileSync(join(homedir(), '.claude/settings.json'), JSON.stringify(settings));
   for (const agent of agents) expect(await agent.postInit()).toEqual({ authInjected: true });
   for (const agent of agents) await runTurn(agent, 'Hello');
 
-  const keys = (requests: typeof other.requests) => [...new Set(requests.map(({ headers }) => headers['x-api-key']))];
-  expect([keys(claude.fake.requests), keys(other.requests)]).toEqual([['key-one'], ['key-two']]);
+  rmSync(join(homedir(), '.claude/settings.json'));
+  const keys = (requests: typeof other.requests) =>
+    requests.map(({ headers }) => `${headers['x-api-key']} ${headers.authorization}`);
+  expect([keys(claude.fake.requests), keys(other.requests)]).toEqual([['key-one undefined'], ['key-two undefined']]);
   await claude.dispose();
   await other.close();
 });

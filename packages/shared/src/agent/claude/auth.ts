@@ -11,6 +11,24 @@ const CREDENTIAL_VARIABLES = [
   'CLAUDE_CODE_OAUTH_TOKEN',
 ] as const;
 
+/** Where the executable sends a conversation, besides the credentials themselves. */
+const ROUTING_VARIABLES = [
+  ...CREDENTIAL_VARIABLES,
+  'ANTHROPIC_CUSTOM_HEADERS',
+  'CLAUDE_CODE_USE_BEDROCK',
+  'CLAUDE_CODE_USE_VERTEX',
+  'CLAUDE_CODE_USE_FOUNDRY',
+] as const;
+
+/**
+ * The user's own "~/.claude/settings.json" can name another address, key or key program, and counts more than the
+ * environment does. Only settings given with the query stand above it; an empty text there means none.
+ */
+export function connectionSettings(env: Record<string, string>, envOverrides: Record<string, string> = {}) {
+  const routing = Object.fromEntries(ROUTING_VARIABLES.map((name) => [name, env[name] ?? '']));
+  return { apiKeyHelper: '', env: { ...envOverrides, ...routing } };
+}
+
 /** The executable doesn't start without a key, also for a server that asks for none. */
 function withSomeKey(variables: Record<string, string>): Record<string, string> {
   const hasKey = variables.ANTHROPIC_API_KEY || variables.CLAUDE_CODE_OAUTH_TOKEN;

@@ -2,12 +2,12 @@ import { getSessionPath } from '../../sessions/paths.ts';
 import type { ThinkingLevel } from '../../config/thinking.ts';
 import type { BackendConfig, BackgroundEvent } from '../backend/types.ts';
 import { debug } from '../../utils/debug.ts';
-import type { ClaudeAuth } from './auth.ts';
+import { connectionSettings, type ClaudeAuth } from './auth.ts';
 import { firstDirectory, type BranchFork } from './branch.ts';
 import { taskOutcome } from './event-adapter.ts';
 import { getDefaultOptions } from './options.ts';
 import { PersistentQuery } from './persistent-query.ts';
-import { FIXED_OPTIONS, optionsKey } from './query-options.ts';
+import { FIXED_OPTIONS, FIXED_SETTINGS, optionsKey } from './query-options.ts';
 import type { SDKMessage, SdkQueryOptions, SDKUserMessage } from './sdk-types.ts';
 import { createSourceProxyServers } from './source-proxy.ts';
 import { StderrLog } from './stderr-log.ts';
@@ -145,11 +145,13 @@ export class ClaudeConversation {
   #buildOptions(isRetry: boolean): SdkQueryOptions {
     const { auth, config, getSettings, getSystemPrompt, getToolGate } = this.#host;
     const { model, thinkingLevel } = getSettings();
-    const { env, ...executable } = getDefaultOptions(config.envOverrides);
+    const { env: common, ...executable } = getDefaultOptions(config.envOverrides);
+    const env = auth.apply(common, config.envOverrides);
     return {
       ...FIXED_OPTIONS,
       ...executable,
-      env: auth.apply(env, config.envOverrides),
+      env,
+      settings: { ...FIXED_SETTINGS, ...connectionSettings(env, config.envOverrides) },
       model,
       ...resolveClaudeThinkingOptions({ thinkingLevel, model }),
       cwd: this.resolveSpawnCwd({ isRetry, sessionId: config.session?.id }),

@@ -31,10 +31,12 @@ export const FIXED_OPTIONS: SdkQueryOptions = {
   settingSources: ['user'],
   strictMcpConfig: true,
   includePartialMessages: true,
-  // Our own prompt says what a commit's message ends with.
-  settings: { attribution: { commit: '', pr: '' } },
+  // They hold the connection's key, which would stand in the command line that every program can read.
   settingsDelivery: 'initialize',
 };
+
+/** Our own prompt says what a commit's message ends with. */
+export const FIXED_SETTINGS = { attribution: { commit: '', pr: '' } };
 
 const OUR_VARIABLES = /^(?:ANTHROPIC|CLAUDE_CODE|VELTO|ENABLE_PROMPT|FORCE_PROMPT)_|^(?:https?|no)_proxy$/i;
 
