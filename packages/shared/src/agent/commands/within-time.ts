@@ -1,8 +1,8 @@
 import { createContext, Script } from 'node:vm';
 
 /** What one question about a command line may cost, whatever the line and the users' patterns hold. */
-export const CHECK_TIME_MS = 20;
-export const ADVICE_TIME_MS = 8;
+export const CHECK_TIME_MS = 15;
+export const ADVICE_TIME_MS = 6;
 
 export class OutOfTimeError extends Error {
   constructor() {

@@ -14,9 +14,21 @@ export function validateBashCommand(
   deniedPatterns: readonly CompiledBashPattern[] = [],
   mayWriteTo?: WriteExemption,
 ): CommandValidationResult {
+  prepare(patterns);
+  prepare(deniedPatterns);
   const judge: CommandJudge = (simple) =>
     isReadOnly(simple, patterns, deniedPatterns) ? undefined : unsafeCommand(simple);
   return judgeCommandLine(command, judge, mayWriteTo);
+}
+
+const prepared = new WeakSet<readonly CompiledBashPattern[]>();
+
+/** Translated at their first uses, dozens of patterns would use up the first command's time. */
+function prepare(patterns: readonly CompiledBashPattern[]): void {
+  if (prepared.has(patterns)) return;
+  prepared.add(patterns);
+  parse('ls "$(pwd)" | cat');
+  for (const { regex } of patterns) for (let use = 0; use < 3; use++) regex.test('');
 }
 
 /** The same strict reading of a line, with a judgement of one's own about each of its commands. */
@@ -29,15 +41,21 @@ export function judgeCommandLine(
   return reason ? { allowed: false, reason } : { allowed: true };
 }
 
+/** No line that only reads is that long, and reading a longer one would be felt. */
+const MAX_LENGTH = 20_000;
+
 function findReason(command: string, judge: CommandJudge, mayWriteTo?: WriteExemption): ValidationReason | undefined {
+  if (command.length > MAX_LENGTH) return { type: 'parse_error', error: 'the command is too long to check' };
   try {
     return withinTime(CHECK_TIME_MS, () => {
       const script = parse(command);
       // The parser mends what it can't read, and a shell would read it otherwise.
-      if (script.errors?.length) {
-        return { type: 'parse_error', error: script.errors.map(({ message }) => message).join('; ') };
-      }
-      return checkScript(script, { judge, mayWriteTo });
+      const errors = script.errors?.map(({ message }) => message) ?? [];
+      // A shell joins the lines first and then finds a variable.
+      if (command.includes('$\\\n')) errors.push('a "$" stands at the end of a continued line');
+      if (command.endsWith('\\')) errors.push('the line ends with a backslash');
+      if (errors.length > 0) return { type: 'parse_error', error: errors.join('; ') };
+      return checkScript(script, command, { judge, mayWriteTo });
     });
   } catch (error) {
     debug('[BashValidator] Parse error:', error);

@@ -1,6 +1,6 @@
 import type { Redirection } from 'unbash';
 import { type ValidationReason, type WriteExemption } from '../types.ts';
-import { checkWordForExpansions, readWord } from './words.ts';
+import { checkWordForExpansions, readWord, type ShellWord } from './words.ts';
 
 const SAFE_INPUT_REDIRECTS: ReadonlySet<string> = new Set(['<', '<&']);
 const FILE_WRITES: ReadonlySet<string> = new Set(['>', '>>', '>|', '&>', '&>>']);
@@ -24,13 +24,16 @@ export function checkRedirect(redirect: Redirection, mayWriteTo?: WriteExemption
   const expansion = target && checkWordForExpansions(target);
   if (isRedirectSafe(redirect)) return expansion;
   const word = target && !expansion ? readWord(target) : undefined;
-  const path = word && !word.isPattern && FILE_WRITES.has(redirect.operator) ? word.value : undefined;
+  const path = word && !word.isPattern && FILE_WRITES.has(redirect.operator) ? pathOf(word) : undefined;
   if (path !== undefined && redirect.descriptor?.type !== 'FileDescriptorVariable' && mayWriteTo?.(path)) {
     return undefined;
   }
   const { operator: op } = redirect;
   return { type: 'redirect', op, explanation: getRedirectExplanation(op), ...(path !== undefined && { target: path }) };
 }
+
+/** A quoted "~" is a folder of that name, not the home folder. */
+const pathOf = ({ value, text }: ShellWord) => (value.startsWith('~') && text !== value ? `./${value}` : value);
 
 export function isRedirectSafe(redirect: Redirection): boolean {
   // The shell runs the commands in the body of a here-document, whatever its delimiter is called.

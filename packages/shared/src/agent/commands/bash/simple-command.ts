@@ -40,8 +40,14 @@ export function isReadOnly(
   patterns: readonly CompiledBashPattern[],
   deniedPatterns: readonly CompiledBashPattern[],
 ): boolean {
-  const matches = ({ regex }: CompiledBashPattern) => regex.test(command.text);
-  return !hasDangerousArguments(command) && !deniedPatterns.some(matches) && patterns.some(matches);
+  if (hasDangerousArguments(command) || deniedPatterns.some(({ regex }) => regex.test(command.text))) return false;
+  const folder = /^[^./~][^/]*(?=\/)/.exec(command.name)?.[0];
+  return patterns.some(
+    ({ regex }) =>
+      regex.test(command.text) &&
+      // "^ls\b" means the program, and not what lies in a folder of that name: "ls/../evil.sh".
+      !(folder !== undefined && regex.test(folder + command.text.slice(command.words[0]?.text.length))),
+  );
 }
 
 export const unsafeCommand = ({ text }: SimpleCommand): ValidationReason => ({ type: 'unsafe_command', command: text });

@@ -9,15 +9,45 @@ export interface LineRules {
   mayWriteTo?: WriteExemption | undefined;
 }
 
+interface Walk extends LineRules {
+  source: string;
+  /** Where the words and redirections stand that were checked. */
+  read: Span[];
+}
+
+interface Span {
+  pos: number;
+  end: number;
+}
+
 type Node = Statement | AndOr | PipelineNode;
 type Finding = ValidationReason | undefined;
 
 /** The first thing in the line that the rules don't let pass. */
-export function checkScript(script: ParsedScript | CompoundList, rules: LineRules): Finding {
-  return first(script.commands, (node) => checkNode(node, rules));
+export function checkScript(script: ParsedScript, source: string, rules: LineRules): Finding {
+  const walk: Walk = { ...rules, source, read: [] };
+  return checkList(script, walk) ?? checkGaps(walk, { pos: 0, end: source.length }, walk.read, BETWEEN_COMMANDS);
 }
 
-function checkNode(node: Node, rules: LineRules): Finding {
+const BETWEEN_COMMANDS = /^(?:[ \t\n]|\\\n|;|&&|\|\||\|&?|[()!]|time(?: -p)?(?= )|#[^\n]*)*$/;
+const BETWEEN_WORDS = /^(?:[ \t]|\\\n)*$/;
+
+/** The parser passes over what it finds odd, as a lone "(", and a shell may make something of it. */
+function checkGaps({ source }: Walk, { pos, end }: Span, parts: readonly Span[], allowed: RegExp): Finding {
+  let last = pos;
+  for (const part of [...parts, { pos: end, end }]) {
+    const gap = source.slice(last, part.pos);
+    if (!allowed.test(gap)) return { type: 'parse_error', error: `Unexpected "${gap.trim()}"` };
+    last = part.end;
+  }
+  return undefined;
+}
+
+function checkList({ commands }: ParsedScript | CompoundList, rules: Walk): Finding {
+  return first(commands, (node) => checkNode(node, rules));
+}
+
+function checkNode(node: Node, rules: Walk): Finding {
   switch (node.type) {
     case 'Statement':
       return node.background ? BACKGROUND : checkNode(node.command, rules);
@@ -25,7 +55,7 @@ function checkNode(node: Node, rules: LineRules): Finding {
     case 'Pipeline':
       return first<Node>(node.commands, (command) => checkNode(command, rules));
     case 'Subshell':
-      return checkScript(node.body, rules);
+      return checkList(node.body, rules);
     case 'Redirected':
       return checkRedirected(node, rules);
     case 'Command':
@@ -36,13 +66,21 @@ function checkNode(node: Node, rules: LineRules): Finding {
   }
 }
 
-function checkRedirected({ command, redirects }: Redirected, rules: LineRules): Finding {
+function checkRedirected({ command, redirects }: Redirected, rules: Walk): Finding {
   if (command.type !== 'Subshell') return unsupported(command.type);
-  return first(redirects, (redirect) => checkRedirect(redirect, rules.mayWriteTo)) ?? checkScript(command.body, rules);
+  const finding =
+    first(redirects, (redirect) => checkRedirect(redirect, rules.mayWriteTo)) ?? checkList(command.body, rules);
+  rules.read.push(...redirects);
+  return finding;
 }
 
-function checkCommand({ name, prefix, suffix }: Command, { judge, mayWriteTo }: LineRules): Finding {
+function checkCommand(node: Command, walk: Walk): Finding {
+  const { name, prefix, suffix } = node;
+  const { judge, mayWriteTo } = walk;
+  const parts = [...prefix, ...(name ? [name] : []), ...suffix];
+  walk.read.push(...parts);
   const finding =
+    checkGaps(walk, node, parts, BETWEEN_WORDS) ??
     (name && checkWordForExpansions(name)) ??
     first([...prefix, ...suffix], (item) => {
       if (item.type === 'Word') return checkWordForExpansions(item);

@@ -25,7 +25,9 @@ const isLive = ({ type }: WordPart) => type === 'Glob' || type === 'BraceExpansi
 export function readWord(word: Word): ShellWord {
   const { value, text: source, parts = [] } = word;
   if (parts.some(isLive)) return { value, text: spellPattern(parts), isPattern: true };
-  return { value, text: value === source ? source : spell(value) || "''", isPattern: false };
+  // Pattern authors mean a blank by "\s", a shell does not: a no-break space is part of the word.
+  const isPlain = value === source && !/\s/.test(value);
+  return { value, text: isPlain ? source : spell(value) || "''", isPattern: false };
 }
 
 function spellPattern(parts: readonly WordPart[]): string {

@@ -57,12 +57,12 @@ function validateForShell(
   return validateBashCommand(normalizeWindowsPathsForBashParser(command), patterns, deniedPatterns, mayWriteTo);
 }
 
-const caseless = new WeakMap<CompiledBashPattern, CompiledBashPattern>();
+const caseless = new WeakMap<readonly CompiledBashPattern[], CompiledBashPattern[]>();
 
 function ignoringCase(patterns: readonly CompiledBashPattern[]): CompiledBashPattern[] {
-  return patterns.map((pattern) => {
-    const known = caseless.get(pattern) ?? { ...pattern, regex: new RegExp(pattern.regex, 'i') };
-    caseless.set(pattern, known);
-    return known;
-  });
+  const known = caseless.get(patterns);
+  if (known) return known;
+  const copies = patterns.map((pattern) => ({ ...pattern, regex: new RegExp(pattern.regex, 'i') }));
+  caseless.set(patterns, copies);
+  return copies;
 }

@@ -1,5 +1,5 @@
 import type { CompiledBashPattern } from '../types.ts';
-import { compilePartial, matchLength } from './partial-match.ts';
+import { compilePartial, matchLength, type PartialPattern } from './partial-match.ts';
 import type { MismatchAnalysis, PatternNote } from './types.ts';
 
 const SUBCOMMAND_TOOLS: ReadonlySet<string> = new Set(['git', 'gh', 'docker', 'kubectl', 'npm', 'yarn', 'cargo']);
@@ -7,14 +7,19 @@ const SUBCOMMANDS = ['status', 'log', 'diff', 'show', 'branch', 'list', 'view', 
 /** Only advice: a longer line is compared no further. */
 const COMPARED_LENGTH = 300;
 
-const partials = new WeakMap<CompiledBashPattern, RegExp | null>();
+const partials = new WeakMap<CompiledBashPattern, PartialPattern | null>();
 
 export const noteOf = ({ source, comment }: CompiledBashPattern): PatternNote => ({
   source,
   ...(comment && { comment }),
 });
 
-function partialOf(pattern: CompiledBashPattern): RegExp | null {
+/** Reads the patterns ahead, since that takes the longer part and doesn't hang on the command. */
+export function preparePatterns(patterns: readonly CompiledBashPattern[]): void {
+  for (const pattern of patterns) partialOf(pattern);
+}
+
+function partialOf(pattern: CompiledBashPattern): PartialPattern | null {
   const known = partials.get(pattern);
   if (known !== undefined) return known;
   const partial = compilePartial(pattern.source) ?? null;
@@ -31,7 +36,7 @@ export function analyzePatternMismatch(
   let [best, length] = [undefined as CompiledBashPattern | undefined, 0];
   for (const pattern of patterns) {
     const partial = partialOf(pattern);
-    const matched = partial && length < compared.length ? matchLength(partial, compared, length + 1) : 0;
+    const matched = partial ? matchLength(partial, compared) : 0;
     if (matched > length) [best, length] = [pattern, matched];
   }
   if (!best) return undefined;

@@ -2,7 +2,7 @@ import type { CompiledBlockedCommandHint, MergedPermissionsConfig } from '../../
 import { commandBaseName } from '../bash/index.ts';
 import type { CompiledBashPattern } from '../types.ts';
 import { ADVICE_TIME_MS, withinTime } from '../within-time.ts';
-import { analyzePatternMismatch, noteOf } from './mismatch.ts';
+import { analyzePatternMismatch, noteOf, preparePatterns } from './mismatch.ts';
 import type { BashRejectionReason, PatternNote } from './types.ts';
 
 const firstWord = (command: string) => command.trim().split(/\s/, 1)[0] ?? '';
@@ -25,22 +25,22 @@ export function findBlockedCommandHint(
   return blockedCommandHints.find((hint) => hint.command === base && !hint.whenNotMatchingRegex?.test(command));
 }
 
+type NoSafePattern = Extract<BashRejectionReason, { type: 'no_safe_pattern' }>;
+
 export function noSafePattern(command: string, config: MergedPermissionsConfig): BashRejectionReason {
   const patterns = config.readOnlyBashPatterns;
-  const advice = () => {
-    const commandHint = findBlockedCommandHint(command, config);
-    const mismatchAnalysis = analyzePatternMismatch(command, patterns);
-    return {
-      relevantPatterns: findRelevantPatterns(command, patterns),
-      ...(mismatchAnalysis && { mismatchAnalysis }),
-      ...(commandHint && { commandHint }),
-    };
-  };
-  const reason = { type: 'no_safe_pattern', command } as const;
+  const reason: NoSafePattern = { type: 'no_safe_pattern', command, relevantPatterns: [] };
+  preparePatterns(patterns);
   try {
-    return { ...reason, ...withinTime(ADVICE_TIME_MS, advice) };
+    withinTime(ADVICE_TIME_MS, () => {
+      reason.relevantPatterns = findRelevantPatterns(command, patterns);
+      const commandHint = findBlockedCommandHint(command, config);
+      if (commandHint) reason.commandHint = commandHint;
+      const mismatchAnalysis = analyzePatternMismatch(command, patterns);
+      if (mismatchAnalysis) reason.mismatchAnalysis = mismatchAnalysis;
+    });
   } catch {
-    // The refusal stands without its advice.
-    return { ...reason, relevantPatterns: [] };
+    // The refusal stands with the advice that was found in time.
   }
+  return reason;
 }
