@@ -25,7 +25,7 @@ export default async function run(): Promise<string[]> {
   try {
     // Loaded only now, since the configuration folder is fixed at the first import.
     const { runTurn, startClaudeFixture } = await import('@velto/shared/agent/claude/claude-fixture');
-    const { createPushableInputStream } = await import('@velto/shared/agent/claude/pushable-stream');
+    const { createPushableInputStream } = await import('@velto/shared/agent/claude/process/pushable-stream');
     const claude = await startClaudeFixture();
     let session = 0;
     const ours = (): Speaker => {
@@ -100,7 +100,7 @@ function memoryOfNewestChild(): number {
   return children.sort((a, b) => b.pid - a.pid)[0]?.megabytes ?? 0;
 }
 
-type Input = ReturnType<typeof import('@velto/shared/agent/claude/pushable-stream').createPushableInputStream>;
+type Input = ReturnType<typeof import('@velto/shared/agent/claude/process/pushable-stream').createPushableInputStream>;
 
 function speakAlone(home: TestHome, fake: FakeModelServer, input: Input): Speaker {
   const abortController = new AbortController();

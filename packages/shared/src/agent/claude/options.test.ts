@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { ClaudeAuth } from './auth.ts';
+import { ClaudeAuth } from './process/auth.ts';
 import { buildClaudeSubprocessEnv, getDefaultOptions, resetClaudeConfigCheck } from './options.ts';
 
 const BOM = '\u{FEFF}';

@@ -1,9 +1,9 @@
 import { createSdkMcpServer, tool, type McpSdkServerConfigWithInstance } from '@anthropic-ai/claude-agent-sdk';
 import { z } from 'zod';
 import type { SourcePool } from '../backend/types.ts';
-import { jsonSchemaToInputShape } from './input-schema.ts';
+import { jsonSchemaToInputShape } from './tools/input-schema.ts';
 
-export { jsonPropToInputSchema, jsonSchemaToInputShape, MAX_SCHEMA_DEPTH } from './input-schema.ts';
+export { jsonPropToInputSchema, jsonSchemaToInputShape, MAX_SCHEMA_DEPTH } from './tools/input-schema.ts';
 
 /** One in-process server per connected source; its tools run through the session's pool. */
 export function createSourceProxyServers(pool: SourcePool): Record<string, McpSdkServerConfigWithInstance> {

@@ -1,7 +1,7 @@
 import { query } from '@anthropic-ai/claude-agent-sdk';
-import { debug } from '../../utils/debug.ts';
+import { debug } from '../../../utils/debug.ts';
 import { createPushableInputStream, type PushableInputStream } from './pushable-stream.ts';
-import type { SDKMessage, SDKResultMessage, SdkQuery, SdkQueryOptions, SDKUserMessage } from './sdk-types.ts';
+import type { SDKMessage, SDKResultMessage, SdkQuery, SdkQueryOptions, SDKUserMessage } from '../sdk-types.ts';
 
 export interface PersistentQueryHost {
   /** The id by which the conversation can be resumed. */

@@ -1,5 +1,5 @@
-import type { AgentAttachment } from '../backend/types.ts';
-import type { SdkUserContent, SDKUserMessage } from './sdk-types.ts';
+import type { AgentAttachment } from '../../backend/types.ts';
+import type { SdkUserContent, SDKUserMessage } from '../sdk-types.ts';
 
 type ContentBlock = SdkUserContent[number];
 type ImageMediaType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp';

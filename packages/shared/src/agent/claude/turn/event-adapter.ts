@@ -1,8 +1,8 @@
-import { BaseEventAdapter } from '../backend/base-event-adapter.ts';
-import type { AgentEvent, AgentEventOf, BackgroundTaskOutcome } from '../backend/events.ts';
-import { extractToolResults, extractToolStarts, ToolIndex, type ToolUseBlock } from '../backend/tool-matching.ts';
-import { isParentTaskTool } from '../../utils/tool-names.ts';
-import { writeDiagnostic } from '../../utils/debug.ts';
+import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
+import type { AgentEvent, AgentEventOf, BackgroundTaskOutcome } from '../../backend/events.ts';
+import { extractToolResults, extractToolStarts, ToolIndex, type ToolUseBlock } from '../../backend/tool-matching.ts';
+import { isParentTaskTool } from '../../../utils/tool-names.ts';
+import { writeDiagnostic } from '../../../utils/debug.ts';
 import type {
   SDKAssistantMessage,
   SDKAssistantMessageError,
@@ -11,7 +11,7 @@ import type {
   SDKResultMessage,
   SDKToolProgressMessage,
   SdkSystemMessage,
-} from './sdk-types.ts';
+} from '../sdk-types.ts';
 import { messageTokens, usageOfResult, wholeInput, type MessageTokens } from './turn-usage.ts';
 import { buildWindowsSkillsDirError } from './windows-setup-error.ts';
 

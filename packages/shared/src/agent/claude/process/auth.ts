@@ -1,8 +1,8 @@
-import { getValidClaudeOAuthToken } from '../../auth/claude-token.ts';
-import { resolveAuthEnvVars } from '../../config/llm-auth-env.ts';
-import { getLlmConnection } from '../../config/llm-connection-store.ts';
-import { getCredentialManager } from '../../credentials/manager.ts';
-import type { PostInitResult } from '../backend/types.ts';
+import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
+import { resolveAuthEnvVars } from '../../../config/llm-auth-env.ts';
+import { getLlmConnection } from '../../../config/llm-connection-store.ts';
+import { getCredentialManager } from '../../../credentials/manager.ts';
+import type { PostInitResult } from '../../backend/types.ts';
 
 const CREDENTIAL_VARIABLES = [
   'ANTHROPIC_API_KEY',

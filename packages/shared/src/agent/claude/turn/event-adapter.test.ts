@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest';
-import type { AgentEvent } from '../backend/events.ts';
+import type { AgentEvent } from '../../backend/events.ts';
 import { ClaudeEventAdapter } from './event-adapter.ts';
-import type { SDKMessage } from './sdk-types.ts';
+import type { SDKMessage } from '../sdk-types.ts';
 
 let adapter: ClaudeEventAdapter;
 beforeEach(() => {

@@ -1,10 +1,10 @@
-import { isAdaptiveThinkingAlwaysOnModel, isClaudeModel } from '../../config/models.ts';
+import { isAdaptiveThinkingAlwaysOnModel, isClaudeModel } from '../../../config/models.ts';
 import {
   getThinkingTokens,
   THINKING_TO_EFFORT,
   type ThinkingEffort,
   type ThinkingLevel,
-} from '../../config/thinking.ts';
+} from '../../../config/thinking.ts';
 
 export type ClaudeThinkingOptions =
   | { thinking: { type: 'adaptive' }; effort: ThinkingEffort }

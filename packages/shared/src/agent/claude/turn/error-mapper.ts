@@ -4,8 +4,8 @@ import {
   RETRY_ACTION,
   type RecoveryAction,
   type TypedError,
-} from '../errors.ts';
-import type { StoredApiError } from '../../interceptor-common.ts';
+} from '../../errors.ts';
+import type { StoredApiError } from '../../../interceptor-common.ts';
 
 /** An API error as the SDK told it. */
 export interface ActualApiError {

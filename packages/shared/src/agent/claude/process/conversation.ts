@@ -1,15 +1,15 @@
-import { getSessionPath } from '../../sessions/paths.ts';
-import type { ThinkingLevel } from '../../config/thinking.ts';
-import type { BackendConfig, BackgroundEvent } from '../backend/types.ts';
-import { debug } from '../../utils/debug.ts';
+import { getSessionPath } from '../../../sessions/paths.ts';
+import type { ThinkingLevel } from '../../../config/thinking.ts';
+import type { BackendConfig, BackgroundEvent } from '../../backend/types.ts';
+import { debug } from '../../../utils/debug.ts';
 import { connectionSettings, type ClaudeAuth } from './auth.ts';
-import { firstDirectory, type BranchFork } from './branch.ts';
-import { taskOutcome } from './event-adapter.ts';
-import { getDefaultOptions } from './options.ts';
+import { firstDirectory, type BranchFork } from '../turn/branch.ts';
+import { taskOutcome } from '../turn/event-adapter.ts';
+import { getDefaultOptions } from '../options.ts';
 import { PersistentQuery } from './persistent-query.ts';
 import { FIXED_OPTIONS, FIXED_SETTINGS, optionsKey } from './query-options.ts';
-import type { SDKMessage, SdkQueryOptions, SDKUserMessage } from './sdk-types.ts';
-import { createSourceProxyServers } from './source-proxy.ts';
+import type { SDKMessage, SdkQueryOptions, SDKUserMessage } from '../sdk-types.ts';
+import { createSourceProxyServers } from '../source-proxy.ts';
 import { StderrLog } from './stderr-log.ts';
 import { resolveClaudeThinkingOptions } from './thinking.ts';
 

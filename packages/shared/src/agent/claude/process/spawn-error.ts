@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { ERROR_DEFINITIONS, parseError, type TypedError } from '../errors.ts';
+import { ERROR_DEFINITIONS, parseError, type TypedError } from '../../errors.ts';
 
 export interface SpawnFailure {
   code?: string;

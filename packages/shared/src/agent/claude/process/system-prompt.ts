@@ -1,7 +1,7 @@
-import { getCoAuthorPreference } from '../../config/preferences.ts';
-import { getBrowserToolEnabled } from '../../config/settings.ts';
-import { formatPreferencesForPrompt } from '../../config/preferences-text.ts';
-import { getSystemPrompt, type ProjectPromptContext } from '../../prompts/system.ts';
+import { getCoAuthorPreference } from '../../../config/preferences.ts';
+import { getBrowserToolEnabled } from '../../../config/settings.ts';
+import { formatPreferencesForPrompt } from '../../../config/preferences-text.ts';
+import { getSystemPrompt, type ProjectPromptContext } from '../../../prompts/system.ts';
 
 interface Pinned {
   preferences: string;

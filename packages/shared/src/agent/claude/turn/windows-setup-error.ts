@@ -1,4 +1,4 @@
-import type { AgentEventOf } from '../backend/events.ts';
+import type { AgentEventOf } from '../../backend/events.ts';
 
 /** On Windows the executable needs a folder of skills that no installer makes. */
 export function buildWindowsSkillsDirError(errorText: string): AgentEventOf<'typed_error'> | undefined {

@@ -1,8 +1,8 @@
-import type { AgentEvent, AgentEventOf, TurnUsage } from '../backend/events.ts';
-import type { PendingSourceActivationRestart } from '../backend/types.ts';
-import { SourceActivationDrainController } from '../source-activation-drain.ts';
+import type { AgentEvent, AgentEventOf, TurnUsage } from '../../backend/events.ts';
+import type { PendingSourceActivationRestart } from '../../backend/types.ts';
+import { SourceActivationDrainController } from '../../source-activation-drain.ts';
 import type { ClaudeEventAdapter } from './event-adapter.ts';
-import type { SDKMessage, SDKResultMessage } from './sdk-types.ts';
+import type { SDKMessage, SDKResultMessage } from '../sdk-types.ts';
 
 export interface TurnReaderHost {
   adapter: ClaudeEventAdapter;

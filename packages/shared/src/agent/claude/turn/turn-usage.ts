@@ -1,5 +1,5 @@
-import type { TurnUsage } from '../backend/events.ts';
-import type { SDKResultMessage } from './sdk-types.ts';
+import type { TurnUsage } from '../../backend/events.ts';
+import type { SDKResultMessage } from '../sdk-types.ts';
 
 /** What one model message used, in the API's own words. */
 export interface MessageTokens {

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it } from 'vitest';
-import { addLlmConnection } from '../../config/llm-connection-store.ts';
-import type { LlmConnection } from '../../config/llm-connections.ts';
-import { saveConfig } from '../../config/storage.ts';
-import { getCredentialManager } from '../../credentials/manager.ts';
+import { addLlmConnection } from '../../../config/llm-connection-store.ts';
+import type { LlmConnection } from '../../../config/llm-connections.ts';
+import { saveConfig } from '../../../config/storage.ts';
+import { getCredentialManager } from '../../../credentials/manager.ts';
 import { ClaudeAuth } from './auth.ts';
-import { runTurn, startClaudeFixture } from './claude-fixture.ts';
+import { runTurn, startClaudeFixture } from '../claude-fixture.ts';
 
 const connect = (slug: string, authType: LlmConnection['authType'], baseUrl?: string) =>
   addLlmConnection({ slug, name: slug, providerType: 'anthropic', authType, ...(baseUrl ? { baseUrl } : {}) });

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { SdkQueryOptions } from './sdk-types.ts';
+import type { SdkQueryOptions } from '../sdk-types.ts';
 
 /**
  * Named one by one: without a list the SDK hides the sources' tools behind a search and offers tools that run commands

@@ -1,17 +1,17 @@
-import { getRtkEnabled } from '../../config/settings.ts';
-import { getSessionDataPath, getSessionPlansPath } from '../../sessions/paths.ts';
-import { debug } from '../../utils/debug.ts';
-import { extractWorkspaceSlug } from '../../workspaces/plugin-manifest.ts';
-import type { AgentAutomations, AgentSession } from '../backend/types.ts';
-import { getPermissionMode, getPermissionModeDiagnostics } from '../mode-manager.ts';
-import type { PermissionManager } from '../permission-manager.ts';
-import { blockWithReason, runPreToolUseChecks, type PreToolUseCheckResult } from '../pre-tool-use.ts';
-import type { PrerequisiteManager } from '../prerequisite-manager.ts';
-import { getRtkPath } from '../rtk.ts';
-import type { SourceManager } from '../source-manager.ts';
+import { getRtkEnabled } from '../../../config/settings.ts';
+import { getSessionDataPath, getSessionPlansPath } from '../../../sessions/paths.ts';
+import { debug } from '../../../utils/debug.ts';
+import { extractWorkspaceSlug } from '../../../workspaces/plugin-manifest.ts';
+import type { AgentAutomations, AgentSession } from '../../backend/types.ts';
+import { getPermissionMode, getPermissionModeDiagnostics } from '../../mode-manager.ts';
+import type { PermissionManager } from '../../permission-manager.ts';
+import { blockWithReason, runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
+import type { PrerequisiteManager } from '../../prerequisite-manager.ts';
+import { getRtkPath } from '../../rtk.ts';
+import type { SourceManager } from '../../source-manager.ts';
 import { checkImageRead } from './image-read.ts';
 import type { PermissionBridge } from './permission-bridge.ts';
-import type { PreToolUseInput, ToolHookResult } from './sdk-types.ts';
+import type { PreToolUseInput, ToolHookResult } from '../sdk-types.ts';
 
 /** What the decision about a tool call needs of its agent. */
 export interface ToolHookHost {

@@ -1,4 +1,4 @@
-import { debug, writeDiagnostic } from '../../utils/debug.ts';
+import { debug, writeDiagnostic } from '../../../utils/debug.ts';
 
 const MAX_ENTRIES = 20;
 const TEARDOWN_RACE =

@@ -1,6 +1,6 @@
-import { debug } from '../../utils/debug.ts';
-import type { BackgroundEvent, SdkHookGroup } from '../backend/types.ts';
-import { parseWorkflowIdFromTranscriptPath } from '../backend/tool-content.ts';
+import { debug } from '../../../utils/debug.ts';
+import type { BackgroundEvent, SdkHookGroup } from '../../backend/types.ts';
+import { parseWorkflowIdFromTranscriptPath } from '../../backend/tool-content.ts';
 import {
   toSdkHookOutput,
   type HookCallback,
@@ -10,7 +10,7 @@ import {
   type SdkHookMap,
   type SdkQueryOptions,
   type ToolHookResult,
-} from './sdk-types.ts';
+} from '../sdk-types.ts';
 
 /** A day. The SDK's own limit of ten minutes would refuse a call that the user answers after lunch. */
 export const PERMISSION_TIMEOUT_SECONDS = 86_400;

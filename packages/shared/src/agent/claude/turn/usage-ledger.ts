@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { debug } from '../../utils/debug.ts';
-import type { TurnUsage } from '../backend/events.ts';
+import { debug } from '../../../utils/debug.ts';
+import type { TurnUsage } from '../../backend/events.ts';
 
 const TOTALS = [
   'costUsd',
