@@ -13,11 +13,13 @@ function countUnified(diff: string): LineCounts {
   };
 }
 
+const toLines = (text: string): string[] => (text ? text.replace(/\n$/, '').split('\n') : []);
+
 /** Counts lines that only one side has. Moved lines don't count, which a summary can afford and a diff can't. */
 function countTexts(original: string, modified: string): LineCounts {
   const left = new Map<string, number>();
-  const oldLines = original ? original.split('\n') : [];
-  const newLines = modified ? modified.split('\n') : [];
+  const oldLines = toLines(original);
+  const newLines = toLines(modified);
   for (const line of oldLines) left.set(line, (left.get(line) ?? 0) + 1);
   let added = 0;
   for (const line of newLines) {

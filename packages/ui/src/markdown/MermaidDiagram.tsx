@@ -1,15 +1,41 @@
 import { useEffect, useId, useState } from 'react';
 import { CodeBlock } from './CodeBlock.tsx';
+import { useIsDark } from './use-is-dark.ts';
 
-const isDarkDocument = () => document.documentElement.classList.contains('dark');
+/** The library computes with colours, so it can't read the page's properties. */
+const COLORS = {
+  light: {
+    background: '#ffffff',
+    primaryColor: '#f3f3f5',
+    primaryBorderColor: '#c9cacf',
+    primaryTextColor: '#1c1d22',
+    secondaryColor: '#ece6fb',
+    tertiaryColor: '#fafafb',
+    lineColor: '#7b7d86',
+    noteBkgColor: '#fdf3e1',
+    noteBorderColor: '#e8cf9f',
+  },
+  dark: {
+    background: '#1b1c21',
+    primaryColor: '#2b2c33',
+    primaryBorderColor: '#4a4c55',
+    primaryTextColor: '#e9eaee',
+    secondaryColor: '#3a3352',
+    tertiaryColor: '#222329',
+    lineColor: '#8d8f99',
+    noteBkgColor: '#3a3222',
+    noteBorderColor: '#5c4d2d',
+  },
+};
 
-async function draw(id: string, source: string): Promise<string> {
+async function draw(id: string, source: string, isDark: boolean): Promise<string> {
   const { mermaid } = await import('@streamdown/mermaid');
   const { svg } = await mermaid
     .getMermaid({
       securityLevel: 'strict',
       suppressErrorRendering: true,
-      theme: isDarkDocument() ? 'dark' : 'neutral',
+      theme: 'base',
+      themeVariables: { darkMode: isDark, fontSize: '14px', ...COLORS[isDark ? 'dark' : 'light'] },
       fontFamily: 'inherit',
     })
     .render(id, source);
@@ -19,18 +45,19 @@ async function draw(id: string, source: string): Promise<string> {
 /** Shows the source until the diagram is drawn, and when it can't be drawn. */
 export function MermaidDiagram({ source, isIncomplete }: { source: string; isIncomplete: boolean }) {
   const id = `diagram-${useId().replaceAll(/\W/g, '')}`;
+  const isDark = useIsDark();
   const [svg, setSvg] = useState<string>();
   useEffect(() => {
     if (isIncomplete) return undefined;
     let isCurrent = true;
-    draw(id, source).then(
+    draw(id, source, isDark).then(
       (drawn) => isCurrent && setSvg(drawn),
       () => isCurrent && setSvg(undefined),
     );
     return () => {
       isCurrent = false;
     };
-  }, [id, source, isIncomplete]);
+  }, [id, source, isDark, isIncomplete]);
   if (!svg) return <CodeBlock code={source} language="mermaid" isIncomplete={isIncomplete} />;
   return (
     <figure

@@ -5,7 +5,9 @@ import { looksLikeFilePath, toFilePath } from './links.ts';
 describe('formulas between single dollar signs', () => {
   it.each([
     ['so $e^{i\\pi} = -1$ holds', 'so $$e^{i\\pi} = -1$$ holds'],
+    ['for each word $w$, once', 'for each word $$w$$, once'],
     ['costs $5 and $10', 'costs $5 and $10'],
+    ['$HOME and $PATH', '$HOME and $PATH'],
     ['from $5_000 to $6_000', 'from $5_000 to $6_000'],
     ['run `echo $a_b$` now', 'run `echo $a_b$` now'],
     ['```sh\n$x=1$\n```', '```sh\n$x=1$\n```'],

@@ -13,7 +13,15 @@ const STYLE = {
   '--diffs-font-family': 'var(--font-code)',
   '--diffs-font-size': '12px',
   '--diffs-line-height': '19px',
+  '--diffs-bg-context-override': 'var(--popover)',
+  '--diffs-font-features': "'liga' 0, 'calt' 0",
 } as React.CSSProperties;
+
+/** The theme's own ground would stand as a patch on the surface of the window. */
+const GROUND = ':host { --diffs-bg: var(--popover); }';
+
+/** Parts of a file have no last line, and a note that it lacks a line break would only puzzle. */
+const closeLastLine = (text: string): string => (text === '' || text.endsWith('\n') ? text : `${text}\n`);
 
 export function DiffViewer({ change, theme }: DiffViewerProps) {
   const [light, dark] = useContext(HighlightThemeContext);
@@ -24,6 +32,7 @@ export function DiffViewer({ change, theme }: DiffViewerProps) {
       diffStyle: 'unified' as const,
       overflow: 'wrap' as const,
       disableFileHeader: true,
+      unsafeCSS: GROUND,
     }),
     [light, dark, theme],
   );
@@ -31,8 +40,8 @@ export function DiffViewer({ change, theme }: DiffViewerProps) {
   if (unifiedDiff) return <PatchDiff patch={unifiedDiff} options={options} style={STYLE} />;
   return (
     <MultiFileDiff
-      oldFile={{ name: filePath, contents: original }}
-      newFile={{ name: filePath, contents: modified }}
+      oldFile={{ name: filePath, contents: closeLastLine(original) }}
+      newFile={{ name: filePath, contents: closeLastLine(modified) }}
       options={options}
       style={STYLE}
     />

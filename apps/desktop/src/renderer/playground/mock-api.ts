@@ -172,11 +172,8 @@ export function createMockApi(scene: string): Partial<DesktopApi> {
       updatedAt: 0,
     }),
     getFilePath: () => null,
-    onReconnected: nothing,
-    onTransportConnectionStateChanged: nothing,
-    onMenuNewChat: nothing,
-    onCloseRequested: nothing,
-    onDeepLinkNavigate: nothing,
   };
-  return new Proxy(api, { get: (known, name) => known[name as keyof DesktopApi] ?? done });
+  return new Proxy(api, {
+    get: (known, name) => known[name as keyof DesktopApi] ?? (String(name).startsWith('on') ? nothing : done),
+  });
 }

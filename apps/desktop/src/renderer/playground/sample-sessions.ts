@@ -97,6 +97,80 @@ const shortChat = (): Message[] => [
   message('assistant', 'It rolls back to the previous release and posts the log to the channel named in `deploy.yml`.'),
 ];
 
+const PLAN = `## Move to the new payment API
+
+1. Add the new client beside the old one, behind the setting \`payments.next\`.
+2. Move **refunds** first; they are few and easy to check.
+3. Move payments, then delete the old client.
+
+Nothing changes for customers until the setting is switched on.`;
+
+/** All that an agent may ask its user for, besides permissions. */
+const requests = (): Message[] => [
+  message('user', 'Plan the move to the new payment API.'),
+  message('auth-request', '', {
+    authRequestId: 'r1',
+    authRequestType: 'oauth',
+    authSourceSlug: 'linear',
+    authSourceName: 'Linear',
+    authStatus: 'completed',
+    authEmail: 'ada@example.com',
+  }),
+  tool('Read', { file_path: '/home/ada/shop/src/payments/client.ts' }, { turnId: 'p1' }),
+  message('plan', PLAN, { turnId: 'p2', planPath: '/home/ada/shop/.velto/plans/payments.md' }),
+  message('question-request', '', {
+    questionRequestId: 'r2',
+    questionText: 'Should refunds of the old API stay visible in the reports?',
+    questionOptions: ['Yes, for a year', 'No, only new ones'],
+    questionAllowFreeText: true,
+    questionStatus: 'pending',
+  }),
+  message('auth-request', '', {
+    authRequestId: 'r3',
+    authRequestType: 'oauth-google',
+    authSourceSlug: 'mail',
+    authSourceName: 'Mail',
+    authStatus: 'pending',
+  }),
+  message('auth-request', '', {
+    authRequestId: 'r4',
+    authRequestType: 'credential',
+    authSourceSlug: 'stripe',
+    authSourceName: 'Payments',
+    authCredentialMode: 'basic',
+    authPasswordRequired: false,
+    authDescription: 'The test account is enough.',
+    authStatus: 'pending',
+  }),
+];
+
+const WRITTEN = `The index keeps, for each word $w$, the documents that hold it. Their rank is
+
+$$
+\\operatorname{score}(d) = \\sum_{w \\in q} \\log\\frac{N}{n_w} \\cdot f(w, d)
+$$
+
+| Part | Size | Grows with |
+| --- | ---: | --- |
+| Words | 4 MB | languages |
+| Positions | 38 MB | text |
+
+\`\`\`mermaid
+flowchart LR
+  Files --> Words --> Index
+  Question --> Index --> Answers
+\`\`\`
+
+> Positions could be left out; phrases would then be searched in the files themselves.
+
+- [x] Read the files
+- [ ] Write the index`;
+
+const written = (): Message[] => [
+  message('user', 'Sketch a search index for our notes, briefly.'),
+  message('assistant', WRITTEN),
+];
+
 export const longChat = (turns: number): Message[] =>
   Array.from({ length: turns }, (_, index) => [
     message('user', `Question ${index + 1}: what changed in release ${index + 1}?`),
@@ -123,17 +197,17 @@ export const sampleSessions = (): Session[] => [
     messages: shortChat(),
     preview: 'Read the merged pull requests of this week and write a summary',
   }),
-  session('s4', 'Why is the login test flaky?', 60 * 26, {
+  session('s4', 'Sketch of a search index', 60 * 26, {
     isFlagged: true,
     sessionStatus: 'done',
-    messages: shortChat(),
-    preview: 'It fails about once in twenty runs',
+    messages: written(),
+    preview: 'For our notes, briefly',
   }),
   session('s5', 'Translate the onboarding mails into Hungarian and Polish', 60 * 28, { messages: shortChat() }),
   session('s6', 'Upgrade to the new payment API', 60 * 75, {
     sessionStatus: 'backlog',
-    messages: shortChat(),
+    messages: requests(),
     preview: 'The old one is switched off in March',
   }),
-  session('s7', 'Sketch of a search index', 60 * 24 * 9, { isArchived: true, messages: shortChat() }),
+  session('s7', 'Why is the login test flaky?', 60 * 24 * 9, { isArchived: true, messages: shortChat() }),
 ];

@@ -43,7 +43,7 @@ export function PermissionModeDropdown({ permissionMode, onPermissionModeChange 
           </DropdownMenuTrigger>
         </span>
       </Hint>
-      <StyledDropdownMenuContent side="top" sideOffset={8} minWidth="w-76">
+      <StyledDropdownMenuContent side="top" sideOffset={8} minWidth="w-92">
         <DropdownMenuLabel>{t('mode.permissionMode')}</DropdownMenuLabel>
         <DropdownMenuRadioGroup
           value={permissionMode}

@@ -13,8 +13,8 @@ function ActivityTitle({ activity }: { activity: ActivityItem }) {
   const { labelKey, name, target } = describeTool(activity);
   return (
     <>
-      {labelKey ? t(labelKey) : name}{' '}
-      {target && <span className="text-muted font-mono text-sm font-normal">{target}</span>}
+      {labelKey ? t(labelKey) : name}
+      {target && <span className="text-muted ml-2 font-mono text-sm font-normal">{target}</span>}
     </>
   );
 }
@@ -30,7 +30,7 @@ export function ActivityOverlay({ overlay, onClose }: ActivityOverlayProps) {
   return (
     <Dialog open={overlay !== null} onOpenChange={(open) => !open && onClose()}>
       {overlay && (
-        <DialogContent className="h-[min(800px,calc(100%-48px))] max-w-[960px] gap-0 overflow-hidden p-0">
+        <DialogContent className="max-h-[min(800px,calc(100%-48px))] max-w-[960px] gap-0 overflow-hidden p-0 [&>button]:top-2.5">
           <DialogHeader className="border-line h-12 shrink-0 justify-center border-b pl-5">
             <DialogTitle className="truncate">
               {overlay.type === 'activity' ? <ActivityTitle activity={overlay.activity} /> : t('turn.changes')}

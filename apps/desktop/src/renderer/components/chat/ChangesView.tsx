@@ -41,8 +41,10 @@ function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolea
         <span className="min-w-0 truncate [direction:rtl]" title={group.filePath}>
           <bdi>{group.filePath}</bdi>
         </span>
-        <span className="text-success-ink ml-auto">+{added}</span>
-        <span className="text-destructive-ink">−{removed}</span>
+        <span className="ml-auto flex gap-2 tabular-nums">
+          {added > 0 && <span className="text-success-ink">+{added}</span>}
+          {removed > 0 && <span className="text-destructive-ink">−{removed}</span>}
+        </span>
       </h3>
       {group.changes.map((change, index) => (
         <div key={`${change.id}-${index}`} className="border-line border-b">

@@ -11,12 +11,17 @@ export function QuestionCard({ message, sessionId }: { message: Message; session
   const { t } = useTranslation();
   const [text, setText] = useState('');
   const [isSent, setSent] = useState(false);
-  const { questionOptions = [], questionStatus, questionAnswer } = message;
+  const { questionOptions = [], questionStatus, questionAnswer, questionAllowFreeText } = message;
   const isOpen = questionStatus === 'pending' && !isSent;
   const answer = (value: string, isCancelled = false) => {
     setSent(true);
     desktopApi().answerQuestion(sessionId, value, isCancelled).catch(reportError);
   };
+  const skip = (
+    <Button type="button" variant="ghost" className="self-start" onClick={() => answer('', true)}>
+      {t('question.skip')}
+    </Button>
+  );
   return (
     <section aria-label={t('question.title')} className="ring-line-strong my-4 rounded-lg p-4 ring-1 ring-inset">
       <p className="text-md font-medium whitespace-pre-wrap">{message.questionText || message.content}</p>
@@ -39,7 +44,7 @@ export function QuestionCard({ message, sessionId }: { message: Message; session
               {option}
             </Button>
           ))}
-          {message.questionAllowFreeText !== false && (
+          {questionAllowFreeText !== false && (
             <div className="flex gap-2">
               <Input
                 value={text}
@@ -50,11 +55,10 @@ export function QuestionCard({ message, sessionId }: { message: Message; session
               <Button type="submit" disabled={!text.trim()}>
                 {t('common.send')}
               </Button>
+              {skip}
             </div>
           )}
-          <Button type="button" variant="ghost" size="sm" className="self-start" onClick={() => answer('', true)}>
-            {t('question.skip')}
-          </Button>
+          {questionAllowFreeText === false && skip}
         </form>
       ) : (
         <p className="text-muted mt-2">
