@@ -5,7 +5,14 @@ import { CHECK_TIME_MS, withinTime } from '../within-time.ts';
 import { isReadOnly, unsafeCommand, type CommandJudge } from './simple-command.ts';
 import { checkScript } from './walk.ts';
 
-export { commandBaseName, hasDangerousArguments, isReadOnly, type SimpleCommand } from './simple-command.ts';
+export {
+  commandBaseName,
+  hasDangerousArguments,
+  isReadOnly,
+  unsafeCommand,
+  type CommandJudge,
+  type SimpleCommand,
+} from './simple-command.ts';
 
 /** Allows a line only when each of its commands is known to change nothing. Never throws. */
 export function validateBashCommand(
@@ -14,8 +21,8 @@ export function validateBashCommand(
   deniedPatterns: readonly CompiledBashPattern[] = [],
   mayWriteTo?: WriteExemption,
 ): CommandValidationResult {
-  prepare(patterns);
-  prepare(deniedPatterns);
+  preparePatterns(patterns);
+  preparePatterns(deniedPatterns);
   const judge: CommandJudge = (simple) =>
     isReadOnly(simple, patterns, deniedPatterns) ? undefined : unsafeCommand(simple);
   return judgeCommandLine(command, judge, mayWriteTo);
@@ -24,7 +31,7 @@ export function validateBashCommand(
 const prepared = new WeakSet<readonly CompiledBashPattern[]>();
 
 /** Translated at their first uses, dozens of patterns would use up the first command's time. */
-function prepare(patterns: readonly CompiledBashPattern[]): void {
+export function preparePatterns(patterns: readonly CompiledBashPattern[]): void {
   if (prepared.has(patterns)) return;
   prepared.add(patterns);
   parse('ls "$(pwd)" | cat');

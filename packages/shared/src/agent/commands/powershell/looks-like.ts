@@ -10,6 +10,10 @@ const SIGNS: readonly RegExp[] = [
   /\b(?:gci|gcm|gps|gsv|gjb)\b/i,
 ];
 
+const CMDLET = new RegExp(`^(?:${VERBS})-[a-z]+$`, 'i');
+
+export const isCmdletName = (name: string): boolean => CMDLET.test(name);
+
 /** "@(" and then anything up to ")": as an expression it would take ages over many of the first. */
 function holdsPair(command: string, open: string, close: string): boolean {
   const start = command.indexOf(open);

@@ -1,7 +1,21 @@
 import { debug } from '../../../utils/debug.ts';
 import type { MergedPermissionsConfig } from '../../permissions-merge.ts';
-import { hasControlCharacters, validateBashCommand } from '../bash/index.ts';
-import { isPowerShellAvailable, looksLikePowerShell, validatePowerShellCommand } from '../powershell/index.ts';
+import {
+  hasControlCharacters,
+  isReadOnly,
+  judgeCommandLine,
+  preparePatterns,
+  unsafeCommand,
+  type CommandJudge,
+  type SimpleCommand,
+} from '../bash/index.ts';
+import {
+  isCmdletName,
+  isPowerShellAvailable,
+  looksLikePowerShell,
+  validatePowerShellCommand,
+  WRITE_CMDLETS,
+} from '../powershell/index.ts';
 import type { CommandValidationResult, CompiledBashPattern, WriteExemption } from '../types.ts';
 import { toRejection } from './mapping.ts';
 import type { BashRejectionReason } from './types.ts';
@@ -33,28 +47,45 @@ export function isReadOnlyBashCommandWithConfig(command: string, config: MergedP
 
 function validate(
   command: string,
-  { readOnlyBashPatterns, deniedBashPatterns }: MergedPermissionsConfig,
+  config: MergedPermissionsConfig,
   mayWriteTo?: WriteExemption,
 ): CommandValidationResult {
+  const { readOnlyBashPatterns, deniedBashPatterns } = config;
+  preparePatterns(readOnlyBashPatterns);
+  preparePatterns(deniedBashPatterns);
   if (looksLikePowerShell(command) && isPowerShellAvailable()) {
     debug('[Mode] Using PowerShell validator for command:', command);
     const result = validatePowerShellCommand(command, readOnlyBashPatterns, deniedBashPatterns, mayWriteTo);
     if (!result.allowed) return result;
     // A shell runs the line all the same, and reads it otherwise: "grep -in a --% ; rm x" is one command to PowerShell.
-    return validateForShell(command, ignoringCase(readOnlyBashPatterns), ignoringCase(deniedBashPatterns), mayWriteTo);
+    return validateForShell(command, (simple) => judgeCmdlet(simple, config, mayWriteTo), mayWriteTo);
   }
-  return validateForShell(command, readOnlyBashPatterns, deniedBashPatterns, mayWriteTo);
+  return validateForShell(command, (simple) => judge(simple, readOnlyBashPatterns, deniedBashPatterns), mayWriteTo);
+}
+
+const judge = (command: SimpleCommand, ...patterns: [CompiledBashPattern[], CompiledBashPattern[]]) =>
+  isReadOnly(command, ...patterns) ? undefined : unsafeCommand(command);
+
+/** Only PowerShell's own commands know no case: "git -C" names a folder, "git -c" can run a program. */
+function judgeCmdlet(command: SimpleCommand, config: MergedPermissionsConfig, mayWriteTo?: WriteExemption) {
+  // PowerShell has found where it writes; a shell doesn't know it at all.
+  if (mayWriteTo && WRITE_CMDLETS.has(command.name.toLowerCase())) return undefined;
+  const { readOnlyBashPatterns: patterns, deniedBashPatterns } = config;
+  return judge(
+    command,
+    isCmdletName(command.name) ? ignoringCase(patterns) : patterns,
+    ignoringCase(deniedBashPatterns),
+  );
 }
 
 function validateForShell(
   command: string,
-  patterns: readonly CompiledBashPattern[],
-  deniedPatterns: readonly CompiledBashPattern[],
+  judgeCommand: CommandJudge,
   mayWriteTo?: WriteExemption,
 ): CommandValidationResult {
-  if (process.platform !== 'win32') return validateBashCommand(command, patterns, deniedPatterns, mayWriteTo);
+  if (process.platform !== 'win32') return judgeCommandLine(command, judgeCommand, mayWriteTo);
   if (looksLikeCmdBuiltin(command)) return { allowed: false, reason: { type: 'parse_error', error: CMD_SYNTAX } };
-  return validateBashCommand(normalizeWindowsPathsForBashParser(command), patterns, deniedPatterns, mayWriteTo);
+  return judgeCommandLine(normalizeWindowsPathsForBashParser(command), judgeCommand, mayWriteTo);
 }
 
 const caseless = new WeakMap<readonly CompiledBashPattern[], CompiledBashPattern[]>();

@@ -15,7 +15,7 @@ export const noteOf = ({ source, comment }: CompiledBashPattern): PatternNote =>
 });
 
 /** Reads the patterns ahead, since that takes the longer part and doesn't hang on the command. */
-export function preparePatterns(patterns: readonly CompiledBashPattern[]): void {
+export function preparePartials(patterns: readonly CompiledBashPattern[]): void {
   for (const pattern of patterns) partialOf(pattern);
 }
 

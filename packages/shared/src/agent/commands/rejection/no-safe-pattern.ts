@@ -2,7 +2,7 @@ import type { CompiledBlockedCommandHint, MergedPermissionsConfig } from '../../
 import { commandBaseName } from '../bash/index.ts';
 import type { CompiledBashPattern } from '../types.ts';
 import { ADVICE_TIME_MS, withinTime } from '../within-time.ts';
-import { analyzePatternMismatch, noteOf, preparePatterns } from './mismatch.ts';
+import { analyzePatternMismatch, noteOf, preparePartials } from './mismatch.ts';
 import type { BashRejectionReason, PatternNote } from './types.ts';
 
 const firstWord = (command: string) => command.trim().split(/\s/, 1)[0] ?? '';
@@ -30,7 +30,7 @@ type NoSafePattern = Extract<BashRejectionReason, { type: 'no_safe_pattern' }>;
 export function noSafePattern(command: string, config: MergedPermissionsConfig): BashRejectionReason {
   const patterns = config.readOnlyBashPatterns;
   const reason: NoSafePattern = { type: 'no_safe_pattern', command, relevantPatterns: [] };
-  preparePatterns(patterns);
+  preparePartials(patterns);
   try {
     withinTime(ADVICE_TIME_MS, () => {
       reason.relevantPatterns = findRelevantPatterns(command, patterns);

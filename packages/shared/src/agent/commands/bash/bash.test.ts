@@ -1,0 +1,55 @@
+import { describe, expect, it } from 'vitest';
+import type { CompiledBashPattern } from '../types.ts';
+import { judgeCommandLine, validateBashCommand } from './index.ts';
+
+const patterns = (...sources: string[]): CompiledBashPattern[] =>
+  sources.map((source) => ({ source, regex: new RegExp(source) }));
+
+const reading = patterns('^ls\\b', '^cat\\b', '^echo\\b', '^find\\b', '^awk\\b');
+
+it.each([
+  ['ls > out.txt', { type: 'redirect', op: '>', explanation: 'overwrites file contents', target: 'out.txt' }],
+  ['ls >> out.txt', { type: 'redirect', op: '>>', explanation: 'appends to file', target: 'out.txt' }],
+  ['ls >&-', { type: 'redirect', op: '>&', explanation: 'redirects file descriptors' }],
+  ['cat <<EOF\nx\nEOF', { type: 'redirect', op: '<<', explanation: 'here-document could inject arbitrary content' }],
+  ['cat < $(echo a)', { type: 'command_expansion' }],
+  ['FOO=1 ls', { type: 'env_assignment' }],
+  ['echo ${HOME}', { type: 'parameter_expansion' }],
+  ['ls &', { type: 'background_execution' }],
+  [
+    'if true; then ls; fi',
+    { type: 'parse_error', error: expect.stringContaining('Unsupported shell construct: "If"') },
+  ],
+  ['ls && rm notes.txt', { type: 'unsafe_command', command: 'rm notes.txt' }],
+  ['find . -name "*.log" -delete', { type: 'unsafe_command', command: "find . -name '*.log' -delete" }],
+  ['awk \'BEGIN { system("x") }\'', { type: 'unsafe_command' }],
+  ['ls   "a  b"   \\-la', { type: 'unsafe_command', command: "ls 'a  b' -la" }],
+])('tells why %j is refused', (line, reason) => {
+  expect(validateBashCommand(line, reading, patterns('-la$'))).toEqual({
+    allowed: false,
+    reason: expect.objectContaining(reason),
+  });
+});
+
+it('takes a pattern for a program, not for a folder of its name', () => {
+  const own = patterns('^ls\\b', '^scripts/check\\.sh$');
+  const isAllowed = (line: string) => validateBashCommand(line, own).allowed;
+  expect(['ls/../evil.sh', 'ls/evil', 'scripts/check.sh', 'ls -la'].map(isAllowed)).toEqual([false, false, true, true]);
+});
+
+describe('when time runs out', () => {
+  it.each(['^(a+)+$', '^(?=(a|a)*$)b'])('refuses instead of waiting for %s', (source) => {
+    const line = `${'a'.repeat(60)}!`;
+    const start = performance.now();
+    expect(validateBashCommand(line, patterns(source, '^a')).allowed).toBe(false);
+    // It would take years.
+    expect(performance.now() - start).toBeLessThan(2000);
+  });
+});
+
+it('refuses when the check itself fails', () => {
+  const judge = () => {
+    throw new Error('broken');
+  };
+  expect(judgeCommandLine('ls', judge)).toEqual({ allowed: false, reason: { type: 'parse_error', error: 'broken' } });
+});
