@@ -49,9 +49,9 @@ export class SessionTitles {
     }
   }
 
-  /** The first turn is building an agent at this moment; a second one would cost a process of its own. */
+  /** The first turn is building an agent at this moment. The answer comes first: a title costs a process of its own. */
   async #agentOfFirstTurn(session: ManagedSession): Promise<SessionAgent | null> {
-    for (let poll = 0; poll < AGENT_POLLS && !session.agent; poll++) await wait(AGENT_POLL_MS);
+    for (let poll = 0; poll < AGENT_POLLS && !session.turn?.hasOutput; poll++) await wait(AGENT_POLL_MS);
     return session.agent;
   }
 

@@ -2,6 +2,7 @@ import type { StoredAttachment } from '@velto/core/index';
 import type { AbortReason, AgentAttachment, AgentEvent } from '@velto/shared/agent/backend/types';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm-connections';
 import type { SendMessageOptions, SessionStopReason } from '@velto/shared/protocol/sessions';
+import { AgentStarts } from './agent-starts.ts';
 import { applyAgentEvent, changesHistory, completeStreaming } from './agent-events.ts';
 import { AUTO_RETRY_WINDOW_MS, claimAutoRetryPending } from './auto-retry.ts';
 import { monotonic } from './clock.ts';
@@ -40,6 +41,7 @@ export interface SendRequest {
  */
 export class Turns {
   readonly #engine: SessionEngine;
+  readonly #starts = new AgentStarts();
   /** Whether background work outlives the turn that started it. */
   keepBackgroundTasksAlive = false;
 
@@ -110,7 +112,7 @@ export class Turns {
 
   /** What the user is told has been accepted must survive a crash in the next moment. */
   async #acknowledge(session: ManagedSession, messageId: string, onAck: SendRequest['onAck']): Promise<void> {
-    await this.#engine.history.flush(session.id);
+    await this.#starts.letPass(this.#engine.history.flush(session.id));
     onAck?.(messageId);
   }
 
@@ -175,6 +177,7 @@ export class Turns {
   }
 
   async #stream(session: ManagedSession, turn: Turn): Promise<void> {
+    await this.#starts.next();
     const agent = await this.#engine.agents.getOrCreate(session);
     if (turn.ended || session.stopRequested) return;
     const { message, attachments, storedAttachments, options } = turn.send;

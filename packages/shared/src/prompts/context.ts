@@ -1,4 +1,5 @@
-const DATE_FORMAT: Intl.DateTimeFormatOptions = {
+/** Made once: making one costs more than the rest of the prompt. */
+const DATE_FORMAT = new Intl.DateTimeFormat('en-US', {
   weekday: 'long',
   year: 'numeric',
   month: 'long',
@@ -6,10 +7,10 @@ const DATE_FORMAT: Intl.DateTimeFormatOptions = {
   hour: '2-digit',
   minute: '2-digit',
   timeZoneName: 'short',
-};
+});
 
 export function getDateTimeContext(now = new Date()): string {
-  const text = now.toLocaleString('en-US', DATE_FORMAT);
+  const text = DATE_FORMAT.format(now);
   return `**USER'S DATE AND TIME: ${text}** - ALWAYS use this as the authoritative current date/time. Ignore any other date information.`;
 }
 
