@@ -1,4 +1,11 @@
-import { commandBaseName, isReadOnly, judgeCommandLine, type SimpleCommand } from './commands/index.ts';
+import {
+  commandBaseName,
+  isReadOnly,
+  judgeCommandLine,
+  unsafeCommand,
+  type CommandJudge,
+  type SimpleCommand,
+} from './commands/index.ts';
 import { needsConsentEachTime } from './permission-commands.ts';
 import { reachesOnly } from './permission-hosts.ts';
 import type { MergedPermissionsConfig } from './permissions-config.ts';
@@ -18,16 +25,31 @@ const NETWORK_COMMANDS: ReadonlySet<string> = new Set(['curl', 'wget']);
 export function isCoveredByApprovals(
   command: string,
   approvals: SessionApprovals,
-  { readOnlyBashPatterns, deniedBashPatterns }: MergedPermissionsConfig,
+  config: MergedPermissionsConfig,
 ): boolean {
-  const isCovered = (simple: SimpleCommand) => {
-    if (isReadOnly(simple, readOnlyBashPatterns, deniedBashPatterns)) return true;
-    if (!simple.name || deniedBashPatterns.some(({ regex }) => regex.test(simple.text))) return false;
-    const base = commandBaseName(simple.name);
-    if (NETWORK_COMMANDS.has(base)) return reachesOnly(simple, base, (host) => approvals.isDomainWhitelisted(host));
-    return approvals.isCommandWhitelisted(simple.name) && !needsConsentEachTime(simple);
+  return judgeCommandLine(command, judgeWith(approvals, config)).allowed;
+}
+
+/** The command for whose sake a line is asked about: in `cd app && npm test` it is `npm test`. */
+export function findUncoveredCommand(
+  command: string,
+  approvals: SessionApprovals,
+  config: MergedPermissionsConfig,
+): string | undefined {
+  const result = judgeCommandLine(command, judgeWith(approvals, config));
+  return result.allowed ? undefined : result.reason.command;
+}
+
+function judgeWith(
+  approvals: SessionApprovals,
+  { readOnlyBashPatterns, deniedBashPatterns }: MergedPermissionsConfig,
+): CommandJudge {
+  const isCovered = (command: SimpleCommand) => {
+    if (isReadOnly(command, readOnlyBashPatterns, deniedBashPatterns)) return true;
+    if (!command.name || deniedBashPatterns.some(({ regex }) => regex.test(command.text))) return false;
+    const base = commandBaseName(command.name);
+    if (NETWORK_COMMANDS.has(base)) return reachesOnly(command, base, (host) => approvals.isDomainWhitelisted(host));
+    return approvals.isCommandWhitelisted(command.name) && !needsConsentEachTime(command);
   };
-  return judgeCommandLine(command, (simple) =>
-    isCovered(simple) ? undefined : { type: 'unsafe_command', command: simple.text },
-  ).allowed;
+  return (command) => (isCovered(command) ? undefined : unsafeCommand(command));
 }

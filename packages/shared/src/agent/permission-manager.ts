@@ -4,6 +4,7 @@ import { isApiEndpointAllowed, shouldAllowToolInMode, type GateResult } from './
 import { cyclePermissionMode, getPermissionMode, setPermissionMode } from './mode-manager.ts';
 import type { PermissionMode } from './mode-types.ts';
 import { extractDomainFromNetworkCommand, getBaseCommand, isDangerousCommand } from './permission-commands.ts';
+import { findUncoveredCommand } from './permission-coverage.ts';
 import { permissionsConfigCache, type PermissionsContext } from './permissions-config.ts';
 
 export { DANGEROUS_COMMANDS } from './permission-commands.ts';
@@ -80,6 +81,12 @@ export class PermissionManager {
 
   isDangerousCommand(command: string): boolean {
     return isDangerousCommand(command);
+  }
+
+  /** What an "always allow" for the line is about; the line itself where it can't be taken apart. */
+  findCommandToApprove(command: string): string {
+    const config = permissionsConfigCache.getMergedConfig(this.#context);
+    return findUncoveredCommand(command, this, config) ?? command;
   }
 
   extractDomainFromNetworkCommand(command: string): string | null {

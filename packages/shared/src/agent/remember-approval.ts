@@ -11,7 +11,7 @@ export function rememberApproval(
 ): string | undefined {
   switch (type ?? (toolName === 'Bash' ? 'bash' : undefined)) {
     case 'bash':
-      return rememberCommand(manager, command);
+      return rememberCommand(manager, manager.findCommandToApprove(command));
     case 'file_write':
     case 'mcp_mutation':
       return rememberKey(manager, toolName);
