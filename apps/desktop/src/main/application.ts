@@ -13,6 +13,8 @@ import { WindowClients } from './host/window-clients.ts';
 import { WindowSession } from './host/window-session.ts';
 import { handleDeepLink } from './links/handle-deep-link.ts';
 import { mainLog } from './logger/index.ts';
+import { NotificationService } from './services/notifications.ts';
+import { PowerManager } from './services/power-manager.ts';
 import { type Shell, startPageServer } from './shell/index.ts';
 import { WindowManager } from './windows/window-manager.ts';
 
@@ -20,12 +22,14 @@ import { WindowManager } from './windows/window-manager.ts';
 export class Application {
   readonly #shell: Shell;
   readonly #clients = new WindowClients();
+  readonly #power: PowerManager;
   #server: HostServer | undefined;
   #windows: WindowManager | undefined;
   #session: WindowSession | undefined;
 
   constructor(shell: Shell) {
     this.#shell = shell;
+    this.#power = new PowerManager(shell);
     shell.on('second-instance', (argv) => this.#secondInstance(argv));
     shell.on('all-closed', () => {
       if (!process.env['VELTO_HEADLESS'] && process.platform !== 'darwin') void shell.quit();
@@ -59,8 +63,11 @@ export class Application {
       },
     });
     this.#windows = windows;
-    this.#server = await startHostServer({ shell, windowManager: windows, clients: this.#clients });
+    const notifications = new NotificationService(shell, windows);
+    const services = { windows, notifications, power: this.#power };
+    this.#server = await startHostServer({ shell, services, clients: this.#clients });
     windows.setRpcEventSink(this.#push, this.#clients.resolve);
+    notifications.setEventSink(this.#push, this.#clients.resolve);
     this.#session = new WindowSession(shell, windows);
     await this.#session.restore();
     if (link) this.#openLink(link);
@@ -93,6 +100,7 @@ export class Application {
     server.sessionManager.cleanup();
     server.oauthFlowStore.dispose();
     getModelRefreshService().stopAll();
+    this.#power.dispose();
     releaseServerLock();
   }
 }

@@ -1,4 +1,3 @@
-import type { HandlerDeps } from '@velto/server-core/handlers/deps';
 import type { RequestContext, RpcServer } from '@velto/server-core/transport/types';
 import type { Workspace } from '@velto/shared/config/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -30,39 +29,30 @@ export interface RemoteTestResult {
 }
 
 /** What only a host with windows can do. */
-export function registerWorkspaceGuiHandlers(server: RpcServer, deps: HandlerDeps): void {
-  const windows = deps.windowManager as WindowManager | undefined;
+export function registerWorkspaceGuiHandlers(server: RpcServer, windows: WindowManager): void {
   /** For the window whose page sent the request. */
   const forCaller =
-    (act: (manager: WindowManager, pageId: number, ...args: never[]) => void) =>
-    ({ webContentsId }: RequestContext, ...args: unknown[]) => {
-      if (windows && webContentsId !== undefined) act(windows, webContentsId, ...(args as never[]));
+    (act: (pageId: number) => void) =>
+    ({ webContentsId }: RequestContext) => {
+      if (webContentsId !== undefined) act(webContentsId);
     };
 
   server.handle(REMOTE.TEST_CONNECTION, (_context, url: string, token: string) => testConnection(url, token));
   server.handle(WINDOW.OPEN_WORKSPACE, async (_context, workspaceId: string) => {
-    await windows?.focusOrCreateWindow(workspaceId);
+    await windows.focusOrCreateWindow(workspaceId);
   });
   server.handle(WINDOW.OPEN_SESSION_IN_NEW_WINDOW, async (_context, workspaceId: string, sessionId: string) => {
     const initialDeepLink = `velto://allSessions/session/${encodeURIComponent(sessionId)}`;
-    await windows?.createWindow({ workspaceId, focused: true, initialDeepLink });
+    await windows.createWindow({ workspaceId, focused: true, initialDeepLink });
   });
-  server.handle(
-    WINDOW.CLOSE,
-    forCaller((manager, id) => manager.closeWindow(id)),
-  );
-  server.handle(
-    WINDOW.CONFIRM_CLOSE,
-    forCaller((manager, id) => manager.forceCloseWindow(id)),
-  );
-  server.handle(
-    WINDOW.CANCEL_CLOSE,
-    forCaller((manager, id) => manager.cancelPendingClose(id)),
-  );
-  server.handle(
-    WINDOW.SET_TRAFFIC_LIGHTS,
-    forCaller((manager, id, visible: boolean) => manager.setTrafficLightsVisible(id, visible)),
-  );
+  const close = forCaller((id) => windows.closeWindow(id));
+  const confirm = forCaller((id) => windows.forceCloseWindow(id));
+  const cancel = forCaller((id) => windows.cancelPendingClose(id));
+  server.handle(WINDOW.CLOSE, close);
+  server.handle(WINDOW.CONFIRM_CLOSE, confirm);
+  server.handle(WINDOW.CANCEL_CLOSE, cancel);
+  // The title-bar buttons belong to the browser's own window frame.
+  server.handle(WINDOW.SET_TRAFFIC_LIGHTS, () => {});
 }
 
 async function testConnection(url: string, token: string): Promise<RemoteTestResult> {

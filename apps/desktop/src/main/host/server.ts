@@ -1,27 +1,24 @@
 import { readFileSync } from 'node:fs';
-import { initializeBackendHostRuntime } from '@velto/shared/agent/backend/factory';
 import { getServerConfig } from '@velto/shared/config/server-config';
 import { getAppVersion } from '@velto/shared/version';
+import { applyPlatformToServer } from '@velto/server-core/bootstrap/apply-platform';
 import { bootstrapServer, type BootstrapServerResult } from '@velto/server-core/bootstrap/index';
 import { registerCoreRpcHandlers } from '@velto/server-core/handlers/index';
 import { cleanupSessionFileWatchForClient } from '@velto/server-core/handlers/sessions/file-watch';
-import { buildBackendHostRuntimeContext } from '@velto/server-core/handlers/utils/index';
-import { initModelRefreshService, setFetcherPlatform } from '@velto/server-core/models/index';
+import { initModelRefreshService } from '@velto/server-core/models/index';
 import { createDesktopPlatform, type PlatformServices } from '@velto/server-core/platform/index';
-import { setImageProcessor } from '@velto/server-core/services/image';
-import { setSessionPlatform, setSessionRuntimeHooks } from '@velto/server-core/sessions/runtime-hooks';
+import { setSessionRuntimeHooks } from '@velto/server-core/sessions/runtime-hooks';
 import { SessionManager } from '@velto/server-core/sessions/session-manager';
-import { registerWorkspaceGuiHandlers } from '../handlers/workspace.ts';
+import { type DesktopServices, registerGuiRpcHandlers } from '../handlers/index.ts';
 import { getLogFilePath, isDebugMode, mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';
-import type { WindowManager } from '../windows/window-manager.ts';
 import { APP_FOLDER, isPackaged } from './paths.ts';
 import { decideServerSettings, type RunningServer } from './server-settings.ts';
 import type { WindowClients } from './window-clients.ts';
 
 export interface HostServerParts {
   shell: Shell;
-  windowManager: WindowManager;
+  services: DesktopServices;
   clients: WindowClients;
 }
 
@@ -33,7 +30,7 @@ export interface HostServer extends BootstrapServerResult<SessionManager> {
 }
 
 /** Starts the RPC server with everything that a host with windows adds to it. */
-export async function startHostServer({ shell, windowManager, clients }: HostServerParts): Promise<HostServer> {
+export async function startHostServer({ shell, services, clients }: HostServerParts): Promise<HostServer> {
   const settings = decideServerSettings(getServerConfig());
   const { tlsFiles, enabled, host, token, isInsecureBind } = settings;
   const tls = tlsFiles && { cert: readFileSync(tlsFiles.cert), key: readFileSync(tlsFiles.key) };
@@ -47,13 +44,13 @@ export async function startHostServer({ shell, windowManager, clients }: HostSer
     rpcPort: settings.port,
     tls,
     localListener: true,
-    applyPlatformToSubsystems: applyPlatform,
+    applyPlatformToSubsystems: (platform) => applyPlatform(platform, services),
     initModelRefreshService,
     createSessionManager: () => new SessionManager(),
-    createHandlerDeps: (parts) => ({ ...parts, windowManager }),
+    createHandlerDeps: (parts) => ({ ...parts, windowManager: services.windows }),
     registerAllRpcHandlers: (rpc, deps, context) => {
       registerCoreRpcHandlers(rpc, deps, context);
-      registerWorkspaceGuiHandlers(rpc, deps);
+      registerGuiRpcHandlers(rpc, deps, services);
     },
     setSessionEventSink: (manager, push) => manager.setEventSink(push),
     initializeSessionManager: (manager) => manager.initialize(),
@@ -86,10 +83,9 @@ function createPlatform(shell: Shell): PlatformServices {
   });
 }
 
-function applyPlatform(platform: PlatformServices): void {
-  setFetcherPlatform(platform);
-  setSessionPlatform(platform);
-  setSessionRuntimeHooks({});
-  setImageProcessor(platform.imageProcessor);
-  initializeBackendHostRuntime({ hostRuntime: buildBackendHostRuntimeContext(platform) });
+function applyPlatform(platform: PlatformServices, { notifications, power }: DesktopServices): void {
+  applyPlatformToServer(platform);
+  const { updateBadgeCount } = notifications;
+  const { onSessionStarted, onSessionStopped } = power;
+  setSessionRuntimeHooks({ updateBadgeCount, onSessionStarted, onSessionStopped });
 }

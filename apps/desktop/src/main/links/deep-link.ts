@@ -22,7 +22,7 @@ export function parseDeepLink(url: string): DeepLinkTarget | null {
   try {
     link = new URL(url);
   } catch (error) {
-    mainLog.error('[DeepLink] Failed to parse URL:', url, error);
+    mainLog.warn('[DeepLink] Failed to parse URL:', url, error);
     return null;
   }
   if (link.protocol !== 'velto:') return null;

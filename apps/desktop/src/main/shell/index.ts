@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { ChromiumShell, type ChromiumShellOptions } from './chromium/chromium-shell.ts';
 import { takeInstanceLock } from './instance-lock.ts';
@@ -25,14 +26,22 @@ export async function startShell({
   let shell: ChromiumShell | null = null;
   const lock = await takeInstanceLock(configDir, argv, (others) => shell?.secondInstance(others));
   if (!lock) return null;
+  const folder = join(configDir, 'browser');
+  // Whoever waits for this file must not read the port of the last run.
+  const forgetPort = () => rmSync(join(folder, 'app', 'DevToolsActivePort'), { force: true });
+  forgetPort();
   const visible = hasDisplay();
   if (!visible) console.log('No display found: the windows run in an invisible browser.');
+  const endProcess = () => {
+    forgetPort();
+    process.exit();
+  };
   shell = new ChromiumShell({
     ...options,
     lock,
     visible,
     folder: join(configDir, 'browser'),
-    exit: () => process.exit(),
+    exit: endProcess,
   });
   if (firstWindow) shell.prepare(firstWindow());
   return shell;

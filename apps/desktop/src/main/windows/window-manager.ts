@@ -234,9 +234,6 @@ export class WindowManager implements HandlerWindowManager {
   getFocusedWindow = (): Page | null => this.#options.shell.focused();
   getLastActiveWindow = (): Page | null => this.getFocusedWindow() ?? this.getAllWindows()[0]?.window ?? null;
 
-  /** Title-bar buttons belong to the browser's own frame. */
-  setTrafficLightsVisible(_pageId: number, _visible: boolean): void {}
-
   /** Waits until a page listens to pushes, or is gone, or plainly never connects. */
   async whenReady(page: Page): Promise<void> {
     const until = Date.now() + CONNECT_TIMEOUT_MS;

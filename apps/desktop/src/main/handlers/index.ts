@@ -1,0 +1,22 @@
+import type { HandlerDeps } from '@velto/server-core/handlers/deps';
+import type { RpcServer } from '@velto/server-core/transport/types';
+import type { NotificationService } from '../services/notifications.ts';
+import type { PowerManager } from '../services/power-manager.ts';
+import type { WindowManager } from '../windows/window-manager.ts';
+import { registerSettingsGuiHandlers } from './settings.ts';
+import { registerSystemGuiHandlers } from './system.ts';
+import { registerWorkspaceGuiHandlers } from './workspace.ts';
+
+export interface DesktopServices {
+  windows: WindowManager;
+  notifications: NotificationService;
+  power: PowerManager;
+}
+
+/** The groups that only a host with windows offers. */
+export function registerGuiRpcHandlers(server: RpcServer, deps: HandlerDeps, services: DesktopServices): void {
+  const { windows, notifications, power } = services;
+  registerSystemGuiHandlers(server, deps, windows, notifications);
+  registerWorkspaceGuiHandlers(server, windows);
+  registerSettingsGuiHandlers(server, power);
+}

@@ -1,0 +1,106 @@
+import type { HandlerDeps } from '@velto/server-core/handlers/deps';
+import type { RequestContext, RpcServer } from '@velto/server-core/transport/types';
+import {
+  getDismissedUpdateVersion,
+  getNotificationsEnabled,
+  setDismissedUpdateVersion,
+  setNotificationsEnabled,
+} from '@velto/shared/config/settings';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { NotificationService } from '../services/notifications.ts';
+import { getUpdateInfo, installUpdate } from '../services/updates.ts';
+import type { EditCommand, Page } from '../shell/types.ts';
+import type { WindowManager } from '../windows/window-manager.ts';
+
+const { badge: BADGE, menu: MENU, notification: NOTIFICATION, update: UPDATE, window: WINDOW } = RPC_CHANNELS;
+
+const ZOOM_STEP = 0.1;
+const SMALLEST_ZOOM = 0.5;
+const LARGEST_ZOOM = 3;
+
+const edit = (command: EditCommand) => (page: Page) => page.edit(command);
+
+/** What the application menu of a window asks of the window itself. */
+const WINDOW_COMMANDS: Readonly<Record<string, (page: Page) => void>> = {
+  [MENU.MINIMIZE]: (page) => page.minimise(),
+  [MENU.MAXIMIZE]: (page) => page.maximise(page.state() !== 'maximised'),
+  [MENU.ZOOM_IN]: (page) => page.zoom(Math.min(page.zoom() + ZOOM_STEP, LARGEST_ZOOM)),
+  [MENU.ZOOM_OUT]: (page) => page.zoom(Math.max(page.zoom() - ZOOM_STEP, SMALLEST_ZOOM)),
+  [MENU.ZOOM_RESET]: (page) => page.zoom(1),
+  [MENU.TOGGLE_DEV_TOOLS]: (page) => page.toggleDevTools(),
+  [MENU.UNDO]: edit('undo'),
+  [MENU.REDO]: edit('redo'),
+  [MENU.CUT]: edit('cut'),
+  [MENU.COPY]: edit('copy'),
+  [MENU.PASTE]: edit('paste'),
+  [MENU.SELECT_ALL]: edit('selectAll'),
+};
+
+export const GUI_HANDLED_CHANNELS: readonly string[] = [
+  UPDATE.CHECK,
+  UPDATE.GET_INFO,
+  UPDATE.INSTALL,
+  UPDATE.DISMISS,
+  UPDATE.GET_DISMISSED,
+  BADGE.REFRESH,
+  BADGE.SET_ICON,
+  WINDOW.GET_FOCUS_STATE,
+  NOTIFICATION.SHOW,
+  NOTIFICATION.GET_ENABLED,
+  NOTIFICATION.SET_ENABLED,
+  MENU.QUIT,
+  MENU.NEW_WINDOW,
+  ...Object.keys(WINDOW_COMMANDS),
+];
+
+/** Updates, menu commands, notifications and badge: what acts on this desktop itself. */
+export function registerSystemGuiHandlers(
+  server: RpcServer,
+  deps: HandlerDeps,
+  windows: WindowManager,
+  notifications: NotificationService,
+): void {
+  registerUpdates(server);
+  registerMenu(server, deps, windows);
+
+  server.handle(NOTIFICATION.SHOW, (_context, title: string, body: string, workspaceId, sessionId, route) =>
+    notifications.show(title, body, { workspaceId, sessionId, route: route ?? undefined }),
+  );
+  server.handle(NOTIFICATION.GET_ENABLED, () => getNotificationsEnabled());
+  server.handle(NOTIFICATION.SET_ENABLED, (_context, enabled: boolean) => {
+    setNotificationsEnabled(enabled);
+    const text = 'You will be notified when tasks complete.';
+    if (enabled) notifications.show('Notifications enabled', text, { workspaceId: '', sessionId: '' });
+  });
+
+  server.handle(BADGE.REFRESH, async () => {
+    await deps.sessionManager.waitForInit().catch(() => {});
+    deps.sessionManager.refreshBadge();
+  });
+  // No system on which the windows run in a browser shows a badge drawn by a page.
+  server.handle(BADGE.SET_ICON, () => {});
+  server.handle(WINDOW.GET_FOCUS_STATE, () => notifications.isAnyWindowFocused());
+}
+
+function registerUpdates(server: RpcServer): void {
+  server.handle(UPDATE.CHECK, () => getUpdateInfo());
+  server.handle(UPDATE.GET_INFO, () => getUpdateInfo());
+  server.handle(UPDATE.INSTALL, () => installUpdate());
+  server.handle(UPDATE.DISMISS, (_context, version: string) => setDismissedUpdateVersion(version));
+  server.handle(UPDATE.GET_DISMISSED, () => getDismissedUpdateVersion());
+}
+
+function registerMenu(server: RpcServer, { platform }: HandlerDeps, windows: WindowManager): void {
+  server.handle(MENU.QUIT, () => platform.quit?.());
+  server.handle(MENU.NEW_WINDOW, async ({ workspaceId, webContentsId }: RequestContext) => {
+    const ofWindow = webContentsId === undefined ? null : windows.getWorkspaceForWindow(webContentsId);
+    const wanted = workspaceId || ofWindow;
+    if (wanted) await windows.createWindow({ workspaceId: wanted });
+  });
+  for (const [channel, command] of Object.entries(WINDOW_COMMANDS)) {
+    server.handle(channel, ({ webContentsId }: RequestContext) => {
+      const page = webContentsId === undefined ? null : windows.getWindowByWebContentsId(webContentsId);
+      if (page) command(page);
+    });
+  }
+}

@@ -1,0 +1,58 @@
+import type { EventSink } from '@velto/server-core/transport/types';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { mainLog } from '../logger/index.ts';
+import type { Shell } from '../shell/types.ts';
+import type { ClientResolver, WindowManager } from '../windows/window-manager.ts';
+
+export interface NotificationTarget {
+  workspaceId: string;
+  sessionId: string;
+  /** Where a click lands when that is no session, as for the run of a flow. */
+  route?: string;
+}
+
+type Windows = Pick<WindowManager, 'createWindow' | 'getWindowByWorkspace'>;
+
+/** The notifications of the system, and the unread badge. */
+export class NotificationService {
+  readonly #shell: Pick<Shell, 'notify' | 'setBadge' | 'focused'>;
+  readonly #windows: Windows;
+  #sink: EventSink | undefined;
+  #resolver: ClientResolver | undefined;
+  #badgeCount = 0;
+
+  constructor(shell: Pick<Shell, 'notify' | 'setBadge' | 'focused'>, windows: Windows) {
+    this.#shell = shell;
+    this.#windows = windows;
+  }
+
+  setEventSink(sink: EventSink, resolver?: ClientResolver): void {
+    this.#sink = sink;
+    this.#resolver = resolver;
+  }
+
+  show(title: string, body: string, target: NotificationTarget): void {
+    this.#shell.notify(title, body, () => {
+      mainLog.info('[notifications] Clicked', target);
+      this.#open(target).catch((error) => mainLog.error('[notifications] A click could not be followed:', error));
+    });
+  }
+
+  readonly updateBadgeCount = (count: number): void => {
+    if (count === this.#badgeCount) return;
+    this.#badgeCount = count;
+    this.#shell.setBadge(count);
+  };
+
+  readonly isAnyWindowFocused = (): boolean => this.#shell.focused() !== null;
+
+  async #open({ workspaceId, sessionId, route }: NotificationTarget): Promise<void> {
+    const page = this.#windows.getWindowByWorkspace(workspaceId) ?? (await this.#windows.createWindow({ workspaceId }));
+    if (page.isDestroyed()) return;
+    page.focus();
+    const clientId = this.#resolver?.(page.id);
+    const record = { workspaceId, sessionId, ...(route ? { route } : {}) };
+    const to = clientId ? ({ to: 'client', clientId } as const) : ({ to: 'workspace', workspaceId } as const);
+    this.#sink?.(RPC_CHANNELS.notification.NAVIGATE, to, record);
+  }
+}
