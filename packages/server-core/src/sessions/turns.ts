@@ -71,7 +71,7 @@ export class Turns {
   async #addToTurnOrQueue(session: ManagedSession, send: QueuedSend, onAck: SendRequest['onAck']): Promise<void> {
     const steered = this.#steer(session, send);
     const messageId = this.#storeUserMessage(session, send, steered ? 'accepted' : 'queued');
-    if (steered && session.turn) session.turn.steeredMessageId = messageId;
+    if (steered && session.turn) session.turn.steered = { ...send, messageId };
     else {
       session.messageQueue.push({ ...send, messageId });
       this.scheduleNext(session);
@@ -83,7 +83,7 @@ export class Turns {
   #steer(session: ManagedSession, { message, attachments, storedAttachments }: QueuedSend): boolean {
     const { turn, agent } = session;
     if (attachments?.length || storedAttachments?.length || session.messageQueue.length > 0) return false;
-    if (!turn?.hasOutput || turn.steeredMessageId || turn.handedOff || session.stopRequested) return false;
+    if (!turn?.hasOutput || turn.steered || turn.handedOff || session.stopRequested) return false;
     const connection = this.#engine.agents.resolveContext(session).connection;
     if (!connection || resolveMidStreamBehavior(connection) !== 'steer') return false;
     return agent?.redirect?.(message) ?? false;
@@ -294,12 +294,14 @@ export class Turns {
 
   /** A message that was to be steered into a turn, but found no opening, gets a turn of its own. */
   queueUndelivered(session: ManagedSession, text: string): void {
-    const messageId = session.turn?.steeredMessageId;
-    const message = session.messages.find(({ id }) => id === messageId);
-    session.messageQueue.unshift({ message: text, messageId });
+    const send = session.turn?.steered;
+    session.messageQueue.unshift({ ...send, message: text });
+    const message = session.messages.find(({ id }) => id === send?.messageId);
     if (!message) return;
     message.isQueued = true;
-    this.#engine.events.emit(session, 'user_message', { message, status: 'queued' });
+    // The window that sent it knows it by its own id only, and would otherwise show it twice.
+    const { optimisticMessageId } = send?.options ?? {};
+    this.#engine.events.emit(session, 'user_message', { message, status: 'queued', optimisticMessageId });
   }
 
   // Stopping.

@@ -41,7 +41,7 @@ export interface Turn {
   /** The agent reported a failure. */
   failed: boolean;
   /** Only one message may be steered into a turn: a second would replace the first, undelivered. */
-  steeredMessageId?: string;
+  steered?: QueuedSend;
   run?: RunUsage;
   /** Settles when the agent's stream has ended. */
   stream?: Promise<void>;
