@@ -6,6 +6,7 @@ import {
   setDismissedUpdateVersion,
   setNotificationsEnabled,
 } from '@velto/shared/config/settings';
+import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { NotificationService } from '../services/notifications.ts';
 import { getUpdateInfo, installUpdate } from '../services/updates.ts';
@@ -69,8 +70,9 @@ export function registerSystemGuiHandlers(
   server.handle(NOTIFICATION.GET_ENABLED, () => getNotificationsEnabled());
   server.handle(NOTIFICATION.SET_ENABLED, (_context, enabled: boolean) => {
     setNotificationsEnabled(enabled);
-    const text = 'You will be notified when tasks complete.';
-    if (enabled) notifications.show('Notifications enabled', text, { workspaceId: '', sessionId: '' });
+    if (!enabled) return;
+    const [title, body] = [i18n.t('notifications.enabledTitle'), i18n.t('notifications.enabledBody')];
+    notifications.show(title, body, { workspaceId: '', sessionId: '' });
   });
 
   server.handle(BADGE.REFRESH, async () => {
