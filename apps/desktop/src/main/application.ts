@@ -5,6 +5,7 @@ import { releaseServerLock } from '@velto/server-core/bootstrap/index';
 import { getModelRefreshService } from '@velto/server-core/models/index';
 import { createBridgeScript } from './host/bridge-script.ts';
 import { serveBridgeMessages } from './host/bridge-messages.ts';
+import { serveOAuthCallbacks } from './host/callback-servers.ts';
 import { APP_NAME, DEEPLINK_SCHEME, deepLinkOf } from './host/identity.ts';
 import { hydrateLanguage } from './host/language.ts';
 import { PAGES_FOLDER } from './host/paths.ts';
@@ -56,6 +57,7 @@ export class Application {
       ),
       serveBridge: (page) => {
         page.on('navigated', () => this.#session?.scheduleSave());
+        serveOAuthCallbacks(page);
         serveBridgeMessages(page, {
           shell,
           openDeepLink: (url, source) => windows.openExternalFromRenderer(url, 'bridge', source),

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { APP_NAME, deepLinkOf } from './host/identity.ts';
 import { APP_FOLDER } from './host/paths.ts';
+import { surviveUncaughtErrors } from './host/process-errors.ts';
 import { mainLog } from './logger/index.ts';
 import { startShell } from './shell/index.ts';
 import { loadWindowState } from './windows/window-state.ts';
@@ -11,6 +12,7 @@ import { loadWindowState } from './windows/window-state.ts';
  * browser to start, so they are loaded while it does.
  */
 export async function launch(argv: string[]): Promise<void> {
+  surviveUncaughtErrors();
   const shell = await startShell({
     configDir: CONFIG_DIR,
     argv,
@@ -22,6 +24,14 @@ export async function launch(argv: string[]): Promise<void> {
   });
   if (!shell) return mainLog.info('Another instance runs already and got the arguments');
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shell.quit());
-  const { Application } = await import('./application.ts');
-  await new Application(shell).start(deepLinkOf(argv));
+  try {
+    const { Application } = await import('./application.ts');
+    await new Application(shell).start(deepLinkOf(argv));
+  } catch (error) {
+    // The box says it to the user, and on the terminal too; the log keeps where it came from.
+    mainLog.info('The application could not start:', error);
+    await shell.messageBox({ type: 'error', message: error instanceof Error ? error.message : String(error) });
+    process.exitCode = 1;
+    await shell.quit();
+  }
 }

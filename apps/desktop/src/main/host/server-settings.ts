@@ -21,7 +21,7 @@ export function decideServerSettings(config: ServerConfig): ServerSettings {
   return { enabled: true, host: '0.0.0.0', port: config.port, token, tlsFiles, isInsecureBind: !tlsFiles };
 }
 
-export interface RunningServer extends Pick<ServerSettings, 'enabled' | 'host' | 'token'> {
+export interface RunningServer extends Pick<ServerSettings, 'enabled' | 'host' | 'token' | 'isInsecureBind'> {
   port: number;
   tls: boolean;
 }

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { getServerConfig } from '@velto/shared/config/server-config';
+import { getServerConfig, setServerConfig } from '@velto/shared/config/server-config';
 import { getAppVersion } from '@velto/shared/version';
 import { applyPlatformToServer } from '@velto/server-core/bootstrap/apply-platform';
 import { bootstrapServer, type BootstrapServerResult } from '@velto/server-core/bootstrap/index';
@@ -10,6 +10,7 @@ import { createDesktopPlatform, type PlatformServices } from '@velto/server-core
 import { setSessionRuntimeHooks } from '@velto/server-core/sessions/runtime-hooks';
 import { SessionManager } from '@velto/server-core/sessions/session-manager';
 import { type DesktopServices, registerGuiRpcHandlers } from '../handlers/index.ts';
+import { registerServerConfigHandlers } from '../handlers/server-config.ts';
 import { getLogFilePath, isDebugMode, mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';
 import { APP_FOLDER, isPackaged } from './paths.ts';
@@ -23,17 +24,19 @@ export interface HostServerParts {
 }
 
 export interface HostServer extends BootstrapServerResult<SessionManager> {
-  running: RunningServer;
-  isInsecureBind: boolean;
   /** Where this machine's own windows connect. */
   localPort: number;
 }
 
 /** Starts the RPC server with everything that a host with windows adds to it. */
 export async function startHostServer({ shell, services, clients }: HostServerParts): Promise<HostServer> {
-  const settings = decideServerSettings(getServerConfig());
+  const config = getServerConfig();
+  const settings = decideServerSettings(config);
+  // Other machines keep the token, so it must outlive this run.
+  if (config.enabled && !config.token) setServerConfig({ ...config, token: settings.token });
   const { tlsFiles, enabled, host, token, isInsecureBind } = settings;
   const tls = tlsFiles && { cert: readFileSync(tlsFiles.cert), key: readFileSync(tlsFiles.key) };
+  const running: RunningServer = { enabled, host, token, isInsecureBind, tls: tls !== undefined, port: settings.port };
   const server = await bootstrapServer({
     platformFactory: () => createPlatform(shell),
     bundledAssetsRoot: APP_FOLDER,
@@ -51,6 +54,7 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
     registerAllRpcHandlers: (rpc, deps, context) => {
       registerCoreRpcHandlers(rpc, deps, context);
       registerGuiRpcHandlers(rpc, deps, services);
+      registerServerConfigHandlers(rpc, () => running);
     },
     setSessionEventSink: (manager, push) => manager.setEventSink(push),
     initializeSessionManager: (manager) => manager.initialize(),
@@ -60,8 +64,8 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
       clients.disconnected(clientId);
     },
   });
-  const running = { enabled, host, port: server.port, tls: tls !== undefined, token };
-  return { ...server, running, isInsecureBind, localPort: server.wsServer.localPort };
+  running.port = server.port;
+  return { ...server, localPort: server.wsServer.localPort };
 }
 
 function createPlatform(shell: Shell): PlatformServices {
