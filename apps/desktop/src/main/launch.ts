@@ -18,7 +18,11 @@ export async function launch(argv: string[]): Promise<void> {
     argv,
     executable: process.env['VELTO_BROWSER'] || 'chromium',
     debugPort: process.env['VELTO_BROWSER_DEBUG_PORT'],
-    launcher: { name: APP_NAME, command: [process.execPath, join(APP_FOLDER, 'src', 'main', 'index.ts')] },
+    launcher: {
+      name: APP_NAME,
+      command: [process.execPath, join(APP_FOLDER, 'src', 'main', 'index.ts')],
+      icon: join(APP_FOLDER, 'resources', 'icon.svg'),
+    },
     firstWindow: () => loadWindowState()?.windows[0]?.bounds,
     log: (level, message, ...values) => mainLog[level](message, ...values),
   });

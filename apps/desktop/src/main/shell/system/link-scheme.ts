@@ -7,16 +7,18 @@ export interface Launcher {
   name: string;
   /** Program and arguments that start the application. */
   command: string[];
+  icon?: string;
 }
 
 /** A desktop entry that starts the application with the link as its argument. */
-export function desktopEntry(scheme: string, { name, command }: Launcher): string {
+export function desktopEntry(scheme: string, { name, command, icon }: Launcher): string {
   const exec = [...command.map(quoteExec), '%u'].join(' ');
   return [
     '[Desktop Entry]',
     'Type=Application',
     `Name=${name}`,
     `Exec=${exec}`,
+    ...(icon ? [`Icon=${icon}`] : []),
     'Terminal=false',
     'StartupWMClass=velto',
     'Categories=Development;',
