@@ -55,6 +55,18 @@ describe('turns', () => {
       ],
       ['→ a', 'system:i', '→ b', 'question-request:q', 'auth-request:s'],
     ],
+    [
+      'shows a plan or a question in place of the call that made it',
+      () => [
+        text('a', 'A'),
+        tool('p', 'A', { toolName: 'mcp__session__SubmitPlan', toolStatus: 'error' }),
+        message('plan', 'plan'),
+        message('user', 'u'),
+        tool('q', 'B', { toolName: 'mcp__session__AskUser', toolStatus: 'error' }),
+        message('question-request', 'question'),
+      ],
+      ['a → plan', 'user:u', 'question-request:question'],
+    ],
   ])('%s', (_name, messages, expected) => expect(outline(groupMessagesByTurn(messages()))).toEqual(expected));
 
   it('keeps a finished turn as it is while another one streams, and its key while its text completes', () => {

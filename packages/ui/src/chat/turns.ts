@@ -152,6 +152,15 @@ function toAssistantTurn(stored: Message[], startedAt: number | undefined, isLiv
   };
 }
 
+const ASKS_USER: ReadonlySet<Message['role']> = new Set(['plan', 'question-request', 'auth-request']);
+const ASKING_CALL = /(?:SubmitPlan|AskUser|oauth_trigger|credential_prompt)$/;
+
+/** A call that hands over to the user ends as a broken one. The card it led to says all there is to say. */
+function withoutAskingCall(messages: Message[]): Message[] {
+  const index = messages.findLastIndex(({ role, toolName }) => role === 'tool' && ASKING_CALL.test(toolName ?? ''));
+  return index < 0 ? messages : messages.toSpliced(index, 1);
+}
+
 interface CachedTurn {
   messages: Message[];
   startedAt: number | undefined;
@@ -188,6 +197,7 @@ export function groupMessagesByTurn(messages: Message[], options: { isSessionPro
   };
   for (const message of messages) {
     const type = MESSAGE_TURNS[message.role];
+    if (ASKS_USER.has(message.role)) open = withoutAskingCall(open);
     if (!type) {
       open.push(message);
       continue;

@@ -12,6 +12,9 @@ interface PermissionRequestProps {
   onResponse: (response: PermissionResponse) => void;
 }
 
+const repeatsCommand = ({ command, description }: Request): boolean =>
+  Boolean(command && description?.replace(/^[\w ]+: /, '').trim() === command.trim());
+
 export function PermissionRequest({ request, takesFocus, onResponse }: PermissionRequestProps) {
   const { t } = useTranslation();
   const card = useRef<HTMLDivElement>(null);
@@ -51,7 +54,7 @@ export function PermissionRequest({ request, takesFocus, onResponse }: Permissio
       >
         <span className="text-muted">{t('permission.tool')}</span>{' '}
         <strong className="font-semibold">{request.toolName}</strong>
-        <p className="text-muted line-clamp-3">{request.description}</p>
+        {!repeatsCommand(request) && <p className="text-muted line-clamp-3">{request.description}</p>}
       </RequestCard>
     </div>
   );
