@@ -68,9 +68,7 @@ function Attachment({ attachment, onOpen }: { attachment: StoredAttachment; onOp
       {thumbnailBase64 ? (
         <img src={`data:image/png;base64,${thumbnailBase64}`} alt="" className="size-12 object-cover" />
       ) : (
-        <span className="text-ghost flex size-12 items-center justify-center">
-          <FileText className="size-5" strokeWidth={1.5} />
-        </span>
+        <FileText className="text-ghost ml-3 size-5 shrink-0" strokeWidth={1.5} />
       )}
       <span className="min-w-0 truncate">{name}</span>
     </button>

@@ -1,12 +1,14 @@
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
 import type { FileAttachment } from '@velto/shared/config/types';
+import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { PanelHeader } from '../components/app-shell/PanelHeader.tsx';
 import { usePanel } from '../components/app-shell/PanelStack.tsx';
 import { InputContainer } from '../components/chat-input/InputContainer.tsx';
+import { ModelMenu } from '../components/chat-input/ModelMenu.tsx';
 import { PermissionModeDropdown } from '../components/chat-input/PermissionModeDropdown.tsx';
+import { WorkingDirectorySelector } from '../components/chat-input/WorkingDirectorySelector.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { useNavigation } from '../context/NavigationContext.tsx';
 import { defaultSessionOptions } from '../hooks/session-options.ts';
@@ -18,9 +20,11 @@ export function StartPage() {
   const { activeWorkspaceId, onCreateSession, onSendMessage, sendMessageKey } = useAppShellContext();
   const { navigateToSession } = useNavigation();
   const { isFocusedPanel } = usePanel();
-  const [permissionMode, setPermissionMode] = useState<PermissionMode>(defaultSessionOptions.permissionMode);
+  const [options, setOptions] = useState<CreateSessionOptions>({});
+  const { permissionMode, thinkingLevel } = { ...defaultSessionOptions, ...options };
+  const choose = (choice: CreateSessionOptions) => setOptions((known) => ({ ...known, ...choice }));
   const start = async (text: string, attachments?: FileAttachment[]) => {
-    const { id } = await onCreateSession(activeWorkspaceId, { permissionMode });
+    const { id } = await onCreateSession(activeWorkspaceId, { ...options, permissionMode });
     navigateToSession(id);
     await onSendMessage(id, text, attachments);
   };
@@ -41,7 +45,28 @@ export function StartPage() {
           sendMessageKey={sendMessageKey}
           autoFocus
           leadingControls={
-            <PermissionModeDropdown permissionMode={permissionMode} onPermissionModeChange={setPermissionMode} />
+            <>
+              <PermissionModeDropdown
+                permissionMode={permissionMode}
+                onPermissionModeChange={(mode) => choose({ permissionMode: mode })}
+              />
+              <WorkingDirectorySelector
+                isEmptySession
+                workingDirectory={options.workingDirectory}
+                workspaceId={activeWorkspaceId}
+                onWorkingDirectoryChange={(workingDirectory) => choose({ workingDirectory })}
+              />
+            </>
+          }
+          trailingControls={
+            <ModelMenu
+              isEmptySession
+              connectionSlug={options.llmConnection}
+              currentModel={options.model}
+              onModelChange={(model, llmConnection) => choose({ model, llmConnection })}
+              thinkingLevel={thinkingLevel}
+              onThinkingLevelChange={(level) => choose({ thinkingLevel: level })}
+            />
           }
         />
       </div>

@@ -12,31 +12,40 @@ import {
 } from '@velto/ui';
 import { ChevronDown } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
 
 const idOf = (model: ConnectionModel): string => (typeof model === 'string' ? model : model.id);
 const nameOf = (model: ConnectionModel): string =>
   typeof model === 'string' ? model.replace(/^pi\//, '') : model.name || model.id.replace(/^pi\//, '');
+const modelsOf = ({ models }: LlmConnectionWithStatus): ConnectionModel[] =>
+  models?.length ? models : [...ANTHROPIC_MODELS];
+
+function effectiveConnection(connections: LlmConnectionWithStatus[], slug?: string) {
+  return (
+    connections.find((known) => known.slug === slug) ?? connections.find(({ isDefault }) => isDefault) ?? connections[0]
+  );
+}
 
 interface ModelMenuProps {
-  connection?: LlmConnectionWithStatus;
+  /** The chat's connection; the default one when absent. */
+  connectionSlug?: string;
   currentModel?: string;
+  /** A chat stays with its connection from its first message on. */
+  isEmptySession: boolean;
   onModelChange: (model: string, connectionSlug: string) => void;
   thinkingLevel: ThinkingLevel;
   onThinkingLevelChange: (level: ThinkingLevel) => void;
 }
 
-export function ModelMenu({
-  connection,
-  currentModel,
-  onModelChange,
-  thinkingLevel,
-  onThinkingLevelChange,
-}: ModelMenuProps) {
+export function ModelMenu(props: ModelMenuProps) {
   const { t } = useTranslation();
+  const { llmConnections } = useAppShellContext();
+  const { currentModel, isEmptySession, onModelChange, thinkingLevel, onThinkingLevelChange } = props;
+  const connection = effectiveConnection(llmConnections, props.connectionSlug);
   if (!connection) return null;
-  const models: ConnectionModel[] = connection.models?.length ? connection.models : [...ANTHROPIC_MODELS];
-  const current = currentModel ?? connection.defaultModel ?? idOf(models[0] ?? '');
-  const shown = models.find((model) => idOf(model) === current) ?? current;
+  const current = currentModel ?? connection.defaultModel ?? idOf(modelsOf(connection)[0] ?? '');
+  const shown = modelsOf(connection).find((model) => idOf(model) === current) ?? current;
+  const choices = isEmptySession ? llmConnections : [connection];
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>
@@ -50,14 +59,20 @@ export function ModelMenu({
         </button>
       </DropdownMenuTrigger>
       <StyledDropdownMenuContent side="top" align="end" sideOffset={8} minWidth="min-w-64">
-        <DropdownMenuLabel>{connection.name}</DropdownMenuLabel>
-        <DropdownMenuRadioGroup value={current} onValueChange={(id) => onModelChange(id as string, connection.slug)}>
-          {models.map((model) => (
-            <StyledDropdownMenuRadioItem key={idOf(model)} value={idOf(model)}>
-              {nameOf(model)}
-            </StyledDropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
+        {choices.map((choice) => (
+          <DropdownMenuRadioGroup
+            key={choice.slug}
+            value={choice === connection ? current : null}
+            onValueChange={(id) => onModelChange(id as string, choice.slug)}
+          >
+            <DropdownMenuLabel>{choice.name}</DropdownMenuLabel>
+            {modelsOf(choice).map((model) => (
+              <StyledDropdownMenuRadioItem key={idOf(model)} value={idOf(model)}>
+                {nameOf(model)}
+              </StyledDropdownMenuRadioItem>
+            ))}
+          </DropdownMenuRadioGroup>
+        ))}
         <StyledDropdownMenuSeparator />
         <DropdownMenuLabel>{t('thinking.title')}</DropdownMenuLabel>
         <DropdownMenuRadioGroup

@@ -1,4 +1,3 @@
-import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import { cn, CHAT_LAYOUT } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
@@ -15,6 +14,7 @@ import { InputErrorBoundary } from '../chat-input/InputErrorBoundary.tsx';
 import { ModelMenu } from '../chat-input/ModelMenu.tsx';
 import { PermissionModeDropdown } from '../chat-input/PermissionModeDropdown.tsx';
 import { usePlanApproval } from '../chat-input/use-plan-approval.ts';
+import { WorkingDirectorySelector } from '../chat-input/WorkingDirectorySelector.tsx';
 import type { StructuredInputState, StructuredResponse } from '../chat-input/structured-input.ts';
 
 /** The request that the user answers next; a permission goes before a credential. */
@@ -40,12 +40,6 @@ function useStructuredInput(sessionId: string) {
     answer?.catch(reportError);
   };
   return { state, respond, requestKey: permission?.requestId ?? credential?.requestId };
-}
-
-function effectiveConnection(connections: LlmConnectionWithStatus[], slug?: string) {
-  return (
-    connections.find((known) => known.slug === slug) ?? connections.find(({ isDefault }) => isDefault) ?? connections[0]
-  );
 }
 
 interface ChatInputZoneProps {
@@ -109,7 +103,20 @@ export function ChatInputZone({ session, onSubmit, onStop, isEscapeArmed }: Chat
             onAttachmentsChange={(attachments) => shell.onAttachmentsChange(id, attachments)}
             sendMessageKey={shell.sendMessageKey}
             autoFocus={isFocusedPanel && !shell.isCompactMode}
-            leadingControls={<ModeSelector permissionMode={permissionMode} onPermissionModeChange={changeMode} />}
+            leadingControls={
+              <>
+                <ModeSelector permissionMode={permissionMode} onPermissionModeChange={changeMode} />
+                <WorkingDirectorySelector
+                  isEmptySession={session.messages.length === 0}
+                  workingDirectory={session.workingDirectory}
+                  sessionFolderPath={session.sessionFolderPath}
+                  workspaceId={workspaceId}
+                  onWorkingDirectoryChange={(dir) =>
+                    void desktopApi().sessionCommand(id, { type: 'updateWorkingDirectory', dir }).catch(reportError)
+                  }
+                />
+              </>
+            }
             trailingControls={
               isEscapeArmed ? (
                 <span role="status" className="text-faint px-2 text-sm">
@@ -117,7 +124,8 @@ export function ChatInputZone({ session, onSubmit, onStop, isEscapeArmed }: Chat
                 </span>
               ) : (
                 <ModelMenu
-                  connection={effectiveConnection(shell.llmConnections, session.llmConnection)}
+                  connectionSlug={session.llmConnection}
+                  isEmptySession={session.messages.length === 0}
                   currentModel={session.model}
                   onModelChange={(model, slug) =>
                     void desktopApi().setSessionModel(id, workspaceId, model, slug).catch(reportError)
