@@ -126,7 +126,14 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
       return null;
     }
   });
-  server.handle(C.READ_USER_ATTACHMENT, (_context, path: unknown) => readUserAttachment(imageProcessor, logger, path));
+  server.handle(C.READ_USER_ATTACHMENT, async (context, path: unknown) => {
+    // The user may have picked any file of this machine, but clients elsewhere never picked one here.
+    const isOwnWindow = deps.windowManager !== undefined && context.webContentsId !== undefined;
+    if (isOwnWindow) return readUserAttachment(imageProcessor, logger, path);
+    const allowed = getWorkspaceAllowedDirs(callerWorkspace(deps, context));
+    const checked = await validateFilePath(String(path), allowed).catch(() => null);
+    return readUserAttachment(imageProcessor, logger, checked);
+  });
 
   server.handle(C.GENERATE_THUMBNAIL, async (_context, base64: string) => {
     try {
@@ -137,7 +144,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
     }
   });
   server.handle(C.STORE_ATTACHMENT, (context, sessionId: string, attachment: FileAttachment) =>
-    storeAttachment(deps.platform, callerWorkspace(deps, context), sessionId, attachment),
+    storeAttachment(deps, callerWorkspace(deps, context), sessionId, attachment),
   );
 
   server.handle(RPC_CHANNELS.fs.SEARCH, (_context, basePath: string, query: string) =>

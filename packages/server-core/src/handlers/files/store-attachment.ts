@@ -7,6 +7,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { ensureAttachmentsDir, validateSessionId } from '@velto/shared/sessions/paths';
 import type { PlatformServices } from '../../platform/types.ts';
 import { convertOfficeToMarkdown } from '../../services/office-to-markdown.ts';
+import type { HandlerDeps, SessionOperations } from '../deps.ts';
 import { sanitizeFilename } from '../utils/index.ts';
 import { fitImageForModel } from './fit-image.ts';
 import { makeThumbnail } from './user-attachment.ts';
@@ -16,11 +17,13 @@ const SIZE_TOLERANCE = 100;
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');
 
-function attachmentsFolder(workspaceId: string | undefined, sessionId: string): string {
+function attachmentsFolder(sessions: SessionOperations, workspaceId: string | undefined, sessionId: string): string {
   if (!workspaceId) throw new Error('Cannot determine workspace for attachment storage');
   const workspace = getWorkspaceByNameOrId(workspaceId);
   if (!workspace) throw new Error(`Workspace not found: ${workspaceId}`);
   validateSessionId(sessionId);
+  // Storing would otherwise make a folder for a session that does not exist.
+  if (sessions.getSessionWorkspace(sessionId)?.id !== workspace.id) throw new Error(`Session not found: ${sessionId}`);
   return ensureAttachmentsDir(workspace.rootPath, sessionId);
 }
 
@@ -38,7 +41,7 @@ function contentOf({ base64, text, size }: FileAttachment): Buffer {
 
 /** Keeps a file with its session before the message is sent; what was written is removed again when a step fails. */
 export async function storeAttachment(
-  platform: PlatformServices,
+  { platform, sessionManager }: Pick<HandlerDeps, 'platform' | 'sessionManager'>,
   workspaceId: string | undefined,
   sessionId: string,
   attachment: FileAttachment,
@@ -51,7 +54,9 @@ export async function storeAttachment(
     return path;
   };
   try {
-    return await store(platform, workspaceId, sessionId, attachment, write);
+    if (attachment.size === 0) throw new Error('Cannot attach empty file');
+    const folder = attachmentsFolder(sessionManager, workspaceId, sessionId);
+    return await store(platform, folder, attachment, write);
   } catch (error) {
     if (written.length) logger.info(`Cleaning up ${written.length} orphaned file(s) after storage error`);
     await Promise.all(written.map((path) => rm(path, { force: true }).catch(() => {})));
@@ -62,14 +67,11 @@ export async function storeAttachment(
 
 async function store(
   { imageProcessor, logger }: PlatformServices,
-  workspaceId: string | undefined,
-  sessionId: string,
+  folder: string,
   attachment: FileAttachment,
   write: (path: string, content: string | Uint8Array) => Promise<string>,
 ): Promise<StoredAttachment> {
   const { type, name, mimeType, size } = attachment;
-  if (size === 0) throw new Error('Cannot attach empty file');
-  const folder = attachmentsFolder(workspaceId, sessionId);
   const id = randomUUID();
   const original = contentOf(attachment);
   const isImage = type === 'image' && Boolean(attachment.base64);

@@ -1,0 +1,94 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { StoredAttachment } from '@velto/core/index';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { getSessionAttachmentsPath } from '@velto/shared/sessions/paths';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
+
+const C = RPC_CHANNELS.file;
+let handlers: TestHandlers;
+let sessionId: string;
+let folder: string;
+
+beforeAll(async () => {
+  freshConfigFolder();
+  handlers = await startHandlers();
+  const { manager, workspaceId } = handlers.engine;
+  sessionId = (await manager.createSession(workspaceId)).id;
+  folder = getSessionAttachmentsPath(manager.getWorkspaces()[0]!.rootPath, sessionId);
+});
+afterAll(() => handlers.close());
+
+const store = (type: string, name: string, mimeType: string, bytes: Buffer) =>
+  handlers.call<StoredAttachment>(C.STORE_ATTACHMENT, sessionId, {
+    type,
+    name,
+    mimeType,
+    path: '',
+    size: bytes.length,
+    base64: bytes.toString('base64'),
+  });
+
+const picture = (width: number, height: number, format: 'png' | 'jpeg' = 'png') =>
+  sharp({ create: { width, height, channels: 3, background: '#3366cc' } })
+    .toFormat(format)
+    .toBuffer();
+
+it.each([
+  ['a small picture as it is', 800, 600, [800, 600]],
+  ['a large one as the model makes use of it', 4000, 3000, [1568, 1176]],
+  ['a wide one within what the model accepts', 9000, 1000, [7992, 888]],
+])('stores %s', async (_what, width, height, expected) => {
+  const bytes = await picture(width, height);
+  const stored = await store('image', 'sky.png', 'image/png', bytes);
+  const size = await sharp(stored.storedPath).metadata();
+  expect([size.width, size.height]).toEqual(expected);
+  expect(stored.wasResized).toBe(width !== expected[0]);
+  expect(stored.thumbnailBase64).toBeTruthy();
+});
+
+it('turns documents into text for the model', async () => {
+  const { utils, write } = await import('@e965/xlsx');
+  const book = utils.book_new();
+  utils.book_append_sheet(
+    book,
+    utils.aoa_to_sheet([
+      ['Name', 'Age'],
+      ['Ada | B', 36],
+    ]),
+    'People',
+  );
+  const bytes = write(book, { type: 'buffer', bookType: 'xlsx' }) as Buffer;
+  const { markdownPath } = await store('office', 'people.xlsx', 'application/xlsx', bytes);
+  expect(readFileSync(markdownPath!, 'utf8')).toBe(
+    ['## People', '', '| Name | Age |', '| --- | --- |', String.raw`| Ada \| B | 36 |`].join('\n'),
+  );
+});
+
+it('leaves nothing behind of a file that cannot be used', async () => {
+  const { utils, write } = await import('@e965/xlsx');
+  const empty = utils.book_new();
+  utils.book_append_sheet(empty, utils.aoa_to_sheet([]), 'Empty');
+  const before = readdirSync(folder);
+  const book = write(empty, { type: 'buffer', bookType: 'xlsx' }) as Buffer;
+  await expect(store('office', 'empty.xlsx', 'application/xlsx', book)).rejects.toThrow('Conversion returned empty');
+  await expect(store('image', 'no.png', 'image/png', Buffer.from('no picture'))).rejects.toThrow('Failed to store');
+  await expect(store('text', 'none.txt', 'text/plain', Buffer.alloc(0))).rejects.toThrow('Cannot attach empty file');
+  expect(readdirSync(folder)).toEqual(before);
+});
+
+it('reads, writes and finds files below the home folder', async () => {
+  const project = join(homedir(), 'project');
+  mkdirSync(join(project, 'node_modules', 'notes'), { recursive: true });
+  mkdirSync(join(project, 'notes'));
+  writeFileSync(join(project, 'notes', 'my-notes.md'), 'old');
+  const path = join(project, 'notes', 'my-notes.md');
+  await handlers.call(C.WRITE, path, 'new');
+  expect(await handlers.call(C.READ, '~/project/notes/my-notes.md')).toBe('new');
+  const found = await handlers.call<{ relativePath: string }[]>(RPC_CHANNELS.fs.SEARCH, project, 'NOTES');
+  expect(found.map(({ relativePath }) => relativePath)).toEqual(['notes', 'notes/my-notes.md']);
+});

@@ -1,0 +1,40 @@
+import type { PlatformServices } from '../platform/types.ts';
+import { createHeadlessPlatform } from '../platform/headless.ts';
+import { setImageProcessor } from '../services/image.ts';
+import { startEngine, type Script, type TestEngine } from '../sessions/engine-fixture.ts';
+import { WsRpcClient } from '../transport/ws-rpc-client.ts';
+import { WsRpcServer } from '../transport/ws-rpc-server.ts';
+import type { HandlerDeps } from './deps.ts';
+import { registerCoreRpcHandlers } from './index.ts';
+
+export interface TestHandlers {
+  engine: TestEngine;
+  platform: PlatformServices;
+  /** Of a window in the first workspace. */
+  call<T = unknown>(channel: string, ...args: unknown[]): Promise<T>;
+  close(): Promise<void>;
+}
+
+/** Every core handler behind a real connection, over sessions whose agents follow a script. */
+export async function startHandlers(script: Script = () => []): Promise<TestHandlers> {
+  const logger = { info() {}, warn() {}, error() {}, debug() {} };
+  const platform = { ...createHeadlessPlatform({ appVersion: '1.0.0' }), logger };
+  setImageProcessor(platform.imageProcessor);
+  const engine = await startEngine(script);
+  const server = new WsRpcServer({ requireAuth: false });
+  const deps: HandlerDeps = { sessionManager: engine.manager, platform, oauthFlowStore: undefined as never };
+  registerCoreRpcHandlers(server, deps);
+  await server.listen();
+  const { workspaceId } = engine;
+  const client = new WsRpcClient(`ws://127.0.0.1:${server.port}`, { autoReconnect: false, workspaceId });
+  return {
+    engine,
+    platform,
+    call: <T>(channel: string, ...args: unknown[]) => client.invoke(channel, ...args) as Promise<T>,
+    async close() {
+      client.destroy();
+      await server.close();
+      await engine.close();
+    },
+  };
+}

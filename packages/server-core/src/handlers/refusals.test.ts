@@ -1,0 +1,106 @@
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { startHandlers, type TestHandlers } from './handlers-fixture.ts';
+
+let handlers: TestHandlers;
+let sessionsFolder: string;
+
+beforeAll(async () => {
+  freshConfigFolder();
+  handlers = await startHandlers();
+  sessionsFolder = join(handlers.engine.manager.getWorkspaces()[0]!.rootPath, 'sessions');
+  await handlers.engine.manager.createSession(handlers.engine.workspaceId);
+});
+afterAll(() => handlers.close());
+
+/** What a request came to: its error, or its answer. */
+const outcome = (channel: string, ...args: unknown[]) =>
+  handlers.call(channel, ...args).catch((error: Error) => `refused: ${error.message}`);
+
+const NOTHING = [undefined, null, false, '', 'refused'];
+const FILE = { type: 'text', name: 'a.txt', mimeType: 'text/plain', size: 1, text: 'a', path: '' };
+
+describe('a session id that a client made up', () => {
+  const requests: [channel: string, ...rest: unknown[]][] = [
+    [C.sessions.GET_MESSAGES],
+    [C.sessions.SEND_MESSAGE, 'Hello'],
+    [C.sessions.CANCEL],
+    [C.sessions.DELETE],
+    [C.sessions.KILL_SHELL, 'shell'],
+    [C.sessions.STOP_TASK, 'task'],
+    [C.sessions.RESPOND_TO_PERMISSION, 'request', true, true],
+    [C.sessions.RESPOND_TO_CREDENTIAL, 'request', {}],
+    [C.sessions.ANSWER_QUESTION, 'yes'],
+    [C.sessions.GET_PENDING_PLAN_EXECUTION],
+    [C.sessions.GET_PERMISSION_MODE_STATE],
+    [C.sessions.GET_MODEL],
+    [C.sessions.SET_MODEL, 'ws', 'model'],
+    [C.sessions.GET_FILES],
+    [C.sessions.WATCH_FILES],
+    [C.sessions.GET_NOTES],
+    [C.sessions.SET_NOTES, 'notes'],
+    [C.sessions.COMMAND, { type: 'rename', name: 'Mine' }],
+    [C.sessions.COMMAND, { type: 'copyPath' }],
+    [C.sessions.COMMAND, { type: 'setPermissionMode', mode: 'allow-all' }],
+    [C.file.STORE_ATTACHMENT, FILE],
+  ];
+  it.each(requests)('%s gives and changes nothing', async (channel, ...rest) => {
+    const before = readdirSync(sessionsFolder);
+    for (const id of ['261226-made-up', '../../..', '', null, { id: 1 }]) {
+      const answer = await outcome(channel, id, ...rest);
+      const said = typeof answer === 'string' && answer.startsWith('refused') ? 'refused' : answer;
+      const isEmpty = Array.isArray(said) && !said.length;
+      const isFailure = (said as { success?: boolean } | null)?.success === false;
+      expect(NOTHING.includes(said as string) || isEmpty || isFailure, `${id}: ${JSON.stringify(answer)}`).toBe(true);
+    }
+    expect(readdirSync(sessionsFolder)).toEqual(before);
+  });
+});
+
+describe('a path that a client sends', () => {
+  const outside = '/var/tmp/velto-refusals';
+  const secret = join(outside, 'secret.txt');
+  const link = join(homedir(), 'link.txt');
+  const key = join(homedir(), '.ssh', 'id_rsa');
+  beforeAll(() => {
+    mkdirSync(outside, { recursive: true });
+    mkdirSync(join(homedir(), '.ssh'), { recursive: true });
+    for (const path of [secret, key]) writeFileSync(path, 'secret');
+    symlinkSync(secret, link);
+  });
+  afterAll(() => {
+    for (const path of [outside, link, key]) rmSync(path, { recursive: true, force: true });
+  });
+
+  const channels: [channel: string, ...rest: unknown[]][] = [
+    [C.file.READ],
+    [C.file.READ_BINARY],
+    [C.file.READ_DATA_URL],
+    [C.file.READ_PREVIEW_DATA_URL, 64],
+    [C.file.READ_ATTACHMENT],
+    [C.file.READ_USER_ATTACHMENT],
+    [C.file.WRITE, 'changed'],
+    [C.shell.OPEN_FILE],
+    [C.shell.SHOW_IN_FOLDER],
+  ];
+  it.each(channels)('%s refuses what lies outside, links that lead there and secrets', async (channel, ...rest) => {
+    const paths = [secret, link, key, `${homedir()}/../../..${secret}`, 'relative.txt', '\0', null];
+    for (const path of paths) {
+      const answer = await outcome(channel, path, ...rest);
+      expect(answer === null || String(answer).startsWith('refused'), `${path}: ${JSON.stringify(answer)}`).toBe(true);
+    }
+  });
+
+  it('never leaves the workspace for its pictures', async () => {
+    const { workspaceId } = handlers.engine;
+    for (const path of ['../icon.png', '/../../icon.svg', 'config.json']) {
+      expect(await outcome(C.workspace.READ_IMAGE, workspaceId, path)).toMatch(/^refused/);
+      expect(await outcome(C.workspace.WRITE_IMAGE, workspaceId, path, 'AAAA', 'image/png')).toMatch(/^refused/);
+    }
+    expect(existsSync(join(sessionsFolder, '../../icon.png'))).toBe(false);
+  });
+});
