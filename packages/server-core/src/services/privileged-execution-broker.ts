@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { appendFile, mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { isAdminCommand } from '@velto/shared/agent/permission-admin';
 import type { Logger } from '../platform/types.ts';
 
 export const DEFAULT_APPROVAL_TTL_SECONDS = 120;
@@ -31,18 +32,13 @@ interface PendingRequest {
   policy: PolicyResult;
 }
 
-const ALLOWED_COMMANDS = [/^brew\s+(install|upgrade)\s+--cask\s/, /^installer\s+-pkg\s+.+\s+-target\s+\//];
-/** Anything with which one approved command could bring a second along. */
-const SHELL_SYNTAX = /[;&|<>`\r\n]|\$\(/;
 const POLICY_REFUSAL =
   'Privileged execution policy only allows brew cask install/upgrade and installer -pkg -target / commands';
 
 export const hashCommand = (command: string): string => createHash('sha256').update(command, 'utf8').digest('hex');
 
 export function validatePolicy(command: string): PolicyResult {
-  const text = command.trim().toLowerCase();
-  const allowed = !SHELL_SYNTAX.test(text) && ALLOWED_COMMANDS.some((pattern) => pattern.test(text));
-  return allowed ? { allowed } : { allowed, reason: POLICY_REFUSAL };
+  return isAdminCommand(command) ? { allowed: true } : { allowed: false, reason: POLICY_REFUSAL };
 }
 
 /**

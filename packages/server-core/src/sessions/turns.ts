@@ -1,5 +1,6 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { AbortReason, AgentAttachment, AgentEvent } from '@velto/shared/agent/backend/types';
+import { resolveKeepBackgroundTasksAlive } from '@velto/shared/agent/claude/keep-alive';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm-connections';
 import type { SendMessageOptions, SessionStopReason } from '@velto/shared/protocol/sessions';
 import { AgentStarts } from './agent-starts.ts';
@@ -43,7 +44,7 @@ export class Turns {
   readonly #engine: SessionEngine;
   readonly #starts = new AgentStarts();
   /** Whether background work outlives the turn that started it. */
-  keepBackgroundTasksAlive = false;
+  readonly keepBackgroundTasksAlive = resolveKeepBackgroundTasksAlive();
 
   constructor(engine: SessionEngine) {
     this.#engine = engine;
