@@ -1,0 +1,76 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { chromium, type Browser, type Page } from 'playwright-core';
+import type { TestHome } from './test-home.ts';
+
+const ROOT = join(import.meta.dirname, '../../..');
+const START_MS = 45_000;
+
+export interface TestApplication {
+  pid: number;
+  /** The window that shows this workspace page; waits until there are so many. */
+  window(index?: number): Promise<Page>;
+  windows(): Page[];
+  output(): string;
+  /** Ends it as the system would at log-out. */
+  quit(): Promise<void>;
+  /** Ends it as a crash would; the browser follows by itself. */
+  kill(): Promise<void>;
+}
+
+/** Starts the whole desktop application in the given home, its windows in an invisible browser. */
+export async function startApplication(home: TestHome, env: Record<string, string> = {}): Promise<TestApplication> {
+  const browser = process.env.VELTO_BROWSER;
+  const child = spawn(process.execPath, [join(ROOT, 'apps/desktop/src/main/index.ts')], {
+    cwd: ROOT,
+    env: { ...home.env, ...(browser && { VELTO_BROWSER: browser }), VELTO_BROWSER_DEBUG_PORT: '0', ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  const exited = once(child, 'exit');
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (chunk) => (output += chunk));
+
+  const until = async <T>(what: string, look: () => T | undefined | Promise<T | undefined>): Promise<T> => {
+    const end = Date.now() + START_MS;
+    for (;;) {
+      const found = await look();
+      if (found !== undefined) return found;
+      if (child.exitCode !== null || Date.now() > end) throw new Error(`The application shows no ${what}: ${output}`);
+      await wait(50);
+    }
+  };
+  const connection: Browser = await until('browser', async () => {
+    const port = debugPort(home.configDir);
+    if (!port) return undefined;
+    return chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined);
+  });
+  const windows = () =>
+    connection
+      .contexts()
+      .flatMap((context) => context.pages())
+      .filter((page) => page.url().startsWith('http'));
+  const end = async (signal: NodeJS.Signals) => {
+    child.kill(signal);
+    await exited;
+    await connection.close().catch(() => undefined);
+  };
+  return {
+    pid: child.pid!,
+    windows,
+    window: (index = 0) => until(`window ${index + 1}`, () => windows()[index]),
+    output: () => output,
+    quit: () => end('SIGTERM'),
+    kill: () => end('SIGKILL'),
+  };
+}
+
+function debugPort(configDir: string): string | undefined {
+  try {
+    return readFileSync(join(configDir, 'browser/app/DevToolsActivePort'), 'utf8').split('\n')[0];
+  } catch {
+    return undefined;
+  }
+}
