@@ -1,0 +1,49 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { startTestServer } from '@velto/test-kit/server-process';
+import { makeTestHome } from '@velto/test-kit/test-home';
+import { expect, it } from 'vitest';
+import { parseLockContent } from './lock-file.ts';
+import { isSameToken, validateTokenEntropy } from './token.ts';
+
+it('lets one of several servers have a configuration folder, and keeps a damaged configuration aside', async () => {
+  const home = makeTestHome();
+  writeFileSync(join(home.configDir, 'config.json'), '{"workspaces": [{"name": "Precious"');
+  const starts = await Promise.allSettled([1, 2, 3].map(() => startTestServer(home)));
+  const servers = starts.flatMap((start) => (start.status === 'fulfilled' ? [start.value] : []));
+  try {
+    expect(servers).toHaveLength(1);
+    const reasons = starts.flatMap((start) => (start.status === 'rejected' ? [String(start.reason)] : []));
+    for (const reason of reasons) expect(reason).toContain('Another server instance is already running');
+    const lock = parseLockContent(readFileSync(join(home.configDir, '.server.lock'), 'utf8'));
+    expect(lock).toMatchObject({ pid: servers[0]!.pid, port: Number(new URL(servers[0]!.url).port) });
+    const copies = readdirSync(home.configDir).filter((name) =>
+      readFileSafely(join(home.configDir, name)).includes('Precious'),
+    );
+    // Backups of each day are cleared away after a while; this one must stay.
+    expect(copies.filter((name) => !name.includes('.bak-'))).toHaveLength(1);
+  } finally {
+    await Promise.all(servers.map((server) => server.stop()));
+    expect(readdirSync(home.configDir)).not.toContain('.server.lock');
+    home.dispose();
+  }
+}, 60_000);
+
+function readFileSafely(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+it.each([
+  ['short', false, undefined],
+  ['a'.repeat(32), false, undefined],
+  ['abababababababababab', true, expect.stringContaining('low entropy')],
+  ['0123456789abcdef0123', true, undefined],
+])('judges the token %s', (token, ok, warning) => {
+  expect(validateTokenEntropy(token)).toMatchObject({ ok, ...(warning ? { warning } : {}) });
+  expect(isSameToken(token, token)).toBe(true);
+  expect(isSameToken(`${token}x`, token)).toBe(false);
+});
