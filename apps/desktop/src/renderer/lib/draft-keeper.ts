@@ -24,10 +24,9 @@ export class DraftKeeper {
   #drafts = new Map<string, SessionDraft>();
   #timers = new Map<string, ReturnType<typeof setTimeout>>();
 
-  /** An empty answer leaves what was typed in the meantime. */
+  /** What was typed while the stored drafts were on their way stays. */
   load(drafts: Record<string, SessionDraft>): void {
-    const entries = Object.entries(drafts);
-    if (entries.length > 0) this.#drafts = new Map(entries);
+    this.#drafts = new Map([...Object.entries(drafts), ...this.#drafts]);
   }
 
   getText = (sessionId: string): string => coerceInputText(this.#drafts.get(sessionId)?.text);

@@ -1,0 +1,72 @@
+import { renderHook } from '@testing-library/react';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { approvePlan, usePlanApproval } from './use-plan-approval.ts';
+
+const log: string[] = [];
+const sessionCommand = vi.fn();
+const getPendingPlanExecution = vi.fn();
+beforeEach(() => {
+  log.length = 0;
+  sessionCommand.mockReset().mockImplementation(async (_id, { type }) => void log.push(type));
+  getPendingPlanExecution.mockReset().mockResolvedValue(null);
+  vi.stubGlobal('desktopAPI', { sessionCommand, getPendingPlanExecution });
+});
+
+const mount = (permissionMode: 'safe' | 'ask' = 'ask', draft = '') =>
+  renderHook(() =>
+    usePlanApproval({
+      sessionId: 's',
+      permissionMode,
+      onPermissionModeChange: (mode) => log.push(`mode ${mode}`),
+      onSubmit: (text) => log.push(text === '/compact' ? text : `plan${text.includes('quick') ? ' with draft' : ''}`),
+      takeDraft: () => draft,
+      putBackDraft: (text) => log.push(`draft back: ${text}`),
+    }),
+  );
+const compacted = (sessionId: string) =>
+  window.dispatchEvent(new CustomEvent('velto:compaction-complete', { detail: { sessionId } }));
+const settle = () => new Promise((resolve) => setTimeout(resolve, 150));
+
+describe('an accepted plan', () => {
+  it('is sent with the draft, in a mode that can carry it out', () => {
+    const { unmount } = mount('safe', 'be quick');
+    approvePlan(false, { sessionId: 'other', source: 'plan-card' });
+    expect(log).toEqual([]);
+    approvePlan(false, { sessionId: 's', source: 'plan-card' });
+    expect(log).toEqual(['mode allow-all', 'plan with draft']);
+    unmount();
+  });
+
+  it('follows the compaction of its own session once, although the user looks at another chat by then', async () => {
+    const { unmount } = mount();
+    approvePlan(true, { sessionId: 's', source: 'plan-card' });
+    await vi.waitFor(() => expect(log).toEqual(['setPendingPlanExecution', '/compact']));
+    unmount();
+    compacted('other');
+    compacted('s');
+    compacted('s');
+    await settle();
+    expect(log.slice(2)).toEqual(['markPendingPlanExecutionDispatched', 'plan', 'clearPendingPlanExecution']);
+  });
+
+  it('gives the draft back when it could not be kept', async () => {
+    vi.spyOn(console, 'error').mockReturnValue();
+    const { unmount } = mount('ask', 'be quick');
+    sessionCommand.mockRejectedValue(new Error('disk full'));
+    approvePlan(true, { source: 'plan-card' });
+    await vi.waitFor(() => expect(log).toEqual(['draft back: be quick']));
+    unmount();
+  });
+
+  it.each([
+    ['is sent after a reload of the window', { awaitingCompaction: false, executionDispatched: false }, true],
+    ['waits for a compaction that still runs', { awaitingCompaction: true, executionDispatched: false }, false],
+    ['is not sent twice', { awaitingCompaction: false, executionDispatched: true }, false],
+  ])('%s', async (_name, state, isSent) => {
+    getPendingPlanExecution.mockResolvedValue({ planPath: '', draftInputSnapshot: '', ...state });
+    const { unmount } = mount();
+    await settle();
+    expect(log.includes('plan')).toBe(isSent);
+    unmount();
+  });
+});

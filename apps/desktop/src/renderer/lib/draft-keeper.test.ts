@@ -1,0 +1,65 @@
+import type { FileAttachment, SessionDraft } from '@velto/shared/config/types';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { DRAFT_SAVE_DEBOUNCE_MS, DraftKeeper } from './draft-keeper.ts';
+import { CONTENT_PERSIST_CAP } from './drafts.ts';
+
+const setDraft = vi.fn<(id: string, draft: SessionDraft) => Promise<void>>();
+const readUserAttachment = vi.fn<(path: string) => Promise<FileAttachment | null>>();
+beforeEach(() => {
+  vi.useFakeTimers();
+  setDraft.mockReset().mockResolvedValue(undefined);
+  vi.stubGlobal('desktopAPI', { setDraft, readUserAttachment });
+});
+afterEach(() => vi.useRealTimers());
+
+const file = (path: string, fields: Partial<FileAttachment> = {}): FileAttachment =>
+  ({ type: 'text', path, name: path, mimeType: 'text/plain', size: 1, ...fields }) as FileAttachment;
+
+describe('drafts', () => {
+  it('are saved after a pause, each session on its own, and deleted when they are empty', () => {
+    const drafts = new DraftKeeper();
+    drafts.setText('a', 'one');
+    vi.advanceTimersByTime(DRAFT_SAVE_DEBOUNCE_MS - 1);
+    drafts.setText('b', 'other');
+    drafts.setText('a', 'one more');
+    vi.advanceTimersByTime(DRAFT_SAVE_DEBOUNCE_MS - 1);
+    expect(setDraft).not.toHaveBeenCalled();
+    vi.advanceTimersByTime(1);
+    expect(setDraft.mock.calls).toEqual([
+      ['b', { text: 'other' }],
+      ['a', { text: 'one more' }],
+    ]);
+    drafts.setText('a', '');
+    drafts.flush();
+    expect(setDraft).toHaveBeenLastCalledWith('a', { text: '' });
+    vi.runAllTimers();
+    expect(setDraft).toHaveBeenCalledTimes(3);
+  });
+
+  it('keep what was typed before the stored ones arrived', () => {
+    const drafts = new DraftKeeper();
+    drafts.setText('a', 'typed');
+    drafts.load({ a: { text: 'stored' }, b: { text: 'kept' } });
+    expect([drafts.getText('a'), drafts.getText('b')]).toEqual(['typed', 'kept']);
+  });
+
+  it('hold files by their path, pasted ones with their content, and leave out what is too large or gone', async () => {
+    vi.spyOn(console, 'warn').mockReturnValue();
+    const drafts = new DraftKeeper();
+    const pasted = file('note.txt', { text: 'hello' });
+    drafts.setAttachments('a', [
+      file('/home/ada/a.txt', { text: 'read again' }),
+      file('C:\\gone.txt'),
+      pasted,
+      file('huge.png', { text: 'x'.repeat(CONTENT_PERSIST_CAP + 1) }),
+    ]);
+    expect(drafts.getAttachmentRefs('a')).toEqual([
+      { path: '/home/ada/a.txt', name: '/home/ada/a.txt' },
+      { path: 'C:\\gone.txt', name: 'C:\\gone.txt' },
+      expect.objectContaining({ path: 'note.txt', content: expect.objectContaining({ text: 'hello' }) }),
+    ]);
+    const onDisk = file('/home/ada/a.txt');
+    readUserAttachment.mockImplementation(async (path) => (path === onDisk.path ? onDisk : null));
+    expect(await drafts.hydrateAttachments('a')).toEqual([onDisk, pasted]);
+  });
+});

@@ -1,0 +1,22 @@
+import type { Message } from '@velto/core/index';
+import { describe, expect, it } from 'vitest';
+import { fitNotificationBody, getNotificationPreview } from './notification-text.ts';
+
+const message = (role: Message['role'], content: string, isIntermediate = false): Message =>
+  ({ id: content, role, content, timestamp: 1, isIntermediate }) as Message;
+
+describe('notifications', () => {
+  it('begin with the last answer, without its marks', () => {
+    const answer = '## Done\n\n- **Two** files in `src`\n- see [the log](http://x)';
+    const messages = [message('assistant', answer), message('assistant', 'on my way', true), message('tool', 'ls')];
+    expect(getNotificationPreview(messages)).toBe('Done Two files in src see the log');
+  });
+
+  it.each([
+    [100, 100, false],
+    [101, 100, true],
+  ])('of %i characters have %i', (length, expected, isCut) => {
+    const body = fitNotificationBody('x'.repeat(length));
+    expect([body.length, body.endsWith('...')]).toEqual([expected, isCut]);
+  });
+});

@@ -1,0 +1,25 @@
+import { describe, expect, it } from 'vitest';
+import { readAddress, writeAddress } from './window-address.ts';
+
+const chat = { route: 'allSessions/session/a', proportion: 0.6 };
+const list = { route: 'flagged', proportion: 0.4 };
+
+describe('the address of a window', () => {
+  it.each([
+    ['one panel', { panels: [{ ...chat, proportion: 1 }], focusedIndex: 0 }],
+    ['several panels, with their widths and the focused one', { panels: [chat, list], focusedIndex: 1 }],
+  ])('leads back to %s', (_name, shown) => {
+    const search = writeAddress('?workspaceId=w', { ...shown, workspaceSlug: 'shop' });
+    expect(readAddress(search)).toEqual(shown);
+    expect(new URLSearchParams(search).get('workspaceId')).toBe('w');
+  });
+
+  it('reads routes that carry no usable width', () => {
+    const { panels } = readAddress('?panels=allSessions,settings:abc,flagged:7');
+    expect(panels).toEqual([
+      { route: 'allSessions', proportion: 0 },
+      { route: 'settings:abc', proportion: 0 },
+      { route: 'flagged', proportion: 0 },
+    ]);
+  });
+});
