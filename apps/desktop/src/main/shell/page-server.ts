@@ -1,7 +1,6 @@
 import { createReadStream, readFileSync, writeFileSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
-import { type IncomingMessage, type Server, type ServerResponse, createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from 'node:http';
 import { dirname, extname, resolve, sep } from 'node:path';
 
 /** Resolves to this machine in every browser, and keeps the pages' storage apart from other local sites'. */
@@ -39,15 +38,17 @@ export interface PageServerOptions {
 }
 
 export async function startPageServer({ folder, portFile }: PageServerOptions): Promise<PageServer> {
-  const server = createServer((request, response) => void answer(folder, request, response));
+  const handler: RequestListener = (request, response) => void answer(folder, request, response);
   const remembered = readPort(portFile);
-  const port = remembered && (await listen(server, remembered)) ? remembered : await listenAnywhere(server);
+  const { port, servers } = (remembered && (await listen(handler, remembered))) || (await listenAnywhere(handler));
   if (port !== remembered) {
     await mkdir(dirname(portFile), { recursive: true });
     writeFileSync(portFile, String(port));
   }
-  server.unref();
-  return { origin: `http://${HOST_NAME}:${port}`, close: () => server.close() };
+  const close = () => {
+    for (const server of servers) server.close();
+  };
+  return { origin: `http://${HOST_NAME}:${port}`, close };
 }
 
 function readPort(file: string): number | null {
@@ -59,25 +60,38 @@ function readPort(file: string): number | null {
   }
 }
 
-/** Below the range from which systems lend ports to outgoing connections: one of those could hold it next time. */
-async function listenAnywhere(server: Server): Promise<number> {
-  for (let attempt = 0; attempt < 20; attempt++) {
-    const port = 20_000 + Math.floor(Math.random() * 10_000);
-    if (await listen(server, port)) return port;
-  }
-  await listen(server, 0);
-  return (server.address() as AddressInfo).port;
+interface Listening {
+  port: number;
+  servers: Server[];
 }
 
-function listen(server: Server, port: number): Promise<boolean> {
-  return new Promise((done) => {
-    const failed = () => done(false);
-    server.once('error', failed);
-    server.listen(port, '127.0.0.1', () => {
-      server.off('error', failed);
-      done(true);
+/** Below the range from which systems lend ports to outgoing connections: one of those could hold it next time. */
+async function listenAnywhere(handler: RequestListener): Promise<Listening> {
+  for (let attempt = 0; attempt < 50; attempt++) {
+    const listening = await listen(handler, 20_000 + Math.floor(Math.random() * 10_000));
+    if (listening) return listening;
+  }
+  throw new Error('No port is free for the pages');
+}
+
+/**
+ * The name stands for both loopback addresses and the browser tries either first, so the port must be ours on both:
+ * another program on the other one would get our windows, with the token that is injected into them.
+ */
+async function listen(handler: RequestListener, port: number): Promise<Listening | null> {
+  const servers: Server[] = [];
+  for (const address of ['127.0.0.1', '::1']) {
+    const server = createServer(handler);
+    const error = await new Promise<NodeJS.ErrnoException | null>((done) => {
+      server.once('error', done);
+      server.listen(port, address, () => done(null));
     });
-  });
+    if (!error) servers.push(server.unref());
+    if (error?.code !== 'EADDRINUSE' && error?.code !== 'EACCES') continue;
+    for (const other of servers) other.close();
+    return null;
+  }
+  return servers.length > 0 ? { port, servers } : null;
 }
 
 async function answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {

@@ -22,6 +22,7 @@ import { browserFlags } from './browser-flags.ts';
 import { BrowserHost } from './browser-host.ts';
 import { ChromiumPage, type PageContext } from './chromium-page.ts';
 import { askForPaths, askWithBox } from './dialogs.ts';
+import { notifyFromPage, wakeFromPage } from './page-services.ts';
 import type { ServeImage } from './request-guard.ts';
 
 export interface ChromiumShellOptions {
@@ -50,13 +51,15 @@ export class ChromiumShell implements Shell {
   #dark = false;
   #lastId = 0;
   #quitting: Promise<void> | null = null;
+  #wantsAwake = false;
+  #releaseWake: (() => void) | null = null;
   #relaunch = false;
 
   constructor(options: ChromiumShellOptions) {
     this.#options = options;
     const report = (error: unknown) => options.log('error', '[shell]', error);
     this.#events = new Emitter(report);
-    this.#keepAwake = new KeepAwake(() => options.log('info', '[shell] This system offers no way to stay awake'));
+    this.#keepAwake = new KeepAwake(() => void this.#wakeFromPage().catch(report));
     this.#context = {
       imageSchemes: this.#imageSchemes,
       visible: options.visible,
@@ -104,16 +107,24 @@ export class ChromiumShell implements Shell {
   showItem = (path: string): Promise<void> => showInFolder(path);
 
   notify(title: string, body: string, onClick: () => void): void {
-    notifyWithSystem(title, body, onClick).then((shown) => {
+    const show = async () => {
+      const page = this.#parent(undefined);
+      const shown =
+        (await notifyWithSystem(title, body, onClick)) ||
+        (page && this.#options.visible && (await notifyFromPage(page, this.#grant, { title, body, onClick })));
       if (!shown) this.#options.log('info', `[shell] Notification: ${title}: ${body}`);
-    }, this.#context.report);
+    };
+    show().catch(this.#context.report);
   }
 
   /** No badge exists outside of an installed application. */
   setBadge(): void {}
 
   keepAwake(on: boolean): void {
+    this.#wantsAwake = on;
     this.#keepAwake.set(on);
+    if (!on) this.#releaseWake?.();
+    this.#releaseWake = null;
   }
 
   darkMode = (): boolean => this.#dark;
@@ -198,6 +209,17 @@ export class ChromiumShell implements Shell {
   async #send(method: string, params: object): Promise<unknown> {
     // Target ids are unique over both browsers, so the one that knows the target answers.
     return await Promise.any([...this.#hosts.values()].map((host) => host.send(method, params)));
+  }
+
+  readonly #grant = (origin: string, permission: string): Promise<unknown> =>
+    this.#send('Browser.grantPermissions', { origin, permissions: [permission] });
+
+  async #wakeFromPage(): Promise<void> {
+    const page = this.#parent(undefined);
+    const release = page && (await wakeFromPage(page, this.#grant));
+    if (!release) this.#options.log('info', '[shell] This system offers no way to keep the display awake');
+    else if (this.#wantsAwake) this.#releaseWake = release;
+    else release();
   }
 
   #parent(wanted: Page | undefined): Page | undefined {

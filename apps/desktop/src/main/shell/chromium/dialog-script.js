@@ -69,11 +69,13 @@ export default function (request) {
 
   function chooseFiles({ multiple, accept }) {
     const picker = document.createElement('input');
-    Object.assign(picker, { type: 'file', multiple, accept });
+    Object.assign(picker, { type: 'file', multiple, accept, hidden: true });
+    // Outside of the document it would be forgotten while its dialog is open, and the choice with it.
+    document.documentElement.append(picker);
     return new Promise((resolve) => {
       picker.addEventListener('change', () => resolve([...picker.files]));
       picker.addEventListener('cancel', () => resolve([]));
       picker.click();
-    });
+    }).finally(() => picker.remove());
   }
 }

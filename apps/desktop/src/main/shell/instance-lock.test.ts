@@ -1,0 +1,35 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { instanceSocketPath, takeInstanceLock } from './instance-lock.ts';
+
+let folder: string;
+beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'velto-lock-'))));
+afterEach(() => rmSync(folder, { recursive: true }));
+
+it('hands the arguments of a second instance to the first', async () => {
+  const second = vi.fn();
+  const lock = await takeInstanceLock(folder, [], second);
+  expect(await takeInstanceLock(folder, ['velto://flagged', 'ü'], vi.fn())).toBeNull();
+  expect(second).toHaveBeenCalledWith(['velto://flagged', 'ü']);
+  lock!.release();
+  const next = await takeInstanceLock(folder, [], vi.fn());
+  expect(next).not.toBeNull();
+  next!.release();
+});
+
+it('takes over from an instance that was killed', async () => {
+  const script = `require('net').createServer().listen(process.argv[1], () => process.kill(process.pid, 'SIGKILL'))`;
+  expect(() => execFileSync(process.execPath, ['-e', script, instanceSocketPath(folder)])).toThrow();
+  const lock = await takeInstanceLock(folder, [], vi.fn());
+  expect(lock).not.toBeNull();
+  lock!.release();
+});
+
+it('finds a socket path that the system takes also for a deep folder', () => {
+  const deep = `/home/someone/${'a-long-name/'.repeat(12)}`;
+  expect(instanceSocketPath(deep, 'linux').length).toBeLessThan(104);
+  expect(instanceSocketPath(deep, 'linux')).not.toBe(instanceSocketPath(`${deep}x`, 'linux'));
+});
