@@ -95,6 +95,12 @@ async function sendToSession(
 export function registerSessionTools(engine: SessionEngine, own: ManagedSession): void {
   const { rootPath, id: workspaceId } = own.workspace;
   const find = (sessionId?: string | null) => engine.sessions.get(sessionId ?? own.id);
+  /** An agent must not believe that it changed a session that does not exist. */
+  const findOrThrow = (sessionId?: string | null) => {
+    const session = find(sessionId);
+    if (!session) throw new Error(`Session ${sessionId} not found`);
+    return session;
+  };
   const functions: Required<SelfManagement> = {
     getSessionInfo(sessionId) {
       const session = find(sessionId);
@@ -113,14 +119,8 @@ export function registerSessionTools(engine: SessionEngine, own: ManagedSession)
     },
     resolveLabels: (labels) => resolveSessionLabels(labels, loadLabelConfig(rootPath).labels),
     resolveStatus: (status) => resolveStatus(rootPath, status),
-    async setSessionLabels(sessionId, labels) {
-      const session = find(sessionId);
-      if (session) await engine.properties.setLabels(session, labels);
-    },
-    async setSessionStatus(sessionId, status) {
-      const session = find(sessionId);
-      if (session) await engine.properties.setStatus(session, status);
-    },
+    setSessionLabels: async (sessionId, labels) => engine.properties.setLabels(findOrThrow(sessionId), labels),
+    setSessionStatus: async (sessionId, status) => engine.properties.setStatus(findOrThrow(sessionId), status),
     sendAgentMessage: (sessionId, message, attachments) => sendToSession(engine, own, sessionId, message, attachments),
   };
   const named = Object.entries(functions).map(([name, use]) => [`${name}Fn`, use]);
