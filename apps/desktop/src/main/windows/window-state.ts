@@ -1,9 +1,8 @@
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/files';
 import { isRecord } from '@velto/shared/utils/is-record';
-import { mkdirSync } from 'node:fs';
 import { mainLog } from '../logger/index.ts';
 import type { Bounds } from '../shell/types.ts';
 
@@ -47,9 +46,16 @@ export function loadWindowState(): WindowState | null {
       return null;
     }
     mainLog.info('[WindowState] Loaded window state:', state['windows'].length, 'windows');
-    return state as unknown as WindowState;
+    // One damaged entry must not keep the application from starting.
+    return { ...state, windows: state['windows'].filter(isSavedWindow) };
   } catch (error) {
     mainLog.error('[WindowState] Failed to load window state:', error);
     return null;
   }
+}
+
+function isSavedWindow(value: unknown): value is SavedWindow {
+  if (!isRecord(value) || typeof value['workspaceId'] !== 'string' || !isRecord(value['bounds'])) return false;
+  const { x, y, width, height } = value['bounds'];
+  return [x, y, width, height].every(Number.isFinite);
 }
