@@ -3,8 +3,10 @@ import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { claimAutoRetryPending } from './auto-retry.ts';
 import { startEngine, type Asked, type Script, type TestEngine } from './engine-fixture.ts';
 import { setSessionRuntimeHooks } from './runtime-hooks.ts';
+import type { ManagedSession } from './types.ts';
 
 let engine: TestEngine;
 let starts = 0;
@@ -61,21 +63,23 @@ it('answers waiting messages one after another, each after its own question, wit
 });
 
 it('ends a turn whose agent fails, and goes on with the next message', async () => {
-  let isBroken = true;
   const id = await begin(function* ({ message }) {
-    if (isBroken) throw new Error('No such model');
+    if (message !== 'three') throw new Error('No such model');
     yield* say(`You said ${message}`);
   });
   const first = engine.ask(id, 'one');
-  await engine.heard('user_message', id);
-  await engine.ask(id, 'two');
-  await engine.heard('error', id);
-  isBroken = false;
-  await first;
+  await Promise.all([engine.ask(id, 'two'), engine.ask(id, 'three'), first]);
   await engine.heard('complete', id);
-  expect(await conversation(id)).toEqual(['user: one', 'error: No such model', 'user: two', 'assistant: You said two']);
+  expect(await conversation(id)).toEqual([
+    'user: one',
+    'error: No such model',
+    'user: two',
+    expect.stringMatching(/^error: Queued message could not be sent/),
+    'user: three',
+    'assistant: You said three',
+  ]);
   expect((await engine.manager.getSession(id))!.isProcessing).toBe(false);
-  expect([starts, stops]).toEqual([2, 2]);
+  expect([starts, stops]).toEqual([3, 3]);
 });
 
 it('lets the next turn live on when the stream of the one before ends late', async () => {
@@ -191,4 +195,15 @@ it('counts tokens for windows by context and for runs by what they cost', async 
   await engine.ask(id, 'two');
   expect((await engine.manager.getSession(id))!.tokenUsage).toMatchObject({ inputTokens: 50, contextTokens: 50 });
   expect(completions[1]).toMatchObject({ runInputTokens: 80, runOutputTokens: 9, runCostUsd: 0.5 });
+});
+
+it('claims the message of an automatic retry once', () => {
+  const pending = (deadlineMs: number) =>
+    ({ autoRetryPending: { content: 'Hi', deadlineMs, committed: false } }) as ManagedSession;
+  const waiting = pending(Date.now() + 1000);
+  const claims = ['Other', 'Hi', 'Hi'].map((text) => claimAutoRetryPending(waiting, text));
+  expect(claims).toEqual(['send', 'send', 'drop']);
+  const late = pending(Date.now() - 1);
+  expect(claimAutoRetryPending(late, 'Hi')).toBe('send');
+  expect(late.autoRetryPending).toBeUndefined();
 });

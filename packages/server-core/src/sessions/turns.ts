@@ -27,6 +27,20 @@ const WIND_DOWN_EVENTS: ReadonlySet<AgentEvent['type']> = new Set([
   'complete',
 ]);
 
+/** The user sent it long ago and may have gone on to something else, so the message offers to send it again. */
+const replayFailure = (originalError: string): AgentEvent => ({
+  type: 'typed_error',
+  error: {
+    code: 'queued_message_replay_failed',
+    title: 'Queued message could not be sent',
+    message:
+      'A message you sent while the agent was running could not be re-sent automatically. Tap retry to send it now.',
+    actions: [{ key: 'r', label: 'Retry', action: 'retry' }],
+    canRetry: true,
+    originalError,
+  },
+});
+
 export interface SendRequest {
   message: string;
   attachments?: AgentAttachment[];
@@ -161,7 +175,7 @@ export class Turns {
     if (turn.ended) return turn.over.promise;
     // One that handed over and was followed by another must not end that one.
     if (session.turn !== turn) return;
-    if (failure !== undefined) this.#reportFailure(session, failure);
+    if (failure !== undefined) this.#reportFailure(session, turn, failure);
     const failed = turn.failed || failure !== undefined;
     this.onProcessingStopped(session.id, session.stopRequested ? 'interrupted' : failed ? 'error' : 'complete');
   }
@@ -194,11 +208,12 @@ export class Turns {
     }
   }
 
-  #reportFailure(session: ManagedSession, failure: unknown): void {
+  #reportFailure(session: ManagedSession, turn: Turn, failure: unknown): void {
     sessionLogger().error(`Turn of session ${session.id} failed:`, failure);
     if (session.stopRequested) return;
     const message = failure instanceof Error ? failure.message : String(failure);
-    applyAgentEvent(session, { type: 'error', message }, createAgentEventHost(this.#engine, session));
+    const event: AgentEvent = turn.isReplay ? replayFailure(message) : { type: 'error', message };
+    applyAgentEvent(session, event, createAgentEventHost(this.#engine, session));
   }
 
   /** The one end of every turn. */
@@ -273,6 +288,7 @@ export class Turns {
     const { messageId } = send;
     sessionLogger().info('replay queued', messageId, `${session.messageQueue.length} left`);
     const turn = this.#startTurn(session, send);
+    turn.isReplay = true;
     const index = session.messages.findIndex(({ id }) => id === messageId);
     const [message] = index < 0 ? [] : session.messages.splice(index, 1);
     if (message) {

@@ -30,6 +30,8 @@ export interface AutoRetry {
 export interface Turn {
   /** The message that started it, as it can be sent again. */
   send: QueuedSend;
+  /** The message waited in the queue. */
+  isReplay?: boolean;
   /** The stream of the turn before, while it still winds down. */
   previous?: Promise<void>;
   /** Control passed to the user; the agent only winds down. */
