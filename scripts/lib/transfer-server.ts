@@ -23,5 +23,7 @@ server.handle('trial:memory', async () => {
   const { heapUsed, external } = process.memoryUsage();
   return heapUsed + external;
 });
+// Whoever started it may be gone without a word.
+process.stdin.resume().on('end', () => process.exit());
 await server.listen();
 console.log(server.port);

@@ -32,7 +32,8 @@ export default async function run(): Promise<string[]> {
 export async function sendLargePayload(megabytes: number): Promise<LargeResult> {
   const home = makeTestHome();
   const env = { ...home.env, TMPDIR: home.path };
-  const child = spawn(process.execPath, ['--expose-gc', SERVER], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+  const child = spawn(process.execPath, ['--expose-gc', SERVER], { env, stdio: ['pipe', 'pipe', 'inherit'] });
+  const exited = once(child, 'exit');
   const clients: WsRpcClient[] = [];
   try {
     const [port] = (await once(child.stdout, 'data')) as [Buffer];
@@ -59,7 +60,7 @@ export async function sendLargePayload(megabytes: number): Promise<LargeResult> 
   } finally {
     for (const client of clients) client.destroy();
     child.kill();
-    await once(child, 'exit');
+    await exited;
     home.dispose();
   }
 }

@@ -10,6 +10,9 @@ import { buildClientApi } from './build-client-api.ts';
 import { CHANNEL_MAP } from './channel-map/index.ts';
 import { RoutedClient } from './routed-client.ts';
 
+/** Patient, since other tests keep the machine busy. */
+const eventually = (check: () => void, timeout = 10_000) => vi.waitFor(check, timeout);
+
 interface Place {
   home: TestHome;
   server: TestServer;
@@ -41,7 +44,7 @@ async function firstWorkspace({ server }: Place): Promise<string> {
 beforeAll(async () => {
   model = await startFakeAnthropic(() => ({ text: 'Done.' }));
   [here, there] = await Promise.all([startPlace(), startPlace()]);
-}, 60_000);
+}, 120_000);
 
 afterAll(async () => {
   for (const client of clients) client.destroy();
@@ -63,9 +66,9 @@ it('works with a workspace on another server as with its own, also after that se
   const ask = async (workspaceId: string) => {
     const { id } = await api.createSession(workspaceId);
     await api.sendMessage(id, 'Hello');
-    await vi.waitFor(
+    await eventually(
       () => expect(heard.filter(({ sessionId }) => sessionId === id).at(-1)?.type).toBe('complete'),
-      15_000,
+      30_000,
     );
     const texts = heard.filter((event) => event.sessionId === id && event.type === 'text_complete');
     expect(texts).toHaveLength(1);
@@ -84,10 +87,10 @@ it('works with a workspace on another server as with its own, also after that se
   expect(await listed()).toEqual([own]);
 
   await api.switchWorkspace(workspaceId);
-  await vi.waitFor(() => expect(notices).toEqual([true, true]));
+  await eventually(() => expect(notices).toEqual([true, true]));
   await there.server.kill();
   there.server = await startTestServer(there.home, { VELTO_RPC_PORT: new URL(there.server.url).port });
-  await vi.waitFor(() => expect(notices).toHaveLength(3), 10_000);
+  await eventually(() => expect(notices).toHaveLength(3), 30_000);
   expect(await listed()).toEqual([far]);
   expect(await listed()).not.toContain(await ask(workspaceId));
-}, 60_000);
+}, 120_000);

@@ -4,6 +4,9 @@ import type { RemoteServerConfig, TransportConnectionState } from '@velto/shared
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { RoutedClient } from './routed-client.ts';
 
+/** Patient, since other tests keep the machine busy. */
+const eventually = (check: () => void, timeout = 10_000) => vi.waitFor(check, timeout);
+
 const cleanups: (() => unknown)[] = [];
 afterEach(async () => {
   for (const cleanup of cleanups.splice(0).toReversed()) await cleanup();
@@ -87,15 +90,15 @@ describe('a window between two servers', () => {
     await switchTo('work');
     await routed.invoke('sessions:get');
     pushAll();
-    await vi.waitFor(() => expect(seen).toEqual([{ isStale: true }, 'from far']));
+    await eventually(() => expect(seen).toEqual([{ isStale: true }, 'from far']));
     await switchTo('lab');
     await switchTo('home');
     pushAll();
-    await vi.waitFor(() => expect(seen.slice(2)).toEqual(['from local']));
+    await eventually(() => expect(seen.slice(2)).toEqual(['from local']));
     leave();
     pushAll();
     local.server.push('labels:changed', { to: 'all' }, 'end');
-    await vi.waitFor(() => expect(seen.slice(3)).toEqual(['end']));
+    await eventually(() => expect(seen.slice(3)).toEqual(['end']));
     expect(far.server.getConnectedClientCount()).toBe(0);
     expect(local.server.getConnectedClientCount()).toBe(1);
   });
@@ -125,7 +128,7 @@ describe('a window between two servers', () => {
     const reconnects = made.map((client) => vi.spyOn(client, 'reconnectNow'));
     routed.reconnectNow();
     expect(reconnects.map((spy) => spy.mock.calls.length)).toEqual([0, 1]);
-    await vi.waitFor(() => expect(routed.getConnectionState().status).toBe('connected'));
+    await eventually(() => expect(routed.getConnectionState().status).toBe('connected'));
   });
 
   it('stays where it is when the switch fails', async () => {
@@ -145,7 +148,7 @@ describe('a window between two servers', () => {
     restarted.handle('sessions:get', () => 'again');
     await restarted.listen();
     cleanups.push(() => restarted.close());
-    await vi.waitFor(() => expect(notices).toEqual([true]), { timeout: 5000 });
+    await eventually(() => expect(notices).toEqual([true]), 5000);
     expect(await routed.invoke('sessions:get')).toBe('again');
     expect(routed.isChannelAvailable('sessions:get')).toBe(true);
     expect(routed.isChannelAvailable('workspace:settingsGet')).toBe(false);

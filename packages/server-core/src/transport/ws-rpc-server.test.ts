@@ -9,6 +9,9 @@ import { requestClientOpenExternal, requestClientOpenPath } from './capabilities
 import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
 import { WsRpcServer, type WsRpcServerOptions } from './ws-rpc-server.ts';
 
+/** Patient, since other tests keep the machine busy. */
+const eventually = (check: () => void, timeout = 10_000) => vi.waitFor(check, timeout);
+
 const cleanups: (() => unknown)[] = [];
 
 afterEach(async () => {
@@ -43,7 +46,7 @@ async function openRaw(server: WsRpcServer, headers: Record<string, string> = {}
   await new Promise((resolve) => ws.on('open', resolve));
   const send = (message: unknown) => ws.send(typeof message === 'string' ? message : JSON.stringify(message));
   const handshake = (fields: object = {}) => send({ id: 'h', type: 'handshake', protocolVersion: '1.0', ...fields });
-  const next = (count = 1) => vi.waitFor(() => expect(received.length).toBeGreaterThanOrEqual(count));
+  const next = (count = 1) => eventually(() => expect(received.length).toBeGreaterThanOrEqual(count));
   return { ws, received, closed, send, handshake, next };
 }
 
@@ -128,7 +131,7 @@ describe('admission', () => {
     await first.next();
     expect(await (await openRaw(server)).closed).toBe(4008);
     first.ws.terminate();
-    await vi.waitFor(() => expect(server.getConnectedClientCount()).toBe(0));
+    await eventually(() => expect(server.getConnectedClientCount()).toBe(0));
     await idOf(connect(server));
   });
 });
@@ -139,7 +142,7 @@ describe('replay', () => {
     raw.handshake({ workspaceId: 'a' });
     await raw.next();
     raw.ws.terminate();
-    await vi.waitFor(() => expect(server.getConnectedClientCount()).toBe(0));
+    await eventually(() => expect(server.getConnectedClientCount()).toBe(0));
     const { clientId } = raw.received[0]!;
     return async (fields: object = {}) => {
       const back = await openRaw(server);
@@ -186,7 +189,7 @@ describe('replay', () => {
     raw.send({ id: '1', type: 'request', channel: 'test:switch', args: ['b'] });
     await raw.next(2);
     raw.ws.terminate();
-    await vi.waitFor(() => expect(server.getConnectedClientCount()).toBe(0));
+    await eventually(() => expect(server.getConnectedClientCount()).toBe(0));
     const back = await openRaw(server);
     back.handshake({ workspaceId: 'b', reconnectClientId: raw.received[0]!.clientId, lastSeq: 0 });
     await back.next();
@@ -275,11 +278,13 @@ it('cuts a client that answers no pings', async () => {
   const deaf = await openRaw(server);
   deaf.ws.pong = () => {};
   deaf.handshake();
-  await idOf(connect(server));
+  const client = connect(server);
   for (const connected of [2, 2, 1]) {
+    // Answers come after the ping, and the second call after the pong.
+    await idOf(client);
+    await idOf(client);
     vi.advanceTimersByTime(HEARTBEAT_INTERVAL_MS);
-    await new Promise((resolve) => setTimeout(resolve, 20));
-    expect(server.getConnectedClientCount()).toBe(connected);
+    await eventually(() => expect(server.getConnectedClientCount()).toBe(connected));
   }
 });
 

@@ -5,6 +5,9 @@ import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
 import { WsRpcServer, type WsRpcServerOptions } from './ws-rpc-server.ts';
 import type { RequestContext } from './types.ts';
 
+/** Patient, since other tests keep the machine busy. */
+const eventually = (check: () => void, timeout = 10_000) => vi.waitFor(check, timeout);
+
 const opened: { server: WsRpcServer[]; clients: WsRpcClient[] } = { server: [], clients: [] };
 
 async function startServer(options: WsRpcServerOptions = {}): Promise<WsRpcServer> {
@@ -88,12 +91,12 @@ describe('events', () => {
     }
     server.push('test:event', { to: 'workspace', workspaceId: 'a' }, 'hello');
     server.push('test:event', { to: 'all' }, new Uint8Array([9, 8, 7]));
-    await vi.waitFor(() =>
+    await eventually(() =>
       expect(seen).toEqual({ a: ['hello', new Uint8Array([9, 8, 7])], b: [new Uint8Array([9, 8, 7])] }),
     );
     leave[0]!();
     server.push('test:event', { to: 'all' }, 'last');
-    await vi.waitFor(() => expect(seen.b).toHaveLength(2));
+    await eventually(() => expect(seen.b).toHaveLength(2));
     expect(seen.a).toHaveLength(2);
   });
 
@@ -108,8 +111,8 @@ describe('events', () => {
     client.on(RECONNECTED_CHANNEL, (isStale) => seen.push({ isStale }));
     await client.invoke('test:ready');
     server.push('test:event', { to: 'all' }, 'first');
-    await vi.waitFor(() => expect(seen).toEqual(['first']));
+    await eventually(() => expect(seen).toEqual(['first']));
     client.reconnectNow();
-    await vi.waitFor(() => expect(seen).toEqual(['first', { isStale: false }, 'missed']));
+    await eventually(() => expect(seen).toEqual(['first', { isStale: false }, 'missed']));
   });
 });
