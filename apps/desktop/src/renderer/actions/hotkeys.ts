@@ -38,10 +38,11 @@ const SIGNS: Readonly<Record<string, readonly [mac: string, other: string]>> = {
   right: ['→', '→'],
 };
 
-export function formatHotkey(hotkey: string, mac = isMac): string {
-  const pieces = hotkey
+/** One sign for each key, as they stand on a keyboard. */
+export const splitHotkey = (hotkey: string, mac = isMac): string[] =>
+  hotkey
     .toLowerCase()
     .split('+')
     .map((token) => SIGNS[token]?.[mac ? 0 : 1] ?? token.toUpperCase());
-  return pieces.join(mac ? '' : '+');
-}
+
+export const formatHotkey = (hotkey: string, mac = isMac): string => splitHotkey(hotkey, mac).join(mac ? '' : '+');

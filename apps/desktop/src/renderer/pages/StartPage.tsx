@@ -3,6 +3,7 @@ import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useAction } from '../actions/registry.tsx';
 import { PanelHeader } from '../components/app-shell/PanelHeader.tsx';
 import { usePanel } from '../components/app-shell/PanelStack.tsx';
 import { InputContainer } from '../components/chat-input/InputContainer.tsx';
@@ -13,16 +14,22 @@ import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { useNavigation } from '../context/NavigationContext.tsx';
 import { defaultSessionOptions } from '../hooks/session-options.ts';
 import { reportError } from '../lib/error-reporter.ts';
+import { getNextPermissionMode } from '../lib/permission-modes.ts';
 
 /** Where nothing is open: the first message makes the chat, so that none stays empty. */
 export function StartPage() {
   const { t } = useTranslation();
-  const { activeWorkspaceId, onCreateSession, onSendMessage, sendMessageKey } = useAppShellContext();
+  const { activeWorkspaceId, onCreateSession, onSendMessage, sendMessageKey, enabledModes } = useAppShellContext();
   const { navigateToSession } = useNavigation();
   const { isFocusedPanel } = usePanel();
   const [options, setOptions] = useState<CreateSessionOptions>({});
   const { permissionMode, thinkingLevel } = { ...defaultSessionOptions, ...options };
   const choose = (choice: CreateSessionOptions) => setOptions((known) => ({ ...known, ...choice }));
+  useAction(
+    'chat.cyclePermissionMode',
+    () => choose({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
+    { enabled: () => isFocusedPanel },
+  );
   const start = async (text: string, attachments?: FileAttachment[]) => {
     const { id } = await onCreateSession(activeWorkspaceId, { ...options, permissionMode });
     navigateToSession(id);

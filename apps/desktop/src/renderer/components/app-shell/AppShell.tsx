@@ -1,10 +1,9 @@
-import { PERMISSION_MODE_ORDER } from '@velto/shared/agent/mode-types';
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isSessionsNavigation, type SessionFilter } from '../../../shared/navigation-state.ts';
 import { routes } from '../../../shared/routes.ts';
-import { useAction } from '../../actions/registry.tsx';
+import { useAction, useActionRegistry } from '../../actions/registry.tsx';
 import {
   focusedPanelIdAtom,
   focusedSessionIdAtom,
@@ -18,12 +17,14 @@ import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useTheme } from '../../context/ThemeContext.tsx';
 import { useDeepLinks } from '../../hooks/use-deep-links.ts';
 import { useNotificationNavigation } from '../../hooks/use-notifications.ts';
+import { getNextPermissionMode } from '../../lib/permission-modes.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
 import { hasOpenOverlay } from '../../lib/overlays.ts';
 import { get, KEYS, set } from '../../lib/storage.ts';
 import { FabNewChat } from './FabNewChat.tsx';
+import { KeyboardShortcutsDialog } from './KeyboardShortcutsDialog.tsx';
 import { LeftSidebar } from './LeftSidebar.tsx';
 import { PanelSlot, PanelStack } from './PanelStack.tsx';
 import { ResizeHandle } from './ResizeHandle.tsx';
@@ -41,18 +42,20 @@ function useStoredState<T>(key: (typeof KEYS)[keyof typeof KEYS], fallback: T) {
   return [value, commit, setValue] as const;
 }
 
-/** The next mode of the cycle; one that is not in it leads to the first. */
 function useModeCycling() {
   const store = useStore();
   const { enabledModes, onSessionOptionsChange } = useAppShellContext();
-  useAction('chat.cyclePermissionMode', () => {
-    const sessionId = store.get(focusedSessionIdAtom);
-    if (!sessionId) return;
-    const cycle = enabledModes.length >= 2 ? enabledModes : PERMISSION_MODE_ORDER;
-    const current = store.get(sessionOptionsAtom).get(sessionId)?.permissionMode ?? 'ask';
-    const next = cycle[(cycle.indexOf(current) + 1) % cycle.length];
-    if (next) onSessionOptionsChange(sessionId, { permissionMode: next });
-  });
+  useAction(
+    'chat.cyclePermissionMode',
+    () => {
+      const sessionId = store.get(focusedSessionIdAtom);
+      if (!sessionId) return;
+      const current = store.get(sessionOptionsAtom).get(sessionId)?.permissionMode ?? 'ask';
+      onSessionOptionsChange(sessionId, { permissionMode: getNextPermissionMode(current, enabledModes) });
+    },
+    // Before the first message the composer itself holds the mode.
+    { enabled: () => store.get(focusedSessionIdAtom) !== null },
+  );
 }
 
 /** Files pasted while no text field has the focus go to the chat that is in front. */
@@ -85,6 +88,7 @@ function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void)
   useAction('app.newChat', () => navigate(routes.action.newSession()));
   useAction('app.newChatInPanel', () => navigate(routes.action.newSession(), { newPanel: true }));
   useAction('app.newWindow', () => void desktopApi().menuNewWindow().catch(reportError));
+  useAction('app.quit', () => void desktopApi().menuQuit().catch(reportError));
   useAction('app.toggleTheme', () => setMode(resolvedMode === 'dark' ? 'light' : 'dark'));
   useAction('view.toggleSidebar', toggleSidebar);
   useAction('view.toggleFocusMode', toggleFocusMode);
@@ -97,7 +101,23 @@ function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void)
   useAction('nav.focusChat', () => dispatchFocusInputEvent());
   useAction('panel.focusNext', focusNext);
   useAction('panel.focusPrev', focusPrevious);
-  useEffect(() => desktopApi().onMenuNewChat(() => navigate(routes.action.newSession())), [navigate]);
+}
+
+/** The same commands from a menu bar outside the window. */
+function useMenuCommands() {
+  const registry = useActionRegistry();
+  useEffect(() => {
+    const api = desktopApi();
+    const stops = [
+      api.onMenuNewChat(() => registry.execute('app.newChat')),
+      api.onMenuKeyboardShortcuts(() => registry.execute('app.keyboardShortcuts')),
+      api.onMenuToggleSidebar(() => registry.execute('view.toggleSidebar')),
+      api.onMenuToggleFocusMode(() => registry.execute('view.toggleFocusMode')),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [registry]);
 }
 
 /** A narrow window shows the list, or the one thing that is open. */
@@ -134,14 +154,18 @@ export function AppShell() {
     setSidebarVisible(isFocusMode || !isSidebarVisible);
   };
   useShellActions(toggleSidebar, () => setFocusMode(!isFocusMode));
+  useMenuCommands();
   useModeCycling();
   useGlobalPaste();
   useDeepLinks();
   useNotificationNavigation();
+  const [showsShortcuts, setShowsShortcuts] = useState(false);
+  useAction('app.keyboardShortcuts', () => setShowsShortcuts(!showsShortcuts));
   const newChat = () => navigate(routes.action.newSession());
   const filter = isSessionsNavigation(navigationState) ? navigationState.filter : ALL_SESSIONS;
   return (
     <div className="flex h-full flex-col" data-mobile-menu-root="true">
+      <KeyboardShortcutsDialog open={showsShortcuts} onOpenChange={setShowsShortcuts} />
       <TopBar isCompact={isCompactMode} sidebarHostsWorkspaceSwitcher={showsSidebar} onToggleSidebar={toggleSidebar} />
       <main className="flex min-h-0 flex-1">
         {showsSidebar && (

@@ -11,6 +11,7 @@ import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useLatest } from '../../hooks/use-latest.ts';
 import { useSessionSearch } from '../../hooks/use-session-search.ts';
 import { formatDay } from '../../lib/dates.ts';
+import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
 import { groupSessionsByDay } from '../../lib/session-groups.ts';
 import { RenameDialog } from '../ui/rename-dialog.tsx';
 import { SessionItem } from './SessionItem.tsx';
@@ -39,6 +40,9 @@ function usePaging(total: number, resetKey: string) {
   return { count, sentinel };
 }
 
+const hasModifier = ({ ctrlKey, metaKey, altKey, shiftKey }: React.KeyboardEvent): boolean =>
+  ctrlKey || metaKey || altKey || shiftKey;
+
 function moveFocus(event: React.KeyboardEvent<HTMLElement>): void {
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-session-id]')];
   const index = rows.indexOf(document.activeElement as HTMLElement);
@@ -62,7 +66,7 @@ interface SessionListProps {
 
 export function SessionList({ sessions, searchText, emptyText }: SessionListProps) {
   const { t, i18n } = useTranslation();
-  const { activeWorkspaceId, onRenameSession } = useAppShellContext();
+  const { activeWorkspaceId, onRenameSession, onDeleteSession } = useAppShellContext();
   const { navigate, navigateToSession } = useNavigation();
   const selectedId = useAtomValue(focusedSessionIdAtom);
   const pending = useAtomValue(pendingPermissionsAtom);
@@ -86,6 +90,24 @@ export function SessionList({ sessions, searchText, emptyText }: SessionListProp
     setName(session.name ?? '');
     setRenamed(session);
   }, []);
+  const handleKey = (event: React.KeyboardEvent<HTMLElement>) => {
+    moveFocus(event);
+    const sessionId = (document.activeElement as HTMLElement | null)?.dataset.sessionId;
+    const session = sessionId && !hasModifier(event) && shown.find(({ id }) => id === sessionId);
+    if (!session) return;
+    const commands: Record<string, () => void> = {
+      Enter: () => {
+        navigateToSession(session.id);
+        dispatchFocusInputEvent({ sessionId: session.id });
+      },
+      Delete: () => void onDeleteSession(session.id),
+      r: () => startRenaming(session),
+    };
+    const command = commands[event.key];
+    if (!command) return;
+    event.preventDefault();
+    command();
+  };
   const row = (session: SessionMeta) => (
     <SessionItem
       key={session.id}
@@ -107,7 +129,7 @@ export function SessionList({ sessions, searchText, emptyText }: SessionListProp
       data-focus-zone="navigator"
       data-list-role="sessions"
       className="min-h-0 flex-1 overflow-y-auto pt-1 pb-3"
-      onKeyDown={moveFocus}
+      onKeyDown={handleKey}
     >
       {query
         ? shown.map(row)
