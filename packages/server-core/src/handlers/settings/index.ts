@@ -1,3 +1,4 @@
+import { getRtkGain, getRtkStatus } from '@velto/shared/agent/rtk';
 import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import * as settings from '@velto/shared/config/settings';
@@ -40,6 +41,8 @@ export const HANDLED_CHANNELS = [
   C.dialog.OPEN_FOLDER,
   C.workspace.SETTINGS_GET,
   C.workspace.SETTINGS_UPDATE,
+  C.rtk.GET_STATUS,
+  C.rtk.GET_GAIN,
   C.preferences.READ,
   C.preferences.WRITE,
   C.drafts.GET,
@@ -74,6 +77,9 @@ export function registerSettingsHandlers(server: RpcServer, { sessionManager, pl
       logger.info(`Session ${sessionId} model updated to: ${model}${suffix}`);
     },
   );
+
+  server.handle(C.rtk.GET_STATUS, (_context, options?: { refresh?: boolean } | null) => getRtkStatus(options ?? {}));
+  server.handle(C.rtk.GET_GAIN, () => getRtkGain());
 
   server.handle(C.dialog.OPEN_FOLDER, async ({ clientId }) => {
     const result = await requestClientOpenFileDialog(server, clientId, {
