@@ -5,12 +5,14 @@ import { ensureStoredConfig } from '@velto/shared/config/first-run';
 import { ensurePresetThemes } from '@velto/shared/config/theme-files';
 import { initializeDocs } from '@velto/shared/docs/builtin';
 import { ensureToolIcons } from '@velto/shared/icons/tool-icons';
+import { initializeReleaseNotes } from '@velto/shared/release-notes/release-notes';
 import { getBundledAssetsDir } from '@velto/shared/utils/paths';
 import type { PlatformServices } from '../platform/types.ts';
 
 const ARTIFACTS: Readonly<Record<string, () => void>> = {
   'config defaults': ensureConfigDefaults,
   docs: initializeDocs,
+  'release notes': initializeReleaseNotes,
   'tool icons': ensureToolIcons,
   themes: ensurePresetThemes,
   permissions: ensureDefaultPermissions,

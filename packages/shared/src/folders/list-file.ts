@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
 import { readForChange } from '../utils/read-for-change.ts';
 
 export interface FolderFile {
@@ -16,7 +17,7 @@ export function readList<T>({ path, reader, name }: FolderFile): T[] {
   if (!existsSync(path)) return [];
   try {
     const list = readJsonFileSync(path);
-    return Array.isArray(list) ? (list as T[]) : [];
+    return Array.isArray(list) ? (list.filter(isRecord) as T[]) : [];
   } catch (error) {
     debug(`[${reader}] Failed to read ${name}:`, error);
     return [];

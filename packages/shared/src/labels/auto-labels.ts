@@ -1,3 +1,4 @@
+import { effectiveRuleFlags } from './auto-rule-check.ts';
 import type { AutoLabelRule, LabelConfig } from './types.ts';
 import { VALUE_SEPARATOR } from './values.ts';
 
@@ -65,9 +66,8 @@ export function normalizeNumber(raw: string): string {
 }
 
 function compile(label: LabelConfig, { pattern, flags }: AutoLabelRule): RegExp | undefined {
-  const wanted = flags || 'gi';
   try {
-    return new RegExp(pattern, wanted.includes('g') ? wanted : `${wanted}g`);
+    return new RegExp(pattern, effectiveRuleFlags(flags));
   } catch (error) {
     console.warn(`[AutoLabel] Invalid regex for label "${label.id}": ${pattern}`, error);
     return undefined;

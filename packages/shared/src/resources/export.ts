@@ -4,7 +4,7 @@ import { isPathSegment } from '@velto/core/path-segment';
 import { AUTOMATIONS_CONFIG_FILE } from '../automations/constants.ts';
 import { generateShortId } from '../automations/paths.ts';
 import { validateAutomationsConfig } from '../automations/validation.ts';
-import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES } from '../sessions/bundle-files.ts';
+import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES, measureDirectoryFiles } from '../sessions/bundle-files.ts';
 import { getSourcePath, loadSourceConfig } from '../sources/storage.ts';
 import { readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
@@ -18,6 +18,8 @@ import type {
   SkillBundleEntry,
   SourceBundleEntry,
 } from './types.ts';
+
+const LIMIT_TEXT = `${MAX_BUNDLE_SIZE_BYTES / 1024 / 1024}MB size limit`;
 
 /** A resource that can't be exported becomes a warning. */
 export function exportResources(root: string, options: ExportResourcesOptions): ExportResult {
@@ -35,7 +37,7 @@ export function exportResources(root: string, options: ExportResourcesOptions): 
     },
   };
   if (Buffer.byteLength(JSON.stringify(bundle)) > MAX_BUNDLE_SIZE_BYTES) {
-    warnings.push(`Bundle exceeds ${MAX_BUNDLE_SIZE_BYTES / 1024 / 1024}MB size limit`);
+    warnings.push(`Bundle exceeds ${LIMIT_TEXT}`);
   }
   return { bundle, warnings };
 }
@@ -44,6 +46,10 @@ function exportSources(root: string, wanted: 'all' | string[], warnings: string[
   return selectSlugs(getWorkspaceSourcesPath(root), wanted).flatMap((slug) => {
     if (!isPathSegment(slug) || !existsSync(getSourcePath(root, slug))) {
       warnings.push(`Source '${slug}' not found, skipping`);
+      return [];
+    }
+    if (isTooLarge(getSourcePath(root, slug))) {
+      warnings.push(`Source '${slug}' exceeds ${LIMIT_TEXT}, skipping`);
       return [];
     }
     const stored = loadSourceConfig(root, slug);
@@ -63,6 +69,10 @@ function exportSkills(root: string, wanted: 'all' | string[], warnings: string[]
   return selectSlugs(folder, wanted).flatMap((slug) => {
     if (!isPathSegment(slug) || !existsSync(join(folder, slug))) {
       warnings.push(`Skill '${slug}' not found, skipping`);
+      return [];
+    }
+    if (isTooLarge(join(folder, slug))) {
+      warnings.push(`Skill '${slug}' exceeds ${LIMIT_TEXT}, skipping`);
       return [];
     }
     const files = collectDirectoryFiles(join(folder, slug));
@@ -130,6 +140,11 @@ function selectSlugs(folder: string, wanted: 'all' | string[]): string[] {
   if (wanted !== 'all') return wanted;
   const entries = readdirSync(folder, { withFileTypes: true });
   return entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name);
+}
+
+/** No import would take it, and a skill with a whole tool chain in its folder does not fit into memory. */
+function isTooLarge(folder: string): boolean {
+  return measureDirectoryFiles(folder) > MAX_BUNDLE_SIZE_BYTES;
 }
 
 function readWorkspaceName(root: string): string | undefined {

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { debug } from '../utils/debug.ts';
 import type { BundleFile } from './bundle-types.ts';
@@ -16,6 +16,13 @@ export function toPortableRelPath(path: string): string {
 
 export function fromPortableRelPath(path: string): string {
   return path.split('/').join(sep);
+}
+
+/** Bytes of all files that `collectDirectoryFiles` would read into memory. */
+export function measureDirectoryFiles(folder: string, options: CollectOptions = {}): number {
+  let total = 0;
+  for (const path of walk(folder, options)) total += statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+  return total;
 }
 
 /** Every file below the folder but hidden ones and links, sorted by path. */

@@ -6,6 +6,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -109,4 +110,12 @@ test('the 40 newest shots stay, and their numbers go on', () => {
   const names = listSessionScreenshots(root, 's').map(({ filename }) => filename);
   expect([names.length, names[0], names.at(-1)]).toEqual([40, '000003.png', '000100.png']);
   expect(listSessionScreenshots(root, 'none')).toEqual([]);
+});
+
+test('a session with more than a bundle can hold gives none, and no incomplete one', async () => {
+  const { id } = await createSession(root);
+  const path = join(getSessionPath(root, id), 'downloads', 'film.mp4');
+  writeFileSync(path, '');
+  truncateSync(path, 3 * 1024 ** 3);
+  expect(serializeSession(root, id)).toBeNull();
 });

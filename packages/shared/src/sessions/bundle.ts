@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { debug } from '../utils/debug.ts';
 import { safeJsonParse } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES, restoreFiles } from './bundle-files.ts';
+import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES, measureDirectoryFiles, restoreFiles } from './bundle-files.ts';
 import { relocateSessionPaths } from './bundle-paths.ts';
 import type { SessionBundle } from './bundle-types.ts';
 import { validateSessionId } from './ids.ts';
@@ -30,12 +30,14 @@ export function serializeSession(root: string, sessionId: string): SessionBundle
     return null;
   }
   const folder = getSessionPath(root, sessionId);
-  const files = collectDirectoryFiles(folder, { skipFiles: SESSION_FILES, skipDirs: SKIPPED_FOLDERS });
-  const total = files.reduce((sum, { size }) => sum + size, 0);
+  const skipped = { skipFiles: SESSION_FILES, skipDirs: SKIPPED_FOLDERS };
+  // Measured first: a file too large to read would be left out, and the bundle pass for the whole session.
+  const total = measureDirectoryFiles(folder, skipped);
   if (total > MAX_BUNDLE_SIZE_BYTES) {
     debug(`[bundle] Session exceeds max bundle size: ${total} bytes > ${MAX_BUNDLE_SIZE_BYTES} bytes`);
     return null;
   }
+  const files = collectDirectoryFiles(folder, skipped);
   const header = readStoredHeader(file);
   return header && { version: 1, session: { header, messages: session.messages }, files };
 }

@@ -45,6 +45,24 @@ export function normalizeHeaderPermissionModes<T extends Partial<SessionHeader>>
   return header;
 }
 
+const isText = (value: unknown) => typeof value === 'string';
+const isTextList = (value: unknown) => Array.isArray(value) && value.every(isText);
+
+const FIELD_CHECKS = {
+  name: isText,
+  sessionStatus: isText,
+  labels: isTextList,
+  enabledSourceSlugs: isTextList,
+} as const satisfies Partial<Record<keyof SessionHeader, (value: unknown) => boolean>>;
+
+/** People write these by hand, and `"labels": "bug"` in one file must not take the whole session list down. */
+export function dropMalformedFields<T extends Partial<SessionHeader>>(header: T): T {
+  for (const [field, isSound] of Object.entries(FIELD_CHECKS)) {
+    if (field in header && !isSound(header[field as keyof T])) delete header[field as keyof T];
+  }
+  return header;
+}
+
 /** Older files keep the status under another name, and a save would lose it. */
 export function getStoredStatus(header: Partial<SessionHeader> & { todoState?: string }): string | undefined {
   return header.sessionStatus ?? header.todoState;

@@ -81,11 +81,15 @@ test('the session folder may move, whatever its name', () => {
 });
 
 test('what is broken is left out, the rest is read', () => {
-  writeSessionJsonl(file, session([said('user', 'u1')], { permissionMode: 'nonsense' as 'ask' }));
+  writeSessionJsonl(
+    file,
+    session([said('user', 'u1')], { permissionMode: 'nonsense' as 'ask', labels: 'bug' as never }),
+  );
   appendFileSync(file, '7\n\n{"id":"half","content":"cut o');
   const read = readSessionJsonl(file)!;
   expect(read.messages.map(({ id }) => id)).toEqual(['u1']);
   expect(read).not.toHaveProperty('permissionMode');
+  expect(read).not.toHaveProperty('labels');
 
   for (const text of ['', '\n\n', 'no json\n', '[1]\n']) {
     writeFileSync(file, text);

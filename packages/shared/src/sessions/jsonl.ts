@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { debug } from '../utils/debug.ts';
 import { safeJsonParse } from '../utils/files.ts';
 import { expandPath } from '../utils/paths.ts';
-import { createSessionHeader, getStoredStatus, normalizeHeaderPermissionModes } from './header.ts';
+import { createSessionHeader, dropMalformedFields, getStoredStatus, normalizeHeaderPermissionModes } from './header.ts';
 import { expandSessionPath, makeSessionPathPortable } from './portable-path.ts';
 import { DEFAULT_TOKEN_USAGE, pickSessionFields } from './types.ts';
 import type { SessionHeader, StoredMessage, StoredSession } from './types.ts';
@@ -129,7 +129,7 @@ function readLongLine(file: number, start: Buffer): FirstLine {
 function parseHeader(line: string, folder: string): SessionHeader {
   const header = safeJsonParse(expandSessionPath(line, folder));
   if (!isRecord(header)) throw new Error('The first line is not a session header');
-  return normalizeHeaderPermissionModes(header as unknown as SessionHeader);
+  return dropMalformedFields(normalizeHeaderPermissionModes(header as unknown as SessionHeader));
 }
 
 function parseMessages(lines: readonly string[], from: number, folder: string) {

@@ -2,7 +2,9 @@ import type { StoredMessage } from '@velto/core/index';
 
 const MAX_PREVIEW_LENGTH = 150;
 /** Some people paste megabytes, and the preview is made at every save. */
-const MAX_EXAMINED_LENGTH = 20_000;
+const MAX_EXAMINED_LENGTH = 8000;
+
+const EDIT_REQUEST = { start: '<edit_request>', end: '</edit_request>' };
 
 const REMOVED = [
   /<[^>]+>/g,
@@ -16,7 +18,19 @@ const REMOVED = [
 export function extractPreview(messages: readonly StoredMessage[]): string | undefined {
   const content = messages.find((message) => message.type === 'user')?.content;
   if (!content) return undefined;
-  const text = content.replace(/<edit_request>[\s\S]*?<\/edit_request>/g, '').slice(0, MAX_EXAMINED_LENGTH);
+  const text = removeEditRequests(content).slice(0, MAX_EXAMINED_LENGTH);
   const plain = REMOVED.reduce((rest, pattern) => rest.replace(pattern, ''), text);
   return plain.replace(/\s+/g, ' ').trim().slice(0, MAX_PREVIEW_LENGTH) || undefined;
+}
+
+/** A pattern would search the whole rest of a long text again for every block that is never closed. */
+function removeEditRequests(text: string): string {
+  let kept = '';
+  for (let position = 0; ;) {
+    const start = text.indexOf(EDIT_REQUEST.start, position);
+    const end = start < 0 ? -1 : text.indexOf(EDIT_REQUEST.end, start);
+    if (end < 0) return kept + text.slice(position);
+    kept += text.slice(position, start);
+    position = end + EDIT_REQUEST.end.length;
+  }
 }
