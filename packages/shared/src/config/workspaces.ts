@@ -139,7 +139,8 @@ function adopt(rootPath: string, config: StoredConfig): Workspace | undefined {
   if (!folder) return undefined;
   const slug = extractWorkspaceSlugFromPath(rootPath, '');
   // Anything may stand in a folder that came from elsewhere, and ids become names of folders that are deleted.
-  const usable = /^[\w-]+$/.test(folder.id) && !config.workspaces.some((entry) => entry.id === folder.id);
+  const isName = typeof folder.id === 'string' && /^[\w-]+$/.test(folder.id);
+  const usable = isName && !config.workspaces.some((entry) => entry.id === folder.id);
   const entry = {
     id: usable ? folder.id : generateWorkspaceId(),
     name: folder.name || slug,

@@ -62,6 +62,17 @@ it('rewrites old colours once', () => {
   expect(readFileSync(file(), 'utf8')).toBe(rewritten);
 });
 
+it('puts a status without an order where it stands in the file', () => {
+  const { statuses, ...config } = getDefaultStatusConfig();
+  write({ ...config, statuses: [...statuses, { id: 'waiting', label: 'Waiting', category: 'open' }] });
+  expect(
+    store
+      .listStatuses(root)
+      .map(({ id, order }) => `${order} ${id}`)
+      .at(-1),
+  ).toBe('5 waiting');
+});
+
 it('gives a session whose status was deleted back to the inbox', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   expect([undefined, '', 'done', 'gone'].map((id) => store.validateSessionStatus(root, id))).toEqual([

@@ -27,6 +27,8 @@ export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConf
       debug('[loadStatusConfig] Migrated old color format, writing back');
       saveStatusConfig(workspaceRootPath, config);
     }
+    // A status added by hand may lack it, and sorting by nothing shuffles the others too.
+    for (const [index, status] of config.statuses.entries()) status.order ??= index;
     return config;
   } catch (error) {
     console.error('[loadStatusConfig] Failed to parse config:', error);

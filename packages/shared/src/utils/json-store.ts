@@ -27,7 +27,7 @@ export function writeJsonFile(path: string, value: unknown, isUsable: (stored: u
 }
 
 /** Leaves a copy named "<file>.unreadable-<ms>"; throws when that fails, since the caller is about to overwrite. */
-function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => boolean): void {
+export function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => boolean): void {
   try {
     if (isUsable(safeJsonParse(readFileSync(path, 'utf8')))) return;
   } catch (error) {

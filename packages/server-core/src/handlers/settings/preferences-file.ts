@@ -3,6 +3,8 @@ import { dirname } from 'node:path';
 import { getPreferencesPath } from '@velto/shared/config/preferences';
 import type { SuccessResult } from '@velto/shared/protocol/sessions';
 import { atomicWriteFileSync } from '@velto/shared/utils/files';
+import { isRecord } from '@velto/shared/utils/is-record';
+import { keepUnreadableCopy } from '@velto/shared/utils/json-store';
 
 /** The file as its editor shows it, comments of the user's own making and all. */
 export function readPreferencesFile() {
@@ -16,6 +18,8 @@ export function writePreferencesFile(content: string): SuccessResult {
     JSON.parse(content);
     const path = getPreferencesPath();
     mkdirSync(dirname(path), { recursive: true });
+    // A form that could not read the file starts from nothing.
+    keepUnreadableCopy(path, isRecord);
     atomicWriteFileSync(path, content);
     return { success: true };
   } catch (error) {

@@ -77,7 +77,7 @@ export function updateWorkspaceSetting(workspaceId: string, key: string, given: 
   checkSetting(key, value);
   const config = loadWorkspaceConfig(rootPath);
   if (!config) throw new Error(`Failed to load workspace config: ${workspaceId}`);
-  if (key === 'name') config.name = String(value).trim();
+  if (key === 'name') config.name = String(value ?? '').trim();
   else if (key === 'localMcpEnabled') config.localMcpServers = { ...config.localMcpServers, enabled: Boolean(value) };
   else config.defaults = { ...config.defaults, [key]: value } as WorkspaceDefaults;
   saveWorkspaceConfig(rootPath, config);

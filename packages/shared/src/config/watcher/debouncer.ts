@@ -1,3 +1,5 @@
+import { debug } from '../../utils/debug.ts';
+
 export const DEBOUNCE_MS = 100;
 
 /** Runs a key's work once, when the key has been quiet for a while. */
@@ -8,7 +10,12 @@ export class Debouncer {
     clearTimeout(this.#timers.get(key));
     const run = () => {
       this.#timers.delete(key);
-      work();
+      try {
+        work();
+      } catch (error) {
+        // No file that someone edits may end the process.
+        debug(`[ConfigWatcher] Error handling a change of ${key}:`, error);
+      }
     };
     this.#timers.set(key, setTimeout(run, delay));
   }

@@ -40,9 +40,18 @@ export class ReopeningWatch {
 
   #waitForFolder(): void {
     this.#retry = setTimeout(() => {
-      if (!existsSync(this.#path)) return this.#waitForFolder();
-      this.#start();
+      if (!existsSync(this.#path) || !this.#restart()) return this.#waitForFolder();
       this.#onReplaced();
     }, RETRY_MS).unref();
+  }
+
+  /** False while the folder can't be watched: it may be gone again, or not be ours to read yet. */
+  #restart(): boolean {
+    try {
+      this.#start();
+      return true;
+    } catch {
+      return false;
+    }
   }
 }
