@@ -301,8 +301,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   handleSessionMcpToolCompletion(toolName: string, args: Record<string, unknown>): void {
     if (toolName === 'SubmitPlan' && typeof args.planPath === 'string') {
       this.debug(`SubmitPlan completed: ${args.planPath}`);
-      void this.onPlanSubmitted?.(args.planPath);
-      return;
+      const { planPath } = args;
+      return void this.#tellHost(() => this.onPlanSubmitted?.(planPath));
     }
     const request = authRequestFromTool(
       toolName,
@@ -310,7 +310,16 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       this.config.session?.id ?? '',
       this.sourceManager.getAllSources(),
     );
-    if (request) void this.onAuthRequest?.(request);
+    if (request) void this.#tellHost(() => this.onAuthRequest?.(request));
+  }
+
+  /** Nobody waits for these, and a rejection that nobody catches ends a server's process. */
+  async #tellHost(tell: () => void | Promise<void>): Promise<void> {
+    try {
+      await tell();
+    } catch (error) {
+      this.debug(`A host callback failed: ${messageOf(error)}`);
+    }
   }
 
   async preExecuteSpawnSession(input: Record<string, unknown>): Promise<SpawnSessionResult | SpawnSessionHelp> {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { getBrowserToolEnabled } from '../config/settings.ts';
 import { expandPath } from '../utils/paths.ts';
 import { BUILT_IN_MCP_SERVERS } from './built-in-servers.ts';
 
@@ -26,6 +27,8 @@ const browserGuidePath = () => join(homedir(), '.velto', 'docs', 'browser-tools.
 const sourceGuideReason = (path: string) =>
   `You must read the source guide before using this tool. Please read the file at ${path} first, then retry.`;
 
+const BROWSER_TOOLS: ReadonlySet<string> = new Set(['browser_tool', 'mcp__session__browser_tool']);
+
 const RULES: readonly Rule[] = [
   {
     requiredFile(toolName, root) {
@@ -43,7 +46,7 @@ const RULES: readonly Rule[] = [
   },
   {
     requiredFile: (toolName) =>
-      toolName === 'browser_tool' || toolName === 'mcp__session__browser_tool' ? browserGuidePath() : undefined,
+      BROWSER_TOOLS.has(toolName) && getBrowserToolEnabled() ? browserGuidePath() : undefined,
     reason: (path) =>
       `You must read the browser tools guide before using browser automation. Please read the file at ${path} first, then retry.`,
     isStrict: true,

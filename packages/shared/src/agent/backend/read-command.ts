@@ -1,4 +1,5 @@
 import { parse } from 'unbash';
+import { extractPowerShellReadTarget, looksLikePowerShell } from '../commands/powershell/index.ts';
 
 /** A shell command that only reads one file. */
 export interface ReadCommandInfo {
@@ -66,6 +67,8 @@ function innerCommand(args: string[]): string | undefined {
 /** Never fails: what can't be parsed for certain is no read. */
 export function parseReadCommand(command: string): ReadCommandInfo | null {
   try {
+    const target = looksLikePowerShell(command) ? extractPowerShellReadTarget(command) : undefined;
+    if (target) return { filePath: target, originalCommand: command };
     const simple = simpleCommand(command);
     if (!simple) return null;
     if (SHELL_EXECUTABLES.has(simple.name)) {
