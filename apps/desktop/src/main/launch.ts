@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
+import { loadShellEnv } from './environment/shell-env.ts';
+import { setUpTools } from './environment/tools.ts';
 import { APP_NAME, deepLinkOf } from './host/identity.ts';
-import { APP_FOLDER } from './host/paths.ts';
+import { APP_FOLDER, isPackaged } from './host/paths.ts';
 import { surviveUncaughtErrors } from './host/process-errors.ts';
 import { mainLog } from './logger/index.ts';
 import { startShell } from './shell/index.ts';
@@ -13,6 +15,9 @@ import { loadWindowState } from './windows/window-state.ts';
  */
 export async function launch(argv: string[]): Promise<void> {
   surviveUncaughtErrors();
+  // Before anything that looks for a program.
+  loadShellEnv();
+  setUpTools({ base: APP_FOLDER, appRoot: isPackaged ? APP_FOLDER : process.cwd(), isPackaged });
   const shell = await startShell({
     configDir: CONFIG_DIR,
     argv,

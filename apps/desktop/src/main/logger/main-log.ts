@@ -58,7 +58,8 @@ function write(level: Level, scope: string | undefined, values: unknown[]): void
     const message = values.map((value) => normalizeLogValue(value));
     const entry = { timestamp: new Date().toISOString(), level, ...(scope && { scope }), message };
     append(entry);
-    if (isVerbose || level === 'error' || level === 'warn') process.stderr.write(formatConsoleLine(entry));
+    // Whoever starts the application from a terminal reads there what went wrong, not what it was careful about.
+    if (isVerbose || level === 'error') process.stderr.write(formatConsoleLine(entry));
   } catch {
     // A value whose fields can't be read must not fail the operation that only wanted to log it.
   }
