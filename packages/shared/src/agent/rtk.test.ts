@@ -1,0 +1,60 @@
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { getRtkGain, getRtkStatus, meetsMinVersion, resetRtkPathCache, rewriteBashWithRtk } from './rtk.ts';
+
+/** rtk has 200 ms to answer, which a busy machine can miss. */
+const BUSY = { retry: 10 };
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'velto-rtk-'));
+  vi.stubEnv('PATH', [folder, process.env.PATH].join(delimiter));
+});
+afterEach(() => {
+  rmSync(folder, { recursive: true });
+  resetRtkPathCache();
+});
+
+function install(script: string): string {
+  const path = join(folder, 'rtk');
+  writeFileSync(path, `#!/bin/sh\n${script}\n`);
+  chmodSync(path, 0o755);
+  return path;
+}
+
+const rewrite = (path: string, command: string, exclude: string[] = []) => {
+  const notes: string[] = [];
+  const { input } = rewriteBashWithRtk('Bash', { command, timeout: 5 }, path, exclude, (note) => notes.push(note));
+  return [input.command, notes.join()];
+};
+
+it.each([
+  ['echo "rtk $2"; exit 3', 'rtk git status', '[rtk] "git status" → "rtk git status"'],
+  ['echo "rtk $2"; exit 1', 'git status', ''],
+  ['echo " $2 "', 'git status', ''],
+  ['sleep 5', 'git status', expect.stringContaining('[rtk] spawn failed')],
+])('takes the answer of %j', BUSY, (script, command, note) => {
+  expect(rewrite(install(script), 'git status')).toEqual([command, note]);
+});
+
+it('leaves out the commands that it is told to', BUSY, () => {
+  const path = install('echo changed');
+  expect(rewrite(path, 'git status', ['git'])[0]).toBe('git status');
+  expect(rewrite(path, 'sudo git status', ['git'])[0]).toBe('changed');
+});
+
+it('uses no rtk that is too old', () => {
+  const versions = ['rtk 0.23.0', '0.100.2', '1.0.0', 'rtk 0.22.9', 'rtk 0.23'];
+  expect(versions.map(meetsMinVersion)).toEqual([true, true, true, false, false]);
+  install('echo rtk 0.22.9');
+  expect(getRtkStatus({ refresh: true })).toEqual({ path: null, version: 'rtk 0.22.9' });
+  expect(getRtkGain()).toBeNull();
+});
+
+it('reads what was saved', () => {
+  install(`[ "$1" = gain ] && echo '{"summary": {"total_commands": 12}}' || echo rtk 0.30.1`);
+  expect(getRtkStatus({ refresh: true }).version).toBe('rtk 0.30.1');
+  expect(getRtkGain()).toMatchObject({ totalCommands: 12, totalSaved: 0, avgTimeMs: 0 });
+});
