@@ -1,5 +1,5 @@
 import { memo, useMemo, type ComponentProps, type ReactNode } from 'react';
-import { Streamdown, useIsCodeFenceIncomplete } from 'streamdown/core';
+import { defaultRehypePlugins, Streamdown, useIsCodeFenceIncomplete } from 'streamdown/core';
 import { cn } from '../cn.ts';
 import { CodeBlock } from './CodeBlock.tsx';
 import { normaliseInlineMath } from './inline-math.ts';
@@ -87,6 +87,21 @@ const COMPONENTS = {
   ),
 };
 
+type Plugin = (this: unknown, options?: unknown) => unknown;
+
+/**
+ * The library writes the options of its plugins out as text for every paragraph, to find a processor that it has
+ * made before. A plugin that holds its options is found by itself.
+ */
+const REHYPE_PLUGINS = Object.values(defaultRehypePlugins).map((plugin) => {
+  if (!Array.isArray(plugin)) return plugin;
+  const [attach, options] = plugin as unknown as [Plugin, unknown];
+  const withOptions = function (this: unknown) {
+    return attach.call(this, options);
+  };
+  return withOptions as () => undefined;
+});
+
 export function Markdown({ children, isStreaming = false, className, onUrlClick, onFileClick }: MarkdownProps) {
   const text = useMemo(() => normaliseInlineMath(children), [children]);
   const math = useMathPlugin(text);
@@ -100,6 +115,7 @@ export function Markdown({ children, isStreaming = false, className, onUrlClick,
         className={cn('markdown', className)}
         components={COMPONENTS}
         plugins={plugins}
+        rehypePlugins={REHYPE_PLUGINS}
         parseIncompleteMarkdown={isStreaming}
         isAnimating={isStreaming}
         controls={false}

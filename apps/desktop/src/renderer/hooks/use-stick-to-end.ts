@@ -2,7 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react
 import { useLatest } from './use-latest.ts';
 
 const END_DISTANCE = 20;
-const OLDER_DISTANCE = 400;
+const OLDER_DISTANCE = 1500;
 
 interface StickToEndOptions {
   sessionId: string;

@@ -1,6 +1,6 @@
 import { cn, CHAT_LAYOUT, groupMessagesByTurn, Spinner } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { startTransition, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { pendingPermissionsAtom } from '../../atoms/session-requests.ts';
@@ -19,7 +19,8 @@ import { getTurnKey } from './turn-key.ts';
 import { TurnView } from './TurnView.tsx';
 import { useTurnActions } from './use-turn-actions.ts';
 
-const TURNS_PER_PAGE = 20;
+const FIRST_TURNS = 20;
+const MORE_TURNS = 10;
 
 interface ChatDisplayProps {
   session: Session;
@@ -109,15 +110,17 @@ export function ChatDisplay({ session, messagesLoading, messagesLoadError, onRet
   const shell = useAppShellContext();
   const { isFocusedPanel } = usePanel();
   const { id, messages, isProcessing } = session;
-  const [visibleCount, setVisibleCount] = useState(TURNS_PER_PAGE);
-  const showOlder = () => setVisibleCount((count) => (count < messages.length ? count + TURNS_PER_PAGE : count));
+  const [visibleCount, setVisibleCount] = useState(FIRST_TURNS);
+  const showOlder = () =>
+    // Old turns are drawn between frames, so that scrolling towards them stays smooth.
+    startTransition(() => setVisibleCount((count) => (count < messages.length ? count + MORE_TURNS : count)));
   const { viewport, setContent, scrollToEnd } = useStickToEnd({
     sessionId: id,
     isFocusedPanel,
     visibleCount,
     onReachStart: showOlder,
     // Back at the end nobody looks at the old turns, which every streamed word would lay out again.
-    onReachEnd: () => setVisibleCount(TURNS_PER_PAGE),
+    onReachEnd: () => setVisibleCount(FIRST_TURNS),
   });
   const { actions, overlay, closeOverlay } = useTurnActions(session);
 

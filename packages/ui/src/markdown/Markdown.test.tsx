@@ -1,0 +1,31 @@
+import { cleanup, fireEvent, render } from '@testing-library/react';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { Markdown } from './Markdown.tsx';
+
+afterEach(cleanup);
+
+const HOSTILE = `A <b>bold</b> claim <img src="x" onerror="window.hacked = true"> <script>window.hacked = true</script>
+
+<iframe src="https://evil.example"></iframe> [press](javascript:window.hacked=true)`;
+
+describe('what a model writes', () => {
+  it('never runs', () => {
+    const { container } = render(<Markdown>{HOSTILE}</Markdown>);
+    expect(container.textContent).toContain('claim');
+    expect(container.querySelector('script, iframe, [onerror], a[href^="javascript"]')).toBeNull();
+  });
+
+  it('opens links through the window, files as files', () => {
+    const onUrlClick = vi.fn<(url: string) => void>();
+    const onFileClick = vi.fn<(path: string) => void>();
+    const { getByText } = render(
+      <Markdown onUrlClick={onUrlClick} onFileClick={onFileClick}>
+        {'[site](https://velto.example/a) and `src/app.ts`'}
+      </Markdown>,
+    );
+    fireEvent.click(getByText('site'));
+    fireEvent.click(getByText('src/app.ts'));
+    expect(onUrlClick).toHaveBeenCalledWith('https://velto.example/a');
+    expect(onFileClick).toHaveBeenCalledWith('src/app.ts');
+  });
+});
