@@ -34,10 +34,7 @@ function withoutNulls(connection: LlmConnection): LlmConnection {
   ) as unknown as LlmConnection;
 }
 
-export function getLlmConnections(): LlmConnection[] {
-  const stored = readStoredConfig()?.llmConnections;
-  return Array.isArray(stored) ? stored.filter((entry) => typeof entry?.slug === 'string').map(withoutNulls) : [];
-}
+export const getLlmConnections = (): LlmConnection[] => (readStoredConfig()?.llmConnections ?? []).map(withoutNulls);
 
 export const getLlmConnection = (slug: string): LlmConnection | null =>
   getLlmConnections().find((connection) => connection.slug === slug) ?? null;

@@ -189,7 +189,9 @@ export function migrateSonnet45ToSonnet46(config: LegacyConfig): void {
 
 function toSonnet46(model: ConnectionModel): ConnectionModel {
   if (connectionModelId(model) !== SONNET_45) return model;
-  return typeof model === 'string' ? SONNET_46 : { ...model, id: SONNET_46, name: model.name.replace('4.5', '4.6') };
+  return typeof model === 'string'
+    ? SONNET_46
+    : { ...model, id: SONNET_46, ...(model.name && { name: model.name.replace('4.5', '4.6') }) };
 }
 
 /** Each workspace's own file is written at once, and only when its default model moves. */

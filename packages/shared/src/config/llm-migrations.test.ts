@@ -1,10 +1,10 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '../workspaces/config.ts';
-import { getDefaultLlmConnection, getLlmConnections } from './llm-connection-store.ts';
+import { addLlmConnection, getDefaultLlmConnection, getLlmConnections } from './llm-connection-store.ts';
 import { connectionModelId, registerPiModelResolver } from './llm-connections.ts';
 import type { LegacyConfig } from './llm-legacy-types.ts';
 import { migrateLlmConnection } from './llm-migrate-providers.ts';
@@ -138,6 +138,24 @@ describe('a file with', () => {
       expect(read()).toBe(`${text}\n`);
     },
   );
+});
+
+test.each([
+  'x',
+  {},
+  [null, { name: 'no slug' }],
+  [old({ providerType: 'anthropic', models: 'all' })],
+  [old({ providerType: 'anthropic', models: [null, 5, {}, { id: 'claude-sonnet-4-5-20250929' }] })],
+  [old({ providerType: 'pi', piAuthProvider: 7, defaultModel: 5, baseUrl: 5, customEndpoint: 'x' })],
+])('a slip in the list of connections keeps nobody from starting, and is kept: %j', async (llmConnections) => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  writeOld({ llmConnections });
+  const text = read();
+  await start();
+  addLlmConnection({ slug: 'new', name: 'New', providerType: 'anthropic', authType: 'api_key' });
+  expect(getLlmConnections().at(-1)?.slug).toBe('new');
+  const copy = readdirSync(folder).find((name) => name.startsWith('config.json.unreadable-'))!;
+  expect(readFileSync(join(folder, copy), 'utf8')).toBe(text);
 });
 
 test('an Opus that a provider does not list falls back to the one before', () => {

@@ -1,5 +1,6 @@
 import { existsSync, rmSync } from 'node:fs';
 import { basename } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { credentialsFile } from '../credentials/secure-storage.ts';
 import { debug } from '../utils/debug.ts';
@@ -12,6 +13,7 @@ import { createWorkspaceAtPath } from '../workspaces/create.ts';
 import { backupConfigFile } from './backup.ts';
 import { CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
 import { moveTokensToStore } from './secret-tokens.ts';
+import { readConnections } from './stored-connections.ts';
 import type { StoredConfig, Workspace } from './types.ts';
 
 /**
@@ -32,7 +34,10 @@ export function readStoredConfig(): StoredConfig | null {
     // One entry that lost its path must not take the others with it.
     const workspaces = stored.workspaces.filter(isWorkspaceEntry);
     const active = workspaces.find((entry) => entry.id === stored.activeWorkspaceId) ?? workspaces[0];
-    return { ...stored, workspaces, activeWorkspaceId: active?.id ?? null };
+    const config: StoredConfig = { ...stored, workspaces, activeWorkspaceId: active?.id ?? null };
+    // A file without the key is from before there were connections, which the migrations need to see.
+    if ('llmConnections' in stored) config.llmConnections = readConnections(stored.llmConnections);
+    return config;
   } catch (error) {
     debug('[config] loadStoredConfig failed:', error);
     return null;
@@ -76,7 +81,10 @@ export async function clearAllConfig(): Promise<void> {
 }
 
 function isWholeConfig(stored: unknown): boolean {
-  return isRecord(stored) && Array.isArray(stored.workspaces) && stored.workspaces.every(isWorkspaceEntry);
+  if (!isRecord(stored) || !Array.isArray(stored.workspaces) || !stored.workspaces.every(isWorkspaceEntry))
+    return false;
+  const { llmConnections = [] } = stored;
+  return isDeepStrictEqual(readConnections(llmConnections), llmConnections);
 }
 
 function isWorkspaceEntry(value: unknown): value is Workspace {

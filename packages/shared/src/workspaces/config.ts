@@ -38,7 +38,7 @@ export function saveWorkspaceConfig(rootPath: string, config: WorkspaceConfig): 
 function normalizeDefaults(stored: WorkspaceDefaults): WorkspaceDefaults {
   const defaults = { ...stored };
   const { workingDirectory, permissionMode, cyclablePermissionModes, thinkingLevel } = stored;
-  if (workingDirectory) defaults.workingDirectory = expandPath(workingDirectory);
+  if (workingDirectory) defaults.workingDirectory = expandPath(String(workingDirectory));
   if (permissionMode) defaults.permissionMode = parsePermissionMode(String(permissionMode)) ?? undefined;
   if (cyclablePermissionModes) defaults.cyclablePermissionModes = normalizeCyclableModes(cyclablePermissionModes);
   if (thinkingLevel) defaults.thinkingLevel = normalizeThinkingLevel(thinkingLevel);
