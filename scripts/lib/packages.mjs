@@ -1,8 +1,8 @@
 // Plain JavaScript for any Node from 18 on: this runs before the project's own Node is installed.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..', '..');
@@ -14,25 +14,48 @@ export const projectNode = join(root, 'node_modules', 'node', 'bin', windows ? '
 
 /** Installs the packages when the lock file changed since the last time. */
 export function ensurePackages() {
-  const wanted = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .digest('hex');
+  const lock = readFileSync(join(root, 'package-lock.json'));
+  const wanted = createHash('sha256').update(lock).digest('hex');
   if (existsSync(projectNode) && existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
   const fresh = !existsSync(join(root, 'node_modules'));
   console.log(fresh ? 'Installing packages (once, a minute or two)…' : 'Updating packages…');
   // Without --no-save another npm version would rewrite the lock file, and every start would install again.
   const words = fresh ? ['ci'] : ['install', '--no-save'];
-  const result = npm([...words, '--no-audit', '--no-fund', '--loglevel=error']);
-  if (result.status !== 0) fail('The packages could not be installed; npm says why above.');
+  const npm = findNpm() ?? fetchNpm(JSON.parse(lock).packages['node_modules/node'].version);
+  if (!npm([...words, ...quiet])) fail('The packages could not be installed; npm says why above.');
   if (!existsSync(projectNode)) fail('npm installed no Node for this machine. Check that install scripts are allowed.');
   writeFileSync(stamp, wanted);
 }
 
-function npm(words) {
-  const options = { cwd: root, stdio: 'inherit' };
+const quiet = ['--no-audit', '--no-fund', '--loglevel=error'];
+
+/** The npm that started us; undefined when it or this Node is too old: npm then leaves native parts out, unasked. */
+function findNpm() {
+  const version = Number(/npm\/(\d+)/.exec(process.env.npm_config_user_agent ?? '')?.[1] ?? 0);
   const script = process.env.npm_execpath;
-  if (script?.endsWith('.js')) return spawnSync(process.execPath, [script, ...words], options);
-  return spawnSync(windows ? 'npm.cmd' : 'npm', words, { ...options, shell: windows });
+  if (version < 11 || Number(process.versions.node.split('.')[0]) < 24 || !script) return undefined;
+  return (words) => runNpm(process.execPath, script, words);
+}
+
+/** Brings a current Node and npm into a folder of their own, with whatever npm there is. */
+function fetchNpm(nodeVersion) {
+  const folder = join(root, '.cache', 'npm');
+  const node = join(folder, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node');
+  const script = join(folder, 'node_modules', 'npm', 'bin', 'npm-cli.js');
+  if (!existsSync(node) || !existsSync(script)) {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, 'package.json'), '{ "private": true, "allowScripts": { "node": true } }');
+    const words = ['install', '--prefix', folder, `node@${nodeVersion}`, 'npm@11', ...quiet];
+    const result = spawnSync(windows ? 'npm.cmd' : 'npm', words, { cwd: folder, stdio: 'inherit', shell: windows });
+    if (result.status !== 0) fail('npm could not fetch a current Node; it says why above.');
+  }
+  return (words) => runNpm(node, script, words);
+}
+
+function runNpm(node, script, words) {
+  // Install scripts call "node", which has to be the same one.
+  const env = { ...process.env, PATH: [dirname(node), process.env.PATH].join(delimiter) };
+  return spawnSync(node, [script, ...words], { cwd: root, stdio: 'inherit', env }).status === 0;
 }
 
 export function fail(message) {
@@ -42,7 +65,7 @@ export function fail(message) {
 
 /** The environment in which the project's own Node and tools come first. */
 export function projectEnv(more = {}) {
-  const path = [dirname(projectNode), join(root, 'node_modules', '.bin'), process.env.PATH].join(windows ? ';' : ':');
+  const path = [dirname(projectNode), join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter);
   return { ...process.env, PATH: path, ...more };
 }
 
