@@ -21,7 +21,8 @@ export const CLAUDE_OAUTH_CONFIG = {
 
 export const CHATGPT_OAUTH_CONFIG = {
   get CLIENT_ID() {
-    return address('VELTO_CHATGPT_CLIENT_ID', 'app_Qk4TzWr8bLs2NdYg6HvJc1Pu');
+    // The one that the coding agent's provider library refreshes with: tokens belong to the client that asked for them.
+    return address('VELTO_CHATGPT_CLIENT_ID', 'app_EMoamEEZ73f0CkXaXp7hrann');
   },
   get AUTH_URL() {
     return address('VELTO_CHATGPT_AUTH_URL', 'https://auth.openai.com/oauth/authorize');

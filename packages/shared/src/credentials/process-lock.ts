@@ -15,6 +15,8 @@ export interface ProcessLockOptions {
 }
 
 const RETRY_MS = 10;
+/** The marks of the locks that this process holds. */
+const held = new Set<string>();
 const sleeper = new Int32Array(new SharedArrayBuffer(4));
 
 export function withProcessLockSync<T>(path: string, options: ProcessLockOptions, work: () => T): T {
@@ -57,7 +59,9 @@ function tryLock(path: string, options: ProcessLockOptions): (() => void) | unde
     clearAbandoned(path, options.abandonedAfterMs);
     if (!create(path, mark)) return undefined;
   }
+  held.add(mark);
   return () => {
+    held.delete(mark);
     // Whoever took over an abandoned lock holds it now; removing it would let a third one in.
     if (readMark(path) === mark) rmSync(path, { force: true });
   };
@@ -97,7 +101,9 @@ function isAbandoned(path: string, mark: string, abandonedAfterMs: number): bool
   if (age > abandonedAfterMs) return true;
   const holder = Number.parseInt(mark, 10);
   // A holder creates its file first and writes its mark a moment later.
-  return Number.isNaN(holder) ? age > 1000 : !isRunning(holder);
+  if (Number.isNaN(holder)) return age > 1000;
+  // In a container, the next start has the number of the process that died.
+  return holder === process.pid ? !held.has(mark) : !isRunning(holder);
 }
 
 function isRunning(pid: number): boolean {

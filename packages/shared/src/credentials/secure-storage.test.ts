@@ -47,6 +47,12 @@ test('lists by type, workspace and name, whatever the other filter fields', asyn
   expect(await backend.list({ workspaceId: '' })).toHaveLength(3);
 });
 
+test('takes over the lock of a process that died, also when it had our own number', async () => {
+  writeFileSync(`${credentialsFile()}.lock`, `${process.pid} 5f0c`);
+  await backend.set(id, { value: 'x' });
+  expect(readdirSync(credentialsDir())).toEqual(['credentials.enc']);
+});
+
 describe('a file that is no store of this machine', () => {
   const foreignKey = deriveMachineKey('another machine', Buffer.alloc(32, 7));
   const store = { version: 1, credentials: {}, metadata: { createdAt: 1, updatedAt: 1 } };
