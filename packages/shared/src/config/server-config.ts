@@ -8,6 +8,9 @@ export const DEFAULT_SERVER_CONFIG: ServerConfig = { enabled: false, port: 9100 
 export function getServerConfig(): ServerConfig {
   const record: unknown = readStoredConfig()?.serverConfig;
   const stored: ServerConfig = { ...DEFAULT_SERVER_CONFIG, ...(isRecord(record) && record) };
+  // Nobody can listen on any other, and the application would not start to let the user change it.
+  if (!Number.isInteger(stored.port) || stored.port < 0 || stored.port > 65_535)
+    stored.port = DEFAULT_SERVER_CONFIG.port;
   const token = stored.token || readServerToken();
   return token ? { ...stored, token } : stored;
 }

@@ -75,6 +75,11 @@ describe('tokens', () => {
   });
 });
 
+it('starts the server on the usual port when the file names none that exists', () => {
+  writeFileSync(CONFIG_FILE, '{"workspaces": [], "serverConfig": {"enabled": true, "port": "http"}}');
+  expect(getServerConfig()).toEqual({ enabled: true, port: 9100 });
+});
+
 describe('removing a workspace', () => {
   const credentials = getCredentialManager();
   const sourceSecret = { type: 'source_bearer', workspaceId: 'notes', sourceId: 'github' } as const;
