@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { getProxyEnvVars } from '../../config/proxy.ts';
 import { isExtendedPromptCacheEnabled } from '../../interceptor-common.ts';
+import { getShellSafetyEnv } from '../mode-shell-environment.ts';
 import { ensureClaudeConfig } from './user-config.ts';
 
 export { ensureClaudeConfig, resetClaudeConfigCheck, writeConfigSafe } from './user-config.ts';
@@ -36,6 +37,7 @@ export function buildClaudeSubprocessEnv(envOverrides: Record<string, string> = 
   const env: Record<string, string | undefined> = {
     ...process.env,
     ...getProxyEnvVars(),
+    ...getShellSafetyEnv(process.env),
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     ...envOverrides,
     VELTO_DEBUG: isDebug ? '1' : '0',

@@ -18,6 +18,7 @@ it.each<[string, unknown, unknown[], boolean[]]>([
     [true, false],
   ],
   ['nothing', undefined, ['x', {}], [true, true]],
+  ['what is no schema', { enum: 'a', oneOf: 'b', allOf: 'c' }, ['x'], [true]],
 ])('takes %s', (_name, schema, values, expected) => {
   expect(accepts(schema, ...values)).toEqual(expected);
 });

@@ -3,10 +3,10 @@ import { z, type ZodType } from 'zod';
 export interface JsonSchema {
   type?: unknown;
   description?: string;
-  enum?: unknown[];
-  oneOf?: unknown[];
-  anyOf?: unknown[];
-  allOf?: unknown[];
+  enum?: unknown;
+  oneOf?: unknown;
+  anyOf?: unknown;
+  allOf?: unknown;
   properties?: Record<string, unknown>;
   required?: unknown;
   items?: unknown;
@@ -21,7 +21,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 
 export function jsonSchemaToInputShape(schema: unknown, depth = 0): Record<string, ZodType> {
   const { properties, required } = (isRecord(schema) ? schema : {}) as JsonSchema;
-  const needed = new Set(Array.isArray(required) ? required : []);
+  const needed = new Set(listOf(required));
   return Object.fromEntries(
     Object.entries(isRecord(properties) ? properties : {}).map(([name, property]) => {
       const value = jsonPropToInputSchema(property, depth);
@@ -37,11 +37,16 @@ export function jsonPropToInputSchema(property: unknown, depth = 0): ZodType {
   return typeof schema.description === 'string' ? value.describe(schema.description) : value;
 }
 
+/** Servers send what they like, and one odd schema must not cost the session every turn. */
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
 function fromKeywords(schema: JsonSchema, depth: number): ZodType | undefined {
-  if (schema.enum?.length) return union(schema.enum.map((value) => z.literal(value as string)));
-  const choices = schema.oneOf ?? schema.anyOf;
-  if (choices?.length) return union(choices.map((choice) => jsonPropToInputSchema(choice, depth + 1)));
-  return schema.allOf?.length ? merged(schema.allOf, schema.description, depth) : undefined;
+  const values = listOf(schema.enum);
+  if (values.length > 0) return union(values.map((value) => z.literal(value as string)));
+  const choices = listOf(schema.oneOf ?? schema.anyOf);
+  if (choices.length > 0) return union(choices.map((choice) => jsonPropToInputSchema(choice, depth + 1)));
+  const members = listOf(schema.allOf);
+  return members.length > 0 ? merged(members, schema.description, depth) : undefined;
 }
 
 const union = (members: ZodType[]): ZodType => (members.length === 1 ? (members[0] as ZodType) : z.union(members));
@@ -50,7 +55,7 @@ function merged(members: unknown[], description: string | undefined, depth: numb
   const schemas = members.filter(isRecord) as JsonSchema[];
   const properties = Object.assign({}, ...schemas.map((schema) => schema.properties ?? {})) as Record<string, unknown>;
   if (Object.keys(properties).length === 0) return jsonPropToInputSchema(members[0], depth + 1);
-  const required = schemas.flatMap((schema) => (Array.isArray(schema.required) ? schema.required : []));
+  const required = schemas.flatMap((schema) => listOf(schema.required));
   return jsonPropToInputSchema({ type: 'object', properties, required, description }, depth);
 }
 

@@ -27,6 +27,7 @@ export class PermissionBridge {
   async ask(request: PermissionRequest, signal?: AbortSignal): Promise<boolean | undefined> {
     const handler = this.#host.getHandler();
     if (!handler) return undefined;
+    if (signal?.aborted) return false;
     return new Promise<boolean>((resolve) => {
       this.#pending.set(request.requestId, { resolve, request });
       signal?.addEventListener('abort', () => this.#settle(request.requestId, false), { once: true });

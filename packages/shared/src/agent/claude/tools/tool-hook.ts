@@ -48,7 +48,8 @@ export async function decideToolCall(
   signal?: AbortSignal,
 ): Promise<ToolHookResult> {
   const { tool_name: toolName, tool_use_id: toolUseId } = call;
-  if (!toolName || !toolUseId) return GO_ON;
+  // A call that can't be told from others can't be checked either.
+  if (!toolName || !toolUseId) return blockWithReason('The call names no tool or has no id.');
   const input = (call.tool_input ?? {}) as Record<string, unknown>;
   if (toolName === 'Read') {
     host.prerequisiteManager.trackReadTool(input);

@@ -60,7 +60,8 @@ export class UsageLedger {
   async #save(totals: Totals): Promise<void> {
     this.#previous = totals;
     try {
-      await mkdir(dirname(this.#path), { recursive: true });
+      // Not recursive: the session may have been deleted since, and its folder must not come back.
+      await mkdir(dirname(this.#path)).catch(() => {});
       await writeFile(this.#path, JSON.stringify(totals));
     } catch (error) {
       debug('[ClaudeAgent] usage totals not saved:', error);
