@@ -6,7 +6,7 @@ import { getLastOutgoingRequest } from './request-summary.ts';
 import { setStoredError } from './stored-error.ts';
 
 /** Keeps what a failed answer says where the host finds it; the answer itself stays unread. */
-export async function captureApiError(response: Response, url: string): Promise<void> {
+export async function captureApiError(response: Response, url: string, folder?: string): Promise<void> {
   const { status, statusText } = response;
   if (status < 400) return;
   debugLog(`[Attempting to capture error for ${status} response]`);
@@ -17,7 +17,7 @@ export async function captureApiError(response: Response, url: string): Promise<
   } catch (error) {
     debugLog(`[Error reading body, capturing basic info: ${String(error)}]`);
   }
-  setStoredError({ status, statusText, message, timestamp: Date.now() });
+  setStoredError({ status, statusText, message, timestamp: Date.now() }, folder);
 }
 
 function explain(text: string, { status, statusText }: Response, url: string): string {

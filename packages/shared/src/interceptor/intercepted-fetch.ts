@@ -16,7 +16,7 @@ import {
 import { toCurl } from './request-dump.ts';
 import { rememberLastOutgoingRequest } from './request-summary.ts';
 import { logResponse } from './response-log.ts';
-import { rememberSecrets } from './secrets.ts';
+import { redactKnownSecrets, rememberSecrets } from './secrets.ts';
 import { setStoredError } from './stored-error.ts';
 
 export const originalFetch: typeof fetch = globalThis.fetch.bind(globalThis);
@@ -75,9 +75,11 @@ async function cleanAnswer(response: Response, adapter: ApiAdapter): Promise<Res
     debugLog(`[${adapter.name}] Creating SSE processor (${adapter.stripsSseMetadata ? 'strip' : 'capture'})`);
     return new Response(body.pipeThrough(adapter.createSseProcessor()), { status, statusText, headers });
   }
-  if (!body || !type.includes('application/json')) return response;
+  const isError = status >= 400;
+  if (!body || !(isError || type.includes('application/json'))) return response;
   const text = stripMetadataFieldsFromRawJson(await response.text());
-  return new Response(text, { status, statusText, headers });
+  // Services repeat a refused key, and the agent keeps the message in its conversation.
+  return new Response(isError ? redactKnownSecrets(text) : text, { status, statusText, headers });
 }
 
 function refuse(error: MalformedBodyError, adapter: ApiAdapter): Response {

@@ -49,10 +49,16 @@ export function rememberSecrets(headers: unknown): void {
   while (known.size > MAX_KNOWN) known.delete(known.values().next().value!);
 }
 
-export function redactSecrets(text: string): string {
+/** Blanks out this process's own credentials and nothing else, so the text stays what it was. */
+export function redactKnownSecrets(text: string): string {
   let result = text;
   for (const secret of known) result = result.replaceAll(secret, REDACTED);
-  return result
+  return result;
+}
+
+/** For what is written down: also blanks out what only looks like a credential. */
+export function redactSecrets(text: string): string {
+  return redactKnownSecrets(text)
     .replace(SECRET_MEMBER, `$1$2${REDACTED}`)
     .replace(SECRET_QUERY, `$1${REDACTED}`)
     .replace(URL_LOGIN, `$1${REDACTED}@`);

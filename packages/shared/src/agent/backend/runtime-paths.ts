@@ -65,7 +65,9 @@ export function resolveClaudeBinaryPath({ appRootPath, isPackaged }: BackendHost
 
 export function resolveInterceptorBundlePath(host: BackendHostRuntimeContext): string | undefined {
   if (host.interceptorBundlePath && existsSync(host.interceptorBundlePath)) return host.interceptorBundlePath;
+  const source = join('packages', 'shared', 'src', 'unified-network-interceptor.ts');
   return (
+    (host.isPackaged ? undefined : resolveUpwards(host.appRootPath, source, WALK_LEVELS)) ??
     resolveUpwards(host.appRootPath, join('dist', 'interceptor.cjs')) ??
     resolveUpwards(host.appRootPath, join('apps', 'desktop', 'dist', 'interceptor.cjs'))
   );
