@@ -5,6 +5,7 @@ import { setUpTools } from './environment/tools.ts';
 import { APP_NAME, deepLinkOf } from './host/identity.ts';
 import { APP_FOLDER, isPackaged } from './host/paths.ts';
 import { surviveUncaughtErrors } from './host/process-errors.ts';
+import { acceptedServerKey } from './host/server-key.ts';
 import { mainLog } from './logger/index.ts';
 import { startShell } from './shell/index.ts';
 import { loadWindowState } from './windows/window-state.ts';
@@ -28,6 +29,10 @@ export async function launch(argv: string[]): Promise<void> {
       command: [process.execPath, join(APP_FOLDER, 'src', 'main', 'index.ts')],
       icon: join(APP_FOLDER, 'resources', 'icon.svg'),
     },
+    acceptedServerKey: await acceptedServerKey(
+      process.env['VELTO_SERVER_URL'],
+      join(CONFIG_DIR, 'browser', 'server-keys.json'),
+    ),
     firstWindow: () => loadWindowState()?.windows[0]?.bounds,
     log: (level, message, ...values) => mainLog[level](message, ...values),
   });

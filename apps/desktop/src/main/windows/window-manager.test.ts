@@ -84,6 +84,13 @@ describe('closing', () => {
     expect(windows.hasWindows()).toBe(false);
   });
 
+  it('asks no page that is not connected', async () => {
+    const page = await open({ workspaceId: 'a' });
+    clients.clear();
+    page.close();
+    expect(page.isDestroyed()).toBe(true);
+  });
+
   it('asks nobody while the application quits', async () => {
     const page = await open({ workspaceId: 'a' });
     windows.setAppQuitting(true);

@@ -257,7 +257,11 @@ export class WindowManager implements HandlerWindowManager {
       devPage: this.#options.devPageUrl,
     });
     page.on('will-leave', (url, how) => this.openExternalFromRenderer(url, how, page));
-    page.on('close-request', (source) => this.#closing.request(page, source));
+    page.on('close-request', (source) => {
+      // Without a connection the page hears of no request, and its user would only wait.
+      if (this.getClientIdForWindow(page.id)) this.#closing.request(page, source);
+      else page.destroy();
+    });
     page.on('focus', () => this.pushToWindow(page, RPC_CHANNELS.window.FOCUS_STATE, true));
     page.on('blur', () => this.pushToWindow(page, RPC_CHANNELS.window.FOCUS_STATE, false));
     page.on('closed', () => {
