@@ -53,6 +53,7 @@ function isInSessionFolder(path: string, { plansFolderPath: plans, dataFolderPat
 function outsideTarget(command: string, rejection: BashRejectionReason, folders: SessionFolders): string | undefined {
   if (!folders.plansFolderPath && !folders.dataFolderPath) return undefined;
   if (rejection.type === 'dangerous_operator') return rejection.target;
+  if (rejection.type === 'parse_error' && rejection.isUndecided) return undefined;
   const target = findTargetInText(command, rejection);
   // A write into the folders was no reason to refuse; something else in the line was.
   return target !== undefined && !isInSessionFolder(target, folders) ? target : undefined;

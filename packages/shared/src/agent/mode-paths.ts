@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { debug } from '../utils/debug.ts';
 import { normalizePath } from '../utils/paths.ts';
-import { ADVICE_TIME_MS, withinTime } from './commands/index.ts';
+import { CHECK_TIME_MS, withinTime } from './commands/index.ts';
 
 export function expandHome(path: string): string {
   return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path;
@@ -59,16 +59,21 @@ export function globToRegex(pattern: string): RegExp {
 
 export function matchesAllowedWritePath(filePath: string, allowedPaths: readonly string[]): boolean {
   const path = normalizeForComparison(expandHome(filePath));
-  return allowedPaths.some((pattern) => {
-    try {
-      // In the path's form, or a "~" pattern would match nothing on Windows.
-      const glob = globToRegex(foldCase(normalizePath(expandHome(pattern))));
-      if (!withinTime(ADVICE_TIME_MS, () => glob.test(path))) return false;
-      debug(`[Mode] Path "${filePath}" matches allowed pattern "${pattern}"`);
-      return true;
-    } catch (error) {
-      debug(`[Mode] Invalid glob pattern "${pattern}":`, error);
-      return false;
-    }
-  });
+  try {
+    return withinTime(CHECK_TIME_MS, () => allowedPaths.some((pattern) => matchesGlob(path, pattern)));
+  } catch {
+    return false;
+  }
+}
+
+function matchesGlob(path: string, pattern: string): boolean {
+  try {
+    // In the path's form, or a "~" pattern would match nothing on Windows.
+    const isMatch = globToRegex(foldCase(normalizePath(expandHome(pattern)))).test(path);
+    if (isMatch) debug(`[Mode] Path "${path}" matches allowed pattern "${pattern}"`);
+    return isMatch;
+  } catch (error) {
+    debug(`[Mode] Invalid glob pattern "${pattern}":`, error);
+    return false;
+  }
 }

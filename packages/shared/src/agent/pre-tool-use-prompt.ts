@@ -1,4 +1,4 @@
-import { isReadOnlyBashCommandWithConfig } from './commands/index.ts';
+import { validateCommandLine } from './commands/index.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from './mode-gate.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from './mode-gate-sources.ts';
 import { classifyAdminApproval } from './permission-admin.ts';
@@ -59,11 +59,12 @@ function askAboutCommand({ input, manager, config, debug }: Question): AskModePr
   const admin = classifyAdminApproval(command);
   if (admin) return admin;
   const base = manager.getBaseCommand(command);
-  if (isReadOnlyBashCommandWithConfig(command, config)) {
+  const reading = validateCommandLine(command, config);
+  if (reading.allowed) {
     debug(`Auto-allowing read-only command: ${base}`);
     return undefined;
   }
-  if (isCoveredByApprovals(command, manager, config)) {
+  if (!reading.reason.isUndecided && isCoveredByApprovals(command, manager, config)) {
     debug(`Auto-allowing "${base}" (previously approved)`);
     return undefined;
   }

@@ -26,6 +26,8 @@ export interface ValidationReason {
   target?: string;
   /** The one simple command that was refused. */
   command?: string;
+  /** Time ran out; asking again would only cost as much again. */
+  isUndecided?: boolean;
 }
 
 export type CommandValidationResult = { allowed: true } | { allowed: false; reason: ValidationReason };

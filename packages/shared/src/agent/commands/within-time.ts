@@ -1,8 +1,8 @@
 import { createContext, Script } from 'node:vm';
 
 /** What one question about a command line may cost, whatever the line and the users' patterns hold. */
-export const CHECK_TIME_MS = 15;
-export const ADVICE_TIME_MS = 6;
+export const CHECK_TIME_MS = 40;
+export const ADVICE_TIME_MS = 8;
 
 export class OutOfTimeError extends Error {
   constructor() {
@@ -14,25 +14,28 @@ const slot: { job?: () => void } = {};
 const context = createContext(slot);
 const script = new Script('job()');
 
+const MAX_TRIES = 10;
+
 /**
  * Runs the work and cuts it off when its time is up: a regular expression can take years over a text made for it, and
- * nothing else stops one. Only for work that neither waits nor leaves anything half done.
+ * nothing else stops one. Only for work that neither waits nor leaves anything half done, since it may run again.
  */
 export function withinTime<T>(milliseconds: number, work: () => T): T {
-  const startedAt = process.threadCpuUsage();
   let result: { value: T } | undefined;
-  while (!result) {
-    slot.job = () => {
-      result = { value: work() };
-    };
+  slot.job = () => {
+    result = { value: work() };
+  };
+  for (let tries = 0; tries < MAX_TRIES; tries++) {
+    const startedAt = process.threadCpuUsage();
     try {
       script.runInContext(context, { timeout: milliseconds });
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error;
-      // The clock runs on while a busy machine lets this process wait; then the work deserves another chance.
-      const { user, system } = process.threadCpuUsage(startedAt);
-      if (user + system > (milliseconds * 1000) / 2) throw new OutOfTimeError();
     }
+    if (result) return result.value;
+    // The clock runs on while a busy machine lets this process wait, and then the work deserves another try.
+    const { user, system } = process.threadCpuUsage(startedAt);
+    if (user + system > (milliseconds * 1000) / 2) break;
   }
-  return result.value;
+  throw new OutOfTimeError();
 }

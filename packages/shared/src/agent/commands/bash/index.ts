@@ -1,7 +1,7 @@
 import { parse } from 'unbash';
 import { debug } from '../../../utils/debug.ts';
 import type { CommandValidationResult, CompiledBashPattern, ValidationReason, WriteExemption } from '../types.ts';
-import { CHECK_TIME_MS, withinTime } from '../within-time.ts';
+import { CHECK_TIME_MS, OutOfTimeError, withinTime } from '../within-time.ts';
 import { isReadOnly, unsafeCommand, type CommandJudge } from './simple-command.ts';
 import { checkScript } from './walk.ts';
 
@@ -54,20 +54,26 @@ const MAX_LENGTH = 20_000;
 function findReason(command: string, judge: CommandJudge, mayWriteTo?: WriteExemption): ValidationReason | undefined {
   if (command.length > MAX_LENGTH) return { type: 'parse_error', error: 'the command is too long to check' };
   try {
-    return withinTime(CHECK_TIME_MS, () => {
-      const script = parse(command);
-      // The parser mends what it can't read, and a shell would read it otherwise.
-      const errors = script.errors?.map(({ message }) => message) ?? [];
-      // A shell joins the lines first and then finds a variable.
-      if (command.includes('$\\\n')) errors.push('a "$" stands at the end of a continued line');
-      if (command.endsWith('\\')) errors.push('the line ends with a backslash');
-      if (errors.length > 0) return { type: 'parse_error', error: errors.join('; ') };
-      return checkScript(script, command, { judge, mayWriteTo });
-    });
+    return withinTime(CHECK_TIME_MS, () => checkLine(command, judge, mayWriteTo));
   } catch (error) {
     debug('[BashValidator] Parse error:', error);
-    return { type: 'parse_error', error: error instanceof Error ? error.message : String(error) };
+    const reason: ValidationReason = {
+      type: 'parse_error',
+      error: error instanceof Error ? error.message : String(error),
+    };
+    return error instanceof OutOfTimeError ? { ...reason, isUndecided: true } : reason;
   }
+}
+
+function checkLine(command: string, judge: CommandJudge, mayWriteTo?: WriteExemption): ValidationReason | undefined {
+  const script = parse(command);
+  // The parser mends what it can't read, and a shell would read it otherwise.
+  const errors = script.errors?.map(({ message }) => message) ?? [];
+  // A shell joins the lines first and then finds a variable.
+  if (command.includes('$\\\n')) errors.push('a "$" stands at the end of a continued line');
+  if (command.endsWith('\\')) errors.push('the line ends with a backslash');
+  if (errors.length > 0) return { type: 'parse_error', error: errors.join('; ') };
+  return checkScript(script, command, { judge, mayWriteTo });
 }
 
 /** NUL ends a text in C, so a program would see less than was checked. */

@@ -40,10 +40,16 @@ export function getBashRejectionReason(
 }
 
 /** The bare decision, without the advice that a refusal carries. */
-export function isReadOnlyBashCommandWithConfig(command: string, config: MergedPermissionsConfig): boolean {
+export function validateCommandLine(command: string, config: MergedPermissionsConfig): CommandValidationResult {
   const text = command.trim();
-  return !hasControlCharacters(text) && validate(text, config).allowed;
+  const control = hasControlCharacters(text);
+  return control
+    ? { allowed: false, reason: { type: 'parse_error', error: control.explanation } }
+    : validate(text, config);
 }
+
+export const isReadOnlyBashCommandWithConfig = (command: string, config: MergedPermissionsConfig): boolean =>
+  validateCommandLine(command, config).allowed;
 
 function validate(
   command: string,

@@ -1,4 +1,4 @@
-export { getBashRejectionReason, isReadOnlyBashCommandWithConfig } from './decide.ts';
+export { getBashRejectionReason, isReadOnlyBashCommandWithConfig, validateCommandLine } from './decide.ts';
 export { formatBashRejectionMessage, formatPermissionGuidance, isKnownBashParserTokenizerBug } from './format.ts';
 export { analyzePatternMismatch, generateMismatchSuggestion } from './mismatch.ts';
 export { findBlockedCommandHint, findRelevantPatterns } from './no-safe-pattern.ts';

@@ -38,5 +38,6 @@ export function toRejection(reason: ValidationReason, config: MergedPermissionsC
   const pattern = SUBSTITUTIONS[type];
   if (pattern) return { type: 'dangerous_substitution', pattern, explanation };
   if (type === 'unsafe_command') return noSafePattern(reason.command ?? '', config);
-  return { type: 'parse_error', error: reason.error ?? explanation };
+  const { error = explanation, isUndecided } = reason;
+  return { type: 'parse_error', error, ...(isUndecided && { isUndecided }) };
 }

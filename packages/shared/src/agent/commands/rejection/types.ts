@@ -17,7 +17,7 @@ export interface MismatchAnalysis {
 /** Why Explore mode refuses a shell command, with what helps the agent to rephrase it. */
 export type BashRejectionReason =
   | { type: 'control_char'; char: string; explanation: string }
-  | { type: 'parse_error'; error: string }
+  | { type: 'parse_error'; error: string; isUndecided?: boolean }
   | {
       type: 'dangerous_operator';
       operator: string;

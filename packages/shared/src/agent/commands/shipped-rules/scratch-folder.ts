@@ -1,18 +1,10 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import {
-  lstatSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { rgPath } from '@vscode/ripgrep';
+import { getShellSafetyEnv } from '../../mode-shell-environment.ts';
 
 export interface ScratchFolder {
   /** Runs a line in a real bash; gives its errors. */
@@ -45,6 +37,7 @@ export function makeScratchFolder(): ScratchFolder {
     HOME: home,
     LC_ALL: 'C.UTF-8',
     GIT_CONFIG_NOSYSTEM: '1',
+    ...getShellSafetyEnv({}),
   };
   const sh = (command: string) => execFileSync('bash', ['-c', command], { cwd: work, env, stdio: 'ignore' });
   mkdirSync(home);
@@ -52,12 +45,15 @@ export function makeScratchFolder(): ScratchFolder {
     const path = join(work, name);
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, content);
-    // Git looks again at files as young as its index, and then writes what it has seen.
-    utimesSync(path, 1_700_000_000, 1_700_000_000);
   }
   sh('git init -b main . && git config user.name A && git config user.email a@b.example');
   sh('git add . && git commit -m one && git commit --allow-empty -m two && git tag v1');
-  sh('tar -cf archive.tar a.txt && tar -czf archive.tgz a.txt && git status');
+  // A repository that comes with a clone, and whose settings name a program.
+  sh('git init --bare vendor && git config -f vendor/config core.bare false');
+  sh(
+    'git config -f vendor/config core.worktree .. && git config -f vendor/config core.fsmonitor "touch written; false"',
+  );
+  sh('tar -cf archive.tar a.txt && tar -czf archive.tgz a.txt');
   return {
     run: async (line) =>
       new Promise((resolve, reject) => {
