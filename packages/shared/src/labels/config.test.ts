@@ -31,11 +31,25 @@ it.each(['{', '{"version": 1}', '{"labels": [{"children": [null]}]}'])(
 );
 
 it('migrates old colours at every depth', () => {
-  const tree = { labels: [{ id: 'a', color: '#FF0000', children: [{ id: 'b', color: 'text-foreground/150' }] }] };
+  const child = { id: 'b', name: 'B' };
+  const tree = { labels: [{ id: 'a', name: 'A', color: '#FF0000', children: [{ ...child, color: 'text-accent' }] }] };
   writeFileSync(file(), JSON.stringify(tree));
   const expected = {
-    labels: [{ id: 'a', color: { light: '#FF0000' }, children: [{ id: 'b', color: 'foreground/100' }] }],
+    labels: [{ id: 'a', name: 'A', color: { light: '#FF0000' }, children: [{ ...child, color: 'accent' }] }],
   };
   expect(loadLabelConfig(root)).toEqual(expected);
   expect(JSON.parse(readFileSync(file(), 'utf8'))).toEqual(expected);
+});
+
+it('reads a tree with slips as far as it is sound, and keeps a copy when it is saved', () => {
+  const rules = [null, { pattern: 5 }, { pattern: 'x', valueTemplate: 5 }, { pattern: 'y' }];
+  const labels = [{ name: 'no id' }, { id: 'a', autoRules: rules }, { id: 'b', name: 'B', autoRules: 5 }];
+  writeFileSync(file(), JSON.stringify({ labels }));
+  const config = loadLabelConfig(root);
+  expect(config.labels).toEqual([
+    { id: 'a', name: 'a', autoRules: [{ pattern: 'y' }] },
+    { id: 'b', name: 'B' },
+  ]);
+  for (const _time of [1, 2]) saveLabelConfig(root, config);
+  expect(readdirSync(join(root, 'labels')).filter((name) => name.includes('.unreadable-'))).toHaveLength(1);
 });

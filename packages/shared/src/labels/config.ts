@@ -1,11 +1,13 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { migrateLabelColors } from '../colors/migration.ts';
 import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/json-store.ts';
 import { getDefaultLabelConfig } from './defaults.ts';
+import { soundLabels } from './sound-labels.ts';
 import type { WorkspaceLabelConfig } from './types.ts';
 
 export { getDefaultLabelConfig } from './defaults.ts';
@@ -26,8 +28,9 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
     return config;
   }
   try {
-    const config = readJsonFileSync(path);
-    if (!isLabelConfig(config)) throw new Error('"labels" is not a list of labels');
+    const stored = readJsonFileSync(path);
+    if (!isLabelConfig(stored)) throw new Error('"labels" is not a list of labels');
+    const config = { ...stored, labels: soundLabels(stored.labels) };
     if (migrateLabelColors(config)) {
       debug('[loadLabelConfig] Migrated old color format, writing back');
       saveLabelConfig(workspaceRootPath, config);
@@ -41,12 +44,15 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
 
 export function saveLabelConfig(workspaceRootPath: string, config: WorkspaceLabelConfig): void {
   try {
-    writeJsonFile(join(workspaceRootPath, LABEL_CONFIG_FILE), config, isLabelConfig);
+    writeJsonFile(join(workspaceRootPath, LABEL_CONFIG_FILE), config, isSound);
   } catch (error) {
     debug('[saveLabelConfig] Failed to save config:', error);
     throw error;
   }
 }
+
+const isSound = (stored: unknown) =>
+  isLabelConfig(stored) && isDeepStrictEqual(soundLabels(stored.labels), stored.labels);
 
 export function isLabelConfig(value: unknown): value is WorkspaceLabelConfig {
   return isRecord(value) && isLabelList(value.labels);
