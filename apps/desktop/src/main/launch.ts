@@ -27,6 +27,8 @@ export async function launch(argv: string[]): Promise<void> {
     launcher: {
       name: APP_NAME,
       command: [process.execPath, join(APP_FOLDER, 'src', 'main', 'index.ts')],
+      folder: process.cwd(),
+      env: givenVariables('VELTO_BROWSER', 'VELTO_CONFIG_DIR', 'VELTO_APP_NAME', 'VELTO_DEEPLINK_SCHEME'),
       icon: join(APP_FOLDER, 'resources', 'icon.svg'),
     },
     acceptedServerKey: await acceptedServerKey(
@@ -48,4 +50,8 @@ export async function launch(argv: string[]): Promise<void> {
     process.exitCode = 1;
     await shell.quit();
   }
+}
+
+function givenVariables(...names: string[]): Record<string, string> {
+  return Object.fromEntries(names.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : [])));
 }

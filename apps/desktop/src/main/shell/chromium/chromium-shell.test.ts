@@ -24,7 +24,7 @@ beforeAll(async () => {
     executable: process.env.VELTO_BROWSER || 'chromium',
     folder,
     visible: false,
-    launcher: { name: 'Velto', command: ['velto'] },
+    launcher: { name: 'Velto', command: ['velto'], folder, env: {} },
     lock: { release: () => {} },
     log: (_level, ...values) => console.error(...values),
     exit,

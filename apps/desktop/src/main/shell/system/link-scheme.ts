@@ -7,17 +7,23 @@ export interface Launcher {
   name: string;
   /** Program and arguments that start the application. */
   command: string[];
+  /** The working folder that the program expects. */
+  folder: string;
+  /** What the program needs in its environment when the desktop starts it. */
+  env: Record<string, string>;
   icon?: string;
 }
 
 /** A desktop entry that starts the application with the link as its argument. */
-export function desktopEntry(scheme: string, { name, command, icon }: Launcher): string {
-  const exec = [...command.map(quoteExec), '%u'].join(' ');
+export function desktopEntry(scheme: string, { name, command, folder, env, icon }: Launcher): string {
+  const variables = Object.entries(env).map(([key, value]) => `${key}=${value}`);
+  const exec = [...['env', ...variables, ...command].map(quoteExec), '%u'].join(' ');
   return [
     '[Desktop Entry]',
     'Type=Application',
     `Name=${name}`,
     `Exec=${exec}`,
+    `Path=${folder}`,
     ...(icon ? [`Icon=${icon}`] : []),
     'Terminal=false',
     'StartupWMClass=velto',
