@@ -9,12 +9,11 @@ export const dayKey = (time = 0): string => new Date(startOfDay(time)).toISOStri
 /** "Today", "Yesterday", a weekday of the last days, else the date. */
 export function formatDay(time: number, language: string, now = Date.now()): string {
   const locale = getDateLocale(language);
+  // It stands as a heading, where languages that write weekdays small still begin large.
+  const asHeading = (text: string) => text.charAt(0).toLocaleUpperCase(locale) + text.slice(1);
   const days = Math.round((startOfDay(now) - startOfDay(time)) / DAY_MS);
-  if (days < 2) {
-    const text = new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(-days, 'day');
-    return text.charAt(0).toLocaleUpperCase(locale) + text.slice(1);
-  }
-  if (days < 7) return new Intl.DateTimeFormat(locale, { weekday: 'long' }).format(time);
+  if (days < 2) return asHeading(new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(-days, 'day'));
+  if (days < 7) return asHeading(new Intl.DateTimeFormat(locale, { weekday: 'long' }).format(time));
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
   const year = isThisYear ? {} : ({ year: 'numeric' } as const);
   return new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'long', ...year }).format(time);

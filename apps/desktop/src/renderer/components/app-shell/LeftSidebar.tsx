@@ -95,7 +95,7 @@ export function LeftSidebar({ onNewChat }: { onNewChat: () => void }) {
         />
         <SidebarButton
           icon={icon(Archive)}
-          title={t('session.archived')}
+          title={t('sidebar.archived')}
           {...entry({ kind: 'archived' }, routes.view.archived())}
         />
       </div>

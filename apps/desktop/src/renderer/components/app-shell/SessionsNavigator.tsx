@@ -22,7 +22,7 @@ function useFilterTitle(filter: SessionFilter): string {
   const { sessionStatuses } = useAppShellContext();
   const labelOf = useStatusLabel();
   if (filter.kind === 'flagged') return t('sidebar.flagged');
-  if (filter.kind === 'archived') return t('session.archived');
+  if (filter.kind === 'archived') return t('sidebar.archived');
   const status = filter.kind === 'state' && sessionStatuses.find(({ id }) => id === filter.stateId);
   return status ? labelOf(status) : t('sidebar.allSessions');
 }
