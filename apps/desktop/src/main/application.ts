@@ -51,9 +51,11 @@ export class Application {
       devPageUrl,
       workspaceName: (id) => getWorkspaceByNameOrId(id)?.name,
       bridge: createBridgeScript(
-        () => new URL(devPageUrl ?? pages.origin).origin,
         () => ({ port: this.#server!.localPort, token: this.#server!.token }),
-        (pageId) => windows.getWorkspaceForWindow(pageId),
+        (pageId) => ({
+          workspaceId: windows.getWorkspaceForWindow(pageId),
+          url: windows.getWindowByWebContentsId(pageId)!.url(),
+        }),
       ),
       serveBridge: (page) => {
         page.on('navigated', () => this.#session?.scheduleSave());

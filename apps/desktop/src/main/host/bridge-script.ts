@@ -10,21 +10,26 @@ export interface BridgeServer {
   token: string;
 }
 
+/** The window of a page: its workspace, and the address that it loads. */
+export interface BridgedWindow {
+  workspaceId: string | null;
+  url: string;
+}
+
 /**
  * Makes the script that connects a window's page, with everything baked in that the page needs to know while it
  * loads. The text holds the server's token: it goes to the browser over its pipe and nowhere else.
  */
 export function createBridgeScript(
-  pageOrigin: () => string,
   server: () => BridgeServer,
-  workspaceOf: (pageId: number) => string | null,
+  windowOf: (pageId: number) => BridgedWindow,
 ): (pageId: number) => string {
   const bridge = readFileSync(BRIDGE_FILE, 'utf8').trim().replace(/;$/, '');
   return (pageId) => {
-    const workspaceId = workspaceOf(pageId);
+    const { workspaceId, url } = windowOf(pageId);
     const environment = BRIDGE_ENVIRONMENT.filter((name) => process.env[name] !== undefined);
     const boot: BridgeBoot = {
-      pageOrigin: pageOrigin(),
+      pageOrigin: new URL(url).origin,
       webContentsId: pageId,
       ...server(),
       workspaceId,

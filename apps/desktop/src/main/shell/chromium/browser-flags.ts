@@ -28,6 +28,8 @@ const ALWAYS = [
   // Without these a covered window answers late: its timers and its socket are slowed down.
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
+  // After a kill the application brings its windows back itself.
+  '--hide-crash-restore-bubble',
   '--class=velto',
 ];
 

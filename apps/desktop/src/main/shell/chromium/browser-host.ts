@@ -10,6 +10,8 @@ export type WindowPlace = OpenPageOptions['bounds'];
 export interface BrowserHostOptions {
   executable: string;
   flags: (firstWindow: WindowPlace | undefined) => string[];
+  /** Runs before each start, while no browser uses the profile. */
+  prepareProfile(): void;
   visible: boolean;
   /** Where an invisible browser saves downloads; a visible one follows its user's settings. */
   downloadDir: string;
@@ -90,7 +92,8 @@ export class BrowserHost {
 
   async #start(place: WindowPlace | undefined): Promise<void> {
     await this.#lastEnd;
-    const { executable, flags, visible, downloadDir, report } = this.#options;
+    const { executable, flags, prepareProfile, visible, downloadDir, report } = this.#options;
+    prepareProfile();
     const first = Promise.withResolvers<BlankWindow>();
     let browser: Browser | null = null;
     browser = await Browser.start({

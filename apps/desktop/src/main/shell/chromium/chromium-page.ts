@@ -52,6 +52,8 @@ export class ChromiumPage implements Page {
   #destroyed = false;
   #devTools: string | null = null;
   #crashes: number[] = [];
+  /** Addresses of windows that the shell opens through this page. */
+  readonly #ownWindows = new Set<string>();
 
   constructor(id: number, options: OpenPageOptions, context: PageContext) {
     this.id = id;
@@ -97,6 +99,7 @@ export class ChromiumPage implements Page {
   }
 
   openExpression(url: string, features: string): string {
+    this.#ownWindows.add(url);
     return this.#line.openExpression(url, features);
   }
 
@@ -276,6 +279,12 @@ export class ChromiumPage implements Page {
         return this.#navigated(params['frame'] as Frame);
       case 'Page.navigatedWithinDocument':
         if (params['frameId'] === target.id) this.#moved(params['url'] as string);
+        return;
+      case 'Page.windowOpen':
+        // Frames of the page have the browser's own function for new windows.
+        if (!this.#ownWindows.delete(params['url'] as string)) {
+          this.#events.emit('will-leave', params['url'] as string, 'new-window');
+        }
         return;
       case 'Page.loadEventFired':
         return this.#loaded();

@@ -23,6 +23,7 @@ import { BrowserHost } from './browser-host.ts';
 import { ChromiumPage, type PageContext } from './chromium-page.ts';
 import { askForPaths, askWithBox } from './dialogs.ts';
 import { notifyFromPage, wakeFromPage } from './page-services.ts';
+import { preparePreferences } from './profile-preferences.ts';
 import type { ServeImage } from './request-guard.ts';
 
 export interface ChromiumShellOptions {
@@ -195,6 +196,9 @@ export class ChromiumShell implements Shell {
           // The application's own pages and its server are on this machine.
           proxy: profile === 'pane' ? this.#proxy : null,
         }),
+      prepareProfile: () => {
+        if (profile === 'app') preparePreferences(profileDir);
+      },
       downloadDir: join(homedir(), 'Downloads'),
       report: this.#context.report,
       onGivenUp: () => {
