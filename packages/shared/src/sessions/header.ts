@@ -48,17 +48,17 @@ export function normalizeHeaderPermissionModes<T extends Partial<SessionHeader>>
 const isText = (value: unknown) => typeof value === 'string';
 const isTextList = (value: unknown) => Array.isArray(value) && value.every(isText);
 
-const FIELD_CHECKS = {
-  name: isText,
-  sessionStatus: isText,
-  labels: isTextList,
-  enabledSourceSlugs: isTextList,
-} as const satisfies Partial<Record<keyof SessionHeader, (value: unknown) => boolean>>;
+const FIELD_CHECKS: readonly [keyof SessionHeader, (value: unknown) => boolean][] = [
+  ['name', isText],
+  ['sessionStatus', isText],
+  ['labels', isTextList],
+  ['enabledSourceSlugs', isTextList],
+];
 
 /** People write these by hand, and `"labels": "bug"` in one file must not take the whole session list down. */
 export function dropMalformedFields<T extends Partial<SessionHeader>>(header: T): T {
-  for (const [field, isSound] of Object.entries(FIELD_CHECKS)) {
-    if (field in header && !isSound(header[field as keyof T])) delete header[field as keyof T];
+  for (const [field, isSound] of FIELD_CHECKS) {
+    if (field in header && !isSound(header[field])) delete header[field];
   }
   return header;
 }
