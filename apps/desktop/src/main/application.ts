@@ -89,8 +89,10 @@ export class Application {
   #secondInstance(argv: string[]): void {
     if (!this.#session) return;
     const link = deepLinkOf(argv);
-    if (link) this.#openLink(link);
-    else this.#windows?.getAllWindows()[0]?.window.focus();
+    if (link) return this.#openLink(link);
+    const [first] = this.#windows?.getAllWindows() ?? [];
+    if (first) first.window.focus();
+    else this.#session.reopen().catch((error) => mainLog.error('No window could be opened:', error));
   }
 
   async #beforeQuit(): Promise<void> {

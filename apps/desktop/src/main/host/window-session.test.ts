@@ -4,6 +4,7 @@ import { addWorkspace, getWorkspaces } from '@velto/shared/config/workspaces';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { mainLog } from '../logger/index.ts';
 import { type FakePage, FakeShell } from '../shell/fake/fake-shell.ts';
 import { WindowManager } from '../windows/window-manager.ts';
 import type { SavedWindow } from '../windows/window-state.ts';
@@ -16,6 +17,7 @@ let session: WindowSession;
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.spyOn(mainLog, 'error').mockReturnValue();
   folder = freshConfigFolder();
   restart();
 });
@@ -71,6 +73,23 @@ describe('the windows of a start', () => {
     await session.restore();
     expect(shell.pages()).toHaveLength(1);
   });
+});
+
+it('opens the workspace that had the focus when the application is started again without windows', async () => {
+  ensureStoredConfig();
+  const [a, b] = ['a', 'b'].map((name) => addWorkspace({ name, rootPath: join(folder, 'workspaces', name) }).id);
+  const bounds = { x: 1, y: 2, width: 900, height: 700 };
+  const windows = [a, b].map((id) => ({
+    type: 'main',
+    workspaceId: id,
+    bounds,
+    url: `http://old:1/?workspaceId=${id}&x=1`,
+  }));
+  writeFileSync(stateFile(), JSON.stringify({ windows, lastFocusedWorkspaceId: b }));
+  await session.reopen();
+  writeFileSync(stateFile(), JSON.stringify({ windows: [], lastFocusedWorkspaceId: 'removed' }));
+  await session.reopen();
+  expect(shell.pages().map((page) => page.url())).toEqual([`${PAGE}?workspaceId=${b}&x=1`, `${PAGE}?workspaceId=${a}`]);
 });
 
 describe('the state is saved', () => {

@@ -36,6 +36,17 @@ export class WindowSession {
     await Promise.all(options.map((window) => this.#windows.createWindow(window)));
   }
 
+  /** Brings the application back after its last window was closed, where the user left it. */
+  async reopen(): Promise<void> {
+    const state = loadWindowState();
+    const workspaces = getWorkspaces();
+    const wanted = state?.lastFocusedWorkspaceId || state?.windows[0]?.workspaceId;
+    const workspaceId = workspaces.find(({ id }) => id === wanted)?.id ?? workspaces[0]?.id;
+    if (!workspaceId) return;
+    const restoreUrl = state?.windows.find((window) => window.workspaceId === workspaceId)?.url;
+    await this.#windows.createWindow({ workspaceId, restoreUrl });
+  }
+
   /** Answers how many windows were saved. */
   save(reason: SaveReason): number {
     const windows = this.#windows.getWindowStates();

@@ -1,7 +1,10 @@
-import { describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { mainLog } from '../logger/index.ts';
 import type { Page } from '../shell/types.ts';
 import { buildDeepLinkWithoutWindowParam, parseDeepLink } from './deep-link.ts';
 import { type DeepLinkWindows, handleDeepLink } from './handle-deep-link.ts';
+
+beforeEach(() => void vi.spyOn(mainLog, 'error').mockReturnValue());
 
 describe('a link is read', () => {
   it.each<[string, ReturnType<typeof parseDeepLink>]>([
