@@ -154,9 +154,11 @@ export function createMockApi(scene: string): Partial<DesktopApi> {
       STATUSES.map((id, order) => ({ id, label: id, category: 'open', isFixed: false, isDefault: true, order })),
     getSendMessageKey: async () => 'enter',
     listLlmConnectionsWithStatus: async () => (isConnected ? [CONNECTION as never] : []),
-    setupLlmConnection: async ({ credential }) => {
+    testLlmConnectionSetup: async ({ apiKey }) => {
       await new Promise((resolve) => setTimeout(resolve, 600));
-      if (credential === 'wrong') return { success: false, error: 'Invalid API key' };
+      return apiKey === 'wrong' ? { success: false, error: 'Invalid API key' } : { success: true };
+    },
+    setupLlmConnection: async () => {
       isConnected = true;
       return { success: true };
     },

@@ -14,7 +14,7 @@ import {
   StyledDropdownMenuSubTrigger,
   VeltoMark,
 } from '@velto/ui';
-import { AppWindow, CircleHelp, ExternalLink, Keyboard, Languages, LogOut, SunMoon } from 'lucide-react';
+import { AppWindow, CircleHelp, ExternalLink, Keyboard, KeyRound, Languages, LogOut, SunMoon } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -206,6 +206,11 @@ export function AppMenu() {
         <StyledDropdownMenuSeparator />
         <AppearanceMenu />
         <LanguageMenu />
+        <StyledDropdownMenuItem onClick={() => registry.execute('app.settings')}>
+          <KeyRound />
+          {t('onboarding.connection')}
+          <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.settings')}</DropdownMenuShortcut>
+        </StyledDropdownMenuItem>
         <HelpMenu />
         {isDebugMode && <SectionMenu section={DEBUG_MENU} />}
         <StyledDropdownMenuSeparator />

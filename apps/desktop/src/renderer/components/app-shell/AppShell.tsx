@@ -23,6 +23,7 @@ import { reportError } from '../../lib/error-reporter.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
 import { hasOpenOverlay } from '../../lib/overlays.ts';
 import { get, KEYS, set } from '../../lib/storage.ts';
+import { ConnectionDialog } from '../onboarding/ConnectionDialog.tsx';
 import { FabNewChat } from './FabNewChat.tsx';
 import { KeyboardShortcutsDialog } from './KeyboardShortcutsDialog.tsx';
 import { LeftSidebar } from './LeftSidebar.tsx';
@@ -159,12 +160,15 @@ export function AppShell() {
   useGlobalPaste();
   useDeepLinks();
   useNotificationNavigation();
+  const [showsConnection, setShowsConnection] = useState(false);
+  useAction('app.settings', () => setShowsConnection(true));
   const [showsShortcuts, setShowsShortcuts] = useState(false);
   useAction('app.keyboardShortcuts', () => setShowsShortcuts(!showsShortcuts));
   const newChat = () => navigate(routes.action.newSession());
   const filter = isSessionsNavigation(navigationState) ? navigationState.filter : ALL_SESSIONS;
   return (
     <div className="flex h-full flex-col" data-mobile-menu-root="true">
+      <ConnectionDialog open={showsConnection} onOpenChange={setShowsConnection} />
       <KeyboardShortcutsDialog open={showsShortcuts} onOpenChange={setShowsShortcuts} />
       <TopBar isCompact={isCompactMode} sidebarHostsWorkspaceSwitcher={showsSidebar} onToggleSidebar={toggleSidebar} />
       <main className="flex min-h-0 flex-1">

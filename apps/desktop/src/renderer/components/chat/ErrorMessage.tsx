@@ -3,6 +3,7 @@ import { cn } from '@velto/ui';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useActionRegistry } from '../../actions/registry.tsx';
 import { Button } from '../ui/button.tsx';
 import { handleErrorMessageAction } from './error-message-actions.ts';
 
@@ -24,6 +25,8 @@ interface ErrorMessageProps {
 
 export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMessageProps) {
   const { t } = useTranslation();
+  const registry = useActionRegistry();
+  const onOpenSettings = () => registry.execute('app.settings');
   const [isOpen, setOpen] = useState(false);
   const details = getTechnicalDetails(message);
   const actions = (message.errorActions ?? []).filter(({ action, url }) => action !== 'open_url' || (url && onOpenUrl));
@@ -40,7 +43,7 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
             key={action.key}
             variant="outline"
             size="sm"
-            onClick={() => handleErrorMessageAction(action, { sessionId, onOpenUrl, onRetry })}
+            onClick={() => handleErrorMessageAction(action, { sessionId, onOpenUrl, onOpenSettings, onRetry })}
           >
             {action.label}
             {action.action === 'open_url' && ' ↗'}
