@@ -7,6 +7,7 @@ import { windowWorkspaceIdAtom } from './atoms/sessions.ts';
 import { CrashGuard } from './components/CrashGuard.tsx';
 import { Toaster } from './components/ui/toaster.tsx';
 import { ThemeProvider } from './context/ThemeContext.tsx';
+import { limitBrowserMenu } from './lib/browser-menu.ts';
 import { desktopApi } from './lib/desktop-api.ts';
 import { LANGUAGE_KEY, languageDetector } from './lib/language-detector.ts';
 import './styles/index.css';
@@ -28,6 +29,7 @@ if (language)
     ?.changeLanguage?.(language)
     ?.catch(() => undefined);
 
+limitBrowserMenu();
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 createRoot(root).render(

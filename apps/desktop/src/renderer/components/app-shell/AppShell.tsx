@@ -17,11 +17,11 @@ import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useTheme } from '../../context/ThemeContext.tsx';
 import { useDeepLinks } from '../../hooks/use-deep-links.ts';
 import { useNotificationNavigation } from '../../hooks/use-notifications.ts';
+import { useStrayFiles } from '../../hooks/use-stray-files.ts';
 import { getNextPermissionMode } from '../../lib/permission-modes.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
-import { hasOpenOverlay } from '../../lib/overlays.ts';
 import { get, KEYS, set } from '../../lib/storage.ts';
 import { ConnectionDialog } from '../onboarding/ConnectionDialog.tsx';
 import { FabNewChat } from './FabNewChat.tsx';
@@ -57,24 +57,6 @@ function useModeCycling() {
     // Before the first message the composer itself holds the mode.
     { enabled: () => store.get(focusedSessionIdAtom) !== null },
   );
-}
-
-/** Files pasted while no text field has the focus go to the chat that is in front. */
-function useGlobalPaste() {
-  const store = useStore();
-  useEffect(() => {
-    const paste = (event: ClipboardEvent) => {
-      const files = [...(event.clipboardData?.files ?? [])];
-      const focused = document.activeElement as HTMLElement | null;
-      const isTyping = focused?.matches('input, textarea') || focused?.isContentEditable;
-      if (files.length === 0 || isTyping || hasOpenOverlay()) return;
-      event.preventDefault();
-      const sessionId = store.get(focusedSessionIdAtom);
-      if (sessionId) window.dispatchEvent(new CustomEvent('velto:paste-files', { detail: { files, sessionId } }));
-    };
-    document.addEventListener('paste', paste);
-    return () => document.removeEventListener('paste', paste);
-  }, [store]);
 }
 
 const focusList = () =>
@@ -157,7 +139,7 @@ export function AppShell() {
   useShellActions(toggleSidebar, () => setFocusMode(!isFocusMode));
   useMenuCommands();
   useModeCycling();
-  useGlobalPaste();
+  useStrayFiles();
   useDeepLinks();
   useNotificationNavigation();
   const [showsConnection, setShowsConnection] = useState(false);

@@ -29,8 +29,9 @@ describe('the form of a connection', () => {
   });
 
   it('never begins with the key that is stored', () => {
-    const stored = { slug: 'x', baseUrl: 'http://localhost:1', defaultModel: 'm' } as LlmConnectionWithStatus;
+    const stored = { baseUrl: 'http://localhost:1', models: ['m'], defaultModel: 'm' } as LlmConnectionWithStatus;
     expect(fromConnection(stored)).toEqual(values('', 'http://localhost:1', 'm'));
+    expect(fromConnection({ ...stored, models: ['m', 'n'] })).toEqual(values('', 'http://localhost:1'));
     expect(fromConnection({ ...stored, baseUrl: undefined })).toEqual(values(''));
   });
 });

@@ -11,12 +11,9 @@ export const NEW_CONNECTION_SLUG = 'anthropic-api';
 
 /** What a form for an existing connection begins with. Its key is never shown again. */
 export function fromConnection(connection?: LlmConnectionWithStatus): ConnectionFormValues {
-  const hasEndpoint = Boolean(connection?.baseUrl);
-  return {
-    apiKey: '',
-    baseUrl: connection?.baseUrl ?? '',
-    model: (hasEndpoint && connection?.defaultModel) || '',
-  };
+  const { baseUrl = '', models = [], defaultModel = '' } = connection ?? {};
+  // One that offers several models found them itself; naming one here would take the others away.
+  return { apiKey: '', baseUrl, model: baseUrl && models.length === 1 ? defaultModel : '' };
 }
 
 export function toConnectionSetup(values: ConnectionFormValues, slug = NEW_CONNECTION_SLUG): LlmConnectionSetup {
