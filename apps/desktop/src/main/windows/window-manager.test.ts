@@ -106,6 +106,7 @@ describe('links from a page', () => {
     ['mailto:someone@example.com', true],
     ['javascript:alert(1)', false],
     ['file:///etc/passwd', false],
+    ['http://velto.localhost:2000/docs/notes.md', false],
   ])('%s goes to the system: %s', async (url, opened) => {
     const page = await open({ workspaceId: 'a' });
     page.emit('will-leave', url, 'navigation');

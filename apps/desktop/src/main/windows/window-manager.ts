@@ -99,7 +99,10 @@ export class WindowManager implements HandlerWindowManager {
   openExternalFromRenderer(address: string, context: string, source?: Page): void {
     const classified = classifyExternalUrl(address);
     const failed = (error: unknown) => windowLog.warn(`[${context}] Failed to open`, address, error);
-    if (classified.kind === 'dangerous') {
+    if (this.isRendererAppUrl(address)) {
+      // A relative link in a text, say: our pages mean nothing outside of our windows.
+      windowLog.warn(`[${context}] Not a page of its own:`, address);
+    } else if (classified.kind === 'dangerous') {
       windowLog.warn(`[${context}]`, formatBlockedUrlError(classified), address);
     } else if (classified.kind === 'safe-external') {
       this.#options.shell.openExternal(address).catch(failed);

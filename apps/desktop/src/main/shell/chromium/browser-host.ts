@@ -41,7 +41,8 @@ export class BrowserHost {
 
   /** Starts the browser ahead of its first page, which then takes over the blank window. */
   prepare(place: WindowPlace | undefined): void {
-    void this.#inOrder(() => this.#start(place)).catch(this.#options.report);
+    // The first page tries again, and its failure is told.
+    this.#inOrder(() => this.#start(place)).catch(() => {});
   }
 
   open(page: ChromiumPage, { bounds, minimised }: Pick<OpenPageOptions, 'bounds' | 'minimised'>): Promise<void> {
@@ -77,8 +78,13 @@ export class BrowserHost {
     return await this.#browser.send(method, params);
   }
 
-  async close(): Promise<void> {
+  /** From now on a browser that ends stays away. */
+  letGo(): void {
     this.#closing = true;
+  }
+
+  async close(): Promise<void> {
+    this.letGo();
     await this.#browser?.close();
     await this.#lastEnd;
   }

@@ -43,6 +43,7 @@ export class Browser {
   readonly #expected: Adopt[] = [];
   readonly #stderr: string[] = [];
   #child: ChildProcess | undefined;
+  #spawnError: Error | undefined;
   #connection: CdpConnection | undefined;
   #exited: Promise<void> = Promise.resolve();
 
@@ -54,6 +55,7 @@ export class Browser {
     for (let attempt = 1; ; attempt++) {
       const browser = new Browser(options);
       if (await browser.#launch()) return browser;
+      if (browser.#spawnError) throw new Error(`The browser could not be started: ${browser.#spawnError.message}`);
       // A browser that is still ending holds the profile and swallows the start of the next one.
       if (attempt === START_ATTEMPTS) throw new Error(`The browser did not start.\n${browser.#stderr.join('').trim()}`);
       await delay(200);
@@ -84,6 +86,9 @@ export class Browser {
   #launch(): Promise<boolean> {
     const child = spawn(this.#options.executable, this.#options.flags, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // In a process group of its own: Ctrl+C in a terminal would end it before the windows are saved. It still ends
+      // with this process, when its pipe closes.
+      detached: process.platform !== 'win32',
     });
     this.#child = child;
     child.stderr?.on('data', (text: Buffer) => {
@@ -105,7 +110,7 @@ export class Browser {
       this.#exited = new Promise((exited) => {
         const end = (error?: Error) => {
           clearTimeout(timer);
-          if (error) this.#stderr.push(error.message);
+          this.#spawnError = error;
           this.#connection?.close();
           exited();
           if (started) this.#options.onExit();

@@ -162,6 +162,7 @@ export class ChromiumShell implements Shell {
   }
 
   async #quit(): Promise<void> {
+    for (const host of this.#hosts.values()) host.letGo();
     await Promise.all(this.#pages.map((page) => page.refreshBounds()));
     await Promise.all(this.#events.emit('before-quit'));
     await Promise.all([...this.#hosts.values()].map((host) => host.close()));
@@ -226,9 +227,10 @@ export class ChromiumShell implements Shell {
     else release();
   }
 
+  /** The page that a dialog belongs to; none while no page could show it. */
   #parent(wanted: Page | undefined): Page | undefined {
-    const open = (page: Page | null | undefined) => (page && !page.isDestroyed() ? page : undefined);
-    return open(wanted) ?? open(this.focused()) ?? this.#pages.find((page) => page.profile === 'app');
+    const shown = this.#pages.filter((page) => page.hasTarget && page.profile === 'app');
+    return shown.find((page) => page === wanted) ?? shown.find((page) => page.isFocused) ?? shown[0];
   }
 
   #setDark(dark: boolean): void {
