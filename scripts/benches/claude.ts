@@ -1,16 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { query } from '@anthropic-ai/claude-agent-sdk';
-import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
-import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
+import { makeTestHome } from '@velto/test-kit/test-home';
+import { median } from '../lib/median.ts';
+import { type Speaker, speakAlone } from '../lib/speak-alone.ts';
 
 const STARTS = 5;
 const TURNS = 100;
-
-/** One conversation. `talk` reports the first text and resolves when the turn is over. */
-interface Speaker {
-  talk(message: string, onFirstText: () => void): Promise<unknown>;
-  close(): void;
-}
 
 interface Measured {
   starts: number[];
@@ -25,7 +19,6 @@ export default async function run(): Promise<string[]> {
   try {
     // Loaded only now, since the configuration folder is fixed at the first import.
     const { runTurn, startClaudeFixture } = await import('@velto/shared/agent/claude/claude-fixture');
-    const { createPushableInputStream } = await import('@velto/shared/agent/claude/process/pushable-stream');
     const claude = await startClaudeFixture();
     let session = 0;
     const ours = (): Speaker => {
@@ -36,7 +29,7 @@ export default async function run(): Promise<string[]> {
         close: () => agent.destroy(),
       };
     };
-    const alone = () => speakAlone(home, claude.fake, createPushableInputStream());
+    const alone = () => speakAlone(home, claude.fake.url);
     // The first of each only warms up what both share.
     await measure(alone, 1, 0);
     await measure(ours, 1, 0);
@@ -57,8 +50,6 @@ export default async function run(): Promise<string[]> {
     home.dispose();
   }
 }
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
 const compare = (name: string, unit: string, ours: number, raw: number) =>
   `${name}: ${ours.toFixed(1)} ${unit}, ${(ours / raw).toFixed(2)} times the SDK alone (${raw.toFixed(1)} ${unit})`;
@@ -98,32 +89,4 @@ function memoryOfNewestChild(): number {
     .filter(([, parent, , command]) => Number(parent) === process.pid && command?.includes('claude'))
     .map(([pid, , kilobytes]) => ({ pid: Number(pid), megabytes: Number(kilobytes) / 1024 }));
   return children.sort((a, b) => b.pid - a.pid)[0]?.megabytes ?? 0;
-}
-
-type Input = ReturnType<typeof import('@velto/shared/agent/claude/process/pushable-stream').createPushableInputStream>;
-
-function speakAlone(home: TestHome, fake: FakeModelServer, input: Input): Speaker {
-  const abortController = new AbortController();
-  const messages = query({
-    prompt: input.stream as Parameters<typeof query>[0]['prompt'],
-    options: {
-      env: { ...home.env, ANTHROPIC_API_KEY: 'test-key', ANTHROPIC_BASE_URL: fake.url },
-      cwd: home.path,
-      abortController,
-      includePartialMessages: true,
-      settingSources: [],
-      permissionMode: 'default',
-    },
-  });
-  return {
-    async talk(content, onFirstText) {
-      input.push({ type: 'user', message: { role: 'user', content }, parent_tool_use_id: null, session_id: '' });
-      for (;;) {
-        const { value, done } = await messages.next();
-        if (done || value.type === 'result') return;
-        if (value.type === 'stream_event' && value.event.type === 'content_block_delta') onFirstText();
-      }
-    },
-    close: () => abortController.abort(),
-  };
 }

@@ -74,7 +74,10 @@ async function measure(workspace: string): Promise<string[]> {
     const long = `rg -n "${repeat('needle ', 1970)}" src | sort | head`;
     lines.push(`${mode}: plain command ${median('git status')} ms, refused one ${median('rm -rf build')} ms`);
     lines.push(`${mode}: line of ${long.length} characters ${median(long)} ms`);
-    const worst = Object.entries(ATTACKS).map(([name, line]) => ({ name, ms: time(line, ATTACK_ROUNDS)[ATTACK_ROUNDS >> 1]! }));
+    const worst = Object.entries(ATTACKS).map(([name, line]) => ({
+      name,
+      ms: time(line, ATTACK_ROUNDS)[ATTACK_ROUNDS >> 1]!,
+    }));
     worst.sort((a, b) => b.ms - a.ms);
     lines.push(`${mode}: worst hostile line ${worst[0]!.ms.toFixed(0)} ms (${worst[0]!.name})`);
   }
