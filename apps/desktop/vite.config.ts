@@ -43,6 +43,8 @@ export default defineConfig({
     // A second copy of the framework breaks every hook of the components that use it.
     dedupe: ['react', 'react-dom', 'jotai'],
   },
+  // Workers load the grammars they need, which only modules can do.
+  worker: { format: 'es' },
   build: {
     outDir: resolve(import.meta.dirname, 'dist/renderer'),
     emptyOutDir: true,

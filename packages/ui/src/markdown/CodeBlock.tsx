@@ -14,7 +14,7 @@ interface CodeBlockProps {
 
 const Line = memo(function Line({ tokens }: { tokens: TokenLines[number] }) {
   return tokens.map((token, index) => (
-    <span key={index} className="code-token" style={(token.htmlStyle as object) ?? { color: token.color }}>
+    <span key={index} className="code-token" style={token.style}>
       {token.content}
     </span>
   ));

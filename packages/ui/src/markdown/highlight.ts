@@ -1,21 +1,88 @@
 import { useEffect, useState } from 'react';
 import type { HighlightThemes } from './MarkdownContext.tsx';
 
-type CodePlugin = (typeof import('@streamdown/code'))['code'];
-export type TokenLines =
-  ReturnType<CodePlugin['highlight']> extends infer R
-    ? NonNullable<R> extends { tokens: infer T }
-      ? T
-      : never
-    : never;
+export interface CodeToken {
+  content: string;
+  style?: Record<string, string>;
+}
+export type TokenLines = CodeToken[][];
 
-let plugin: CodePlugin | undefined;
-let loading: Promise<CodePlugin> | undefined;
+interface Job {
+  code: string;
+  language: string;
+  themes: HighlightThemes;
+}
+export interface HighlightRequest extends Job {
+  id: number;
+}
+export interface HighlightAnswer {
+  id: number;
+  lines: TokenLines | null;
+}
 
-/** The highlighter with its grammars is the largest thing a chat needs, and many chats never need it. */
-function loadPlugin(): Promise<CodePlugin> {
-  loading ??= import('@streamdown/code').then(({ code }) => (plugin = code));
-  return loading;
+const MAX_KEPT = 400;
+const kept = new Map<string, TokenLines>();
+const keyOf = ({ code, language, themes }: Job): string => `${language} ${themes.join(' ')}\n${code}`;
+
+function keep(job: Job, lines: TokenLines): void {
+  kept.set(keyOf(job), lines);
+  if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!);
+}
+
+const waiting = new Map<number, (lines: TokenLines | null) => void>();
+let worker: Worker | undefined;
+let lastId = 0;
+
+/** A grammar takes up to a second to get ready, which a window that draws must not wait for. */
+function startWorker(): Worker {
+  const started = new Worker(new URL('./highlight-worker.ts', import.meta.url), { type: 'module' });
+  started.addEventListener('message', ({ data }: MessageEvent<HighlightAnswer>) => {
+    waiting.get(data.id)?.(data.lines);
+    waiting.delete(data.id);
+  });
+  started.addEventListener('error', () => {
+    for (const answer of waiting.values()) answer(null);
+    waiting.clear();
+    worker = undefined;
+  });
+  return started;
+}
+
+function highlight(job: Job): Promise<TokenLines | null> {
+  if (typeof Worker === 'undefined') return Promise.resolve(null);
+  worker ??= startWorker();
+  lastId += 1;
+  const request: HighlightRequest = { id: lastId, ...job };
+  const { promise, resolve } = Promise.withResolvers<TokenLines | null>();
+  waiting.set(request.id, resolve);
+  worker.postMessage(request);
+  return promise;
+}
+
+/** Colours one growing text: while a version of it is on its way, only the newest one waits. */
+class Colouring {
+  #isBusy = false;
+  #next: { job: Job; isIncomplete: boolean } | undefined;
+  readonly #show: (lines: TokenLines) => void;
+
+  constructor(show: (lines: TokenLines) => void) {
+    this.#show = show;
+  }
+
+  async colour(job: Job, isIncomplete: boolean): Promise<void> {
+    this.#next = { job, isIncomplete };
+    if (this.#isBusy) return;
+    this.#isBusy = true;
+    while (this.#next) {
+      const current = this.#next;
+      this.#next = undefined;
+      const lines = await highlight(current.job);
+      if (!lines) continue;
+      if (!current.isIncomplete) keep(current.job, lines);
+      this.#show(lines);
+    }
+    this.#isBusy = false;
+  }
 }
 
 /** Coloured lines of a code text; undefined until they are there, and for languages nobody knows. */
@@ -26,25 +93,12 @@ export function useHighlightedCode(
   isIncomplete: boolean,
 ): TokenLines | undefined {
   const [lines, setLines] = useState<TokenLines>();
+  const [colouring] = useState(() => new Colouring(setLines));
   const [light, dark] = themes;
+  const known = language ? kept.get(keyOf({ code, language, themes })) : undefined;
+  const isKnown = known !== undefined;
   useEffect(() => {
-    if (!language) return undefined;
-    let isCurrent = true;
-    const show = (result: { tokens: TokenLines } | null) => isCurrent && result && setLines(result.tokens);
-    const highlight = (highlighter: CodePlugin) => {
-      if (!isCurrent || !highlighter.supportsLanguage(language as never)) return;
-      show(
-        highlighter.highlight(
-          { code, language: language as never, themes: [light as never, dark as never], isIncomplete },
-          show,
-        ),
-      );
-    };
-    if (plugin) highlight(plugin);
-    else void loadPlugin().then(highlight);
-    return () => {
-      isCurrent = false;
-    };
-  }, [code, language, light, dark, isIncomplete]);
-  return lines;
+    if (language && !isKnown) void colouring.colour({ code, language, themes: [light, dark] }, isIncomplete);
+  }, [colouring, code, language, light, dark, isIncomplete, isKnown]);
+  return known ?? lines;
 }
