@@ -9,20 +9,6 @@ import type { ManagedSession } from './types.ts';
 /** The queue writes after a pause; a busy turn makes none, and a crash would cost all of it. */
 const MAX_UNSAVED_MS = 700;
 
-/** What the file may know better than the list entry that was read at the start. */
-const HISTORY_FIELDS = [
-  'lastReadMessageId',
-  'hasUnread',
-  'enabledSourceSlugs',
-  'sharedUrl',
-  'sharedId',
-  'shareMode',
-  'sharedMessageIds',
-  'transferredSessionSummary',
-  'transferredSessionSummaryApplied',
-  'pendingPlanExecution',
-] as const;
-
 /** The way of a session's messages from its file into memory and back. */
 export class SessionHistory {
   readonly #engine: SessionEngine;
@@ -46,10 +32,8 @@ export class SessionHistory {
   #take(session: ManagedSession, stored: StoredSession): void {
     session.messages = stored.messages.map(storedToMessage);
     session.tokenUsage = stored.tokenUsage;
-    for (const field of HISTORY_FIELDS) {
-      if (session[field] === undefined && stored[field] !== undefined)
-        Object.assign(session, { [field]: stored[field] });
-    }
+    // The only header field that lists leave out.
+    session.pendingPlanExecution = stored.pendingPlanExecution;
     const waiting = session.messages.filter(({ role, isQueued }) => role === 'user' && isQueued);
     if (!waiting.length) return;
     sessionLogger().info(`Recovering ${waiting.length} queued message(s) for session ${session.id}`);
