@@ -40,7 +40,7 @@ export class SessionHistory {
     for (const { content, id, attachments } of waiting) {
       session.messageQueue.push({ message: content, messageId: id, storedAttachments: attachments });
     }
-    this.#engine.turns.scheduleNext(session);
+    this.#engine.inbox.scheduleNext(session);
   }
 
   persist(session: ManagedSession): void {

@@ -153,7 +153,7 @@ export class SessionLifecycle {
     });
     const folders = workingDirectory ? [workingDirectory] : [];
     const files = await readAgentAttachments(parent, attachments, 'Spawn session', folders);
-    this.#engine.turns
+    this.#engine.inbox
       .send(session.id, { message: prompt, attachments: files })
       .catch((error: unknown) =>
         sessionLogger().error(`Failed to send message to spawned session ${session.id}:`, error),

@@ -37,6 +37,9 @@ import { ReadState } from './read-state.ts';
 import { sessionLogger } from './runtime-hooks.ts';
 import { activeSessionsInfo, slashCommandsOf, workspaceSlashCommands } from './session-queries.ts';
 import { SessionTitles } from './titles.ts';
+import { Inbox } from './inbox.ts';
+import { Interruptions } from './interruptions.ts';
+import { TurnRetries } from './turn-retries.ts';
 import { Turns } from './turns.ts';
 import type { ManagedSession } from './types.ts';
 import { UserRequests, type NeedsUser } from './user-requests.ts';
@@ -54,7 +57,10 @@ function createEngine({ createAgent }: SessionManagerOptions): SessionEngine {
   engine.completion = new CompletionListeners();
   engine.history = new SessionHistory(engine);
   engine.agents = new AgentRuntime(engine, createAgent);
+  engine.inbox = new Inbox(engine);
   engine.turns = new Turns(engine);
+  engine.interruptions = new Interruptions(engine);
+  engine.retries = new TurnRetries(engine);
   engine.background = new BackgroundTasks(engine);
   engine.permissions = new PermissionRequests(engine);
   engine.modes = new PermissionModes(engine);
@@ -202,7 +208,7 @@ export class SessionManager implements SessionHost {
     options?: SendMessageOptions | null,
     onAck?: (messageId: string) => void,
   ): Promise<void> {
-    return this.#engine.turns.send(sessionId, {
+    return this.#engine.inbox.send(sessionId, {
       message,
       attachments: attachments?.length ? attachments : undefined,
       storedAttachments: storedAttachments?.length ? storedAttachments : undefined,
@@ -212,7 +218,7 @@ export class SessionManager implements SessionHost {
   }
 
   cancelProcessing = (sessionId: string, silent = false, options?: { userStop?: boolean }) =>
-    this.#engine.turns.cancelProcessing(sessionId, silent, options);
+    this.#engine.interruptions.cancelProcessing(sessionId, silent, options);
   onSessionComplete = (listener: (event: SessionCompleteEvent) => void) => this.#engine.completion.add(listener);
   isAwaitingAuth = (sessionId: string) => this.#engine.sessions.get(sessionId)?.pendingAuthRequest !== undefined;
   isAwaitingAnswer = (sessionId: string) => this.#engine.sessions.get(sessionId)?.pendingQuestionRequest !== undefined;

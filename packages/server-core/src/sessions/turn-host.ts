@@ -8,7 +8,7 @@ import type { ManagedSession } from './types.ts';
 
 /** Connects the stream of a session's agent to the rest of the engine. */
 export function createAgentEventHost(engine: SessionEngine, session: ManagedSession): AgentEventHost {
-  const { events, background, turns, requests } = engine;
+  const { events, background, inbox, retries, requests } = engine;
   return {
     emit: (type, fields) => events.emit(session, type, fields),
     queueDelta: (text, turnId) => events.queueDelta(session.id, session.workspace.id, text, turnId),
@@ -24,9 +24,9 @@ export function createAgentEventHost(engine: SessionEngine, session: ManagedSess
       const { code } = parseError(new Error(message));
       return isAuthFailure(code) ? code : undefined;
     },
-    retryAfterAuthFailure: (code) => turns.attemptAuthRetry(session, code),
-    sourceActivated: () => turns.armAutoRetry(session),
-    steerUndelivered: (message) => turns.queueUndelivered(session, message),
+    retryAfterAuthFailure: (code) => retries.attemptAuthRetry(session, code),
+    sourceActivated: () => retries.armAutoRetry(session),
+    steerUndelivered: (message) => inbox.queueUndelivered(session, message),
     addUsage(turnUsage) {
       const { usage, run } = addTurnUsage(session.tokenUsage ?? DEFAULT_TOKEN_USAGE, turnUsage);
       session.tokenUsage = usage;

@@ -3,7 +3,7 @@ import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { claimAutoRetryPending } from './auto-retry.ts';
+import { claimAutoRetryPending } from './turn-retries.ts';
 import { startEngine, type Asked, type Script, type TestEngine } from './engine-fixture.ts';
 import { setSessionRuntimeHooks } from './runtime-hooks.ts';
 import type { ManagedSession } from './types.ts';

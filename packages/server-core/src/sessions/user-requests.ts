@@ -52,7 +52,7 @@ export class UserRequests {
     session.messages.push(message);
     session.lastMessageRole = 'plan';
     this.#engine.events.emit(session, 'plan_submitted', { message });
-    this.#engine.turns.handOff(session, 'plan_submitted');
+    this.#engine.interruptions.handOff(session, 'plan_submitted');
     this.#engine.history.persist(session);
   }
 
@@ -68,7 +68,7 @@ export class UserRequests {
     });
     session.messages.push(message);
     session.pendingQuestionRequest = request;
-    this.#engine.turns.handOff(session, 'question_asked');
+    this.#engine.interruptions.handOff(session, 'question_asked');
     this.notifyNeedsUser(session, 'awaiting-answer');
     this.#engine.events.emit(session, 'question_request', { message, request });
     this.#engine.history.persist(session);
@@ -120,7 +120,7 @@ export class UserRequests {
   /** Sends a message on the user's behalf and settles once it is stored. */
   resume(session: ManagedSession, message: string, attachments?: AgentAttachment[]): Promise<void> {
     return new Promise((resolve, reject) => {
-      this.#engine.turns.send(session.id, { message, attachments, onAck: () => resolve() }).then(resolve, reject);
+      this.#engine.inbox.send(session.id, { message, attachments, onAck: () => resolve() }).then(resolve, reject);
     });
   }
 
@@ -128,7 +128,7 @@ export class UserRequests {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return sessionLogger().warn(`acceptPlan: session ${sessionId} not found`);
     if (session.permissionMode === 'safe') this.#engine.modes.set(session, 'allow-all');
-    await this.#engine.turns.send(sessionId, { message: PLAN_APPROVAL_MESSAGE });
+    await this.#engine.inbox.send(sessionId, { message: PLAN_APPROVAL_MESSAGE });
   }
 
   // An accepted plan that waits for the conversation to be compacted.
