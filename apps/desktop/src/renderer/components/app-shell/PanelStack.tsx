@@ -1,14 +1,14 @@
 import { cn, IconButton } from '@velto/ui';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
-import { createContext, useContext, useMemo, type ReactNode } from 'react';
+import { createContext, Fragment, useContext, useMemo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { DEFAULT_NAVIGATION_STATE } from '../../../shared/navigation-state.ts';
 import { parseRouteToNavigationState } from '../../../shared/route-navigation.ts';
 import { closePanelAtom, focusedPanelIdAtom, panelStackAtom, type PanelStackEntry } from '../../atoms/panel-stack.ts';
 import { MainContentPanel } from './MainContentPanel.tsx';
-
-export const PANEL_MIN_WIDTH = 440;
+import { PANEL_MIN_WIDTH } from './panel-constants.ts';
+import { PanelResizeSash } from './PanelResizeSash.tsx';
 
 interface PanelContextValue {
   isFocusedPanel: boolean;
@@ -71,14 +71,16 @@ export function PanelStack() {
   const focusedId = useAtomValue(focusedPanelIdAtom);
   return (
     <div className="flex min-w-0 flex-1 overflow-x-auto overflow-y-hidden">
-      {panels.map((entry) => (
-        <PanelSlot
-          key={entry.id}
-          entry={entry}
-          isOnly={panels.length === 1}
-          isFocused={panels.length === 1 || entry.id === focusedId}
-          isCompact={false}
-        />
+      {panels.map((entry, index) => (
+        <Fragment key={entry.id}>
+          {index > 0 && <PanelResizeSash leftIndex={index - 1} rightIndex={index} />}
+          <PanelSlot
+            entry={entry}
+            isOnly={panels.length === 1}
+            isFocused={panels.length === 1 || entry.id === focusedId}
+            isCompact={false}
+          />
+        </Fragment>
       ))}
       {panels.length === 0 && (
         <section className="bg-paper flex min-w-0 flex-1 flex-col">

@@ -110,7 +110,7 @@ export function ChatInputZone({ session, onSubmit, onStop, isEscapeArmed }: Chat
                   isEmptySession={session.messages.length === 0}
                   workingDirectory={session.workingDirectory}
                   sessionFolderPath={session.sessionFolderPath}
-                  workspaceId={workspaceId}
+                  workspaceId={shell.activeWorkspaceId}
                   onWorkingDirectoryChange={(dir) =>
                     void desktopApi().sessionCommand(id, { type: 'updateWorkingDirectory', dir }).catch(reportError)
                   }
