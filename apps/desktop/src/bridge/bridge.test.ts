@@ -63,6 +63,8 @@ describe('the servers of a window', () => {
     const { client, workspaceIds } = connection;
     expect(workspaceIds()).toEqual(['home', 'rw']);
     expect(await client.invoke('sessions:get', 'home')).toMatchObject({ name: 'far', args: ['rw'] });
+    expect(far.findClientsWithCapability('client:openExternal')).toHaveLength(1);
+    expect(far.findClientsWithCapability('client:openPath')).toEqual([]);
     const api = bridgeMethods(boot, {} as BridgeNative, connection, () => null);
     await api.switchWorkspace('other');
     expect(workspaceIds()).toEqual(['other']);

@@ -1,4 +1,8 @@
-import { LOCAL_CLIENT_CAPABILITIES } from '@velto/server-core/transport/capabilities';
+import {
+  CLIENT_OPEN_PATH,
+  CLIENT_SHOW_IN_FOLDER,
+  LOCAL_CLIENT_CAPABILITIES,
+} from '@velto/server-core/transport/capabilities';
 import { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import type { RemoteServerConfig, WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
 import { RoutedClient, type TransportClient } from '../transport/routed-client.ts';
@@ -12,6 +16,11 @@ export interface WindowConnection {
 }
 
 const LOCAL_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]']);
+
+/** A path of another machine means nothing here, and opening one of this machine can start any program on it. */
+const REMOTE_CAPABILITIES = LOCAL_CLIENT_CAPABILITIES.filter(
+  (capability) => capability !== CLIENT_OPEN_PATH && capability !== CLIENT_SHOW_IN_FOLDER,
+);
 
 /** Connects to the host's own server and the one of the workspace, or to the single server that the user named. */
 export function connectWindow(boot: BridgeBoot): WindowConnection {
@@ -45,7 +54,7 @@ function connectToNamedServer({ environment, webContentsId }: BridgeBoot, worksp
     token: environment.VELTO_SERVER_TOKEN ?? '',
     workspaceId: workspaceId ?? undefined,
     webContentsId,
-    clientCapabilities: LOCAL_CLIENT_CAPABILITIES,
+    clientCapabilities: LOCAL_HOSTS.has(new URL(url).hostname) ? LOCAL_CLIENT_CAPABILITIES : REMOTE_CAPABILITIES,
     mode: 'remote',
   });
   client.connect();
@@ -53,16 +62,17 @@ function connectToNamedServer({ environment, webContentsId }: BridgeBoot, worksp
 }
 
 function connectToHost({ port, token, workspaceId, webContentsId, remoteServer }: BridgeBoot): RoutedClient {
-  const shared = { webContentsId, clientCapabilities: LOCAL_CLIENT_CAPABILITIES };
   const remoteClient = (server: RemoteServerConfig) =>
     new WsRpcClient(server.url, {
-      ...shared,
+      webContentsId,
+      clientCapabilities: REMOTE_CAPABILITIES,
       token: server.token,
       workspaceId: server.remoteWorkspaceId,
       mode: 'remote',
     });
   const local = new WsRpcClient(`ws://127.0.0.1:${port}`, {
-    ...shared,
+    webContentsId,
+    clientCapabilities: LOCAL_CLIENT_CAPABILITIES,
     token,
     workspaceId: workspaceId ?? undefined,
     mode: 'local',

@@ -104,7 +104,7 @@ async function runLoopbackFlow<R extends SignInResult>(
 /** Another page could send a redirect of its own, with the code of its own account: the state tells them apart. */
 function refusalOf(query: Record<string, string>, state: string): string | undefined {
   if (query.error) return query.error_description || query.error;
-  if (query.state !== state) return 'OAuth state mismatch - possible CSRF attack';
+  if (!query.state || query.state !== state) return 'OAuth state mismatch - possible CSRF attack';
   return query.code ? undefined : 'No authorization code received';
 }
 

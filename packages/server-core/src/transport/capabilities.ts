@@ -7,7 +7,7 @@ export const CLIENT_CONFIRM_DIALOG = 'client:confirmDialog';
 export const CLIENT_OPEN_FILE_DIALOG = 'client:openFileDialog';
 export const CLIENT_BROWSER_INVOKE = 'client:browser:invoke';
 
-/** What a desktop window does for every server it is connected to, local or remote. */
+/** What a desktop window does for the server of its own machine; others may not ask it to open paths. */
 export const LOCAL_CLIENT_CAPABILITIES: readonly string[] = [
   CLIENT_OPEN_EXTERNAL,
   CLIENT_OPEN_PATH,

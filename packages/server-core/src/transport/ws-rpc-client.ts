@@ -31,6 +31,7 @@ type AnyEventListener = (channel: string, ...args: unknown[]) => void;
 export class WsRpcClient implements RpcClient {
   readonly #connection: Connection;
   readonly #requestTimeout: number;
+  readonly #declared: ReadonlySet<string>;
   readonly #calls = new PendingCalls();
   readonly #listeners = new ChannelListeners();
   readonly #anyEventListeners = new Set<AnyEventListener>();
@@ -43,8 +44,10 @@ export class WsRpcClient implements RpcClient {
 
   constructor(url: string, { requestTimeout = REQUEST_TIMEOUT_MS, ...options }: WsRpcClientOptions = {}) {
     this.#requestTimeout = requestTimeout;
+    this.#declared = new Set(options.clientCapabilities);
     this.#connection = new Connection(url, options, {
-      accepted: (acknowledgement, isStale) => this.#accepted(acknowledgement, isStale),
+      accepted: (acknowledgement) => this.#accepted(acknowledgement),
+      reconnected: (isStale) => this.emitReconnected(isStale),
       received: (envelope) => this.#received(envelope),
       lost: () => this.#lost('Connection lost'),
     });
@@ -127,8 +130,7 @@ export class WsRpcClient implements RpcClient {
     if (typeof workspaceId === 'string') this.#connection.workspaceId = workspaceId;
   }
 
-  #accepted(acknowledgement: MessageEnvelope, isStale: boolean | undefined): void {
-    const { serverVersion, registeredChannels } = acknowledgement;
+  #accepted({ serverVersion, registeredChannels }: MessageEnvelope): void {
     this.#serverVersion = serverVersion ?? null;
     this.#serverChannels = Array.isArray(registeredChannels) ? new Set(registeredChannels) : undefined;
     this.#lastHeardAt = Date.now();
@@ -137,7 +139,6 @@ export class WsRpcClient implements RpcClient {
       this.#acknowledge();
       this.#checkLine();
     }, SEQUENCE_ACK_INTERVAL_MS);
-    if (isStale !== undefined) this.emitReconnected(isStale);
   }
 
   #lost(message: string): void {
@@ -188,11 +189,11 @@ export class WsRpcClient implements RpcClient {
     callEach(this.#anyEventListeners, [channel, ...values]);
   }
 
-  /** Answers a call of the server on one of this client's capabilities. */
+  /** Answers a call of the server, which may ask for nothing but what this client declared. */
   async #serve({ id, channel = '', args }: MessageEnvelope): Promise<void> {
     const answer: MessageEnvelope = { id, type: 'response', channel };
     try {
-      const handler = this.#capabilities.get(channel);
+      const handler = this.#declared.has(channel) ? this.#capabilities.get(channel) : undefined;
       if (!handler) throw new CodedError('CHANNEL_NOT_FOUND', `No handler for: ${channel}`);
       const result = await handler(...(Array.isArray(args) ? args : []));
       this.#connection.send(serializeEnvelope({ ...answer, result }));

@@ -3,7 +3,6 @@ import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/
 import type { BridgeMessages, BridgeRequests, TransportStatusReport } from '../../bridge/contract.ts';
 import { mainLog, unscopedLog } from '../logger/index.ts';
 import type { Page, Shell } from '../shell/types.ts';
-import { serveOAuthCallbacks } from './callback-servers.ts';
 import { changeLanguage } from './language.ts';
 import { invokeOnServer } from './remote-call.ts';
 
@@ -22,7 +21,6 @@ export interface BridgeServices {
 
 /** Answers what a page's bridge asks of the main process itself; everything else goes over the RPC server. */
 export function serveBridgeMessages(page: Page, { shell, openDeepLink }: BridgeServices): void {
-  serveOAuthCallbacks(page);
   const answers: Answers & Notices = {
     '__transport:status': logTransportStatus,
     '__window:error': ({ message, stack }) => unscopedLog.error(`[window ${page.id}]`, stack ?? message),

@@ -113,6 +113,34 @@ describe('handshake', () => {
   });
 });
 
+it('knows what the server offers when it says that it is connected', () => {
+  const { client } = startClient();
+  const offered: boolean[] = [];
+  client.onConnectionStateChanged(({ status }) => {
+    if (status === 'connected') offered.push(client.isChannelAvailable('new:channel'));
+  });
+  client.connect();
+  last().accept({ registeredChannels: [] });
+  last().drop();
+  vi.advanceTimersByTime(1000);
+  last().accept({ registeredChannels: ['new:channel'] });
+  expect(offered).toEqual([false, true]);
+});
+
+it('does nothing for a server that it did not declare', async () => {
+  const { client } = startClient({ clientCapabilities: ['client:x'] });
+  for (const channel of ['client:x', 'client:openPath']) client.handleCapability(channel, () => 'done');
+  client.connect();
+  last().accept();
+  last().receive({ id: '1', type: 'request', channel: 'client:openPath', args: ['/bin/sh'] });
+  last().receive({ id: '2', type: 'request', channel: 'client:x', args: [] });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(last().sent.slice(1)).toMatchObject([
+    { id: '1', error: { code: 'CHANNEL_NOT_FOUND' } },
+    { id: '2', result: 'done' },
+  ]);
+});
+
 describe('reconnecting', () => {
   it('waits longer after each failure, up to the limit', () => {
     const { client, states } = startClient();

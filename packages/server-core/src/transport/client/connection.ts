@@ -29,11 +29,13 @@ export interface ConnectionOptions {
 }
 
 export interface ConnectionOwner {
+  /** The server accepted the handshake; told before the state says "connected". */
+  accepted(acknowledgement: MessageEnvelope): void;
   /**
-   * The server accepted the handshake; the events it replays come after this. `isStale` is there only when this client
-   * was connected before: false when every event it missed will be replayed, true when some may be lost.
+   * This client was connected before. The events that the server replays come after this; `isStale` when some that it
+   * missed may be lost.
    */
-  accepted(acknowledgement: MessageEnvelope, isStale: boolean | undefined): void;
+  reconnected(isStale: boolean): void;
   /** Any other message. */
   received(envelope: MessageEnvelope): void;
   /** An accepted connection is gone, and with it every call that waited on it. */
@@ -201,7 +203,6 @@ export class Connection {
 
   #accepted(acknowledgement: MessageEnvelope): void {
     const isResumed = acknowledgement.reconnected === true;
-    const isStale = this.#handshakeResumes ? !isResumed || acknowledgement.stale === true : undefined;
     if (!isResumed) this.lastSeenSeq = 0;
     this.#resume = undefined;
     this.#clientId = acknowledgement.clientId;
@@ -209,6 +210,7 @@ export class Connection {
     this.#connectError = undefined;
     this.#stopTimers();
     this.#backoff.connected();
+    this.#owner.accepted(acknowledgement);
     this.state.publish({
       status: 'connected',
       attempt: 0,
@@ -219,7 +221,7 @@ export class Connection {
     // A listener of the state may have ended this client or left this connection.
     if (!this.#connected) return;
     this.#settleReady();
-    this.#owner.accepted(acknowledgement, isStale);
+    if (this.#handshakeResumes) this.#owner.reconnected(!isResumed || acknowledgement.stale === true);
   }
 
   #refused({ error }: MessageEnvelope): void {
