@@ -19,11 +19,13 @@ type Hooks = Pick<
   | 'onImageResize'
 >;
 
-/** The conversation without what was written between tool calls. */
-const conversation = ({ messages }: ManagedSession): RecoveryMessage[] =>
-  messages.flatMap(({ role, content, isIntermediate }) =>
+/** What was said before the running turn, without what was written between tool calls. */
+function conversation({ messages, turn }: ManagedSession): RecoveryMessage[] {
+  const earlier = messages.filter(({ id, isQueued }) => !isQueued && id !== turn?.send.messageId);
+  return earlier.flatMap(({ role, content, isIntermediate }) =>
     (role === 'user' || role === 'assistant') && !isIntermediate ? [{ type: role, content }] : [],
   );
+}
 
 function forgetFork(session: ManagedSession): void {
   session.branchFromSdkSessionId = undefined;

@@ -1,4 +1,4 @@
-import type { AgentAttachment, AgentSession } from '@velto/shared/agent/backend/types';
+import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import {
   createBackendFromConnection,
   createBackendFromResolvedContext,
@@ -9,11 +9,11 @@ import {
 } from '@velto/shared/agent/backend/factory';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm-auth-env';
-import { getMiniModel, isCompatProvider, modelSupportsImages } from '@velto/shared/config/llm-connections';
+import { getMiniModel } from '@velto/shared/config/llm-connections';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import type { SessionAgent } from './agent.ts';
 import { connectAgent } from './agent-callbacks.ts';
-import { backendHooks } from './agent-hooks.ts';
+import { agentEnvironment, coreConfigOf, filterAttachmentsForModelInput } from './agent-config.ts';
 import { hasLiveBackgroundTasks } from './background-tasks.ts';
 import type { SessionEngine } from './engine.ts';
 import { sessionLogger, sessionPlatform } from './runtime-hooks.ts';
@@ -89,7 +89,7 @@ export class AgentRuntime {
 
   async #build(session: ManagedSession): Promise<SessionAgent> {
     const context = this.resolveContext(session);
-    const agent = this.#createAgent(context, this.#coreConfig(session, context), this.#hostRuntime());
+    const agent = this.#createAgent(context, coreConfigOf(this.#engine, session, context), this.#hostRuntime());
     connectAgent(this.#engine, session, agent);
     const init = await agent.postInit?.();
     if (init?.authInjected === false) {
@@ -103,20 +103,6 @@ export class AgentRuntime {
     session.agent = agent;
     this.#signatures.set(agent, signaturesOf(context));
     return agent;
-  }
-
-  #coreConfig(session: ManagedSession, { connection }: BackendContext): CoreBackendConfig {
-    const miniModel = (connection && getMiniModel(connection)) ?? connection?.defaultModel;
-    return {
-      workspace: session.workspace,
-      session: toAgentSession(session),
-      thinkingLevel: session.thinkingLevel,
-      systemPromptPreset: session.systemPromptPreset,
-      miniModel,
-      envOverrides: environmentOf(session.workspace.rootPath, miniModel),
-      skipConfigWatcher: true,
-      ...backendHooks(this.#engine, session),
-    };
   }
 
   #hostRuntime(): BackendHostRuntimeContext {
@@ -137,7 +123,7 @@ export class AgentRuntime {
         workspace,
         miniModel,
         isHeadless: true,
-        envOverrides: environmentOf(workspace.rootPath, miniModel),
+        envOverrides: agentEnvironment(workspace.rootPath, miniModel),
         session: {
           id: `${idPrefix}-${id}`,
           workspaceRootPath: workspace.rootPath,
@@ -272,48 +258,4 @@ export class AgentRuntime {
     }
     return usable;
   }
-}
-
-function toAgentSession(session: ManagedSession): AgentSession {
-  const { workspace, id, name, workingDirectory, sdkCwd, sdkSessionId, model, llmConnection, projectId } = session;
-  const { permissionMode, previousPermissionMode, createdAt, lastUsedAt } = session;
-  const { branchFromMessageId, branchFromSessionPath } = session;
-  const { branchFromSdkSessionId, branchFromSdkCwd, branchFromSdkTurnId } = session;
-  return {
-    id,
-    workspaceRootPath: workspace.rootPath,
-    name,
-    workingDirectory,
-    sdkCwd,
-    sdkSessionId,
-    model,
-    llmConnection,
-    permissionMode,
-    previousPermissionMode,
-    projectId,
-    createdAt,
-    lastUsedAt,
-    branchFromMessageId,
-    branchFromSessionPath,
-    branchFromSdkSessionId,
-    branchFromSdkCwd,
-    branchFromSdkTurnId,
-  };
-}
-
-const environmentOf = (workspaceRootPath: string, miniModel?: string): Record<string, string> => ({
-  VELTO_WORKSPACE_PATH: workspaceRootPath,
-  ...(miniModel ? { ANTHROPIC_DEFAULT_HAIKU_MODEL: miniModel } : {}),
-});
-
-export function filterAttachmentsForModelInput<T extends { type: string }>(
-  attachments: T[] | undefined,
-  connection: BackendContext['connection'],
-  modelId: string,
-): { attachments?: T[]; omittedImages: T[] } {
-  const seesImages =
-    !connection || !isCompatProvider(connection.providerType) || modelSupportsImages(connection, modelId);
-  if (!attachments?.length || seesImages) return { attachments, omittedImages: [] };
-  const { image = [], rest = [] } = Object.groupBy(attachments, ({ type }) => (type === 'image' ? 'image' : 'rest'));
-  return { attachments: rest.length ? rest : undefined, omittedImages: image };
 }

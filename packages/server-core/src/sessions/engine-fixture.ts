@@ -1,4 +1,5 @@
 import type { AgentAttachment, AgentEvent } from '@velto/shared/agent/backend/types';
+import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
 import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -7,6 +8,7 @@ import { createHeadlessPlatform } from '../platform/headless.ts';
 import type { Logger } from '../platform/types.ts';
 import type { EventSink } from '../transport/types.ts';
 import type { SessionAgent } from './agent.ts';
+import type { CreateAgent } from './agent-runtime.ts';
 import { setSessionPlatform } from './runtime-hooks.ts';
 import { SessionManager } from './session-manager.ts';
 
@@ -25,6 +27,8 @@ export interface ScriptedAgent extends SessionAgent {
   /** What the engine asked of it, in order, as in "chat Hello". */
   calls: string[];
   title: string | null;
+  /** What the engine built it with. */
+  config?: CoreBackendConfig;
 }
 
 export function createScriptedAgent(script: Script): ScriptedAgent {
@@ -94,8 +98,9 @@ export async function startEngine(script: Script, logger = SILENT): Promise<Test
   setSessionPlatform({ ...createHeadlessPlatform({ appVersion: '1.0.0' }), logger });
   ensureFirstWorkspace();
   const agents: ScriptedAgent[] = [];
-  const createAgent = () => {
+  const createAgent: CreateAgent = (_context, config) => {
     const agent = createScriptedAgent(script);
+    agent.config = config;
     agents.push(agent);
     return agent;
   };

@@ -6,7 +6,7 @@ import { createSession, loadSession, saveSession, updateSessionMetadata } from '
 import type { StoredMessage } from '@velto/shared/sessions/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { startEngine, type Script, type TestEngine } from './engine-fixture.ts';
+import { startEngine, type Asked, type Script, type TestEngine } from './engine-fixture.ts';
 
 let engine: TestEngine;
 
@@ -127,4 +127,17 @@ it('leaves the other sessions working when a folder cannot be written', async ()
   expect(existsSync(join(getSessionPath(root(), fine!.id), 'session.jsonl'))).toBe(true);
   rmSync(folder);
   await vi.waitFor(async () => expect((await engine.manager.getSession(broken!.id))!.isProcessing).toBe(false));
+});
+
+it('tells an agent that lost its conversation what was said before, without the message that it is sent', async () => {
+  const recovered: unknown[] = [];
+  engine = await startEngine(({ message, agent }) => {
+    recovered.push(agent.config!.getRecoveryMessages!().map(({ type, content }) => `${type}: ${content}`));
+    return echo({ message } as Asked);
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  const first = engine.ask(id, 'one');
+  await Promise.all([engine.ask(id, 'two'), first]);
+  await engine.heard('complete', id);
+  expect(recovered).toEqual([[], ['user: one', 'assistant: You said one']]);
 });
