@@ -9,12 +9,16 @@ import type { SessionEngine } from './engine.ts';
 import { sessionLogger } from './runtime-hooks.ts';
 import type { ManagedSession } from './types.ts';
 
+/** Windows outlive a restart of the server, and ignore a version that is older than the one they know. */
+const FIRST_VERSION = Math.floor(Date.now() / 1000);
+
 function readState(session: ManagedSession): PermissionModeState {
   const { permissionMode, previousPermissionMode, transitionDisplay, ...last } = getPermissionModeDiagnostics(
     session.id,
   );
   const changedBy = last.lastChangedBy as PermissionModeChangedBy;
-  const { modeVersion, lastChangedAt: changedAt } = last;
+  const modeVersion = FIRST_VERSION + last.modeVersion;
+  const { lastChangedAt: changedAt } = last;
   return { permissionMode, previousPermissionMode, transitionDisplay, modeVersion, changedAt, changedBy };
 }
 
