@@ -47,7 +47,12 @@ export function takeMetadata(toolCallId: string, toolName: string, json: string)
   const input = parseObject(json);
   if (!input) return undefined;
   captureMetadataFromInput(toolCallId, toolName, input);
-  return JSON.stringify(withoutMetadata(input));
+  try {
+    return JSON.stringify(withoutMetadata(input));
+  } catch {
+    // Nested thousands of levels deep, it can be read but not written.
+    return undefined;
+  }
 }
 
 export function parseObject(json: string): JsonObject | undefined {

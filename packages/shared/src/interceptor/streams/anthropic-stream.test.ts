@@ -12,6 +12,7 @@ const text = (index: number, words: string) =>
   event('content_block_delta', { index, delta: { type: 'text_delta', text: words } });
 const stop = (index: number) => event('content_block_stop', { index });
 const end = event('message_stop');
+const deep = '{"a":'.repeat(20_000) + '1' + '}'.repeat(20_000);
 
 const cases: [name: string, received: string, expected: string][] = [
   [
@@ -44,6 +45,11 @@ const cases: [name: string, received: string, expected: string][] = [
     'gives the input of a tool whose end never came',
     start(0, 'an-5') + input(0, '{"a":1}'),
     start(0, 'an-5') + input(0, '{"a":1}'),
+  ],
+  [
+    'passes input that is nested without end',
+    start(0, 'an-7') + input(0, deep) + stop(0),
+    start(0, 'an-7') + input(0, deep) + stop(0),
   ],
   ['processes a last event without its empty line', text(0, 'Hi') + end.trimEnd(), text(0, 'Hi') + end],
   [

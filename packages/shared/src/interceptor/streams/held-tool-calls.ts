@@ -104,11 +104,14 @@ function toChunk(call: TrackedToolCall): JsonObject {
 }
 
 function finalArguments(id: string, call: TrackedToolCall): string {
-  const joined = [call.arguments, ...call.shiftedArgs].join('');
-  const objects = [call.arguments, ...call.shiftedArgs].filter((text) => text.trim()).map(parseObject);
-  const merged = objects.every((object) => object !== undefined)
-    ? JSON.stringify(Object.assign({}, ...objects))
-    : joined;
+  const texts = [call.arguments, ...call.shiftedArgs].filter((text) => text.trim());
   // What can't be read goes on as it came, so that the agent tells the model about it.
-  return takeMetadata(id, call.name, merged) ?? stripMetadataFieldsFromRawJson(joined);
+  return takeMetadata(id, call.name, merge(texts)) ?? stripMetadataFieldsFromRawJson(texts.join(''));
+}
+
+function merge(texts: string[]): string {
+  if (texts.length === 1) return texts[0]!;
+  const objects = texts.map(parseObject);
+  const isWhole = objects.every((object) => object !== undefined);
+  return isWhole ? JSON.stringify(Object.assign({}, ...objects)) : texts.join('');
 }
