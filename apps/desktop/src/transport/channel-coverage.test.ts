@@ -3,18 +3,11 @@ import { registerCoreRpcHandlers } from '@velto/server-core/handlers/index';
 import type { RpcServer } from '@velto/server-core/transport/types';
 import { expect, it } from 'vitest';
 import { registerGuiRpcHandlers, type DesktopServices } from '../main/handlers/index.ts';
+import { registerServerConfigHandlers } from '../main/handlers/server-config.ts';
 import { CHANNEL_MAP } from './channel-map/index.ts';
 
 /** Operations of features to come whose groups have begun for another reason. Their lines go with their handlers. */
-const TO_COME: ReadonlySet<string> = new Set([
-  'rtk:getStatus',
-  'rtk:getGain',
-  'settings:getServerConfig',
-  'settings:getServerStatus',
-  'settings:setNetworkProxy',
-  'settings:setServerConfig',
-  'workspace:getPermissions',
-]);
+const TO_COME: ReadonlySet<string> = new Set(['settings:setNetworkProxy', 'workspace:getPermissions']);
 
 const groupOf = (channel: string) => channel.split(':')[0]!;
 
@@ -25,6 +18,7 @@ it('has a handler on the desktop for every operation that a page can ask for', (
   const anything: unknown = new Proxy(() => anything, { get: () => anything });
   registerCoreRpcHandlers(server, anything as HandlerDeps, anything as ServerHandlerContext);
   registerGuiRpcHandlers(server, anything as HandlerDeps, anything as DesktopServices);
+  registerServerConfigHandlers(server, anything as Parameters<typeof registerServerConfigHandlers>[1]);
   // The output of background tasks comes with the sessions.
   served.delete('tasks:getOutput');
   // A group without any handler belongs to a feature that is not built yet; one that has begun must be whole.

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
+import type { RtkGain } from '../protocol/host.ts';
 import { isRecord } from '../utils/is-record.ts';
 
 const SPAWN_TIMEOUT_MS = 200;
@@ -14,16 +15,6 @@ export interface RtkStatus {
   /** Null when there is no rtk, or one that is too old. */
   path: string | null;
   version: string | null;
-}
-
-export interface RtkGain {
-  totalCommands: number;
-  totalInput: number;
-  totalOutput: number;
-  totalSaved: number;
-  avgSavingsPct: number;
-  totalTimeMs: number;
-  avgTimeMs: number;
 }
 
 const run = (path: string, args: string[], timeout: number) =>
