@@ -11,7 +11,12 @@ export function bridgeMethods(
   native: BridgeNative,
   { client, workspaceIds, followSwitch }: WindowConnection,
   getFilePath: (file: File) => string | null,
-): BridgeApi & Pick<ClientApi, 'switchWorkspace'> {
+): BridgeApi & Pick<ClientApi, 'switchWorkspace' | 'updateWorkspaceRemoteServer'> {
+  const switchWorkspace = async (workspaceId: string) => {
+    const result = (await client.invoke(RPC_CHANNELS.window.SWITCH_WORKSPACE, workspaceId)) as WorkspaceSwitchResult;
+    followSwitch(result);
+    return result;
+  };
   return {
     ...signInMethods(client, native),
     getRuntimeEnvironment: () => 'desktop',
@@ -19,10 +24,12 @@ export function bridgeMethods(
     onTransportConnectionStateChanged: (callback) => client.onConnectionStateChanged(callback),
     reconnectTransport: async () => client.reconnectNow(),
     getWindowWorkspaceIds: workspaceIds,
-    async switchWorkspace(workspaceId) {
-      const result = (await client.invoke(RPC_CHANNELS.window.SWITCH_WORKSPACE, workspaceId)) as WorkspaceSwitchResult;
-      followSwitch(result);
-      return result;
+    switchWorkspace,
+    async updateWorkspaceRemoteServer(workspaceId, remoteServer) {
+      const result = await client.invoke(RPC_CHANNELS.workspaces.UPDATE_REMOTE, workspaceId, remoteServer);
+      // The window's connection was made with the old address and token, and would try them for ever.
+      if (workspaceId === workspaceIds()[0]) await switchWorkspace(workspaceId);
+      return result as { success: boolean };
     },
     relaunchApp: () => native.invoke('app:relaunch'),
     removeWorkspace: (workspaceId) => native.invoke('workspace:remove', workspaceId),

@@ -25,10 +25,14 @@ afterEach(async () => {
 });
 
 describe('the servers of a window', () => {
+  let switched: object | undefined;
   async function startServer(name: string) {
     const server = new WsRpcServer({ validateToken: async (token) => token === name });
     server.handle('sessions:get', (context, ...args: unknown[]) => ({ name, context, args }));
-    server.handle('window:switchWorkspace', (_context, workspaceId: string) => ({ workspaceId, remoteServer: null }));
+    server.handle(
+      'window:switchWorkspace',
+      (_context, workspaceId: string) => switched ?? { workspaceId, remoteServer: null },
+    );
     await server.listen();
     cleanups.push(() => server.close());
     return server;
@@ -66,6 +70,16 @@ describe('the servers of a window', () => {
     expect(far.findClientsWithCapability('client:openExternal')).toHaveLength(1);
     expect(far.findClientsWithCapability('client:openPath')).toEqual([]);
     const api = bridgeMethods(boot, {} as BridgeNative, connection, () => null);
+
+    const renewed = { ...remoteServer, token: 'renewed' };
+    host.handle('workspaces:updateRemote', () => ({ success: true }));
+    switched = { workspaceId: 'home', remoteServer: renewed };
+    await api.updateWorkspaceRemoteServer('elsewhere', renewed);
+    expect(await client.invoke('sessions:get')).toMatchObject({ name: 'far' });
+    await api.updateWorkspaceRemoteServer('home', renewed);
+    await expect(client.invoke('sessions:get')).rejects.toThrow('Invalid token');
+
+    switched = undefined;
     await api.switchWorkspace('other');
     expect(workspaceIds()).toEqual(['other']);
     expect(await client.invoke('sessions:get', 'other')).toMatchObject({ name: 'host', args: ['other'] });

@@ -206,11 +206,11 @@ export class WindowManager implements HandlerWindowManager {
     entry.workspaceId = workspaceId;
     this.refreshWindowTitles();
     windowLog.info(`Window ${pageId} now shows workspace ${workspaceId}`);
-    if (changed) {
-      // A reload runs the bridge script as it was registered last, with the old workspace in it.
-      entry.window.refreshBridge().catch((error) => windowLog.error('Failed to refresh the bridge:', error));
-      this.#workspaceChangeListener?.();
+    // A reload runs the bridge script as it was registered last, with the old workspace or its old server in it.
+    for (const window of this.getAllWindowsForWorkspace(workspaceId)) {
+      window.refreshBridge().catch((error) => windowLog.error('Failed to refresh the bridge:', error));
     }
+    if (changed) this.#workspaceChangeListener?.();
     return true;
   }
 
