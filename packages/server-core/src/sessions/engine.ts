@@ -1,21 +1,21 @@
-import type { AgentRuntime } from './agent-runtime.ts';
-import type { BackgroundTasks } from './background-tasks.ts';
-import type { CompletionListeners } from './completion.ts';
+import type { AgentRuntime } from './agents/agent-runtime.ts';
+import type { BackgroundTasks } from './background/background-tasks.ts';
+import type { CompletionListeners } from './turns/completion.ts';
 import type { SessionEvents } from './events.ts';
-import type { SessionHistory } from './history.ts';
-import type { SessionLifecycle } from './lifecycle.ts';
-import type { PermissionModes } from './permission-modes.ts';
-import type { PermissionRequests } from './permission-requests.ts';
-import type { SessionProperties } from './properties.ts';
-import type { ReadState } from './read-state.ts';
-import type { SessionTitles } from './titles.ts';
-import type { Inbox } from './inbox.ts';
-import type { Interruptions } from './interruptions.ts';
-import type { TurnRetries } from './turn-retries.ts';
-import type { Turns } from './turns.ts';
+import type { SessionHistory } from './records/history.ts';
+import type { SessionLifecycle } from './records/lifecycle.ts';
+import type { PermissionModes } from './requests/permission-modes.ts';
+import type { PermissionRequests } from './requests/permission-requests.ts';
+import type { SessionProperties } from './records/properties.ts';
+import type { ReadState } from './records/read-state.ts';
+import type { SessionTitles } from './records/titles.ts';
+import type { Inbox } from './turns/inbox.ts';
+import type { Interruptions } from './turns/interruptions.ts';
+import type { TurnRetries } from './turns/turn-retries.ts';
+import type { Turns } from './turns/turns.ts';
 import type { ManagedSession } from './types.ts';
-import type { UserRequests } from './user-requests.ts';
-import type { WorkspaceWatch } from './workspace-watch.ts';
+import type { UserRequests } from './requests/user-requests.ts';
+import type { WorkspaceWatch } from './records/workspace-watch.ts';
 
 /** The concerns of the session manager, as each of them sees the others. */
 export interface SessionEngine {

@@ -4,9 +4,9 @@ import type { Workspace } from '@velto/shared/config/types';
 import { normalizeThinkingLevel } from '@velto/shared/config/thinking';
 import type { SendMessageOptions, SystemPromptPreset } from '@velto/shared/protocol/sessions';
 import type { SessionFields } from '@velto/shared/sessions/types';
-import { createBackgroundWork, type BackgroundWork } from './background-tasks.ts';
-import type { RunUsage } from './completion.ts';
-import type { SessionAgent } from './agent.ts';
+import { createBackgroundWork, type BackgroundWork } from './background/background-tasks.ts';
+import type { RunUsage } from './turns/completion.ts';
+import type { SessionAgent } from './agents/agent.ts';
 
 /** A message that waits for the running turn to end. */
 export interface QueuedSend {

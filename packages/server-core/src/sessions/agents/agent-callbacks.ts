@@ -1,0 +1,67 @@
+import type { BackgroundEvent } from '@velto/shared/agent/backend/types';
+import type { SessionAgent } from './agent.ts';
+import { applyAgentEvent } from '../turns/agent-events.ts';
+import type { SessionEngine } from '../engine.ts';
+import { createMessage } from '../turns/message-records.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import { registerSessionTools } from './session-tools.ts';
+import { createAgentEventHost } from '../turns/turn-host.ts';
+import type { ManagedSession } from '../types.ts';
+
+const BLOCK_MARKER = '__PERMISSION_BLOCK__';
+
+/** Gives an agent its ways back into the engine. */
+export function connectAgent(engine: SessionEngine, session: ManagedSession, agent: SessionAgent): void {
+  const { permissions, modes, requests, lifecycle } = engine;
+  agent.onDebug = logAgentLine;
+  agent.onPermissionRequest = (request) => permissions.request(session, request);
+  agent.onPermissionModeChange = (mode) => modes.changedByAgent(session, mode);
+  agent.onPlanSubmitted = (path) => requests.planSubmitted(session, path);
+  agent.onQuestionAsked = (request) => requests.questionAsked(session, request);
+  agent.onSpawnSession = (request) => lifecycle.spawn(session, request);
+  agent.onBackgroundEvent = (event) => backgroundEvent(engine, session, event);
+  agent.onBackendAuthRequired = (message) => authRequired(engine, session, message);
+  registerSessionTools(engine, session);
+}
+
+function logAgentLine(line: string): void {
+  const marker = line.indexOf(BLOCK_MARKER);
+  if (marker >= 0) {
+    try {
+      const details: unknown = JSON.parse(line.slice(marker + BLOCK_MARKER.length));
+      return sessionLogger().info('Tool blocked by permission mode', details);
+    } catch {
+      // No record after all; the line is logged as it is.
+    }
+  }
+  sessionLogger().info(line);
+}
+
+/** Background work that ends between two turns. */
+function backgroundEvent(engine: SessionEngine, session: ManagedSession, event: BackgroundEvent): void {
+  switch (event.type) {
+    case 'task_completed':
+      applyAgentEvent(session, event, createAgentEventHost(engine, session));
+      return engine.history.persist(session);
+    case 'workflow_agent_completed': {
+      const { workflowId, agentId, agentType } = event;
+      return engine.events.emit(session, event.type, { workflowId, agentId, agentType });
+    }
+    case 'background_query_ended': {
+      // The process that ran the tasks is gone, and with it their last words.
+      const { background } = engine;
+      const orphaned = background.markOrphaned(session, `background query ended (${event.reason})`);
+      return background.announceOrphaned(session, orphaned);
+    }
+    default:
+      sessionLogger().debug('[bg-lifecycle]', event.type, session.id);
+  }
+}
+
+function authRequired(engine: SessionEngine, session: ManagedSession, message: string): void {
+  const error = { code: 'expired_oauth_token', message };
+  const record = createMessage('error', message, { errorCode: error.code });
+  session.messages.push(record);
+  engine.events.emit(session, 'typed_error', { error, timestamp: record.timestamp });
+  engine.history.persist(session);
+}

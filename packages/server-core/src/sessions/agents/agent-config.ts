@@ -1,0 +1,69 @@
+import type { AgentSession } from '@velto/shared/agent/backend/types';
+import type { BackendContext, CoreBackendConfig } from '@velto/shared/agent/backend/factory';
+import { getMiniModel, isCompatProvider, modelSupportsImages } from '@velto/shared/config/llm-connections';
+import { backendHooks } from './agent-hooks.ts';
+import type { SessionEngine } from '../engine.ts';
+import type { ManagedSession } from '../types.ts';
+
+/** What an agent is built with, whatever its backend. */
+export function coreConfigOf(
+  engine: SessionEngine,
+  session: ManagedSession,
+  { connection }: BackendContext,
+): CoreBackendConfig {
+  const miniModel = (connection && getMiniModel(connection)) ?? connection?.defaultModel;
+  return {
+    workspace: session.workspace,
+    session: toAgentSession(session),
+    thinkingLevel: session.thinkingLevel,
+    systemPromptPreset: session.systemPromptPreset,
+    miniModel,
+    envOverrides: agentEnvironment(session.workspace.rootPath, miniModel),
+    skipConfigWatcher: true,
+    ...backendHooks(engine, session),
+  };
+}
+
+function toAgentSession(session: ManagedSession): AgentSession {
+  const { workspace, id, name, workingDirectory, sdkCwd, sdkSessionId, model, llmConnection, projectId } = session;
+  const { permissionMode, previousPermissionMode, createdAt, lastUsedAt } = session;
+  const { branchFromMessageId, branchFromSessionPath } = session;
+  const { branchFromSdkSessionId, branchFromSdkCwd, branchFromSdkTurnId } = session;
+  return {
+    id,
+    workspaceRootPath: workspace.rootPath,
+    name,
+    workingDirectory,
+    sdkCwd,
+    sdkSessionId,
+    model,
+    llmConnection,
+    permissionMode,
+    previousPermissionMode,
+    projectId,
+    createdAt,
+    lastUsedAt,
+    branchFromMessageId,
+    branchFromSessionPath,
+    branchFromSdkSessionId,
+    branchFromSdkCwd,
+    branchFromSdkTurnId,
+  };
+}
+
+export const agentEnvironment = (workspaceRootPath: string, miniModel?: string): Record<string, string> => ({
+  VELTO_WORKSPACE_PATH: workspaceRootPath,
+  ...(miniModel ? { ANTHROPIC_DEFAULT_HAIKU_MODEL: miniModel } : {}),
+});
+
+export function filterAttachmentsForModelInput<T extends { type: string }>(
+  attachments: T[] | undefined,
+  connection: BackendContext['connection'],
+  modelId: string,
+): { attachments?: T[]; omittedImages: T[] } {
+  const seesImages =
+    !connection || !isCompatProvider(connection.providerType) || modelSupportsImages(connection, modelId);
+  if (!attachments?.length || seesImages) return { attachments, omittedImages: [] };
+  const { image = [], rest = [] } = Object.groupBy(attachments, ({ type }) => (type === 'image' ? 'image' : 'rest'));
+  return { attachments: rest.length ? rest : undefined, omittedImages: image };
+}

@@ -1,0 +1,80 @@
+import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
+import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
+import type { SessionEngine } from '../engine.ts';
+import { resizeImageForAgent } from './resize-image.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { ManagedSession } from '../types.ts';
+
+type Hooks = Pick<
+  CoreBackendConfig,
+  | 'onSdkSessionIdUpdate'
+  | 'onSdkSessionIdCleared'
+  | 'onBranchForkInvalidated'
+  | 'getRecoveryMessages'
+  | 'getBranchFallbackMessages'
+  | 'getBranchSeedMessages'
+  | 'markBranchSeedApplied'
+  | 'getTransferredSessionSummary'
+  | 'markTransferredSessionSummaryApplied'
+  | 'onImageResize'
+>;
+
+/** What was said before the running turn, without what was written between tool calls. */
+function conversation({ messages, turn }: ManagedSession): RecoveryMessage[] {
+  const earlier = messages.filter(({ id, isQueued }) => !isQueued && id !== turn?.send.messageId);
+  return earlier.flatMap(({ role, content, isIntermediate }) =>
+    (role === 'user' || role === 'assistant') && !isIntermediate ? [{ type: role, content }] : [],
+  );
+}
+
+function forgetFork(session: ManagedSession): void {
+  session.branchFromSdkSessionId = undefined;
+  session.branchFromSdkCwd = undefined;
+  session.branchFromSdkTurnId = undefined;
+}
+
+/** What a backend asks and reports while it opens or resumes its own conversation. */
+export function backendHooks({ history }: SessionEngine, session: ManagedSession): Hooks {
+  const { id } = session;
+  const needsSeed = () => session.branchContextStrategy === 'seeded-fresh-session' && !session.branchSeedApplied;
+  return {
+    // Saved at once: after a crash the next message must find the same conversation.
+    onSdkSessionIdUpdate(sdkSessionId) {
+      const parent = session.branchFromSdkSessionId;
+      session.sdkSessionId = sdkSessionId;
+      if (parent) {
+        const what = `Branch fork established for ${id}: child=${sdkSessionId}`;
+        sessionLogger().info(`${what}, retiring parent fork metadata (parent=${parent})`);
+        forgetFork(session);
+      } else {
+        sessionLogger().info(`SDK session ID captured for ${id}: ${sdkSessionId}`);
+      }
+      void history.save(session);
+    },
+    onSdkSessionIdCleared() {
+      session.sdkSessionId = undefined;
+      void history.save(session);
+    },
+    onBranchForkInvalidated() {
+      session.sdkSessionId = undefined;
+      forgetFork(session);
+      sessionLogger().info(`Branch fork invalidated for ${id}: cleared all fork metadata`);
+      void history.save(session);
+    },
+    getRecoveryMessages: () => conversation(session),
+    getBranchFallbackMessages: () => conversation(session),
+    getBranchSeedMessages: () => (needsSeed() ? conversation(session) : []),
+    markBranchSeedApplied() {
+      if (!needsSeed()) return;
+      session.branchSeedApplied = true;
+      sessionLogger().info('Branch seed context applied', { sessionId: id, strategy: session.branchContextStrategy });
+    },
+    getTransferredSessionSummary: () =>
+      session.transferredSessionSummaryApplied ? null : session.transferredSessionSummary,
+    markTransferredSessionSummaryApplied() {
+      session.transferredSessionSummaryApplied = true;
+      history.persist(session);
+    },
+    onImageResize: (filePath, maxSizeBytes) => resizeImageForAgent(session, filePath, maxSizeBytes),
+  };
+}

@@ -1,0 +1,261 @@
+import type { AgentAttachment } from '@velto/shared/agent/backend/types';
+import {
+  createBackendFromConnection,
+  createBackendFromResolvedContext,
+  resolveBackendContext,
+  type BackendContext,
+  type BackendHostRuntimeContext,
+  type CoreBackendConfig,
+} from '@velto/shared/agent/backend/factory';
+import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
+import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm-auth-env';
+import { getMiniModel } from '@velto/shared/config/llm-connections';
+import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+import type { SessionAgent } from './agent.ts';
+import { connectAgent } from './agent-callbacks.ts';
+import { agentEnvironment, coreConfigOf, filterAttachmentsForModelInput } from './agent-config.ts';
+import { hasLiveBackgroundTasks } from '../background/background-tasks.ts';
+import type { SessionEngine } from '../engine.ts';
+import { sessionLogger, sessionPlatform } from '../runtime-hooks.ts';
+import {
+  buildBackendRuntimeSignature,
+  buildRestartRequiredSignature,
+  customModelsForUpdate,
+} from './runtime-signature.ts';
+import type { ManagedSession } from '../types.ts';
+
+/** How an agent comes into being; tests put their own here. */
+export type CreateAgent = (
+  context: BackendContext,
+  coreConfig: CoreBackendConfig,
+  hostRuntime: BackendHostRuntimeContext,
+) => SessionAgent;
+
+const createRealAgent: CreateAgent = (context, coreConfig, hostRuntime) =>
+  createBackendFromResolvedContext({
+    context,
+    coreConfig,
+    hostRuntime,
+    providerOptions: { piAuthProvider: context.connection?.piAuthProvider },
+  });
+
+interface Signatures {
+  runtime: string;
+  restart: string;
+}
+
+const signaturesOf = (context: BackendContext): Signatures => ({
+  runtime: buildBackendRuntimeSignature(context),
+  restart: buildRestartRequiredSignature(context),
+});
+
+/** Builds the agents of sessions when they are first needed and keeps them in step with their connections. */
+export class AgentRuntime {
+  readonly #engine: SessionEngine;
+  readonly #createAgent: CreateAgent;
+  readonly #building = new Map<string, Promise<SessionAgent>>();
+  readonly #refreshing = new Map<string, Promise<void>>();
+  /** What the live agent of each session was built or last refreshed with. */
+  readonly #signatures = new WeakMap<SessionAgent, Signatures>();
+
+  constructor(engine: SessionEngine, createAgent: CreateAgent = createRealAgent) {
+    this.#engine = engine;
+    this.#createAgent = createAgent;
+  }
+
+  /** The connection, backend and model that the session would run on now. */
+  resolveContext(session: ManagedSession): BackendContext {
+    return resolveBackendContext({
+      sessionConnectionSlug: session.llmConnection,
+      workspaceDefaultConnectionSlug: loadWorkspaceConfig(session.workspace.rootPath)?.defaults?.defaultLlmConnection,
+      managedModel: session.model,
+    });
+  }
+
+  async getOrCreate(session: ManagedSession): Promise<SessionAgent> {
+    const running = this.#building.get(session.id);
+    if (running) return running;
+    await this.refresh(session, 'before use');
+    if (session.agent) return session.agent;
+    // Another caller may have begun to build while this one waited.
+    const building = this.#building.get(session.id) ?? this.#build(session);
+    this.#building.set(session.id, building);
+    try {
+      return await building;
+    } finally {
+      if (this.#building.get(session.id) === building) this.#building.delete(session.id);
+    }
+  }
+
+  async #build(session: ManagedSession): Promise<SessionAgent> {
+    const context = this.resolveContext(session);
+    const agent = this.#createAgent(context, coreConfigOf(this.#engine, session, context), this.#hostRuntime());
+    connectAgent(this.#engine, session, agent);
+    const init = await agent.postInit?.();
+    if (init?.authInjected === false) {
+      agent.dispose();
+      throw new Error(init.authWarning ?? 'The model connection has no credentials.');
+    }
+    if (session.isDeleted) {
+      agent.dispose();
+      throw new Error(`Session ${session.id} was deleted`);
+    }
+    session.agent = agent;
+    this.#signatures.set(agent, signaturesOf(context));
+    return agent;
+  }
+
+  #hostRuntime(): BackendHostRuntimeContext {
+    const { appRootPath = process.cwd(), resourcesPath, isPackaged = false } = sessionPlatform() ?? {};
+    return { appRootPath, resourcesPath, isPackaged };
+  }
+
+  /** An agent for one short job beside a session's own; the caller disposes it. */
+  async createTemporary(session: ManagedSession, idPrefix: string): Promise<SessionAgent> {
+    const { connection } = this.resolveContext(session);
+    if (!connection) throw new Error('No LLM connection');
+    const miniModel = getMiniModel(connection) ?? connection.defaultModel;
+    const now = Date.now();
+    const { id, workspace } = session;
+    const agent: SessionAgent = createBackendFromConnection(
+      connection.slug,
+      {
+        workspace,
+        miniModel,
+        isHeadless: true,
+        envOverrides: agentEnvironment(workspace.rootPath, miniModel),
+        session: {
+          id: `${idPrefix}-${id}`,
+          workspaceRootPath: workspace.rootPath,
+          llmConnection: connection.slug,
+          createdAt: now,
+          lastUsedAt: now,
+        },
+      },
+      this.#hostRuntime(),
+    );
+    await agent.postInit?.();
+    return agent;
+  }
+
+  /** Applies a changed connection or model to an idle agent: in place where it can, else by building it anew. */
+  async refresh(session: ManagedSession, reason: string): Promise<void> {
+    await this.#refreshing.get(session.id);
+    const { agent } = session;
+    if (!agent) return;
+    const context = this.resolveContext(session);
+    const next = signaturesOf(context);
+    const current = this.#signatures.get(agent);
+    if (!current) return void this.#signatures.set(agent, next);
+    if (current.runtime === next.runtime && current.restart === next.restart) return;
+    // The agent's own state counts: the session is marked as processing before its agent is asked for.
+    if (agent.isProcessing() || hasLiveBackgroundTasks(session)) {
+      const until = 'deferring refresh until the turn is idle and background work drains';
+      return sessionLogger().info(`Runtime config changed for ${session.id}; ${until} (${reason})`);
+    }
+    const refresh = this.#applyChange(session, agent, context, current.restart !== next.restart, next, reason);
+    const settled = refresh.catch(() => {});
+    this.#refreshing.set(session.id, settled);
+    await settled;
+    if (this.#refreshing.get(session.id) === settled) this.#refreshing.delete(session.id);
+  }
+
+  async #applyChange(
+    session: ManagedSession,
+    agent: SessionAgent,
+    context: BackendContext,
+    needsRestart: boolean,
+    signatures: Signatures,
+    reason: string,
+  ): Promise<void> {
+    if (needsRestart) {
+      const what = `Restart-required field changed for session ${session.id}`;
+      sessionLogger().info(`${what}; recreating backend runtime (${reason})`);
+      return this.dispose(session, 'restart-required runtime change');
+    }
+    if (await this.#updateInPlace(session, agent, context)) {
+      this.#signatures.set(agent, signatures);
+      return sessionLogger().info(`Refreshed runtime config for session ${session.id} (${reason})`);
+    }
+    sessionLogger().info(`Recreating backend runtime for session ${session.id} after config change (${reason})`);
+    await this.dispose(session, 'runtime config refresh');
+  }
+
+  async #updateInPlace(session: ManagedSession, agent: SessionAgent, context: BackendContext): Promise<boolean> {
+    const { connection, resolvedModel: model, authType } = context;
+    if (!agent.updateRuntimeConfig) return false;
+    const runtime = connection && {
+      baseUrl: connection.baseUrl,
+      piAuthProvider: connection.piAuthProvider,
+      customEndpoint: connection.customEndpoint,
+      customModels: customModelsForUpdate(connection),
+    };
+    try {
+      const update = { model, providerType: connection?.providerType, authType, ...(runtime ? { runtime } : {}) };
+      return await agent.updateRuntimeConfig(update);
+    } catch (error) {
+      sessionLogger().warn(`Runtime config in-place refresh failed for ${session.id}:`, error);
+      return false;
+    }
+  }
+
+  /** Never fails: a step that does is logged and the next one still runs. */
+  async dispose(session: ManagedSession, reason: string): Promise<void> {
+    const { agent } = session;
+    session.agent = null;
+    if (!agent) return;
+    try {
+      if (agent.disposeForRestart) await agent.disposeForRestart();
+      else agent.dispose();
+    } catch (error) {
+      sessionLogger().error(`Failed to dispose the agent of session ${session.id} (${reason}):`, error);
+    }
+    if (!session.agent) unregisterSessionScopedToolCallbacks(session.id);
+  }
+
+  async refreshConnection(slug: string): Promise<void> {
+    for (const session of this.#engine.sessions.values()) {
+      if (session.llmConnection !== slug) continue;
+      await this.refresh(session, 'connection update').catch((error: unknown) =>
+        sessionLogger().warn(`refreshConnectionRuntime failed for ${session.id}:`, error),
+      );
+    }
+  }
+
+  /** Builds the agent before the first message, so that the first answer comes sooner. Never fails. */
+  async warm(sessionId: string): Promise<void> {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session || session.agent) return;
+    await this.getOrCreate(session).catch((error: unknown) =>
+      sessionLogger().warn('warmSession failed; first message will build the agent normally', sessionId, error),
+    );
+  }
+
+  /**
+   * Each agent carries its own connection's credentials. What this process was started with stays as it was, so that
+   * no key of one connection reaches the agents and shells of another.
+   */
+  async resetProcessAuth(): Promise<void> {
+    resetManagedAnthropicAuthEnvVars();
+  }
+
+  supportsBranching(session: ManagedSession): boolean {
+    return this.resolveContext(session).provider !== 'cursor';
+  }
+
+  /** Leaves out pictures that the model cannot see; its server would refuse the whole message. */
+  usableAttachments(session: ManagedSession, attachments?: AgentAttachment[]): AgentAttachment[] | undefined {
+    if (!attachments?.length) return undefined;
+    const { connection, resolvedModel } = this.resolveContext(session);
+    const { attachments: usable, omittedImages } = filterAttachmentsForModelInput(
+      attachments,
+      connection,
+      resolvedModel,
+    );
+    if (omittedImages.length) {
+      const message = `${resolvedModel} cannot see images; left out: ${omittedImages.map(({ name }) => name).join(', ')}`;
+      this.#engine.events.emit(session, 'info', { message, level: 'warning', timestamp: Date.now() });
+    }
+    return usable;
+  }
+}

@@ -1,0 +1,215 @@
+import { readFile } from 'node:fs/promises';
+import type { AgentEventOf } from '@velto/shared/agent/backend/types';
+import type { BackgroundTaskEndStatus, SuccessResult } from '@velto/shared/protocol/sessions';
+import type { SessionEngine } from '../engine.ts';
+import { killDescendantsRunning } from './kill-shell.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { ManagedSession } from '../types.ts';
+
+const HOUR_MS = 3_600_000;
+const MINUTE_MS = 60_000;
+/** How long a task that has reported progress may stay silent before it counts as dead. */
+export const SILENT_DEATH_MS = 15 * MINUTE_MS;
+
+export interface BackgroundTask {
+  taskId: string;
+  toolUseId: string;
+  intent?: string;
+  status: 'running' | BackgroundTaskEndStatus;
+  startTime: number;
+  elapsedSeconds?: number;
+  lastProgressAt?: number;
+  completedAt?: number;
+}
+
+interface TaskOutput {
+  outputFile: string;
+  summary?: string;
+  status: string;
+  completedAt: number;
+}
+
+/** The background work of one session; it lives in memory only. */
+export interface BackgroundWork {
+  tasks: Map<string, BackgroundTask>;
+  outputs: Map<string, TaskOutput>;
+  /** Shell id to the command that runs in it. */
+  shellCommands: Map<string, string>;
+}
+
+export const createBackgroundWork = (): BackgroundWork => ({
+  tasks: new Map(),
+  outputs: new Map(),
+  shellCommands: new Map(),
+});
+
+export const hasLiveBackgroundTasks = ({ background }: ManagedSession): boolean =>
+  [...background.tasks.values()].some(({ status }) => status === 'running');
+
+/** Forgets what ended more than an hour ago. */
+export function evictStaleBackgroundTasks({ background }: ManagedSession, now = Date.now()): string[] {
+  const stale = (completedAt: number | undefined) => completedAt !== undefined && now - completedAt > HOUR_MS;
+  const evicted: string[] = [];
+  for (const [taskId, output] of background.outputs) {
+    if (!stale(output.completedAt)) continue;
+    background.outputs.delete(taskId);
+    evicted.push(taskId);
+  }
+  for (const [taskId, task] of background.tasks) {
+    if (task.status !== 'running' && stale(task.completedAt)) background.tasks.delete(taskId);
+  }
+  return evicted;
+}
+
+/** Work that outlives its tool call: sub-agents, workflows and shells. */
+export class BackgroundTasks {
+  readonly #engine: SessionEngine;
+  readonly #drainListeners = new Set<(sessionId: string) => void>();
+  /** Task id to session id, so that output can be fetched by the task alone. */
+  readonly #outputIndex = new Map<string, string>();
+  #watchdog: NodeJS.Timeout | undefined;
+
+  constructor(engine: SessionEngine) {
+    this.#engine = engine;
+  }
+
+  startWatchdog(): void {
+    this.#watchdog ??= setInterval(() => this.reconcileSilent(), MINUTE_MS).unref();
+  }
+
+  dispose(): void {
+    clearInterval(this.#watchdog);
+    this.#watchdog = undefined;
+  }
+
+  onDrained(listener: (sessionId: string) => void): () => void {
+    this.#drainListeners.add(listener);
+    return () => void this.#drainListeners.delete(listener);
+  }
+
+  started(session: ManagedSession, { taskId, toolUseId, intent }: AgentEventOf<'task_backgrounded'>): void {
+    session.background.tasks.set(taskId, { taskId, toolUseId, intent, status: 'running', startTime: Date.now() });
+  }
+
+  progressed(session: ManagedSession, toolUseId: string, elapsedSeconds: number): void {
+    for (const task of session.background.tasks.values()) {
+      if (task.toolUseId === toolUseId) Object.assign(task, { elapsedSeconds, lastProgressAt: Date.now() });
+    }
+  }
+
+  completed(session: ManagedSession, event: Omit<AgentEventOf<'task_completed'>, 'type'>): void {
+    const { taskId, status, outputFile, summary } = event;
+    const completedAt = Date.now();
+    const task = session.background.tasks.get(taskId);
+    if (task) Object.assign(task, { status, completedAt });
+    if (outputFile) {
+      session.background.outputs.set(taskId, { outputFile, summary, status, completedAt });
+      this.#outputIndex.set(taskId, session.id);
+    }
+    for (const evicted of evictStaleBackgroundTasks(session)) this.#outputIndex.delete(evicted);
+    this.notifyDrainedIfIdle(session);
+  }
+
+  /** Gives up everything that still runs; answers the ids. Pushes nothing: windows act on the event of the caller. */
+  markOrphaned(session: ManagedSession, cause: string): string[] {
+    const running = [...session.background.tasks.values()].filter(({ status }) => status === 'running');
+    for (const task of running) Object.assign(task, { status: 'orphaned', completedAt: Date.now() });
+    if (running.length) sessionLogger().info('[bg-lifecycle]', cause, `orphaned ${running.length} task(s)`, session.id);
+    return running.map(({ taskId }) => taskId);
+  }
+
+  announceOrphaned(session: ManagedSession, taskIds: string[]): void {
+    for (const taskId of taskIds) this.#engine.events.emit(session, 'task_completed', { taskId, status: 'orphaned' });
+    if (taskIds.length) this.notifyDrainedIfIdle(session);
+  }
+
+  notifyDrainedIfIdle(session: ManagedSession): void {
+    if (hasLiveBackgroundTasks(session)) return;
+    for (const listener of this.#drainListeners) {
+      try {
+        listener(session.id);
+      } catch (error) {
+        sessionLogger().error('[bg-drain] listener error', error);
+      }
+    }
+  }
+
+  /** A backend that died without a word leaves its tasks "running"; one that never reported progress proves nothing. */
+  reconcileSilent(now = Date.now()): void {
+    for (const session of this.#engine.sessions.values()) {
+      if (session.isProcessing) continue;
+      const silent = [...session.background.tasks.values()].filter(
+        ({ status, lastProgressAt }) =>
+          status === 'running' && lastProgressAt !== undefined && now - lastProgressAt > SILENT_DEATH_MS,
+      );
+      const minutes = Math.round(SILENT_DEATH_MS / MINUTE_MS);
+      for (const task of silent) {
+        Object.assign(task, { status: 'orphaned', completedAt: now });
+        const { taskId, intent, lastProgressAt } = task;
+        const details = { sessionId: session.id, taskId, intent, lastProgressAt };
+        sessionLogger().warn(`[bg-watchdog] orphaned a background task silent for >${minutes}m`, details);
+      }
+      this.announceOrphaned(
+        session,
+        silent.map(({ taskId }) => taskId),
+      );
+    }
+  }
+
+  async killShell(sessionId: string, shellId: string): Promise<SuccessResult> {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session) return { success: false, error: 'Session not found' };
+    const { shellCommands } = session.background;
+    const command = shellCommands.get(shellId);
+    if (command) {
+      await killDescendantsRunning(command).catch((error: unknown) =>
+        sessionLogger().warn(`Failed to kill shell ${shellId}:`, error),
+      );
+      shellCommands.delete(shellId);
+    } else {
+      sessionLogger().warn(`No command stored for shell ${shellId}, cannot kill process`);
+    }
+    this.#engine.events.emit(session, 'shell_killed', { shellId });
+    return { success: true };
+  }
+
+  async stop(sessionId: string, taskId: string): Promise<SuccessResult> {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session) return { success: false, error: 'Session not found' };
+    if (!session.agent?.stopTask) {
+      sessionLogger().warn(`Cannot stop task ${taskId}: the backend of session ${sessionId} has no per-task stop`);
+      return { success: false, error: 'Backend does not support stopping tasks' };
+    }
+    try {
+      await session.agent.stopTask(taskId);
+      return { success: true };
+    } catch (error) {
+      sessionLogger().error(`Failed to stop task ${taskId}:`, error);
+      return { success: false, error: error instanceof Error ? error.message : String(error) };
+    }
+  }
+
+  /** Hands a task's output out once; what cannot be read stays for another try. */
+  async getOutput(taskId: string): Promise<string | null> {
+    const sessionId = this.#outputIndex.get(taskId);
+    if (sessionId === undefined) {
+      sessionLogger().info(`No output found for task: ${taskId} (task may still be running)`);
+      return null;
+    }
+    const outputs = this.#engine.sessions.get(sessionId)?.background.outputs;
+    const output = outputs?.get(taskId);
+    if (!outputs || !output) {
+      this.#outputIndex.delete(taskId);
+      return null;
+    }
+    try {
+      const text = await readFile(output.outputFile, 'utf8');
+      outputs.delete(taskId);
+      this.#outputIndex.delete(taskId);
+      return text;
+    } catch (error) {
+      sessionLogger().warn(`Failed to read output of task ${taskId}:`, error);
+      return output.summary ?? null;
+    }
+  }
+}

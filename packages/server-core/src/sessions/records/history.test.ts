@@ -1,0 +1,143 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { AgentEvent } from '@velto/shared/agent/backend/types';
+import { getSessionPath } from '@velto/shared/sessions/paths';
+import { createSession, loadSession, saveSession, updateSessionMetadata } from '@velto/shared/sessions/storage';
+import type { StoredMessage } from '@velto/shared/sessions/types';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { startEngine, type Asked, type Script, type TestEngine } from '../engine-fixture.ts';
+
+let engine: TestEngine;
+
+beforeEach(() => void freshConfigFolder());
+afterEach(() => engine.close());
+
+const echo: Script = ({ message }): AgentEvent[] => [
+  { type: 'text_complete', text: `You said ${message}` },
+  { type: 'complete' },
+];
+const root = () => engine.manager.getWorkspaces()[0]!.rootPath;
+const asked = (id: string, more: Partial<StoredMessage> = {}): StoredMessage => ({
+  id,
+  type: 'user',
+  content: id,
+  timestamp: 1,
+  ...more,
+});
+
+/** Closes the engine and starts one that knows only what is on disk. */
+async function restart(script = echo): Promise<void> {
+  await engine.close();
+  engine = await startEngine(script);
+}
+
+async function storeSession(messages: StoredMessage[], fields = {}): Promise<string> {
+  engine = await startEngine(echo);
+  const { id } = await createSession(root());
+  await saveSession({ ...loadSession(root(), id)!, ...fields, messages });
+  await restart();
+  return id;
+}
+
+const conversation = async (id: string) =>
+  (await engine.manager.getSession(id))!.messages.map(({ role, content }) => `${role}: ${content}`);
+
+it('goes on with waiting messages once, however many open the session at the same time', async () => {
+  const id = await storeSession([asked('one'), asked('two', { isQueued: true }), asked('three', { isQueued: true })]);
+  const { manager } = engine;
+  await Promise.all([
+    manager.flagSession(id),
+    manager.getSession(id),
+    manager.getSession(id),
+    manager.sendMessage(id, 'four'),
+  ]);
+  await engine.heard('complete', id);
+  const rest = ['two', 'three', 'four'].flatMap((text) => [`user: ${text}`, `assistant: You said ${text}`]);
+  expect(await conversation(id)).toEqual(['user: one', ...rest]);
+  expect(loadSession(root(), id)).toMatchObject({ isFlagged: true });
+});
+
+it('never brings a deleted session back', async () => {
+  const more = Promise.withResolvers<void>();
+  engine = await startEngine(async function* () {
+    yield { type: 'text_complete', text: 'one', isIntermediate: true };
+    await more.promise;
+    yield { type: 'text_complete', text: 'two' };
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  const turn = engine.ask(id, 'Go');
+  await engine.heard('text_complete', id);
+  await engine.manager.deleteSession(id);
+  more.resolve();
+  await turn;
+  await engine.manager.flushAllSessions();
+  expect(existsSync(getSessionPath(root(), id))).toBe(false);
+  await expect(engine.ask(id, 'Are you there?')).rejects.toThrow('not found');
+});
+
+it('finds sessions whose first line is very long', async () => {
+  const summary = 'word '.repeat(4_000);
+  const id = await storeSession([asked('one')], { transferredSessionSummary: summary });
+  expect(engine.manager.getSessions().map((session) => session.id)).toEqual([id]);
+});
+
+it('keeps an accepted plan and an open question over a restart', async () => {
+  engine = await startEngine(async function* ({ agent, stopped }) {
+    agent.onQuestionAsked?.({ type: 'question', sessionId: 'x', requestId: 'q1', question: 'Red?' } as never);
+    await stopped;
+    yield { type: 'complete' };
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  await engine.ask(id, 'Ask me');
+  await engine.manager.setPendingPlanExecution(id, '/plans/a.md', 'a draft');
+  await engine.manager.setSessionLabels(id, ['later']);
+  await restart();
+  expect(engine.manager.getPendingPlanExecution(id)).toMatchObject({ planPath: '/plans/a.md' });
+  await engine.manager.answerQuestion(id, 'yes');
+  await engine.heard('complete', id);
+  expect((await conversation(id)).at(-1)).toBe('assistant: You said The user answered your question with: yes');
+});
+
+it('takes over what others change in the file, and keeps it', async () => {
+  engine = await startEngine(echo);
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  await engine.ask(id, 'Hello');
+  await updateSessionMetadata(root(), id, { name: 'From outside' });
+  await engine.heard('name_changed', id);
+  await engine.ask(id, 'Hello again');
+  await engine.manager.flushAllSessions();
+  expect(loadSession(root(), id)).toMatchObject({ name: 'From outside' });
+});
+
+it('leaves the other sessions working when a folder cannot be written', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  engine = await startEngine(echo);
+  const [broken, fine] = await Promise.all([
+    engine.manager.createSession(engine.workspaceId),
+    engine.manager.createSession(engine.workspaceId),
+  ]);
+  const folder = getSessionPath(root(), broken!.id);
+  rmSync(folder, { recursive: true });
+  writeFileSync(folder, 'no folder');
+  const failing = engine.ask(broken!.id, 'Hello').catch(() => {});
+  await engine.ask(fine!.id, 'Hello');
+  await failing;
+  expect(await conversation(fine!.id)).toHaveLength(2);
+  expect(existsSync(join(getSessionPath(root(), fine!.id), 'session.jsonl'))).toBe(true);
+  rmSync(folder);
+  await vi.waitFor(async () => expect((await engine.manager.getSession(broken!.id))!.isProcessing).toBe(false));
+});
+
+it('tells an agent that lost its conversation what was said before, without the message that it is sent', async () => {
+  const recovered: unknown[] = [];
+  engine = await startEngine(({ message, agent }) => {
+    recovered.push(agent.config!.getRecoveryMessages!().map(({ type, content }) => `${type}: ${content}`));
+    return echo({ message } as Asked);
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  const first = engine.ask(id, 'one');
+  await Promise.all([engine.ask(id, 'two'), first]);
+  await engine.heard('complete', id);
+  expect(recovered).toEqual([[], ['user: one', 'assistant: You said one']]);
+});

@@ -1,0 +1,210 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { cleanupModeState } from '@velto/shared/agent/mode-manager';
+import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
+import type { SpawnSessionRequest, SpawnSessionResult } from '@velto/shared/agent/backend/types';
+import { loadConfigDefaults } from '@velto/shared/config/defaults';
+import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { getDefaultThinkingLevel } from '@velto/shared/config/settings';
+import type { Workspace } from '@velto/shared/config/types';
+import { getWorkspaces } from '@velto/shared/config/workspaces';
+import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
+import { createSession, deleteSession, listSessions } from '@velto/shared/sessions/storage';
+import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
+import { readAgentAttachments } from '../agents/agent-attachments.ts';
+import type { SessionEngine } from '../engine.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import { managedToSession } from './session-record.ts';
+import { createManagedSession, type ManagedSession } from '../types.ts';
+
+const ABORT_GRACE_MS = 100;
+
+/** From the least to the most that an agent may do unasked. */
+const MODE_RANK: readonly PermissionMode[] = ['safe', 'ask', 'allow-all'];
+
+const atMost = (mode: PermissionMode, limit: PermissionMode): PermissionMode =>
+  MODE_RANK.indexOf(mode) > MODE_RANK.indexOf(limit) ? limit : mode;
+
+/** How sessions come and go. */
+export class SessionLifecycle {
+  readonly #engine: SessionEngine;
+
+  constructor(engine: SessionEngine) {
+    this.#engine = engine;
+  }
+
+  /** Fills the registry from the headers on disk; a workspace that cannot be read leaves the others their sessions. */
+  loadFromDisk(): void {
+    let count = 0;
+    for (const workspace of getWorkspaces()) {
+      try {
+        count += this.#loadWorkspace(workspace);
+      } catch (error) {
+        sessionLogger().error('Failed to load sessions from disk:', workspace.id, error);
+      }
+    }
+    sessionLogger().info(`Loaded ${count} sessions from disk (metadata only)`);
+  }
+
+  #loadWorkspace(workspace: Workspace): number {
+    const defaultDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults?.workingDirectory ?? undefined;
+    const headers = listSessions(workspace.rootPath);
+    for (const header of headers) {
+      // A workspace that is opened again must not replace its live sessions by their files.
+      if (this.#engine.sessions.has(header.id)) continue;
+      const workingDirectory = header.workingDirectory ?? defaultDirectory;
+      const session = createManagedSession(header, workspace, { workingDirectory });
+      if (session.llmConnection && !getLlmConnection(session.llmConnection)) {
+        sessionLogger().warn(`Session ${session.id} has orphaned llmConnection "${session.llmConnection}", clearing`);
+        session.llmConnection = undefined;
+        session.connectionLocked = false;
+      }
+      this.register(session);
+    }
+    return headers.length;
+  }
+
+  register(session: ManagedSession): void {
+    this.#engine.sessions.set(session.id, session);
+    this.#engine.modes.restore(session);
+  }
+
+  /** Sessions of a workspace that was added after the start. */
+  loadNewWorkspace(workspace: Workspace): void {
+    this.#loadWorkspace(workspace);
+  }
+
+  async create(
+    workspaceId: string,
+    options: CreateSessionOptions = {},
+    { emitCreatedEvent = true } = {},
+  ): Promise<Session> {
+    const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
+    if (!workspace) throw new Error(`Workspace ${workspaceId} not found`);
+    if (options.branchFromSessionId || options.branchFromMessageId) refuseBranch(options);
+    const { rootPath } = workspace;
+    const defaults = loadWorkspaceConfig(rootPath)?.defaults ?? {};
+    const { llmConnection, ...rest } = options;
+    const fields = {
+      ...rest,
+      llmConnection: llmConnection && getLlmConnection(llmConnection) ? llmConnection : undefined,
+      permissionMode:
+        options.permissionMode ?? defaults.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
+      enabledSourceSlugs: options.enabledSourceSlugs ?? defaults.enabledSourceSlugs ?? undefined,
+      workingDirectory: chooseWorkingDirectory(options.workingDirectory, defaults.workingDirectory),
+    };
+    const stored = await createSession(rootPath, fields);
+    const thinkingLevel = options.thinkingLevel ?? defaults.thinkingLevel ?? getDefaultThinkingLevel();
+    const { systemPromptPreset } = options;
+    const session = createManagedSession(stored, workspace, {
+      messagesLoaded: true,
+      thinkingLevel,
+      systemPromptPreset,
+    });
+    this.register(session);
+    this.#engine.history.persist(session);
+    if (emitCreatedEvent) this.#engine.events.emit(session, 'session_created', {});
+    return this.toSession(session);
+  }
+
+  toSession(session: ManagedSession, overrides?: Partial<Session>): Session {
+    return managedToSession(session, this.#engine.agents.supportsBranching(session), overrides);
+  }
+
+  async getWithMessages(sessionId: string): Promise<Session | null> {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session) return null;
+    this.#engine.history.ensureLoaded(session);
+    return this.toSession(session, { messages: session.messages });
+  }
+
+  list(workspaceId?: string): Session[] {
+    // The backend hangs on the settings files; reading them for each of thousands of sessions takes seconds.
+    const branching = new Map<string, boolean>();
+    const supportsBranching = (session: ManagedSession) => {
+      const key = `${session.workspace.id} ${session.llmConnection ?? ''}`;
+      const known = branching.get(key) ?? this.#engine.agents.supportsBranching(session);
+      branching.set(key, known);
+      return known;
+    };
+    return [...this.#engine.sessions.values()]
+      .filter(({ workspace }) => workspaceId === undefined || workspace.id === workspaceId)
+      .map((session) => managedToSession(session, supportsBranching(session)));
+  }
+
+  /** A task that an agent hands to a session of its own, which works on by itself. */
+  async spawn(parent: ManagedSession, request: SpawnSessionRequest): Promise<SpawnSessionResult> {
+    const { prompt, name, workingDirectory, attachments } = request;
+    sessionLogger().info(`Session ${parent.id} spawns a session: ${name ?? '(unnamed)'}`);
+    const limit = parent.permissionMode ?? 'ask';
+    const session = await this.create(parent.workspace.id, {
+      name,
+      workingDirectory,
+      llmConnection: request.llmConnection ?? parent.llmConnection,
+      model: request.model ?? parent.model,
+      enabledSourceSlugs: request.enabledSourceSlugs ?? parent.enabledSourceSlugs,
+      // An agent that has to ask must not get round it by way of a child that needs not.
+      permissionMode: atMost(request.permissionMode ?? limit, limit),
+      thinkingLevel: request.thinkingLevel ?? parent.thinkingLevel,
+      labels: request.labels ?? parent.labels,
+      projectId: request.projectId ?? parent.projectId,
+      parentSessionId: parent.id,
+    });
+    const folders = workingDirectory ? [workingDirectory] : [];
+    const files = await readAgentAttachments(parent, attachments, 'Spawn session', folders);
+    this.#engine.inbox
+      .send(session.id, { message: prompt, attachments: files })
+      .catch((error: unknown) =>
+        sessionLogger().error(`Failed to send message to spawned session ${session.id}:`, error),
+      );
+    return {
+      sessionId: session.id,
+      name: session.name ?? name ?? session.id,
+      status: 'started',
+      connection: session.llmConnection,
+      model: session.model,
+    };
+  }
+
+  async delete(sessionId: string): Promise<void> {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session) return sessionLogger().warn(`Cannot delete session: ${sessionId} not found`);
+    const { events, history, permissions, agents, turns, readState } = this.#engine;
+    if (session.isProcessing && session.agent) {
+      session.stopRequested = true;
+      session.agent.forceAbort('user_stop');
+      await wait(ABORT_GRACE_MS);
+    }
+    await history.abandon(session);
+    if (session.turn) session.turn.ended = true;
+    session.turn?.over.resolve();
+    turns.setProcessing(session, false);
+    events.forget(sessionId);
+    permissions.forget(sessionId);
+    await agents.dispose(session, 'session deleted');
+    unregisterSessionScopedToolCallbacks(sessionId);
+    cleanupModeState(sessionId);
+    this.#engine.sessions.delete(sessionId);
+    deleteSession(session.workspace.rootPath, sessionId);
+    events.emit(session, 'session_deleted', {});
+    readState.announce();
+    sessionLogger().info(`Deleted session ${sessionId}`);
+  }
+}
+
+function refuseBranch({ branchFromSessionId, branchFromMessageId }: CreateSessionOptions): never {
+  if (branchFromSessionId && branchFromMessageId) throw new Error('Branching a session is not supported yet');
+  throw new Error('Invalid branch request: both branchFromSessionId and branchFromMessageId are required');
+}
+
+function chooseWorkingDirectory(asked?: string, workspaceDefault?: string | null): string | undefined {
+  if (asked === 'none') return undefined;
+  if (asked && asked !== 'user_default') {
+    const check = isValidWorkingDirectory(asked);
+    if (!check.valid) throw new Error(check.reason);
+    return asked.trim();
+  }
+  // A default whose folder is gone must not keep the user from starting a session.
+  return workspaceDefault && isValidWorkingDirectory(workspaceDefault).valid ? workspaceDefault : undefined;
+}

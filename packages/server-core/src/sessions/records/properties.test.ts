@@ -1,0 +1,89 @@
+import type { AnnotationV1 } from '@velto/core/index';
+import { addLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { getSessionPath } from '@velto/shared/sessions/paths';
+import { loadSession } from '@velto/shared/sessions/storage';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { tmpdir } from 'node:os';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { startEngine, type TestEngine } from '../engine-fixture.ts';
+
+let engine: TestEngine;
+const start = () => startEngine(() => [{ type: 'text_complete', text: 'Hi' }, { type: 'complete' }]);
+beforeEach(async () => {
+  freshConfigFolder();
+  engine = await start();
+});
+afterEach(() => engine.close());
+
+const create = async (options = {}) => (await engine.manager.createSession(engine.workspaceId, options)).id;
+const listed = (id: string) => engine.manager.getSessions().find((session) => session.id === id)!;
+const root = () => engine.manager.getWorkspaces()[0]!.rootPath;
+
+it('counts answers that nobody has seen, and only those that the user could see', async () => {
+  const { manager, workspaceId } = engine;
+  const [seen, unseen, hidden] = [await create(), await create(), await create({ hidden: true })];
+  await manager.setActiveViewingSession(seen, workspaceId);
+  for (const id of [seen, unseen, hidden]) await engine.ask(id, 'Hello');
+  expect([seen, unseen].map((id) => listed(id).hasUnread ?? false)).toEqual([false, true]);
+  expect(manager.getUnreadSummary()).toMatchObject({ totalUnreadSessions: 1 });
+  await manager.markAllSessionsRead(workspaceId);
+  expect(manager.getUnreadSummary()).toMatchObject({ totalUnreadSessions: 0 });
+
+  // Not opened since the start: the mark must not bring the old reading position back.
+  await manager.flushAllSessions();
+  await engine.close();
+  engine = await start();
+  await engine.manager.markSessionUnread(seen);
+  expect(loadSession(root(), seen)).toMatchObject({ hasUnread: true });
+  expect(loadSession(root(), seen)!.lastReadMessageId).toBeUndefined();
+});
+
+it('keeps a conversation on the connection that it began with', async () => {
+  const connection = { name: 'A', providerType: 'anthropic', authType: 'api_key', createdAt: 0 } as const;
+  for (const slug of ['one', 'two']) addLlmConnection({ ...connection, slug } as never);
+  const id = await create({ llmConnection: 'one' });
+  await engine.manager.setSessionConnection(id, 'two');
+  expect((await engine.heard('connection_changed', id)).connectionSlug).toBe('two');
+  await expect(engine.manager.setSessionConnection(id, 'three')).rejects.toThrow('not found');
+  await engine.ask(id, 'Hello');
+  await expect(engine.manager.setSessionConnection(id, 'one')).rejects.toThrow('after session has started');
+  await engine.manager.updateSessionModel(id, engine.workspaceId, 'claude-opus-4-8', 'one');
+  expect(listed(id)).toMatchObject({ llmConnection: 'two', model: 'claude-opus-4-8' });
+  await engine.manager.updateSessionModel(id, engine.workspaceId, null);
+  expect(loadSession(root(), id)!.model).toBeUndefined();
+});
+
+it('moves a fresh session whole, and of a running one only what comes next', async () => {
+  const id = await create();
+  await engine.manager.updateWorkingDirectory(id, '/not/there');
+  expect((await engine.heard('working_directory_error', id)).error).toContain('Directory not found');
+  await engine.manager.updateWorkingDirectory(id, tmpdir());
+  await engine.ask(id, 'Hello');
+  await engine.manager.updateWorkingDirectory(id, getSessionPath(root(), id));
+  await engine.manager.flushAllSessions();
+  expect(loadSession(root(), id)).toMatchObject({ sdkCwd: tmpdir(), workingDirectory: getSessionPath(root(), id) });
+  expect(engine.agents[0]!.calls).toContain(`updateWorkingDirectory ${getSessionPath(root(), id)}`);
+});
+
+it('refuses annotations that are too many, too large or of another message', async () => {
+  const id = await create();
+  await engine.ask(id, 'Hello');
+  const messageId = (await engine.manager.getSession(id))!.messages[1]!.id;
+  const annotation = (name: string, more = {}, source = { sessionId: 'elsewhere', messageId }) =>
+    ({
+      id: name,
+      schemaVersion: 1,
+      target: { source, selectors: [{ type: 'text' }] },
+      ...more,
+    }) as never as AnnotationV1;
+  const add = (entry: AnnotationV1) => engine.manager.addMessageAnnotation(id, messageId, entry);
+  const kept = async () => (await engine.manager.getSession(id))!.messages[1]!.annotations ?? [];
+  for (let index = 0; index < 200; index++) await add(annotation(`a${index}`));
+  await add(annotation('one too many'));
+  await engine.manager.removeMessageAnnotation(id, messageId, 'a0');
+  await add(annotation('large', { meta: { text: 'x'.repeat(40 * 1024) } }));
+  await add(annotation('foreign', {}, { sessionId: id, messageId: 'other' }));
+  await add(annotation('last'));
+  expect(await kept()).toHaveLength(200);
+  expect((await kept()).at(-1)).toMatchObject({ id: 'last', target: { source: { sessionId: id, messageId } } });
+});

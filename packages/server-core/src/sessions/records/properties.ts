@@ -1,0 +1,121 @@
+import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
+import type { ThinkingLevel } from '@velto/shared/config/thinking';
+import type { KanbanColumn, SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
+import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
+import type { SessionEngine } from '../engine.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { ManagedSession } from '../types.ts';
+
+/** Changes of what a session is, rather than what it says. */
+export class SessionProperties {
+  readonly #engine: SessionEngine;
+
+  constructor(engine: SessionEngine) {
+    this.#engine = engine;
+  }
+
+  /** Settles when the change is on disk, so that a window that reads the session again sees it. */
+  async #change<Type extends SessionEventType>(
+    session: ManagedSession,
+    changes: Partial<ManagedSession>,
+    type: Type,
+    fields: SessionEventFields[Type],
+  ): Promise<void> {
+    Object.assign(session, changes);
+    this.#engine.events.emit(session, type, fields);
+    await this.#engine.history.save(session);
+    this.#engine.watch.sessionFileChanged(session);
+  }
+
+  setFlagged(session: ManagedSession, isFlagged: boolean): Promise<void> {
+    return this.#change(session, { isFlagged }, isFlagged ? 'session_flagged' : 'session_unflagged', {});
+  }
+
+  async setArchived(session: ManagedSession, isArchived: boolean): Promise<void> {
+    const archivedAt = isArchived ? Date.now() : undefined;
+    const event = isArchived ? 'session_archived' : 'session_unarchived';
+    await this.#change(session, { isArchived, archivedAt }, event, {});
+    this.#engine.readState.announce();
+  }
+
+  setStatus(session: ManagedSession, sessionStatus: string): Promise<void> {
+    return this.#change(session, { sessionStatus }, 'session_status_changed', { sessionStatus });
+  }
+
+  setLabels(session: ManagedSession, labels: string[]): Promise<void> {
+    return this.#change(session, { labels }, 'labels_changed', { labels });
+  }
+
+  setProject(session: ManagedSession, projectId: string | null): Promise<void> {
+    return this.#change(session, { projectId: projectId ?? undefined }, 'project_id_changed', { projectId });
+  }
+
+  setFolder(session: ManagedSession, folderId: string | null): Promise<void> {
+    return this.#change(session, { folderId: folderId ?? undefined }, 'folder_id_changed', { folderId });
+  }
+
+  setKanbanColumn(session: ManagedSession, column: KanbanColumn | null): Promise<void> {
+    const kanbanColumn = column ?? undefined;
+    return this.#change(session, { kanbanColumn }, 'session_metadata_changed', { changes: { kanbanColumn } });
+  }
+
+  setTaskNodeCount(session: ManagedSession, taskNodeCount: number): Promise<void> {
+    return this.#change(session, { taskNodeCount }, 'session_metadata_changed', { changes: { taskNodeCount } });
+  }
+
+  setSources(session: ManagedSession, enabledSourceSlugs: string[]): Promise<void> {
+    return this.#change(session, { enabledSourceSlugs }, 'sources_changed', { enabledSourceSlugs });
+  }
+
+  async setConnection(session: ManagedSession, connectionSlug: string): Promise<void> {
+    this.#engine.history.ensureLoaded(session);
+    if (session.messages.length > 0) throw new Error('Cannot change connection after session has started');
+    if (!getLlmConnection(connectionSlug)) throw new Error(`LLM connection "${connectionSlug}" not found`);
+    session.llmConnection = connectionSlug;
+    const supportsBranching = this.#engine.agents.supportsBranching(session);
+    await this.#change(session, {}, 'connection_changed', { connectionSlug, supportsBranching });
+  }
+
+  async setModel(session: ManagedSession, model: string | null, connectionSlug?: string | null): Promise<void> {
+    const llmConnection =
+      connectionSlug && !session.connectionLocked && getLlmConnection(connectionSlug)
+        ? connectionSlug
+        : session.llmConnection;
+    await this.#change(session, { model: model ?? undefined, llmConnection }, 'session_model_changed', { model });
+    session.agent?.setModel(this.#engine.agents.resolveContext(session).resolvedModel);
+  }
+
+  setThinkingLevel(session: ManagedSession, thinkingLevel: ThinkingLevel): void {
+    session.thinkingLevel = thinkingLevel;
+    session.agent?.setThinkingLevel(thinkingLevel);
+    this.#engine.history.persist(session);
+  }
+
+  updateWorkingDirectory(session: ManagedSession, path: string): void {
+    const check = isValidWorkingDirectory(path);
+    if (!check.valid) {
+      sessionLogger().warn(`Working directory of session ${session.id} was refused: ${check.reason}`);
+      return this.#engine.events.emit(session, 'working_directory_error', { error: check.reason });
+    }
+    this.#engine.history.ensureLoaded(session);
+    const workingDirectory = path.trim();
+    session.workingDirectory = workingDirectory;
+    // Once a backend has begun, its own record of the conversation stays where it is.
+    if (!session.messages.length && !session.sdkSessionId && !session.agent) session.sdkCwd = workingDirectory;
+    session.agent?.updateWorkingDirectory(workingDirectory);
+    this.#engine.history.persist(session);
+    this.#engine.events.emit(session, 'working_directory_changed', { workingDirectory });
+  }
+
+  /** Shows the session as busy while a long operation runs on it. */
+  async duringOperation<T>(session: ManagedSession, run: () => Promise<T>): Promise<T> {
+    session.isAsyncOperationOngoing = true;
+    this.#engine.events.emit(session, 'async_operation', { isOngoing: true });
+    try {
+      return await run();
+    } finally {
+      session.isAsyncOperationOngoing = false;
+      this.#engine.events.emit(session, 'async_operation', { isOngoing: false });
+    }
+  }
+}

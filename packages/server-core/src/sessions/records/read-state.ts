@@ -1,0 +1,106 @@
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { UnreadSession, UnreadSummary } from '@velto/shared/protocol/sessions';
+import { getWorkspaces } from '@velto/shared/config/workspaces';
+import type { SessionEngine } from '../engine.ts';
+import { lastFinalReply } from '../turns/message-records.ts';
+import { sessionRuntimeHooks } from '../runtime-hooks.ts';
+import type { ManagedSession } from '../types.ts';
+
+const countsAsUnread = ({ hasUnread, hidden, isArchived }: ManagedSession) => hasUnread && !hidden && !isArchived;
+
+/** Which answers the user has seen. */
+export class ReadState {
+  readonly #engine: SessionEngine;
+  /** Workspace id to the session that is open there; the window that opened one last wins. */
+  readonly #viewed = new Map<string, string>();
+
+  constructor(engine: SessionEngine) {
+    this.#engine = engine;
+  }
+
+  setActiveViewing(sessionId: string | undefined, workspaceId: string): void {
+    if (!sessionId) return void this.#viewed.delete(workspaceId);
+    this.#viewed.set(workspaceId, sessionId);
+    const session = this.#engine.sessions.get(sessionId);
+    if (session?.hasUnread) void this.markRead(session);
+  }
+
+  isViewed = ({ id, workspace }: ManagedSession): boolean => this.#viewed.get(workspace.id) === id;
+
+  /** A turn ended with a new answer. */
+  replied(session: ManagedSession): void {
+    if (this.isViewed(session)) {
+      session.lastReadMessageId = lastFinalReply(session.messages)?.id;
+      session.hasUnread = false;
+    } else if (!session.hasUnread) {
+      session.hasUnread = true;
+      this.announce();
+    }
+  }
+
+  async markRead(session: ManagedSession): Promise<void> {
+    // Its turn may still add an answer.
+    if (session.isProcessing) return;
+    const lastReply = session.messagesLoaded ? lastFinalReply(session.messages)?.id : undefined;
+    const isUpToDate = lastReply === undefined || lastReply === session.lastReadMessageId;
+    if (isUpToDate && !session.hasUnread) return;
+    session.lastReadMessageId = lastReply ?? session.lastReadMessageId;
+    session.hasUnread = false;
+    this.announce();
+    await this.#engine.history.save(session);
+  }
+
+  async markUnread(session: ManagedSession): Promise<void> {
+    session.hasUnread = true;
+    session.lastReadMessageId = undefined;
+    this.announce();
+    await this.#engine.history.save(session);
+  }
+
+  async markAllRead(workspaceId: string): Promise<void> {
+    const unread = [...this.#engine.sessions.values()].filter(
+      (session) => session.workspace.id === workspaceId && countsAsUnread(session) && !session.isProcessing,
+    );
+    if (!unread.length) return;
+    for (const session of unread) session.hasUnread = false;
+    this.announce();
+    await Promise.all(unread.map((session) => this.#engine.history.save(session)));
+  }
+
+  getSummary(): UnreadSummary {
+    const byWorkspace: Record<string, number> = {};
+    for (const { id } of getWorkspaces()) byWorkspace[id] = 0;
+    let totalUnreadSessions = 0;
+    for (const session of this.#engine.sessions.values()) {
+      if (!countsAsUnread(session)) continue;
+      byWorkspace[session.workspace.id] = (byWorkspace[session.workspace.id] ?? 0) + 1;
+      totalUnreadSessions++;
+    }
+    const flags = Object.entries(byWorkspace).map(([id, count]) => [id, count > 0]);
+    return { totalUnreadSessions, byWorkspace, hasUnreadByWorkspace: Object.fromEntries(flags) };
+  }
+
+  /** Newest first. */
+  list(): UnreadSession[] {
+    return [...this.#engine.sessions.values()]
+      .filter(countsAsUnread)
+      .toSorted((a, b) => b.lastMessageAt - a.lastMessageAt)
+      .map(({ id, name, workspace, lastMessageAt }) => ({
+        sessionId: id,
+        title: name ?? '',
+        workspaceId: workspace.id,
+        workspaceName: workspace.name || workspace.id,
+        lastMessageAt,
+      }));
+  }
+
+  announce(): void {
+    const summary = this.getSummary();
+    sessionRuntimeHooks().updateBadgeCount(summary.totalUnreadSessions);
+    this.#engine.events.push(RPC_CHANNELS.sessions.UNREAD_SUMMARY_CHANGED, null, summary);
+  }
+
+  refreshBadge(): void {
+    sessionRuntimeHooks().updateBadgeCount(this.getSummary().totalUnreadSessions);
+  }
+}

@@ -1,0 +1,47 @@
+import { getSessionPath } from '@velto/shared/sessions/paths';
+import { pickSessionFields } from '@velto/shared/sessions/types';
+import type { Session } from '@velto/shared/protocol/sessions';
+import type { ManagedSession } from '../types.ts';
+
+/** The session as clients get it; lists carry no messages. */
+export function managedToSession(
+  session: ManagedSession,
+  supportsBranching: boolean,
+  overrides: Partial<Session> = {},
+): Session {
+  const { id, workspace, isProcessing, lastMessageAt, preview, lastMessageRole, tokenUsage, planCount } = session;
+  return {
+    ...pickSessionFields(session),
+    ...summaryOf(session),
+    id,
+    preview: preview ?? firstWords(session),
+    lastMessageRole,
+    tokenUsage,
+    planCount,
+    lastMessageAt,
+    workspaceId: workspace.id,
+    workspaceName: workspace.name,
+    messages: [],
+    isProcessing,
+    isAsyncOperationOngoing: session.isAsyncOperationOngoing || undefined,
+    sessionFolderPath: getSessionPath(workspace.rootPath, id),
+    supportsBranching,
+    ...overrides,
+  };
+}
+
+/** The figures of the file's header, or those of the messages once they are in memory. */
+function summaryOf(session: ManagedSession): Pick<Session, 'messageCount' | 'lastFinalMessageId'> {
+  const { messages, messagesLoaded, messageCount, lastFinalMessageId } = session;
+  if (!messagesLoaded) return { messageCount, lastFinalMessageId };
+  const final = messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
+  return { messageCount: messages.length, lastFinalMessageId: final?.id };
+}
+
+const firstWords = ({ messages }: ManagedSession): string | undefined =>
+  messages
+    .find(({ role }) => role === 'user')
+    ?.content.slice(0, 1000)
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 150) || undefined;

@@ -1,0 +1,129 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { selectSpreadMessages } from '@velto/shared/agent/session-titles';
+import { resolveTitleLanguageName } from '@velto/shared/config/preferences';
+import type { RefreshTitleResult } from '@velto/shared/protocol/sessions';
+import type { SessionAgent } from '../agents/agent.ts';
+import type { SessionEngine } from '../engine.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import { sanitizeForTitle, titleInput } from './title-text.ts';
+import type { ManagedSession, QueuedSend } from '../types.ts';
+
+const AGENT_POLL_MS = 100;
+const AGENT_POLLS = 10;
+/** Only these need the user: the account cannot be used as it is. */
+const PROVIDER_FAILURES = ['quota', '429', '401', 'insufficient'];
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');
+
+/** Names sessions after what is said in them. */
+export class SessionTitles {
+  readonly #engine: SessionEngine;
+
+  constructor(engine: SessionEngine) {
+    this.#engine = engine;
+  }
+
+  /** Runs beside the session's first turn. */
+  startForFirstMessage(session: ManagedSession, { message, options }: QueuedSend): void {
+    if (session.name || session.hidden || options?.hidden) return;
+    if (session.messages.filter(({ role }) => role === 'user').length !== 1) return;
+    const text = sanitizeForTitle(titleInput(message, options?.badges));
+    if (text) void this.generate(session, text);
+  }
+
+  async generate(session: ManagedSession, message: string): Promise<void> {
+    try {
+      const agent = await this.#agentOfFirstTurn(session);
+      const title = await this.#withAgent(session, agent, (titler) =>
+        titler.generateTitle(message, { language: resolveTitleLanguageName() }),
+      );
+      // The user may have named or deleted the session meanwhile.
+      if (session.name || session.isDeleted) return;
+      if (!title) return sessionLogger().warn(`No title was generated for session ${session.id}`);
+      await this.#setName(session, title);
+      sessionLogger().info(`Generated title for session ${session.id}: ${title}`);
+    } catch (error) {
+      sessionLogger().error(`Failed to generate a title for session ${session.id}:`, error);
+      const text = messageOf(error);
+      if (PROVIDER_FAILURES.some((sign) => text.includes(sign))) this.#reportProviderFailure(session, text);
+    }
+  }
+
+  /** The first turn is building an agent at this moment. The answer comes first: a title costs a process of its own. */
+  async #agentOfFirstTurn(session: ManagedSession): Promise<SessionAgent | null> {
+    for (let poll = 0; poll < AGENT_POLLS && !session.turn?.hasOutput; poll++) await wait(AGENT_POLL_MS);
+    return session.agent;
+  }
+
+  async #withAgent<T>(
+    session: ManagedSession,
+    agent: SessionAgent | null,
+    use: (agent: SessionAgent) => Promise<T>,
+  ): Promise<T> {
+    if (agent) return use(agent);
+    const temporary = await this.#engine.agents.createTemporary(session, 'title');
+    try {
+      return await use(temporary);
+    } finally {
+      temporary.dispose();
+    }
+  }
+
+  #reportProviderFailure(session: ManagedSession, text: string): void {
+    const error = {
+      code: 'provider_error',
+      title: 'API Error',
+      message: `API error: ${text.slice(0, 200)}`,
+      actions: [{ key: 'r', label: 'Retry', action: 'retry' }],
+      canRetry: true,
+    };
+    this.#engine.events.emit(session, 'typed_error', { error });
+  }
+
+  async #setName(session: ManagedSession, name: string): Promise<void> {
+    session.name = name;
+    this.#engine.events.emit(session, 'title_generated', { title: name });
+    await this.#engine.history.save(session);
+    this.#engine.watch.sessionFileChanged(session);
+  }
+
+  async rename(session: ManagedSession, name: string): Promise<void> {
+    await this.#setName(session, name);
+  }
+
+  /** Names the session anew, after how the conversation went on. */
+  async refresh(sessionId: string): Promise<RefreshTitleResult> {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session) return { success: false, error: 'Session not found' };
+    this.#engine.history.ensureLoaded(session);
+    const asked = session.messages.filter(({ role }) => role === 'user').map(({ content }) => content);
+    const messages = selectSpreadMessages(asked);
+    if (!messages.length) return { success: false, error: 'No user messages to generate title from' };
+    const reply = session.messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
+    if (!session.agent && !this.#engine.agents.resolveContext(session).connection) {
+      return { success: false, error: 'No agent available' };
+    }
+    return this.#engine.properties.duringOperation(session, () => this.#regenerate(session, messages, reply?.content));
+  }
+
+  async #regenerate(session: ManagedSession, messages: string[], reply = ''): Promise<RefreshTitleResult> {
+    const { events } = this.#engine;
+    events.emit(session, 'title_regenerating', { isRegenerating: true });
+    const fail = (error: string): RefreshTitleResult => {
+      events.emit(session, 'title_regenerating', { isRegenerating: false });
+      return { success: false, error };
+    };
+    try {
+      const language = resolveTitleLanguageName();
+      const title = await this.#withAgent(session, session.agent, (agent) =>
+        agent.regenerateTitle(messages, reply, { language }),
+      );
+      if (!title) return fail('Failed to generate title');
+      await this.#setName(session, title);
+      return { success: true, title };
+    } catch (error) {
+      sessionLogger().error(`Failed to refresh the title of session ${session.id}:`, error);
+      return fail(messageOf(error));
+    }
+  }
+}

@@ -1,0 +1,53 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { getSessionFilePath } from '@velto/shared/sessions/paths';
+import { createSession, loadSession } from '@velto/shared/sessions/storage';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { startEngine, type TestEngine } from '../engine-fixture.ts';
+
+let engine: TestEngine;
+const root = () => engine.manager.getWorkspaces()[0]!.rootPath;
+const start = () => startEngine(() => [{ type: 'text_complete', text: 'Fine' }, { type: 'complete' }]);
+
+beforeEach(async () => {
+  freshConfigFolder();
+  engine = await start();
+});
+afterEach(() => engine.close());
+
+/** As an editor or a script would. */
+function editHeader(id: string, fields: object): void {
+  const file = getSessionFilePath(root(), id);
+  const [header = '', ...rest] = readFileSync(file, 'utf8').split('\n');
+  writeFileSync(file, [JSON.stringify({ ...JSON.parse(header), ...fields }), ...rest].join('\n'));
+}
+
+it('shows what another program changes in a session, opened or not, and keeps it', async () => {
+  const { id: unopened } = await createSession(root());
+  const { id: opened } = await engine.manager.createSession(engine.workspaceId);
+  await engine.ask(opened, 'Hello');
+  await engine.manager.flushAllSessions();
+  await engine.close();
+  engine = await start();
+  await engine.manager.getSession(opened);
+  // The watcher takes up the folders of sessions one by one after its start.
+  await sleep(50);
+  for (const id of [unopened, opened]) {
+    editHeader(id, { name: 'From outside', labels: ['urgent'], permissionMode: 'allow-all' });
+    expect((await engine.heard('name_changed', id)).name).toBe('From outside');
+    expect((await engine.heard('labels_changed', id)).labels).toEqual(['urgent']);
+    await engine.ask(id, 'Hello again');
+    await engine.manager.flushAllSessions();
+    expect(loadSession(root(), id)).toMatchObject({ name: 'From outside', labels: ['urgent'] });
+    expect(engine.manager.getSessionPermissionModeState(id)!.permissionMode).not.toBe('allow-all');
+  }
+});
+
+it('tells the windows of a changed file once', async () => {
+  const count = (channel: string) => engine.pushes.filter((push) => push.channel === channel).length;
+  engine.manager.setupConfigWatcher(root(), engine.workspaceId);
+  writeFileSync(join(root(), 'automations.json'), '{}');
+  await vi.waitFor(() => expect(count('automations:changed')).toBe(1), 3000);
+});

@@ -1,0 +1,144 @@
+import { isDeepStrictEqual } from 'node:util';
+import { ConfigWatcher, type ConfigWatcherCallbacks } from '@velto/shared/config/watcher/config-watcher';
+import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
+import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
+import { onSessionMetadataSaved } from '@velto/shared/sessions/storage';
+import type { SessionFields, SessionHeader } from '@velto/shared/sessions/types';
+import { loadAllSkills } from '@velto/shared/skills/storage';
+import { loadWorkspaceSources } from '@velto/shared/sources/storage';
+import type { SessionEngine } from '../engine.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { ManagedSession } from '../types.ts';
+
+type Changes = Partial<SessionFields>;
+
+/** What a live session may do and what its user has read is decided here, not in its file. */
+const OWN_FIELDS = ['permissionMode', 'hasUnread', 'lastReadMessageId'] as const satisfies readonly (keyof Changes)[];
+
+/** What lists show of a session that nobody has opened; the rest is read when it is. */
+const LISTED_FIELDS = [
+  'name',
+  'labels',
+  'isFlagged',
+  'sessionStatus',
+  'projectId',
+  'folderId',
+  'kanbanColumn',
+] as const satisfies readonly (keyof Changes)[];
+
+/** An absent flag is off, and absent labels are none. */
+const isSameValue = (one: unknown, other: unknown) => isDeepStrictEqual(valueOf(one), valueOf(other));
+const valueOf = (value: unknown) => (Array.isArray(value) && !value.length ? undefined : value || undefined);
+
+/** Follows what other windows, programs and the user change in the files of the workspaces. */
+export class WorkspaceWatch {
+  readonly #engine: SessionEngine;
+  readonly #watchers = new Map<string, ConfigWatcher>();
+  readonly #stopListening: () => void;
+
+  constructor(engine: SessionEngine) {
+    this.#engine = engine;
+    this.#stopListening = onSessionMetadataSaved((root, sessionId, changes) => {
+      const session = engine.sessions.get(sessionId);
+      if (session?.workspace.rootPath === root) this.#applyOutsideChanges(session, changes);
+    });
+  }
+
+  /** Starts to watch a workspace; does nothing when it is watched already. */
+  setup(rootPath: string, workspaceId: string): void {
+    if (this.#watchers.has(rootPath)) return;
+    const watcher = new ConfigWatcher(rootPath, {
+      ...this.#workspaceCallbacks(rootPath, workspaceId),
+      // Every watcher follows the files of the application; the windows need to hear of a change once.
+      ...(this.#watchers.size === 0 && this.#applicationCallbacks()),
+    });
+    this.#watchers.set(rootPath, watcher);
+    try {
+      watcher.start();
+    } catch (error) {
+      sessionLogger().error(`Failed to watch workspace ${workspaceId}:`, error);
+    }
+  }
+
+  dispose(): void {
+    this.#stopListening();
+    for (const watcher of this.#watchers.values()) watcher.stop();
+    this.#watchers.clear();
+  }
+
+  /** Tells the workspace's watcher of our own change, which file systems may report late or not at all. */
+  sessionFileChanged(session: ManagedSession): void {
+    this.notifyFileChange(session.workspace.rootPath, `sessions/${session.id}/session.jsonl`);
+  }
+
+  notifyFileChange(rootPath: string, relativePath: string): void {
+    this.#watchers.get(rootPath)?.notifyFileChange(relativePath);
+  }
+
+  broadcastLlmConnectionsChanged(): void {
+    this.#tell('llmConnections:changed', null);
+  }
+
+  #tell<Channel extends BroadcastChannel>(
+    channel: Channel,
+    workspaceId: string | null,
+    ...args: BroadcastEventMap[Channel]
+  ): void {
+    this.#engine.events.push(channel, workspaceId, ...args);
+  }
+
+  #applicationCallbacks(): ConfigWatcherCallbacks {
+    return {
+      onLlmConnectionsChange: () => this.broadcastLlmConnectionsChanged(),
+      onAppThemeChange: (theme) => this.#tell('theme:appChanged', null, theme),
+      onDefaultPermissionsChange: () => this.#tell('permissions:defaultsChanged', null),
+    };
+  }
+
+  #workspaceCallbacks(rootPath: string, workspaceId: string): ConfigWatcherCallbacks {
+    const tellStatuses = () => this.#tell('statuses:changed', workspaceId, workspaceId);
+    const tellSources = (sources = loadWorkspaceSources(rootPath)) =>
+      this.#tell('sources:changed', workspaceId, workspaceId, sources);
+    const tellSkills = (skills = loadAllSkills(rootPath)) =>
+      this.#tell('skills:changed', workspaceId, workspaceId, skills);
+    return {
+      onSourcesListChange: (sources) => tellSources(sources),
+      onSourceChange: () => tellSources(),
+      onSkillsListChange: (skills) => tellSkills(skills),
+      onSkillChange: () => tellSkills(),
+      onStatusConfigChange: tellStatuses,
+      onStatusIconChange: tellStatuses,
+      onLabelConfigChange: () => this.#tell('labels:changed', workspaceId, workspaceId),
+      onAutomationsConfigChange: () => this.#tell('automations:changed', workspaceId),
+      onSessionMetadataChange: (sessionId, header) => this.#headerChanged(rootPath, sessionId, header),
+    };
+  }
+
+  #headerChanged(rootPath: string, sessionId: string, header: SessionHeader): void {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session || session.workspace.rootPath !== rootPath) return;
+    // The queue knows which of the differences are our own changes that wait to be written.
+    if (session.messagesLoaded) return sessionPersistenceQueue.noteLoaded(rootPath, sessionId, header);
+    const changed = LISTED_FIELDS.filter((field) => !isSameValue(session[field], header[field]));
+    this.#applyOutsideChanges(session, Object.fromEntries(changed.map((field) => [field, header[field]])));
+  }
+
+  /** Takes over what someone else changed in a session's file; the next save would otherwise undo it. */
+  #applyOutsideChanges(session: ManagedSession, given: Changes): void {
+    const changes = { ...given };
+    for (const field of OWN_FIELDS) delete changes[field];
+    if (Object.keys(changes).length === 0) return;
+    Object.assign(session, changes);
+    const { events, readState } = this.#engine;
+    if ('labels' in changes) events.emit(session, 'labels_changed', { labels: changes.labels ?? [] });
+    if ('isFlagged' in changes) events.emit(session, changes.isFlagged ? 'session_flagged' : 'session_unflagged', {});
+    if ('sessionStatus' in changes) {
+      events.emit(session, 'session_status_changed', { sessionStatus: changes.sessionStatus ?? '' });
+    }
+    if ('name' in changes) events.emit(session, 'name_changed', { name: changes.name });
+    if ('projectId' in changes) events.emit(session, 'project_id_changed', { projectId: changes.projectId ?? null });
+    if ('folderId' in changes) events.emit(session, 'folder_id_changed', { folderId: changes.folderId ?? null });
+    if ('isArchived' in changes) readState.announce();
+    sessionLogger().info(`Session ${session.id} was changed from outside: ${Object.keys(changes).join(', ')}`);
+  }
+}

@@ -1,0 +1,156 @@
+import type { PermissionRequest } from '@velto/shared/agent/backend/types';
+import type { PermissionResponseOptions } from '@velto/shared/protocol/sessions';
+import { PrivilegedExecutionBroker, type PrivilegedRequest } from '../../services/privileged-execution-broker.ts';
+import type { SessionEngine } from '../engine.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { ManagedSession } from '../types.ts';
+
+const MAX_ADMIN_REMEMBER_MINUTES = 60;
+
+interface PendingRequest {
+  sessionId: string;
+  type?: PermissionRequest['type'];
+  commandHash?: string;
+}
+
+/** One administrator command that the user allowed for a while, in one session. */
+interface RememberWindow {
+  createdAt: number;
+  expiresAt: number;
+  sourceRequestId: string;
+}
+
+const rememberKey = (sessionId: string, commandHash: string) => `${sessionId}::${commandHash}`;
+
+/** Tool calls that wait for the user's yes or no; the agent stays inside the call meanwhile. */
+export class PermissionRequests {
+  readonly #engine: SessionEngine;
+  readonly #broker: PrivilegedExecutionBroker;
+  readonly #pending = new Map<string, PendingRequest>();
+  readonly #remembered = new Map<string, RememberWindow>();
+
+  constructor(engine: SessionEngine, broker = new PrivilegedExecutionBroker(sessionLogger())) {
+    this.#engine = engine;
+    this.#broker = broker;
+  }
+
+  request(session: ManagedSession, request: PermissionRequest): void {
+    const { requestId, type } = request;
+    sessionLogger().info(`Permission request for session ${session.id}: ${request.toolName}`);
+    const registered = this.#register(session, request);
+    const commandHash = registered?.commandHash ?? request.commandHash;
+    this.#pending.set(requestId, { sessionId: session.id, type, commandHash });
+    if (type === 'admin_approval' && commandHash && this.hasActiveAdminRememberApproval(session.id, commandHash)) {
+      if (this.#approveRemembered(session, requestId, commandHash)) return;
+      // The refusal used the request up; without a new one the user's own answer would skip the broker.
+      this.#register(session, request);
+    }
+    const ttl = registered && { commandHash, approvalTtlSeconds: registered.approvalTtlSeconds };
+    this.#engine.events.emit(session, 'permission_request', { request: { ...request, ...ttl, sessionId: session.id } });
+  }
+
+  #register(session: ManagedSession, request: PermissionRequest): PrivilegedRequest | undefined {
+    const { requestId, type, command, reason, impact, approvalTtlSeconds } = request;
+    if (type !== 'admin_approval' || !command) return undefined;
+    return this.#broker.createRequest({
+      requestId,
+      sessionId: session.id,
+      command,
+      reason,
+      impact,
+      approvalTtlSeconds,
+    });
+  }
+
+  #approveRemembered(session: ManagedSession, requestId: string, commandHash: string): boolean {
+    const skip = (reason: string) => {
+      sessionLogger().warn(`Remember-window auto-approval skipped for ${requestId}: ${reason}`);
+      return false;
+    };
+    const { agent } = session;
+    if (!agent) return skip('no live agent');
+    const result = this.#broker.resolveApproval(requestId, true, { expectedCommandHash: commandHash });
+    if (!result.ok) return skip(result.reason);
+    this.#pending.delete(requestId);
+    const details = { sessionId: session.id, requestId, commandHash };
+    this.#broker.auditEvent('privileged_auto_approved_remember_window', details);
+    agent.respondToPermission(requestId, true, false);
+    return true;
+  }
+
+  /** True when the answer reached a live agent. */
+  respond(
+    sessionId: string,
+    requestId: string,
+    allowed: boolean,
+    alwaysAllow: boolean,
+    options?: PermissionResponseOptions | null,
+  ): boolean {
+    const agent = this.#engine.sessions.get(sessionId)?.agent;
+    if (!agent) {
+      sessionLogger().warn(`Cannot respond to permission - no agent for session ${sessionId}`);
+      return false;
+    }
+    const pending = this.#pending.get(requestId);
+    if (pending && pending.sessionId !== sessionId) {
+      sessionLogger().warn(`Permission request ${requestId} does not belong to session ${sessionId}`);
+      return false;
+    }
+    this.#pending.delete(requestId);
+    if (pending?.type === 'admin_approval') {
+      const { commandHash } = pending;
+      const result = this.#broker.resolveApproval(requestId, allowed, { expectedCommandHash: commandHash });
+      if (!result.ok) {
+        sessionLogger().warn(`Admin approval rejected by broker for ${requestId}: ${result.reason}`);
+        agent.respondToPermission(requestId, false, false);
+        return false;
+      }
+      const minutes = options?.rememberForMinutes;
+      if (allowed && commandHash && minutes) {
+        this.storeAdminRememberApproval(sessionId, commandHash, requestId, minutes);
+      }
+    }
+    sessionLogger().info(`Permission response for ${requestId}: allowed=${allowed}, alwaysAllow=${alwaysAllow}`);
+    agent.respondToPermission(requestId, allowed, alwaysAllow);
+    return true;
+  }
+
+  storeAdminRememberApproval(sessionId: string, commandHash: string, sourceRequestId: string, minutes: number): void {
+    const rememberForMinutes = Math.min(Math.max(Math.floor(minutes) || 1, 1), MAX_ADMIN_REMEMBER_MINUTES);
+    const createdAt = Date.now();
+    const window = { createdAt, expiresAt: createdAt + rememberForMinutes * 60_000, sourceRequestId };
+    this.#remembered.set(rememberKey(sessionId, commandHash), window);
+    const details = { sessionId, commandHash, sourceRequestId, rememberForMinutes };
+    this.#broker.auditEvent('privileged_remember_window_stored', {
+      ...details,
+      createdAt,
+      expiresAt: window.expiresAt,
+    });
+  }
+
+  hasActiveAdminRememberApproval(sessionId: string, commandHash: string): boolean {
+    const key = rememberKey(sessionId, commandHash);
+    const window = this.#remembered.get(key);
+    if (!window) return false;
+    const { expiresAt, sourceRequestId } = window;
+    if (Date.now() <= expiresAt) return true;
+    this.#remembered.delete(key);
+    const details = { sessionId, commandHash, sourceRequestId, expiresAt };
+    this.#broker.auditEvent('privileged_remember_window_expired', details);
+    return false;
+  }
+
+  forget(sessionId: string): void {
+    for (const [requestId, request] of this.#pending) {
+      if (request.sessionId === sessionId) this.#pending.delete(requestId);
+    }
+    for (const key of this.#remembered.keys()) {
+      if (key.startsWith(rememberKey(sessionId, ''))) this.#remembered.delete(key);
+    }
+  }
+
+  dispose(): void {
+    this.#pending.clear();
+    this.#remembered.clear();
+  }
+}

@@ -1,0 +1,104 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { readFileSync, writeFileSync } from 'node:fs';
+import type { AgentEvent, PermissionRequest } from '@velto/shared/agent/backend/types';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { startEngine, type ScriptedAgent, type TestEngine } from '../engine-fixture.ts';
+
+let engine: TestEngine;
+beforeEach(() => void freshConfigFolder());
+afterEach(() => engine.close());
+
+const DONE: AgentEvent[] = [{ type: 'text_complete', text: 'Done' }, { type: 'complete' }];
+const answers = (agent: ScriptedAgent | undefined) =>
+  agent?.calls
+    .filter((call) => call.startsWith('respondToPermission'))
+    .map((call) => call.split(' ').slice(1).join(' '));
+
+/** An agent that asks for the command in its message and waits until it is answered. */
+async function startAsking(type: PermissionRequest['type']): Promise<string> {
+  let number = 0;
+  engine = await startEngine(async function* ({ message: command, agent }) {
+    const before = answers(agent)!.length;
+    const requestId = `request-${++number}`;
+    agent.onPermissionRequest?.({ requestId, toolName: 'Bash', command, type, description: '' } as PermissionRequest);
+    await vi.waitFor(() => expect(answers(agent)!.length).toBeGreaterThan(before));
+    yield* DONE;
+  });
+  return (await engine.manager.createSession(engine.workspaceId)).id;
+}
+
+it('takes an answer only from the session that was asked', async () => {
+  const id = await startAsking('bash');
+  const other = await engine.manager.createSession(engine.workspaceId);
+  const turn = engine.ask(id, 'rm -rf build');
+  const { request } = await engine.heard('permission_request', id);
+  await engine.manager.warmSession(other.id);
+  expect(engine.manager.respondToPermission(other.id, request.requestId, true, false)).toBe(false);
+  expect(engine.manager.respondToPermission(id, request.requestId, false, false)).toBe(true);
+  await turn;
+  expect(answers(engine.agents[0])).toEqual([`${request.requestId} false false`]);
+});
+
+it('remembers an administrator command for a while, and only that one', async () => {
+  const id = await startAsking('admin_approval');
+  const ask = async (command: string, options?: { rememberForMinutes: number }) => {
+    const from = engine.events(id).length;
+    const turn = engine.ask(id, command);
+    const asked = await Promise.race([engine.heard('permission_request', id, from), turn]);
+    if (asked) engine.manager.respondToPermission(id, asked.request.requestId, true, false, options);
+    await turn;
+    return asked !== undefined;
+  };
+  expect(await ask('brew install --cask firefox', { rememberForMinutes: 5 })).toBe(true);
+  expect(await ask('brew install --cask firefox')).toBe(false);
+  expect(await ask('brew install --cask other')).toBe(true);
+  // The broker has the last word, also over the user.
+  expect(await ask('brew install --cask firefox; rm -rf /')).toBe(true);
+  expect(answers(engine.agents[0])!.map((answer) => answer.split(' ')[1])).toEqual(['true', 'true', 'true', 'false']);
+});
+
+it('pauses for a plan and goes on when it is accepted', async () => {
+  const plan = join(homedir(), 'plan.md');
+  writeFileSync(plan, '# Plan');
+  engine = await startEngine(async function* ({ message, agent, stopped }) {
+    if (message !== 'Make a plan') return yield* DONE;
+    yield { type: 'tool_start', toolName: 'mcp__session__SubmitPlan', toolUseId: 't1', input: {} };
+    await agent.onPlanSubmitted?.(plan);
+    await stopped;
+    yield { type: 'tool_result', toolUseId: 't1', result: 'Stopped', isError: true };
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId, { permissionMode: 'safe' });
+  await engine.ask(id, 'Make a plan');
+  const { message } = await engine.heard('plan_submitted', id);
+  expect(message).toMatchObject({ role: 'plan', content: '# Plan', planPath: plan });
+  expect(engine.agents[0]!.calls).toContain('interruptForHandoff plan_submitted');
+  await engine.manager.acceptPlan(id, plan);
+  await engine.heard('text_complete', id);
+  expect(engine.agents[0]!.calls).toContain('chat Plan approved, please execute.');
+});
+
+it('follows work in the background until its end, also between turns', async () => {
+  engine = await startEngine(() => [
+    { type: 'tool_start', toolName: 'Task', toolUseId: 't1', input: {} },
+    { type: 'task_backgrounded', toolUseId: 't1', taskId: 'task-1' },
+    { type: 'tool_result', toolUseId: 't1', result: 'Started', isError: false },
+    ...DONE,
+  ]);
+  const { manager } = engine;
+  const { id } = await manager.createSession(engine.workspaceId);
+  const drained = vi.fn();
+  manager.onBackgroundTasksDrained(drained);
+  await engine.ask(id, 'Start it');
+  const tool = async () => (await manager.getSession(id))!.messages.find(({ toolUseId }) => toolUseId === 't1');
+  expect((await tool())!.toolStatus).toBe('backgrounded');
+  expect(drained).not.toHaveBeenCalled();
+  const outputFile = join(homedir(), 'task.output');
+  writeFileSync(outputFile, 'All of it');
+  const end = { type: 'task_completed', taskId: 'task-1', status: 'completed', summary: 'Ready', outputFile } as const;
+  engine.agents[0]!.onBackgroundEvent!(end);
+  expect(await tool()).toMatchObject({ toolStatus: 'completed', toolResult: 'Ready' });
+  expect(drained).toHaveBeenCalledWith(id);
+  expect(await manager.getTaskOutput('task-1')).toBe(readFileSync(outputFile, 'utf8'));
+});

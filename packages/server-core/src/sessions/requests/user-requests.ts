@@ -1,0 +1,170 @@
+import { readFile } from 'node:fs/promises';
+import type { AgentAttachment, QuestionRequest } from '@velto/shared/agent/backend/types';
+import type { PendingPlanExecution } from '@velto/shared/protocol/sessions';
+import type { SessionEngine } from '../engine.ts';
+import { monotonic } from '../clock.ts';
+import { createMessage } from '../turns/message-records.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { ManagedSession } from '../types.ts';
+
+export const PLAN_APPROVAL_MESSAGE = 'Plan approved, please execute.';
+
+export type NeedsUser = 'awaiting-auth' | 'awaiting-answer' | null;
+type Listener = (session: ManagedSession, status: NeedsUser) => void;
+
+/** Plans and questions: they end the running turn, and the user's answer starts the next one. */
+export class UserRequests {
+  readonly #engine: SessionEngine;
+  readonly #listeners = new Set<Listener>();
+
+  constructor(engine: SessionEngine) {
+    this.#engine = engine;
+  }
+
+  onNeedsUser(listener: Listener): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  notifyNeedsUser(session: ManagedSession, status: NeedsUser): void {
+    for (const listener of this.#listeners) listener(session, status);
+  }
+
+  /** A turn's end says nothing while the session itself still waits for an answer or a sign-in. */
+  settleNeedsUser(session: ManagedSession): void {
+    if (!session.pendingQuestionRequest && !session.pendingAuthRequest) this.notifyNeedsUser(session, null);
+  }
+
+  async planSubmitted(session: ManagedSession, planPath: string): Promise<void> {
+    let content: string;
+    try {
+      content = await readFile(planPath, 'utf8');
+    } catch (error) {
+      return sessionLogger().error('Failed to read plan file:', error);
+    }
+    const call = session.messages.find(
+      ({ toolName, toolStatus }) => toolName?.includes('SubmitPlan') && toolStatus === 'executing',
+    );
+    const result = 'Plan submitted for review';
+    if (call) Object.assign(call, { toolStatus: 'completed', content: result, toolResult: result });
+    const id = `plan-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+    const message = { ...createMessage('plan', content, { planPath }), id, timestamp: monotonic() };
+    session.messages.push(message);
+    session.lastMessageRole = 'plan';
+    this.#engine.events.emit(session, 'plan_submitted', { message });
+    this.#engine.interruptions.handOff(session, 'plan_submitted');
+    this.#engine.history.persist(session);
+  }
+
+  questionAsked(session: ManagedSession, request: QuestionRequest): void {
+    const { requestId, question, options = [], allowFreeText = options.length === 0 } = request;
+    sessionLogger().info(`Question in session ${session.id}: ${question.slice(0, 80)}`);
+    const message = createMessage('question-request', question, {
+      questionRequestId: requestId,
+      questionText: question,
+      questionOptions: options.length ? options : undefined,
+      questionAllowFreeText: allowFreeText,
+      questionStatus: 'pending',
+    });
+    session.messages.push(message);
+    session.pendingQuestionRequest = request;
+    this.#engine.interruptions.handOff(session, 'question_asked');
+    this.notifyNeedsUser(session, 'awaiting-answer');
+    this.#engine.events.emit(session, 'question_request', { message, request });
+    this.#engine.history.persist(session);
+  }
+
+  /** After a restart the question lives only in its message; it can be answered all the same. */
+  #pendingQuestion(session: ManagedSession): QuestionRequest | undefined {
+    if (session.pendingQuestionRequest) return session.pendingQuestionRequest;
+    const message = session.messages.findLast(({ questionStatus }) => questionStatus === 'pending');
+    if (!message?.questionRequestId) return undefined;
+    return {
+      requestId: message.questionRequestId,
+      sessionId: session.id,
+      question: message.content,
+      allowFreeText: true,
+    };
+  }
+
+  isAwaitingAnswer(session: ManagedSession): boolean {
+    return session.pendingQuestionRequest !== undefined;
+  }
+
+  /** Settles when the answer is stored; the turn that it starts reports by events. */
+  async answerQuestion(sessionId: string, answer: string, cancelled = false): Promise<void> {
+    const session = this.#engine.sessions.get(sessionId);
+    if (session) this.#engine.history.ensureLoaded(session);
+    const pending = session && this.#pendingQuestion(session);
+    if (!session || !pending) {
+      return sessionLogger().warn(`Cannot answer question - no pending question for session ${sessionId}`);
+    }
+    const { requestId } = pending;
+    session.pendingQuestionRequest = undefined;
+    this.notifyNeedsUser(session, null);
+    const message = session.messages.find(
+      ({ questionRequestId, questionStatus }) => questionRequestId === requestId && questionStatus === 'pending',
+    );
+    if (message) {
+      message.questionStatus = cancelled ? 'cancelled' : 'answered';
+      message.questionAnswer = cancelled ? undefined : answer;
+    }
+    this.#engine.events.emit(session, 'question_answered', { requestId, answer, cancelled });
+    this.#engine.history.persist(session);
+    const text = cancelled
+      ? 'The user dismissed the question without answering. Continue as best you can without their input.'
+      : `The user answered your question with: ${answer}`;
+    await this.resume(session, text);
+  }
+
+  /** Sends a message on the user's behalf and settles once it is stored. */
+  resume(session: ManagedSession, message: string, attachments?: AgentAttachment[]): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#engine.inbox.send(session.id, { message, attachments, onAck: () => resolve() }).then(resolve, reject);
+    });
+  }
+
+  async acceptPlan(sessionId: string): Promise<void> {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session) return sessionLogger().warn(`acceptPlan: session ${sessionId} not found`);
+    if (session.permissionMode === 'safe') this.#engine.modes.set(session, 'allow-all');
+    await this.#engine.inbox.send(sessionId, { message: PLAN_APPROVAL_MESSAGE });
+  }
+
+  // An accepted plan that waits for the conversation to be compacted.
+
+  async setPendingPlan(session: ManagedSession, planPath: string, draftInputSnapshot: string): Promise<void> {
+    await this.#savePlan(session, {
+      planPath,
+      draftInputSnapshot,
+      awaitingCompaction: true,
+      executionDispatched: false,
+    });
+  }
+
+  async markCompactionComplete(session: ManagedSession): Promise<void> {
+    const plan = this.getPendingPlan(session);
+    if (plan?.awaitingCompaction) await this.#savePlan(session, { ...plan, awaitingCompaction: false });
+  }
+
+  async markPlanDispatched(session: ManagedSession): Promise<void> {
+    const plan = this.getPendingPlan(session);
+    if (plan) await this.#savePlan(session, { ...plan, executionDispatched: true });
+  }
+
+  async clearPendingPlan(session: ManagedSession): Promise<void> {
+    await this.#savePlan(session, undefined);
+  }
+
+  getPendingPlan(session: ManagedSession): PendingPlanExecution | null {
+    this.#engine.history.ensureLoaded(session);
+    const plan = session.pendingPlanExecution;
+    return plan ? { ...plan, executionDispatched: plan.executionDispatched === true } : null;
+  }
+
+  #savePlan(session: ManagedSession, plan: PendingPlanExecution | undefined): Promise<void> {
+    this.#engine.history.ensureLoaded(session);
+    session.pendingPlanExecution = plan;
+    return this.#engine.history.save(session);
+  }
+}

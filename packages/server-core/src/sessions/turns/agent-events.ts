@@ -1,0 +1,218 @@
+import type { Message } from '@velto/core/index';
+import type { AgentEvent, AgentEventOf, TurnUsage } from '@velto/shared/agent/backend/types';
+import type { SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
+import { completeTool, createMessage, findTool, looksLikeError } from './message-records.ts';
+import type { ManagedSession } from '../types.ts';
+
+/** What the stream of a turn causes outside the session's messages. */
+export interface AgentEventHost {
+  emit<Type extends SessionEventType>(type: Type, fields: SessionEventFields[Type]): void;
+  queueDelta(text: string, turnId?: string): void;
+  displayMeta(toolName: string, input: Record<string, unknown>): Message['toolDisplayMeta'];
+  taskBackgrounded(event: AgentEventOf<'task_backgrounded'>): void;
+  shellBackgrounded(event: AgentEventOf<'shell_backgrounded'>): void;
+  taskProgress(toolUseId: string, elapsedSeconds: number): void;
+  taskCompleted(event: AgentEventOf<'task_completed'>): void;
+  compactionCompleted(): void;
+  /** True when the turn's message is sent again with fresh credentials, so that the failure is not shown. */
+  retryAfterAuthFailure(code: string): boolean;
+  authFailureCode(message: string): string | undefined;
+  sourceActivated(originalMessage: string): void;
+  steerUndelivered(message: string): void;
+  addUsage(usage: TurnUsage): void;
+}
+
+type Handlers = {
+  [Type in AgentEvent['type']]: (session: ManagedSession, event: AgentEventOf<Type>, host: AgentEventHost) => void;
+};
+
+const AUTH_FAILURES: ReadonlySet<string> = new Set(['invalid_api_key', 'invalid_credentials', 'expired_oauth_token']);
+
+export const isAuthFailure = (code: string | undefined): code is string =>
+  code !== undefined && AUTH_FAILURES.has(code);
+
+const handlers: Handlers = {
+  text_delta(session, { text, turnId, parentToolUseId }, host) {
+    const streaming = session.streaming;
+    if (streaming && streaming.turnId === turnId) streaming.text += text;
+    else session.streaming = { text, previousId: session.messages.at(-1)?.id, turnId, parentToolUseId };
+    host.queueDelta(text, turnId);
+  },
+
+  text_complete(session, { text, isIntermediate, turnId, parentToolUseId }, host) {
+    const content = text || session.streaming?.text || '';
+    if (content) completeText(session, { text: content, isIntermediate, turnId, parentToolUseId }, host);
+    session.streaming = undefined;
+  },
+
+  tool_start(session, event, host) {
+    const { toolName, toolUseId, input, intent, displayName, turnId, parentToolUseId } = event;
+    const fields = {
+      toolInput: input,
+      toolIntent: intent,
+      toolDisplayName: displayName,
+      toolDisplayMeta: host.displayMeta(toolName, input),
+      turnId,
+      parentToolUseId,
+    };
+    let tool = findTool(session.messages, toolUseId);
+    // The complete input arrives in a second event for the same call.
+    if (tool) Object.assign(tool, fields, { toolName });
+    else {
+      const label = `Running ${toolName}...`;
+      tool = createMessage('tool', label, { toolName, toolUseId, toolStatus: 'executing', ...fields });
+      session.messages.push(tool);
+    }
+    host.emit('tool_start', { toolUseId, toolName, ...fields, timestamp: tool.timestamp });
+  },
+
+  tool_result(session, { toolUseId, toolName, result, isError, turnId, parentToolUseId }, host) {
+    let tool = findTool(session.messages, toolUseId);
+    if (!tool) {
+      tool = createMessage('tool', '', { toolUseId, toolName, turnId, parentToolUseId });
+      session.messages.push(tool);
+    }
+    const failed = isError || looksLikeError(result);
+    completeTool(session.messages, tool, result, failed);
+    const { timestamp } = tool;
+    host.emit('tool_result', { toolUseId, toolName, result, isError: failed, turnId, parentToolUseId, timestamp });
+  },
+
+  task_backgrounded(session, event, host) {
+    const tool = findTool(session.messages, event.toolUseId);
+    if (tool) Object.assign(tool, { toolStatus: 'backgrounded', taskId: event.taskId, isBackground: true });
+    host.taskBackgrounded(event);
+    const { type: _type, ...fields } = event;
+    host.emit('task_backgrounded', fields);
+  },
+
+  shell_backgrounded(session, event, host) {
+    const { toolUseId, shellId, intent, turnId } = event;
+    const tool = findTool(session.messages, toolUseId);
+    if (tool) Object.assign(tool, { toolStatus: 'backgrounded', shellId, isBackground: true });
+    host.shellBackgrounded(event);
+    host.emit('shell_backgrounded', { toolUseId, shellId, intent, turnId });
+  },
+
+  shell_killed(_session, { shellId }, host) {
+    host.emit('shell_killed', { shellId });
+  },
+
+  task_progress(session, { toolUseId, elapsedSeconds, turnId }, host) {
+    const tool = findTool(session.messages, toolUseId);
+    if (tool) tool.elapsedSeconds = elapsedSeconds;
+    host.taskProgress(toolUseId, elapsedSeconds);
+    host.emit('task_progress', { toolUseId, elapsedSeconds, turnId });
+  },
+
+  task_completed(session, event, host) {
+    const { taskId, status, summary, outputFile, turnId } = event;
+    const tool = session.messages.find((message) => message.taskId === taskId);
+    if (tool) {
+      tool.toolStatus = status === 'failed' ? 'error' : 'completed';
+      tool.toolResult = summary || `Background task ${status}`;
+    }
+    host.taskCompleted(event);
+    host.emit('task_completed', { taskId, status, summary, outputFile, turnId });
+  },
+
+  usage_update(_session, { usage }, host) {
+    host.emit('usage_update', { tokenUsage: usage });
+  },
+
+  status(session, { message }, host) {
+    const statusType = message.startsWith('Compacting') ? 'compacting' : undefined;
+    const status = createMessage('status', message, { statusType });
+    session.messages.push(status);
+    host.emit('status', { message, statusType, timestamp: status.timestamp });
+  },
+
+  info(session, { message, level }, host) {
+    const ended = message.startsWith('Compacted');
+    const statusType = ended ? 'compaction_complete' : undefined;
+    const record = createMessage('info', message, { infoLevel: level, statusType });
+    // Windows turn the line that announced the compaction into its notice, in the same place.
+    const announced = ended && session.messages.findLast((entry) => entry.statusType === 'compacting');
+    if (announced) Object.assign(announced, { ...record, id: announced.id, timestamp: announced.timestamp });
+    else session.messages.push(record);
+    if (ended) host.compactionCompleted();
+    host.emit('info', { message, level, statusType, timestamp: record.timestamp });
+  },
+
+  error(session, { message }, host) {
+    const code = host.authFailureCode(message);
+    if (code && host.retryAfterAuthFailure(code)) return;
+    completeStreaming(session, host);
+    const error = createMessage('error', message);
+    session.messages.push(error);
+    host.emit('error', { error: message, timestamp: error.timestamp });
+  },
+
+  typed_error(session, { error }, host) {
+    if (isAuthFailure(error.code) && host.retryAfterAuthFailure(error.code)) return;
+    completeStreaming(session, host);
+    const message = createMessage('error', error.title ? `${error.title}: ${error.message}` : error.message, {
+      errorCode: error.code,
+      errorTitle: error.title,
+      errorDetails: error.details,
+      errorOriginal: error.originalError,
+      errorCanRetry: error.canRetry,
+      errorActions: error.actions,
+    });
+    session.messages.push(message);
+    host.emit('typed_error', { error, timestamp: message.timestamp });
+  },
+
+  source_activated(_session, { sourceSlug, originalMessage }, host) {
+    host.emit('source_activated', { sourceSlug });
+    host.sourceActivated(originalMessage);
+  },
+
+  steer_undelivered(_session, { message }, host) {
+    host.steerUndelivered(message);
+  },
+
+  complete(_session, { usage }, host) {
+    if (usage) host.addUsage(usage);
+  },
+};
+
+/** Applies one event of a turn's stream to the session's messages and tells the clients. */
+export function applyAgentEvent(session: ManagedSession, event: AgentEvent, host: AgentEventHost): void {
+  (handlers[event.type] as (session: ManagedSession, event: AgentEvent, host: AgentEventHost) => void)(
+    session,
+    event,
+    host,
+  );
+}
+
+interface Text {
+  text: string;
+  isIntermediate?: boolean;
+  turnId?: string;
+  parentToolUseId?: string;
+}
+
+function completeText(session: ManagedSession, { text, ...place }: Text, host: Pick<AgentEventHost, 'emit'>): void {
+  const message = createMessage('assistant', text, place);
+  // The agent reports a text after the tool calls that follow it; windows show it where it began.
+  const previous =
+    session.streaming && session.messages.findLastIndex(({ id }) => id === session.streaming?.previousId);
+  session.messages.splice(previous === undefined ? session.messages.length : previous + 1, 0, message);
+  session.lastMessageAt = message.timestamp;
+  session.lastMessageRole = 'assistant';
+  host.emit('text_complete', { text, ...place, messageId: message.id, timestamp: message.timestamp });
+}
+
+/** Keeps the part of a reply that arrived before its turn was cut short, as the windows do. */
+export function completeStreaming(session: ManagedSession, host: Pick<AgentEventHost, 'emit'>): void {
+  const { streaming } = session;
+  if (!streaming) return;
+  const { text, turnId, parentToolUseId } = streaming;
+  completeText(session, { text, turnId, parentToolUseId }, host);
+  session.streaming = undefined;
+}
+
+/** Changes that a restart must not lose; deltas and usage figures are not among them. */
+export const changesHistory = ({ type }: AgentEvent): boolean =>
+  type !== 'text_delta' && type !== 'usage_update' && type !== 'status' && type !== 'task_progress';

@@ -1,0 +1,67 @@
+import type { TokenUsage } from '@velto/core/index';
+import type { TurnUsage } from '@velto/shared/agent/backend/types';
+import type { CompletionTokenUsage, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
+import { sessionLogger } from '../runtime-hooks.ts';
+
+export type RunUsage = Omit<CompletionTokenUsage, keyof TokenUsage>;
+
+export const emptyRunUsage = (): RunUsage => ({
+  runInputTokens: 0,
+  runOutputTokens: 0,
+  runCacheReadTokens: 0,
+  runCacheCreationTokens: 0,
+  runCostUsd: 0,
+});
+
+/**
+ * Adds a turn to a session's usage. Windows read `inputTokens` as the size of the context now; outputs, totals and
+ * cost are sums over the session.
+ */
+export function addTurnUsage(before: TokenUsage, turn: TurnUsage): { usage: TokenUsage; run: RunUsage } {
+  const run: RunUsage = {
+    runInputTokens: turn.runInputTokens ?? turn.inputTokens,
+    runOutputTokens: turn.runOutputTokens ?? turn.outputTokens,
+    runCacheReadTokens: turn.runCacheReadTokens ?? turn.cacheReadTokens ?? 0,
+    runCacheCreationTokens: turn.runCacheCreationTokens ?? turn.cacheCreationTokens ?? 0,
+    runCostUsd: turn.costUsd ?? 0,
+  };
+  const usage: TokenUsage = {
+    inputTokens: turn.inputTokens,
+    contextTokens: turn.inputTokens,
+    outputTokens: before.outputTokens + run.runOutputTokens,
+    totalTokens: before.totalTokens + run.runInputTokens + run.runOutputTokens,
+    costUsd: before.costUsd + run.runCostUsd,
+    cacheReadTokens: (before.cacheReadTokens ?? 0) + run.runCacheReadTokens,
+    cacheCreationTokens: (before.cacheCreationTokens ?? 0) + run.runCacheCreationTokens,
+  };
+  const contextWindow = turn.contextWindow ?? before.contextWindow;
+  return { usage: contextWindow === undefined ? usage : { ...usage, contextWindow }, run };
+}
+
+/** Runs of tasks and flows budget by totals, so their `inputTokens` is one. */
+export const completionUsage = (usage: TokenUsage, run: RunUsage): CompletionTokenUsage => ({
+  ...usage,
+  inputTokens: usage.totalTokens - usage.outputTokens,
+  ...run,
+});
+
+type Listener = (event: SessionCompleteEvent) => void;
+
+export class CompletionListeners {
+  readonly #listeners = new Set<Listener>();
+
+  add(listener: Listener): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  emit(event: SessionCompleteEvent): void {
+    for (const listener of this.#listeners) {
+      try {
+        listener(event);
+      } catch (error) {
+        sessionLogger().error(`onSessionComplete listener threw for session ${event.sessionId}:`, error);
+      }
+    }
+  }
+}

@@ -1,0 +1,62 @@
+import type { AbortReason } from '@velto/shared/agent/backend/types';
+import type { SessionEngine } from '../engine.ts';
+import { createMessage } from './message-records.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import { STOP_PATIENCE_MS } from './turns.ts';
+import type { ManagedSession, Turn } from '../types.ts';
+
+/** Ends turns before their agents are done. */
+export class Interruptions {
+  readonly #engine: SessionEngine;
+
+  constructor(engine: SessionEngine) {
+    this.#engine = engine;
+  }
+
+  async cancelProcessing(sessionId: string, silent = false, { userStop = !silent } = {}): Promise<void> {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session) return;
+    const { background, events, history } = this.#engine;
+    if (!session.isProcessing) {
+      if (userStop) background.announceOrphaned(session, background.markOrphaned(session, 'user stop (session idle)'));
+      return;
+    }
+    sessionLogger().info('Cancelling processing for session:', sessionId);
+    const queuedMessages = this.#engine.inbox.dropQueue(session);
+    const isFirstStop = !session.stopRequested;
+    session.stopRequested = true;
+    if (isFirstStop) session.agent?.forceAbort('user_stop');
+    this.#engine.turns.closeRecords(session, 'interrupted');
+    const message = silent || !isFirstStop ? undefined : createMessage('info', 'Response interrupted');
+    if (message) session.messages.push(message);
+    events.emit(session, 'interrupted', {
+      message,
+      queuedMessages: queuedMessages.length ? queuedMessages : undefined,
+    });
+    history.persist(session);
+    if (isFirstStop && session.turn) this.#forceEnd(session, session.turn);
+  }
+
+  #forceEnd(session: ManagedSession, turn: Turn): void {
+    const timer = setTimeout(() => {
+      if (turn.ended || session.turn !== turn) return;
+      sessionLogger().warn('Generator did not complete after stop request, forcing cleanup');
+      // Its next turn would run beside the one that does not end.
+      void this.#engine.agents.dispose(session, 'forced stop');
+      this.#engine.turns.onProcessingStopped(session.id, 'timeout');
+    }, STOP_PATIENCE_MS);
+    void turn.over.promise.then(() => clearTimeout(timer));
+  }
+
+  /** Ends the turn on the agent's behalf: a plan, a question or a sign-in waits for the user. */
+  handOff(session: ManagedSession, reason: AbortReason): void {
+    const { turn, agent } = session;
+    if (!session.isProcessing || !turn || !agent) return;
+    turn.handedOff = true;
+    agent.interruptForHandoff?.(reason);
+    this.#engine.turns.closeRecords(session, 'complete');
+    this.#engine.turns.setProcessing(session, false);
+    const backgroundTasksAlive = this.#engine.turns.keepBackgroundTasksAlive;
+    this.#engine.events.emit(session, 'complete', { tokenUsage: session.tokenUsage, backgroundTasksAlive });
+  }
+}

@@ -1,0 +1,36 @@
+import { DEFAULT_TOKEN_USAGE } from '@velto/core/index';
+import { parseError } from '@velto/shared/agent/errors';
+import { isAuthFailure, type AgentEventHost } from './agent-events.ts';
+import { addTurnUsage } from './completion.ts';
+import type { SessionEngine } from '../engine.ts';
+import { resolveToolDisplayMeta } from './tool-display.ts';
+import type { ManagedSession } from '../types.ts';
+
+/** Connects the stream of a session's agent to the rest of the engine. */
+export function createAgentEventHost(engine: SessionEngine, session: ManagedSession): AgentEventHost {
+  const { events, background, inbox, retries, requests } = engine;
+  return {
+    emit: (type, fields) => events.emit(session, type, fields),
+    queueDelta: (text, turnId) => events.queueDelta(session.id, session.workspace.id, text, turnId),
+    displayMeta: (toolName, input) => resolveToolDisplayMeta(toolName, input, session.workspace.rootPath),
+    taskBackgrounded: (event) => background.started(session, event),
+    shellBackgrounded({ shellId, command }) {
+      if (command) session.background.shellCommands.set(shellId, command);
+    },
+    taskProgress: (toolUseId, seconds) => background.progressed(session, toolUseId, seconds),
+    taskCompleted: (event) => background.completed(session, event),
+    compactionCompleted: () => requests.markCompactionComplete(session),
+    authFailureCode(message) {
+      const { code } = parseError(new Error(message));
+      return isAuthFailure(code) ? code : undefined;
+    },
+    retryAfterAuthFailure: (code) => retries.attemptAuthRetry(session, code),
+    sourceActivated: () => retries.armAutoRetry(session),
+    steerUndelivered: (message) => inbox.queueUndelivered(session, message),
+    addUsage(turnUsage) {
+      const { usage, run } = addTurnUsage(session.tokenUsage ?? DEFAULT_TOKEN_USAGE, turnUsage);
+      session.tokenUsage = usage;
+      if (session.turn) session.turn.run = run;
+    },
+  };
+}

@@ -1,0 +1,86 @@
+import type { SessionStopReason } from '@velto/shared/protocol/sessions';
+import type { SessionEngine } from '../engine.ts';
+import { createMessage } from './message-records.ts';
+import { sessionRuntimeHooks } from '../runtime-hooks.ts';
+import type { ManagedSession, Turn } from '../types.ts';
+
+/** How long after the end of its turn a message is still recognised as the one that is sent again by itself. */
+const AUTO_RETRY_WINDOW_MS = 30_000;
+
+type Holder = Pick<ManagedSession, 'autoRetryPending'>;
+
+/** Keeps one of two equal messages: the automatic second sending after a source came online, and the user's own. */
+export function claimAutoRetryPending(holder: Holder, message: string, now = Date.now()): 'send' | 'drop' {
+  const pending = holder.autoRetryPending;
+  if (!pending) return 'send';
+  if (now >= pending.deadlineMs) {
+    holder.autoRetryPending = undefined;
+    return 'send';
+  }
+  if (pending.content !== message) return 'send';
+  if (pending.committed) return 'drop';
+  pending.committed = true;
+  return 'send';
+}
+
+/** Turns that run again by themselves: with fresh credentials, or with a source that came online. */
+export class TurnRetries {
+  readonly #engine: SessionEngine;
+
+  constructor(engine: SessionEngine) {
+    this.#engine = engine;
+  }
+
+  /** Runs the turn once more with a new agent, which reads fresh credentials. At most once for a session. */
+  attemptAuthRetry(session: ManagedSession, errorCode: string): boolean {
+    const { turn } = session;
+    if (session.authRetryAttempted || !turn || turn.ended) return false;
+    session.authRetryAttempted = true;
+    turn.ended = true;
+    const message = 'Token expired, refreshing session…';
+    this.#engine.events.emit(session, 'info', { message, timestamp: Date.now() });
+    setImmediate(() => void this.#retryAuth(session, turn, errorCode));
+    return true;
+  }
+
+  async #retryAuth(session: ManagedSession, failed: Turn, errorCode: string): Promise<void> {
+    const { turns } = this.#engine;
+    try {
+      await this.#engine.agents.dispose(session, 'auth retry');
+      if (session.isDeleted) return;
+      if (session.stopRequested) return turns.onProcessingStopped(session.id, 'interrupted');
+      turns.setProcessing(session, false);
+      await turns.run(session, turns.start(session, failed.send));
+    } catch (error) {
+      sessionRuntimeHooks().captureException(error, { errorSource: 'auth-retry', sessionId: session.id });
+      const text = 'Authentication failed. Please check your credentials.';
+      const record = createMessage('error', text, { errorCode });
+      session.messages.push(record);
+      this.#engine.events.emit(session, 'error', { error: text, timestamp: record.timestamp });
+      turns.onProcessingStopped(session.id, 'error');
+    } finally {
+      failed.over.resolve();
+    }
+  }
+
+  /** The turn ends early because a source came online; its message has to run again with it. */
+  armAutoRetry(session: ManagedSession): void {
+    if (!session.turn) return;
+    session.autoRetryPending = {
+      content: session.turn.send.message,
+      deadlineMs: Number.POSITIVE_INFINITY,
+      committed: false,
+    };
+  }
+
+  queueAutoRetry(session: ManagedSession, reason: SessionStopReason): void {
+    const { autoRetryPending: pending, turn } = session;
+    if (!pending || pending.deadlineMs !== Number.POSITIVE_INFINITY) return;
+    if (reason !== 'complete') {
+      session.autoRetryPending = undefined;
+      return;
+    }
+    pending.deadlineMs = Date.now() + AUTO_RETRY_WINDOW_MS;
+    if (turn && claimAutoRetryPending(session, pending.content) === 'send') session.messageQueue.unshift(turn.send);
+  }
+}

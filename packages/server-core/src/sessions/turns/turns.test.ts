@@ -1,0 +1,209 @@
+import type { AgentEvent } from '@velto/shared/agent/backend/types';
+import type { SessionEvent } from '@velto/shared/protocol/sessions';
+import { loadSession } from '@velto/shared/sessions/storage';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { claimAutoRetryPending } from './turn-retries.ts';
+import { startEngine, type Asked, type Script, type TestEngine } from '../engine-fixture.ts';
+import { setSessionRuntimeHooks } from '../runtime-hooks.ts';
+import type { ManagedSession } from '../types.ts';
+
+let engine: TestEngine;
+let starts = 0;
+let stops = 0;
+
+beforeEach(() => {
+  freshConfigFolder();
+  starts = 0;
+  stops = 0;
+  setSessionRuntimeHooks({ onSessionStarted: () => starts++, onSessionStopped: () => stops++ });
+});
+afterEach(async () => {
+  setSessionRuntimeHooks({});
+  await engine.close();
+});
+
+const say = (text: string): AgentEvent[] => [{ type: 'text_complete', text }, { type: 'complete' }];
+const echo: Script = ({ message }) => say(`You said ${message}`);
+
+async function begin(script: Script): Promise<string> {
+  engine = await startEngine(script);
+  return (await engine.manager.createSession(engine.workspaceId)).id;
+}
+
+const types = (events: SessionEvent[]) => events.map((event) => event.type);
+async function conversation(id: string): Promise<string[]> {
+  const session = await engine.manager.getSession(id);
+  return session!.messages.map(({ role, content }) => `${role}: ${content}`);
+}
+const stored = (id: string) => loadSession(engine.manager.getWorkspaces()[0]!.rootPath, id)!;
+
+it('acknowledges a message once, when it is on disk and before the agent exists', async () => {
+  const id = await begin(echo);
+  const acknowledged: string[] = [];
+  await engine.manager.sendMessage(id, 'Hello', null, null, null, (messageId) => {
+    expect(engine.agents).toHaveLength(0);
+    expect(stored(id).messages.map((message) => message.id)).toEqual([messageId]);
+    acknowledged.push(messageId);
+  });
+  expect(acknowledged).toHaveLength(1);
+  expect(await conversation(id)).toEqual(['user: Hello', 'assistant: You said Hello']);
+});
+
+it('answers waiting messages one after another, each after its own question, with one end', async () => {
+  const id = await begin(echo);
+  const first = engine.ask(id, 'one');
+  await Promise.all([engine.ask(id, 'two'), engine.ask(id, 'three'), first]);
+  await engine.heard('complete', id);
+  expect(await conversation(id)).toEqual(
+    ['one', 'two', 'three'].flatMap((text) => [`user: ${text}`, `assistant: You said ${text}`]),
+  );
+  expect(types(engine.events(id)).filter((type) => type === 'complete')).toHaveLength(1);
+  expect([starts, stops]).toEqual([3, 3]);
+});
+
+it('ends a turn whose agent fails, and goes on with the next message', async () => {
+  const id = await begin(function* ({ message }) {
+    if (message !== 'three') throw new Error('No such model');
+    yield* say(`You said ${message}`);
+  });
+  const first = engine.ask(id, 'one');
+  await Promise.all([engine.ask(id, 'two'), engine.ask(id, 'three'), first]);
+  await engine.heard('complete', id);
+  expect(await conversation(id)).toEqual([
+    'user: one',
+    'error: No such model',
+    'user: two',
+    expect.stringMatching(/^error: Queued message could not be sent/),
+    'user: three',
+    'assistant: You said three',
+  ]);
+  expect((await engine.manager.getSession(id))!.isProcessing).toBe(false);
+  expect([starts, stops]).toEqual([3, 3]);
+});
+
+it('lets the next turn live on when the stream of the one before ends late', async () => {
+  const late = Promise.withResolvers<void>();
+  const id = await begin(async function* ({ message, agent }) {
+    if (message !== 'Ask me') return yield* say('Thank you');
+    await agent.onQuestionAsked?.({ type: 'question', sessionId: id, requestId: 'q1', question: 'Red?' } as never);
+    await late.promise;
+    yield { type: 'text_complete', text: 'Too late' };
+    yield { type: 'complete' };
+  });
+  const first = engine.ask(id, 'Ask me');
+  await engine.heard('question_request', id);
+  expect(engine.manager.isAwaitingAnswer(id)).toBe(true);
+  await engine.manager.answerQuestion(id, 'yes');
+  expect((await engine.manager.getSession(id))!.isProcessing).toBe(true);
+  late.resolve();
+  await first;
+  await engine.heard('text_complete', id);
+  await vi.waitFor(async () => expect((await engine.manager.getSession(id))!.isProcessing).toBe(false));
+  expect((await conversation(id)).slice(2)).toEqual([
+    'user: The user answered your question with: yes',
+    'assistant: Thank you',
+  ]);
+  expect([starts, stops]).toEqual([2, 2]);
+});
+
+const talkUntilStopped = async function* ({ stopped }: Asked): AsyncGenerator<AgentEvent> {
+  yield { type: 'text_delta', text: 'I was ' };
+  yield { type: 'tool_start', toolName: 'Bash', toolUseId: 't1', input: {} };
+  await stopped;
+  yield { type: 'text_delta', text: 'never heard' };
+};
+
+it('gives waiting messages back when the user stops, and keeps what was said', async () => {
+  const id = await begin(talkUntilStopped);
+  const turn = engine.ask(id, 'Talk');
+  await engine.heard('tool_start', id);
+  await engine.ask(id, 'And then?');
+  await engine.manager.cancelProcessing(id);
+  await turn;
+  const interrupted = await engine.heard('interrupted', id);
+  expect(interrupted.queuedMessages).toEqual(['And then?']);
+  expect(await conversation(id)).toEqual([
+    'user: Talk',
+    'assistant: I was ',
+    'tool: Running Bash...',
+    'info: Response interrupted',
+  ]);
+  expect(engine.agents[0]!.calls).toContain('forceAbort user_stop');
+  await engine.manager.flushAllSessions();
+  expect(stored(id).messages.find(({ type }) => type === 'tool')).toMatchObject({
+    toolStatus: 'error',
+    toolResult: 'Interrupted',
+  });
+});
+
+it('runs a turn once more with a new agent when its credentials were refused', async () => {
+  let attempts = 0;
+  const refusal: AgentEvent = {
+    type: 'typed_error',
+    error: { code: 'expired_oauth_token', title: 'Signed out', message: 'Sign in', canRetry: false, actions: [] },
+  } as never;
+  const id = await begin(function* ({ message }) {
+    if (++attempts !== 2) yield refusal;
+    else yield* say(`You said ${message}`);
+  });
+  await engine.ask(id, 'Hello');
+  await engine.heard('complete', id);
+  expect(await conversation(id)).toEqual(['user: Hello', 'assistant: You said Hello']);
+  expect(engine.agents).toHaveLength(2);
+  expect(engine.agents[0]!.calls).toContain('dispose');
+
+  // Only once for a session: a key that stays wrong would otherwise run for ever.
+  await engine.ask(id, 'Again');
+  expect((await conversation(id)).at(-1)).toBe('error: Signed out: Sign in');
+  expect([starts, stops]).toEqual([3, 3]);
+});
+
+it('sends the first words at once and the rest in few pieces, before anything that follows them', async () => {
+  const id = await begin(function* () {
+    for (const text of ['a', 'b', 'c']) yield { type: 'text_delta', text };
+    yield { type: 'tool_start', toolName: 'Read', toolUseId: 't1', input: {} };
+    yield { type: 'text_complete', text: 'abc', isIntermediate: true };
+    yield { type: 'tool_result', toolUseId: 't1', result: 'fine', isError: false };
+    yield* say('done');
+  });
+  await engine.ask(id, 'Go');
+  const events = engine.events(id).slice(1);
+  expect(types(events)).toEqual([
+    'user_message',
+    'text_delta',
+    'text_delta',
+    'tool_start',
+    'text_complete',
+    'tool_result',
+    'text_complete',
+    'complete',
+  ]);
+  expect(events.filter((event) => event.type === 'text_delta').map(({ delta }) => delta)).toEqual(['a', 'bc']);
+  expect((await conversation(id)).slice(1, 3)).toEqual(['assistant: abc', 'tool: Running Read...']);
+});
+
+it('counts tokens for windows by context and for runs by what they cost', async () => {
+  const usage = { inputTokens: 50, outputTokens: 7, costUsd: 0.5, runInputTokens: 80, runOutputTokens: 9 };
+  const id = await begin(() => [
+    { type: 'text_complete', text: 'Hi' },
+    { type: 'complete', usage },
+  ]);
+  const completions: unknown[] = [];
+  engine.manager.onSessionComplete(({ tokenUsage }) => completions.push(tokenUsage));
+  await engine.ask(id, 'one');
+  await engine.ask(id, 'two');
+  expect((await engine.manager.getSession(id))!.tokenUsage).toMatchObject({ inputTokens: 50, contextTokens: 50 });
+  expect(completions[1]).toMatchObject({ runInputTokens: 80, runOutputTokens: 9, runCostUsd: 0.5 });
+});
+
+it('claims the message of an automatic retry once', () => {
+  const pending = (deadlineMs: number) =>
+    ({ autoRetryPending: { content: 'Hi', deadlineMs, committed: false } }) as ManagedSession;
+  const waiting = pending(Date.now() + 1000);
+  const claims = ['Other', 'Hi', 'Hi'].map((text) => claimAutoRetryPending(waiting, text));
+  expect(claims).toEqual(['send', 'send', 'drop']);
+  const late = pending(Date.now() - 1);
+  expect(claimAutoRetryPending(late, 'Hi')).toBe('send');
+  expect(late.autoRetryPending).toBeUndefined();
+});

@@ -1,0 +1,184 @@
+import type { AgentEvent } from '@velto/shared/agent/backend/types';
+import { resolveKeepBackgroundTasksAlive } from '@velto/shared/agent/claude/keep-alive';
+import type { SessionStopReason } from '@velto/shared/protocol/sessions';
+import { AgentStarts } from './agent-starts.ts';
+import { applyAgentEvent, changesHistory, completeStreaming } from './agent-events.ts';
+import { completionUsage, emptyRunUsage } from './completion.ts';
+import type { SessionEngine } from '../engine.ts';
+import { lastFinalReply, settleOpenTools } from './message-records.ts';
+import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
+import { createAgentEventHost } from './turn-host.ts';
+import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
+
+/** How long an agent may take to stop before the engine goes on without it. */
+export const STOP_PATIENCE_MS = 5_000;
+
+/** After a question or a plan the agent only winds down; more of its text would follow the card it just showed. */
+const WIND_DOWN_EVENTS: ReadonlySet<AgentEvent['type']> = new Set([
+  'tool_result',
+  'task_backgrounded',
+  'shell_backgrounded',
+  'task_completed',
+  'shell_killed',
+  'complete',
+]);
+
+/** The user sent it long ago and may have gone on to something else, so the message offers to send it again. */
+const replayFailure = (originalError: string): AgentEvent => ({
+  type: 'typed_error',
+  error: {
+    code: 'queued_message_replay_failed',
+    title: 'Queued message could not be sent',
+    message:
+      'A message you sent while the agent was running could not be re-sent automatically. Tap retry to send it now.',
+    actions: [{ key: 'r', label: 'Retry', action: 'retry' }],
+    canRetry: true,
+    originalError,
+  },
+});
+
+/** Runs the agents: one turn at a time for each session, from a user message to the agent's complete answer. */
+export class Turns {
+  readonly #engine: SessionEngine;
+  readonly starts = new AgentStarts();
+  /** Whether background work outlives the turn that started it. */
+  readonly keepBackgroundTasksAlive = resolveKeepBackgroundTasksAlive();
+
+  constructor(engine: SessionEngine) {
+    this.#engine = engine;
+  }
+
+  start(session: ManagedSession, send: QueuedSend): Turn {
+    const turn: Turn = {
+      send,
+      previous: session.turn?.stream,
+      handedOff: false,
+      ended: false,
+      hasOutput: false,
+      failed: false,
+      over: Promise.withResolvers(),
+    };
+    session.turn = turn;
+    session.turnStartFinalMessageId = lastFinalReply(session.messages)?.id;
+    session.stopRequested = false;
+    session.processingGeneration++;
+    this.#engine.events.startTurn(session.id);
+    this.setProcessing(session, true);
+    if (!session.connectionLocked) {
+      session.connectionLocked = true;
+      this.#engine.history.persist(session);
+    }
+    this.#engine.titles.startForFirstMessage(session, send);
+    return turn;
+  }
+
+  setProcessing(session: ManagedSession, isProcessing: boolean): void {
+    if (session.isProcessing === isProcessing) return;
+    session.isProcessing = isProcessing;
+    if (isProcessing) sessionRuntimeHooks().onSessionStarted();
+    else sessionRuntimeHooks().onSessionStopped();
+  }
+
+  async run(session: ManagedSession, turn: Turn): Promise<void> {
+    let failure: unknown;
+    try {
+      await this.#awaitPrevious(session, turn);
+      turn.stream = this.#stream(session, turn);
+      await Promise.race([turn.stream, turn.over.promise]);
+    } catch (error) {
+      failure = error;
+    }
+    // A turn that is run again or was given up ends elsewhere.
+    if (turn.ended) return turn.over.promise;
+    // One that handed over and was followed by another must not end that one.
+    if (session.turn !== turn) return;
+    if (failure !== undefined) this.#reportFailure(session, turn, failure);
+    const failed = turn.failed || failure !== undefined;
+    this.onProcessingStopped(session.id, session.stopRequested ? 'interrupted' : failed ? 'error' : 'complete');
+  }
+
+  /** After a question the user can answer faster than the agent winds down, and it takes one turn at a time. */
+  async #awaitPrevious(session: ManagedSession, turn: Turn): Promise<void> {
+    if (!turn.previous) return;
+    const patience = Promise.withResolvers<'late'>();
+    const timer = setTimeout(() => patience.resolve('late'), STOP_PATIENCE_MS);
+    const outcome = await Promise.race([turn.previous.catch(() => {}), patience.promise]);
+    clearTimeout(timer);
+    turn.previous = undefined;
+    if (outcome === 'late') await this.#engine.agents.dispose(session, 'the last turn did not wind down');
+  }
+
+  async #stream(session: ManagedSession, turn: Turn): Promise<void> {
+    await this.starts.next();
+    const agent = await this.#engine.agents.getOrCreate(session);
+    if (turn.ended || session.stopRequested) return;
+    const { message, attachments, storedAttachments, options } = turn.send;
+    const files = this.#engine.agents.usableAttachments(session, attachments ?? storedAttachments);
+    const host = createAgentEventHost(this.#engine, session);
+    for await (const event of agent.chat(message, files, { skillSlugs: options?.skillSlugs })) {
+      if (turn.ended) return;
+      if ((turn.handedOff || session.stopRequested) && !WIND_DOWN_EVENTS.has(event.type)) continue;
+      turn.hasOutput = true;
+      if (event.type === 'error' || event.type === 'typed_error') turn.failed = true;
+      applyAgentEvent(session, event, host);
+      if (changesHistory(event)) this.#engine.history.persist(session);
+    }
+  }
+
+  #reportFailure(session: ManagedSession, turn: Turn, failure: unknown): void {
+    sessionLogger().error(`Turn of session ${session.id} failed:`, failure);
+    if (session.stopRequested) return;
+    const message = failure instanceof Error ? failure.message : String(failure);
+    const event: AgentEvent = turn.isReplay ? replayFailure(message) : { type: 'error', message };
+    applyAgentEvent(session, event, createAgentEventHost(this.#engine, session));
+  }
+
+  /** The one end of every turn. */
+  onProcessingStopped(sessionId: string, reason: SessionStopReason): void {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session) return;
+    const { events, history, background, requests, readState, completion } = this.#engine;
+    sessionLogger().info(`Processing stopped for session ${sessionId}: ${reason}`);
+    const { turn } = session;
+    if (turn) turn.ended = true;
+    requests.settleNeedsUser(session);
+    this.closeRecords(session, reason);
+    this.setProcessing(session, false);
+    session.stopRequested = false;
+    if (!this.keepBackgroundTasksAlive) background.markOrphaned(session, 'turn ended');
+
+    const final = lastFinalReply(session.messages);
+    const isNewReply = final !== undefined && final.id !== session.turnStartFinalMessageId;
+    session.turnStartFinalMessageId = undefined;
+    if (reason === 'complete' && isNewReply) readState.replied(session);
+    if (reason === 'complete' && session.systemPromptPreset === 'mini' && session.sessionStatus !== 'done') {
+      sessionLogger().info(`Auto-completing mini agent session ${sessionId}`);
+      this.#engine.properties.setStatus(session, 'done');
+    }
+    this.#engine.retries.queueAutoRetry(session, reason);
+
+    if (session.messageQueue.length > 0) {
+      this.#engine.inbox.processNextQueuedMessage(sessionId);
+    } else {
+      const { tokenUsage, hasUnread } = session;
+      const backgroundTasksAlive = this.keepBackgroundTasksAlive;
+      events.emit(session, 'complete', { tokenUsage, hasUnread, backgroundTasksAlive });
+      completion.emit({
+        sessionId,
+        workspaceId: session.workspace.id,
+        reason,
+        finalMessageId: final?.id,
+        finalText: final?.content,
+        tokenUsage: tokenUsage && completionUsage(tokenUsage, turn?.run ?? emptyRunUsage()),
+      });
+    }
+    history.persist(session);
+    turn?.over.resolve();
+  }
+
+  closeRecords(session: ManagedSession, reason: SessionStopReason): void {
+    completeStreaming(session, createAgentEventHost(this.#engine, session));
+    const outcome = reason === 'complete' || reason === 'error' ? reason : 'interrupted';
+    settleOpenTools(session.messages, outcome);
+  }
+}
