@@ -6,12 +6,15 @@ import { WsRpcClient } from '../transport/ws-rpc-client.ts';
 import { WsRpcServer } from '../transport/ws-rpc-server.ts';
 import type { HandlerDeps } from './deps.ts';
 import { registerCoreRpcHandlers } from './index.ts';
+import { cleanupSessionFileWatchForClient } from './sessions/file-watch.ts';
 
 export interface TestHandlers {
   engine: TestEngine;
   platform: PlatformServices;
   /** Of a window in the first workspace. */
   call<T = unknown>(channel: string, ...args: unknown[]): Promise<T>;
+  /** One more window in the same workspace. */
+  connect(): WsRpcClient;
   close(): Promise<void>;
 }
 
@@ -21,18 +24,26 @@ export async function startHandlers(script: Script = () => []): Promise<TestHand
   const platform = { ...createHeadlessPlatform({ appVersion: '1.0.0' }), logger };
   setImageProcessor(platform.imageProcessor);
   const engine = await startEngine(script);
-  const server = new WsRpcServer({ requireAuth: false });
+  const server = new WsRpcServer({ requireAuth: false, onClientDisconnected: cleanupSessionFileWatchForClient });
   const deps: HandlerDeps = { sessionManager: engine.manager, platform, oauthFlowStore: undefined as never };
   registerCoreRpcHandlers(server, deps);
   await server.listen();
+  engine.manager.setEventSink(server.push.bind(server));
   const { workspaceId } = engine;
-  const client = new WsRpcClient(`ws://127.0.0.1:${server.port}`, { autoReconnect: false, workspaceId });
+  const clients: WsRpcClient[] = [];
+  const connect = () => {
+    const client = new WsRpcClient(`ws://127.0.0.1:${server.port}`, { autoReconnect: false, workspaceId });
+    clients.push(client);
+    return client;
+  };
+  const client = connect();
   return {
     engine,
     platform,
     call: <T>(channel: string, ...args: unknown[]) => client.invoke(channel, ...args) as Promise<T>,
+    connect,
     async close() {
-      client.destroy();
+      for (const open of clients) open.destroy();
       await server.close();
       await engine.close();
     },
