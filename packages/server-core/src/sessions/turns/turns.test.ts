@@ -1,4 +1,5 @@
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
+import { addLlmConnection } from '@velto/shared/config/llm-connection-store';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -195,6 +196,39 @@ it('counts tokens for windows by context and for runs by what they cost', async 
   await engine.ask(id, 'two');
   expect((await engine.manager.getSession(id))!.tokenUsage).toMatchObject({ inputTokens: 50, contextTokens: 50 });
   expect(completions[1]).toMatchObject({ runInputTokens: 80, runOutputTokens: 9, runCostUsd: 0.5 });
+});
+
+it('hands one message into the running turn where the backend takes it, and queues the rest', async () => {
+  const steered: string[] = [];
+  const more = Promise.withResolvers<void>();
+  const id = await begin(async function* ({ message, agent }) {
+    agent.redirect = (text) => steered.push(text) > 0;
+    yield { type: 'text_complete', text: `Working on ${message}`, isIntermediate: true };
+    if (message === 'one') {
+      await more.promise;
+      yield { type: 'steer_undelivered', message: 'two' };
+    }
+    yield* say(`Done with ${message}`);
+  });
+  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
+  addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
+  const turn = engine.ask(id, 'one');
+  await engine.heard('text_complete', id);
+  await engine.ask(id, 'two');
+  await engine.ask(id, 'three');
+  expect(steered).toEqual(['two']);
+  const statuses = () =>
+    engine
+      .events(id)
+      .flatMap((event) => (event.type === 'user_message' ? `${event.message.content} ${event.status}` : []));
+  expect(statuses()).toEqual(['one accepted', 'two accepted', 'three queued']);
+  more.resolve();
+  await turn;
+  await engine.heard('complete', id);
+  expect(statuses().slice(3)).toEqual(['two queued', 'two processing', 'three processing']);
+  expect((await conversation(id)).filter((line) => line.includes('Done'))).toEqual(
+    ['one', 'two', 'three'].map((text) => `assistant: Done with ${text}`),
+  );
 });
 
 it('claims the message of an automatic retry once', () => {
