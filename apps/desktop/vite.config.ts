@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
@@ -30,11 +30,31 @@ function bridgeScript(): Plugin {
   };
 }
 
+/**
+ * The first window shows the main page without its script while the engines start: it looks the same, and the browser
+ * has loaded everything by the time the page itself comes.
+ */
+function startPage(): Plugin {
+  const folder = resolve(import.meta.dirname, 'dist/renderer');
+  return {
+    name: 'velto:start-page',
+    apply: 'build',
+    closeBundle() {
+      const page = readFileSync(join(folder, 'index.html'), 'utf8');
+      const script = /<script type="module" crossorigin src="([^"]+)"><\/script>/g;
+      writeFileSync(
+        join(folder, 'start.html'),
+        page.replace(script, '<link rel="modulepreload" crossorigin href="$1">'),
+      );
+    },
+  };
+}
+
 export default defineConfig({
   root,
   base: './',
   envPrefix: 'RENDERER_',
-  plugins: [react(), tailwindcss(), bridgeScript()],
+  plugins: [react(), tailwindcss(), bridgeScript(), startPage()],
   resolve: {
     alias: [
       { find: /^@\//, replacement: `${root}/` },

@@ -1,6 +1,4 @@
-import { join } from 'node:path';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
-import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { releaseServerLock } from '@velto/server-core/bootstrap/index';
 import { getModelRefreshService } from '@velto/server-core/models/index';
 import { createBridgeScript } from './host/bridge-script.ts';
@@ -8,7 +6,6 @@ import { serveBridgeMessages } from './host/bridge-messages.ts';
 import { serveOAuthCallbacks } from './host/callback-servers.ts';
 import { APP_NAME, DEEPLINK_SCHEME, deepLinkOf } from './host/identity.ts';
 import { hydrateLanguage } from './host/language.ts';
-import { PAGES_FOLDER } from './host/paths.ts';
 import { type HostServer, startHostServer } from './host/server.ts';
 import { WindowClients } from './host/window-clients.ts';
 import { WindowSession } from './host/window-session.ts';
@@ -16,20 +13,22 @@ import { handleDeepLink } from './links/handle-deep-link.ts';
 import { mainLog } from './logger/index.ts';
 import { NotificationService } from './services/notifications.ts';
 import { PowerManager } from './services/power-manager.ts';
-import { type Shell, startPageServer } from './shell/index.ts';
+import type { Shell } from './shell/index.ts';
 import { WindowManager } from './windows/window-manager.ts';
 
 /** Everything between a started shell and the end of the process. */
 export class Application {
   readonly #shell: Shell;
+  readonly #pageOrigin: string;
   readonly #clients = new WindowClients();
   readonly #power: PowerManager;
   #server: HostServer | undefined;
   #windows: WindowManager | undefined;
   #session: WindowSession | undefined;
 
-  constructor(shell: Shell) {
+  constructor(shell: Shell, pageOrigin: string) {
     this.#shell = shell;
+    this.#pageOrigin = pageOrigin;
     this.#power = new PowerManager(shell);
     shell.on('second-instance', (argv) => this.#secondInstance(argv));
     shell.on('all-closed', () => {
@@ -42,12 +41,11 @@ export class Application {
     const shell = this.#shell;
     hydrateLanguage();
     shell.registerScheme(DEEPLINK_SCHEME).catch((error) => mainLog.warn('Links could not be registered:', error));
-    const pages = await startPageServer({ folder: PAGES_FOLDER, portFile: join(CONFIG_DIR, 'browser', 'port') });
     const devPageUrl = process.env['RENDERER_DEV_SERVER_URL'] || undefined;
     const windows: WindowManager = new WindowManager({
       shell,
       appName: APP_NAME,
-      pageUrl: `${pages.origin}/index.html`,
+      pageUrl: `${this.#pageOrigin}/index.html`,
       devPageUrl,
       workspaceName: (id) => getWorkspaceByNameOrId(id)?.name,
       bridge: createBridgeScript(

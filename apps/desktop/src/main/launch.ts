@@ -3,7 +3,7 @@ import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { loadShellEnv } from './environment/shell-env.ts';
 import { setUpTools } from './environment/tools.ts';
 import { APP_NAME, deepLinkOf } from './host/identity.ts';
-import { APP_FOLDER, isPackaged } from './host/paths.ts';
+import { APP_FOLDER, isPackaged, PAGES_FOLDER } from './host/paths.ts';
 import { surviveUncaughtErrors } from './host/process-errors.ts';
 import { acceptedServerKey } from './host/server-key.ts';
 import { mainLog } from './logger/index.ts';
@@ -19,8 +19,9 @@ export async function launch(argv: string[]): Promise<void> {
   // Before anything that looks for a program.
   loadShellEnv();
   setUpTools({ base: APP_FOLDER, appRoot: isPackaged ? APP_FOLDER : process.cwd(), isPackaged });
-  const shell = await startShell({
+  const started = await startShell({
     configDir: CONFIG_DIR,
+    pagesFolder: PAGES_FOLDER,
     argv,
     executable: process.env['VELTO_BROWSER'] || 'chromium',
     debugPort: process.env['VELTO_BROWSER_DEBUG_PORT'],
@@ -38,11 +39,12 @@ export async function launch(argv: string[]): Promise<void> {
     firstWindow: () => loadWindowState()?.windows[0]?.bounds,
     log: (level, message, ...values) => mainLog[level](message, ...values),
   });
-  if (!shell) return mainLog.info('Another instance runs already and got the arguments');
+  if (!started) return mainLog.info('Another instance runs already and got the arguments');
+  const { shell, pageOrigin } = started;
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shell.quit());
   try {
     const { Application } = await import('./application.ts');
-    await new Application(shell).start(deepLinkOf(argv));
+    await new Application(shell, pageOrigin).start(deepLinkOf(argv));
   } catch (error) {
     // The box says it to the user, and on the terminal too; the log keeps where it came from.
     mainLog.info('The application could not start:', error);

@@ -2,12 +2,16 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { ChromiumShell, type ChromiumShellOptions } from './chromium/chromium-shell.ts';
 import { takeInstanceLock } from './instance-lock.ts';
+import { startPageServer } from './page-server.ts';
 import type { OpenPageOptions, Shell } from './types.ts';
 
 export type * from './types.ts';
-export { type PageServer, startPageServer } from './page-server.ts';
 
-export interface StartShellOptions extends Omit<ChromiumShellOptions, 'lock' | 'folder' | 'visible' | 'exit'> {
+type Decided = 'lock' | 'folder' | 'startUrl' | 'visible' | 'exit';
+
+export interface StartShellOptions extends Omit<ChromiumShellOptions, Decided> {
+  /** The built pages; "start.html" is shown until the first of them loads. */
+  pagesFolder: string;
   /** The application's own folder; one instance runs for each. */
   configDir: string;
   /** Handed to the instance that runs already. */
@@ -16,13 +20,20 @@ export interface StartShellOptions extends Omit<ChromiumShellOptions, 'lock' | '
   firstWindow?: () => OpenPageOptions['bounds'] | undefined;
 }
 
+export interface StartedShell {
+  shell: Shell;
+  /** Where the windows load the built pages from. */
+  pageOrigin: string;
+}
+
 /** Null when another instance runs already; it was given our arguments. */
 export async function startShell({
   configDir,
   argv,
+  pagesFolder,
   firstWindow,
   ...options
-}: StartShellOptions): Promise<Shell | null> {
+}: StartShellOptions): Promise<StartedShell | null> {
   let shell: ChromiumShell | null = null;
   const lock = await takeInstanceLock(configDir, argv, (others) => shell?.secondInstance(others));
   if (!lock) return null;
@@ -30,6 +41,7 @@ export async function startShell({
   // Whoever waits for this file must not read the port of the last run.
   const forgetPort = () => rmSync(join(folder, 'app', 'DevToolsActivePort'), { force: true });
   forgetPort();
+  const { origin } = await startPageServer({ folder: pagesFolder, portFile: join(folder, 'port') });
   const visible = hasDisplay();
   if (!visible) console.log('No display found: the windows run in an invisible browser.');
   const endProcess = () => {
@@ -40,11 +52,12 @@ export async function startShell({
     ...options,
     lock,
     visible,
-    folder: join(configDir, 'browser'),
+    folder,
+    startUrl: `${origin}/start.html`,
     exit: endProcess,
   });
   if (firstWindow) shell.prepare(firstWindow());
-  return shell;
+  return { shell, pageOrigin: origin };
 }
 
 function hasDisplay(): boolean {

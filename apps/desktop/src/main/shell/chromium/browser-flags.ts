@@ -3,6 +3,8 @@ import type { PageProfile, ProxyRules } from '../types.ts';
 export interface BrowserFlagOptions {
   profile: PageProfile;
   profileDir: string;
+  /** Shown by the first window until its page loads. */
+  startUrl: string;
   visible: boolean;
   /** Chromium refuses to run as root with its sandbox. */
   asRoot: boolean;
@@ -33,9 +35,6 @@ const ALWAYS = [
   '--class=velto',
 ];
 
-/** Shown until the first page loads; it follows the system's colours, so that a dark desktop sees no white flash. */
-const BLANK_PAGE = 'data:text/html,<meta name=color-scheme content="light dark"><title>Velto</title>';
-
 export function browserFlags(options: BrowserFlagOptions): string[] {
   return [
     ...ALWAYS,
@@ -46,7 +45,7 @@ export function browserFlags(options: BrowserFlagOptions): string[] {
     ...(options.debugPort === undefined ? [] : [`--remote-debugging-port=${options.debugPort}`]),
     ...(options.acceptedServerKey ? [`--ignore-certificate-errors-spki-list=${options.acceptedServerKey}`] : []),
     ...proxyFlags(options.proxy),
-    options.profile === 'app' ? `--app=${BLANK_PAGE}` : 'about:blank',
+    options.profile === 'app' ? `--app=${options.startUrl}` : 'about:blank',
   ];
 }
 

@@ -10,6 +10,7 @@ import { WindowPlacement } from './window-placement.ts';
 /** What all pages share. */
 export interface PageContext {
   imageSchemes: ReadonlyMap<string, ServeImage>;
+  startUrl: string;
   /** Nobody sees the dialogs of an invisible browser, so they must be answered. */
   visible: boolean;
   report(error: unknown): void;
@@ -44,7 +45,7 @@ export class ChromiumPage implements Page {
   #loading = true;
   #navigating = false;
   #ready = false;
-  /** A first window starts with a blank page, of which nobody outside hears. */
+  /** A first window begins with the start page, of which nobody outside hears. */
   #blank = true;
   /** The browser shows its own page about a failed load. */
   #failed = false;
@@ -307,7 +308,7 @@ export class ChromiumPage implements Page {
   #navigated(frame: Frame): void {
     if (frame.parentId) return;
     this.#navigating = false;
-    this.#blank = frame.url.startsWith('data:');
+    this.#blank = frame.url === this.#context.startUrl;
     if (this.#blank) return;
     this.#failed = frame.unreachableUrl !== undefined;
     if (frame.unreachableUrl) this.#events.emit('load-failed', frame.unreachableUrl);

@@ -23,6 +23,7 @@ beforeAll(async () => {
   shell = new ChromiumShell({
     executable: process.env.VELTO_BROWSER || 'chromium',
     folder,
+    startUrl: `${server.origin}/start.html`,
     visible: false,
     launcher: { name: 'Velto', command: ['velto'], folder, env: {} },
     lock: { release: () => {} },

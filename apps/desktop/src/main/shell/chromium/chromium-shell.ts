@@ -30,6 +30,8 @@ export interface ChromiumShellOptions {
   executable: string;
   /** Holds the browser's profiles. */
   folder: string;
+  /** The first window shows it until its own page loads. */
+  startUrl: string;
   visible: boolean;
   debugPort?: string;
   acceptedServerKey?: string;
@@ -63,6 +65,7 @@ export class ChromiumShell implements Shell {
     this.#keepAwake = new KeepAwake(() => void this.#wakeFromPage().catch(report));
     this.#context = {
       imageSchemes: this.#imageSchemes,
+      startUrl: options.startUrl,
       visible: options.visible,
       report,
       onDark: (dark) => this.#setDark(dark),
@@ -180,7 +183,7 @@ export class ChromiumShell implements Shell {
   #host(profile: PageProfile): BrowserHost {
     const known = this.#hosts.get(profile);
     if (known) return known;
-    const { executable, folder, visible, debugPort, acceptedServerKey } = this.#options;
+    const { executable, folder, startUrl, visible, debugPort, acceptedServerKey } = this.#options;
     const profileDir = join(folder, profile);
     const host = new BrowserHost({
       executable,
@@ -189,6 +192,7 @@ export class ChromiumShell implements Shell {
         browserFlags({
           profile,
           firstWindow,
+          startUrl,
           profileDir,
           visible,
           asRoot: process.getuid?.() === 0,
