@@ -1,0 +1,85 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterAll, beforeEach, describe, expect, it } from 'vitest';
+import { ensureStoredConfig } from '../../config/first-run.ts';
+import { addLlmConnection, setDefaultLlmConnection } from '../../config/llm-connection-store.ts';
+import type { LlmConnection } from '../../config/llm-connections.ts';
+import { DEFAULT_MODEL } from '../../config/models.ts';
+import { createBackendFromConnection, resolveBackendContext, resolveModelForProvider } from './factory.ts';
+import { resolveBackendRuntimePaths, resolveClaudeBinaryPath, nativeBinaryName } from './runtime-paths.ts';
+
+const add = (slug: string, fields: Partial<LlmConnection> = {}) =>
+  addLlmConnection({ slug, name: slug, providerType: 'anthropic', authType: 'api_key', ...fields } as LlmConnection);
+
+beforeEach(() => {
+  freshConfigFolder();
+  ensureStoredConfig();
+});
+
+it('runs a session on its own connection, else on the next default that exists', () => {
+  const slugOf = (session: string, workspace?: string) =>
+    resolveBackendContext({ sessionConnectionSlug: session, workspaceDefaultConnectionSlug: workspace }).connection
+      ?.slug;
+  expect(resolveBackendContext({})).toMatchObject({
+    connection: null,
+    provider: 'anthropic',
+    resolvedModel: DEFAULT_MODEL,
+  });
+  for (const slug of ['own', 'workspace', 'application']) add(slug);
+  setDefaultLlmConnection('application');
+  expect(slugOf('own', 'workspace')).toBe('own');
+  expect(slugOf('deleted', 'workspace')).toBe('workspace');
+  expect(slugOf('deleted', 'deleted')).toBe('application');
+});
+
+const two = { models: ['first', 'second'], defaultModel: 'third' };
+it.each([
+  ['anthropic', 'claude-opus-4-6', null, 'claude-opus-4-8'],
+  ['anthropic', null, null, DEFAULT_MODEL],
+  ['pi', 'unlisted', two, 'first'],
+  ['pi', 'second', two, 'second'],
+  ['pi', null, null, ''],
+  ['cursor', 'claude-opus-4-8', { defaultModel: 'auto' }, 'auto'],
+] as const)('%s asked for %s', (provider, managed, connection, expected) => {
+  const offered = connection as Pick<LlmConnection, 'defaultModel' | 'models'> | null;
+  expect(resolveModelForProvider(provider, managed, offered)).toBe(expected);
+});
+
+describe('programs that agents need', () => {
+  const root = mkdtempSync(join(tmpdir(), 'velto-paths-'));
+  afterAll(() => rmSync(root, { recursive: true }));
+  const place = (...segments: string[]) => {
+    const path = join(root, ...segments);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, '');
+    return path;
+  };
+
+  it('are taken from the folders above only while the application is not installed', () => {
+    const binary = place('node_modules', '@anthropic-ai', 'claude-agent-sdk-binary', nativeBinaryName());
+    const appRootPath = join(root, 'apps', 'desktop');
+    expect(resolveClaudeBinaryPath({ appRootPath, isPackaged: false })).toBe(binary);
+    expect(resolveClaudeBinaryPath({ appRootPath, isPackaged: true })).toBeUndefined();
+    expect(resolveClaudeBinaryPath({ appRootPath: root, isPackaged: true })).toBe(binary);
+  });
+
+  it('fall back to our own executable for scripts', () => {
+    const host = { appRootPath: join(root, 'installed'), isPackaged: true };
+    expect(resolveBackendRuntimePaths(host)).toMatchObject({ nodeRuntimePath: process.execPath });
+    expect(resolveBackendRuntimePaths({ ...host, nodeRuntimePath: '/node' })).toMatchObject({
+      bundledRuntimePath: '/node',
+    });
+  });
+
+  it('are missed with a clear word', () => {
+    add('claude');
+    const build = () =>
+      createBackendFromConnection('claude', { workspace: {} } as never, {
+        appRootPath: join(root, 'empty'),
+        isPackaged: true,
+      });
+    expect(build).toThrow('Claude Agent SDK native binary not found');
+  });
+});
