@@ -3,7 +3,7 @@ import type { PageProfile, ProxyRules } from '../types.ts';
 export interface BrowserFlagOptions {
   profile: PageProfile;
   profileDir: string;
-  /** Shown by the first window until its page loads. */
+  /** Shown by the first window until its page loads. Panes keep the browser's own address bar. */
   startUrl: string;
   visible: boolean;
   /** Chromium refuses to run as root with its sandbox. */
@@ -45,7 +45,7 @@ export function browserFlags(options: BrowserFlagOptions): string[] {
     ...(options.debugPort === undefined ? [] : [`--remote-debugging-port=${options.debugPort}`]),
     ...(options.acceptedServerKey ? [`--ignore-certificate-errors-spki-list=${options.acceptedServerKey}`] : []),
     ...proxyFlags(options.proxy),
-    options.profile === 'app' ? `--app=${options.startUrl}` : 'about:blank',
+    options.profile === 'app' ? `--app=${options.startUrl}` : options.startUrl,
   ];
 }
 

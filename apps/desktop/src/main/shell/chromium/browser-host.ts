@@ -13,6 +13,8 @@ export interface BrowserHostOptions {
   /** Runs before each start, while no browser uses the profile. */
   prepareProfile(): void;
   visible: boolean;
+  /** All windows are ours, without an address bar; others are the user's own business. */
+  hasOwnWindows: boolean;
   /** Where an invisible browser saves downloads; a visible one follows its user's settings. */
   downloadDir: string;
   report(error: unknown): void;
@@ -98,7 +100,7 @@ export class BrowserHost {
 
   async #start(place: WindowPlace | undefined): Promise<void> {
     await this.#lastEnd;
-    const { executable, flags, prepareProfile, visible, downloadDir, report } = this.#options;
+    const { executable, flags, prepareProfile, visible, hasOwnWindows, downloadDir, report } = this.#options;
     prepareProfile();
     const first = Promise.withResolvers<BlankWindow>();
     let browser: Browser | null = null;
@@ -111,7 +113,7 @@ export class BrowserHost {
         return blank;
       },
       onUnexpectedTarget: (target) => {
-        browser?.send('Target.closeTarget', { targetId: target.id }).catch(() => {});
+        if (hasOwnWindows) browser?.send('Target.closeTarget', { targetId: target.id }).catch(() => {});
         return null;
       },
       onEvent: (event) => this.#downloads.event(event),
@@ -129,7 +131,8 @@ export class BrowserHost {
       attached.resolve(true);
       return page.adopt(target);
     });
-    const opener = [...this.#pages].find((other) => other !== page && other.hasTarget);
+    const openers = this.#options.hasOwnWindows ? [...this.#pages] : [];
+    const opener = openers.find((other) => other !== page && other.hasTarget);
     const expression = opener?.openExpression(page.url(), windowFeatures(place)) ?? '';
     const asked = await opener?.cdp('Runtime.evaluate', { expression, userGesture: true }).catch(() => null);
     if (!asked) this.send('Target.createTarget', { url: page.url(), newWindow: true }).catch(attached.reject);

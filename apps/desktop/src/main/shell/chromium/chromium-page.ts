@@ -1,6 +1,15 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { Emitter } from '../emitter.ts';
-import type { Bounds, EditCommand, MessageHandler, OpenPageOptions, Page, PageEvents, PageState } from '../types.ts';
+import type {
+  Bounds,
+  EditCommand,
+  MessageHandler,
+  OpenPageOptions,
+  Page,
+  PageEvents,
+  PageProfile,
+  PageState,
+} from '../types.ts';
 import type { Target, TargetListener } from './browser.ts';
 import type { CdpEvent } from './cdp-connection.ts';
 import { PageLine, type PageNotice } from './page-line.ts';
@@ -10,7 +19,7 @@ import { WindowPlacement } from './window-placement.ts';
 /** What all pages share. */
 export interface PageContext {
   imageSchemes: ReadonlyMap<string, ServeImage>;
-  startUrl: string;
+  startUrls: Readonly<Record<PageProfile, string>>;
   /** Nobody sees the dialogs of an invisible browser, so they must be answered. */
   visible: boolean;
   report(error: unknown): void;
@@ -72,10 +81,13 @@ export class ChromiumPage implements Page {
     this.#target = target;
     this.#devTools = null;
     target.send('Page.enable').catch(() => {});
-    this.#line.attach(target);
     this.#placement.attach(target);
-    this.#registerScript(target);
-    watchRequests(target, this.#context.imageSchemes.keys());
+    // A pane shows the pages of others: without a bridge of ours they get nothing of ours at all.
+    if (this.profile === 'app' || this.#bridge) {
+      this.#line.attach(target);
+      this.#registerScript(target);
+    }
+    if (this.profile === 'app') watchRequests(target, this.#context.imageSchemes.keys());
     return { event: (event) => this.#event(target, event), detached: () => this.#closed() };
   };
 
@@ -221,7 +233,7 @@ export class ChromiumPage implements Page {
 
   #registerScript(target: Target): void {
     const origin = URL.parse(this.#url)?.origin ?? '';
-    const source = this.#line.script(origin, this.#bridge?.(this.id));
+    const source = this.#line.script(origin, this.profile === 'app', this.#bridge?.(this.id));
     this.#script = target.send('Page.addScriptToEvaluateOnNewDocument', { source }) as Promise<{ identifier: string }>;
     this.#script.catch(() => {});
   }
@@ -282,6 +294,7 @@ export class ChromiumPage implements Page {
         if (params['frameId'] === target.id) this.#moved(params['url'] as string);
         return;
       case 'Page.windowOpen':
+        if (this.profile === 'pane') return;
         // Frames of the page have the browser's own function for new windows.
         if (!this.#ownWindows.delete(params['url'] as string)) {
           this.#events.emit('will-leave', params['url'] as string, 'new-window');
@@ -308,7 +321,7 @@ export class ChromiumPage implements Page {
   #navigated(frame: Frame): void {
     if (frame.parentId) return;
     this.#navigating = false;
-    this.#blank = frame.url === this.#context.startUrl;
+    this.#blank = frame.url === this.#context.startUrls[this.profile];
     if (this.#blank) return;
     this.#failed = frame.unreachableUrl !== undefined;
     if (frame.unreachableUrl) this.#events.emit('load-failed', frame.unreachableUrl);

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
@@ -155,6 +157,30 @@ describe('a window in the real browser', () => {
     await Promise.all([crashed, loaded]);
     expect(await evaluate(page, 'bridgeOf')).toBe(page.id);
     await vi.waitFor(async () => expect(await evaluate(page, 'outerWidth')).toBe(640));
+  });
+
+  it('lets a pane go anywhere, in a profile of its own', async () => {
+    const [page] = shell.pages() as [Page];
+    await evaluate(page, `localStorage.setItem('secret', 'ours')`);
+    const loaded = Promise.withResolvers<void>();
+    const options = {
+      url: `${server.origin}/index.html`,
+      bounds: { width: 800, height: 600 },
+      profile: 'pane' as const,
+    };
+    const pane = await shell.open({ ...options, onCreated: (created) => created.on('loaded', loaded.resolve) });
+    await loaded.promise;
+    expect(await evaluate(pane, `localStorage.getItem('secret')`)).toBeNull();
+    const ownNames = `Object.getOwnPropertyNames(globalThis).filter((name) => /^velto/.test(name))`;
+    expect(await evaluate(pane, ownNames)).toEqual([]);
+    const site = createServer((_request, response) => response.setHeader('Content-Type', 'text/html').end('a site'));
+    await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
+    const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+    const navigated = nextEvent(pane, 'navigated');
+    await evaluate(pane, `location = '${url}'`);
+    expect(await navigated).toEqual([url]);
+    site.close();
+    pane.destroy();
   });
 
   it('ends the browser with its last window and starts it again for the next one', async () => {

@@ -44,6 +44,7 @@ export interface ChromiumShellOptions {
 
 export class ChromiumShell implements Shell {
   readonly #options: ChromiumShellOptions;
+  readonly #startUrls: Record<PageProfile, string>;
   readonly #events: Emitter<ShellEvents>;
   readonly #pages: ChromiumPage[] = [];
   readonly #hosts = new Map<PageProfile, BrowserHost>();
@@ -60,12 +61,13 @@ export class ChromiumShell implements Shell {
 
   constructor(options: ChromiumShellOptions) {
     this.#options = options;
+    this.#startUrls = { app: options.startUrl, pane: 'data:text/html,' };
     const report = (error: unknown) => options.log('error', '[shell]', error);
     this.#events = new Emitter(report);
     this.#keepAwake = new KeepAwake(() => void this.#wakeFromPage().catch(report));
     this.#context = {
       imageSchemes: this.#imageSchemes,
-      startUrl: options.startUrl,
+      startUrls: this.#startUrls,
       visible: options.visible,
       report,
       onDark: (dark) => this.#setDark(dark),
@@ -183,16 +185,17 @@ export class ChromiumShell implements Shell {
   #host(profile: PageProfile): BrowserHost {
     const known = this.#hosts.get(profile);
     if (known) return known;
-    const { executable, folder, startUrl, visible, debugPort, acceptedServerKey } = this.#options;
+    const { executable, folder, visible, debugPort, acceptedServerKey } = this.#options;
     const profileDir = join(folder, profile);
     const host = new BrowserHost({
       executable,
       visible,
+      hasOwnWindows: profile === 'app',
       flags: (firstWindow) =>
         browserFlags({
           profile,
           firstWindow,
-          startUrl,
+          startUrl: this.#startUrls[profile],
           profileDir,
           visible,
           asRoot: process.getuid?.() === 0,

@@ -5,7 +5,7 @@ it('counts a message only with the secret of the top document', () => {
   const line = new PageLine(vi.fn(), vi.fn());
   const handler = vi.fn();
   line.handle('delete', handler);
-  const { secret } = JSON.parse(/\{"origin".*?\}/.exec(line.script('http://pages', undefined))![0]) as {
+  const { secret } = JSON.parse(/\{"origin".*?\}/.exec(line.script('http://pages', true, undefined))![0]) as {
     secret: string;
   };
   const message = { kind: 'send', channel: 'delete', args: ['all'] };

@@ -50,9 +50,10 @@ export class PageLine {
   }
 
   /** The text that runs before every document of the page. */
-  script(origin: string, bridge: string | undefined): string {
+  script(origin: string, isConfined: boolean, bridge: string | undefined): string {
     const settings = {
       origin,
+      isConfined,
       binding: this.#bindingName,
       receiver: this.#name,
       secret: this.#secret,

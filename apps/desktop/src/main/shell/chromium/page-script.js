@@ -58,51 +58,56 @@ export default function (settings, bridge) {
     },
   };
 
-  const leave = (url, how) => tell('leave', { url: String(url), how });
-  const staysHere = (url) => {
-    const { origin, protocol } = new URL(url, location.href);
-    return origin === location.origin || protocol === 'about:' || protocol === 'javascript:';
-  };
-  window.open = (url = '') => {
-    if (url) leave(new URL(url, location.href), 'new-window');
-    return null;
-  };
-  navigation.addEventListener('navigate', (event) => {
-    if (event.downloadRequest !== null || staysHere(event.destination.url)) return;
-    event.preventDefault();
-    leave(event.destination.url, 'navigation');
-  });
-  const followLink = (event) => {
-    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);
-    if (!link || event.defaultPrevented || event.button > 1) return;
-    const newWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
-    if (!newWindow && ['', '_self', '_top', '_parent'].includes(link.target)) return;
-    event.preventDefault();
-    leave(link.href, 'new-window');
-  };
-  addEventListener('click', followLink);
-  addEventListener('auxclick', followLink);
-
   // The window itself can't be asked about focus and place, so every sign of a change makes the shell look again.
   const tellState = () => tell('state', { focused: document.hasFocus() });
   for (const name of ['focus', 'blur', 'resize', 'load']) addEventListener(name, () => setTimeout(tellState));
   for (const name of ['visibilitychange', 'mouseenter', 'mouseleave']) document.addEventListener(name, tellState);
 
-  // The shell lets reloads and navigations through and asks the application about a closing window.
-  addEventListener('beforeunload', (event) => event.preventDefault());
-  addEventListener(
-    'keydown',
-    (event) => {
-      const command = settings.mac ? event.metaKey : event.ctrlKey;
-      if (!command || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'w' || event.repeat) return;
-      event.preventDefault();
-      tell('close-key');
-    },
-    true,
-  );
+  if (settings.isConfined) confine();
 
   const dark = matchMedia('(prefers-color-scheme: dark)');
   dark.addEventListener('change', () => tell('dark', { dark: dark.matches }));
   tell('started', { dark: dark.matches });
   bridge?.(native);
+
+  /** Keeps an application window on its own pages, and asks before it closes. */
+  function confine() {
+    const leave = (url, how) => tell('leave', { url: String(url), how });
+    const staysHere = (url) => {
+      const { origin, protocol } = new URL(url, location.href);
+      return origin === location.origin || protocol === 'about:' || protocol === 'javascript:';
+    };
+    window.open = (url = '') => {
+      if (url) leave(new URL(url, location.href), 'new-window');
+      return null;
+    };
+    navigation.addEventListener('navigate', (event) => {
+      if (event.downloadRequest !== null || staysHere(event.destination.url)) return;
+      event.preventDefault();
+      leave(event.destination.url, 'navigation');
+    });
+    const followLink = (event) => {
+      const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);
+      if (!link || event.defaultPrevented || event.button > 1) return;
+      const newWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+      if (!newWindow && ['', '_self', '_top', '_parent'].includes(link.target)) return;
+      event.preventDefault();
+      leave(link.href, 'new-window');
+    };
+    addEventListener('click', followLink);
+    addEventListener('auxclick', followLink);
+
+    // The shell lets reloads and navigations through and asks the application about a closing window.
+    addEventListener('beforeunload', (event) => event.preventDefault());
+    addEventListener(
+      'keydown',
+      (event) => {
+        const command = settings.mac ? event.metaKey : event.ctrlKey;
+        if (!command || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'w' || event.repeat) return;
+        event.preventDefault();
+        tell('close-key');
+      },
+      true,
+    );
+  }
 }
