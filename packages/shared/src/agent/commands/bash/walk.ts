@@ -26,18 +26,28 @@ type Finding = ValidationReason | undefined;
 /** The first thing in the line that the rules don't let pass. */
 export function checkScript(script: ParsedScript, source: string, rules: LineRules): Finding {
   const walk: Walk = { ...rules, source, read: [] };
-  return checkList(script, walk) ?? checkGaps(walk, { pos: 0, end: source.length }, walk.read, BETWEEN_COMMANDS);
+  return (
+    checkList(script, walk) ??
+    checkGaps(walk, { pos: 0, end: source.length }, walk.read, BETWEEN_COMMANDS, AFTER_COMMANDS)
+  );
 }
 
-const BETWEEN_COMMANDS = /^(?:[ \t\n]|\\\n|;|&&|\|\||\|&?|[()!]|time(?: -p)?(?= )|#[^\n]*)*$/;
+// Brackets close before an operator and open after it. Elsewhere bash finds a fault, but zsh a pattern: "ls (#&rm x".
+const BLANK = String.raw`(?:[ \t]|\\\n)*`;
+const CLOSING = String.raw`${BLANK}(?:\)${BLANK})*(?:#[^\n]*)?`;
+const OPERATORS = String.raw`(?:(?:;|&&|\|\||\|&?|\n)${BLANK}(?:#[^\n]*)?)*`;
+const OPENING = String.raw`(?:(?:[(!]|time(?: -p)?(?= ))${BLANK})*`;
+const BETWEEN_COMMANDS = new RegExp(`^${CLOSING}${OPERATORS}${OPENING}$`);
+const AFTER_COMMANDS = new RegExp(`^${CLOSING}${OPERATORS}$`);
 const BETWEEN_WORDS = /^(?:[ \t]|\\\n)*$/;
 
 /** The parser passes over what it finds odd, as a lone "(", and a shell may make something of it. */
-function checkGaps({ source }: Walk, { pos, end }: Span, parts: readonly Span[], allowed: RegExp): Finding {
-  let last = pos;
-  for (const part of [...parts, { pos: end, end }]) {
+function checkGaps({ source }: Walk, whole: Span, parts: readonly Span[], between: RegExp, after = between): Finding {
+  let last = whole.pos;
+  for (const [index, part] of [...parts, { pos: whole.end, end: whole.end }].entries()) {
     const gap = source.slice(last, part.pos);
-    if (!allowed.test(gap)) return { type: 'parse_error', error: `Unexpected "${gap.trim()}"` };
+    const isFine = (index === parts.length ? after : between).test(gap);
+    if (!isFine) return { type: 'parse_error', error: `Unexpected "${gap.trim()}"` };
     last = part.end;
   }
   return undefined;

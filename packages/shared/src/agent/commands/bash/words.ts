@@ -1,6 +1,8 @@
 import type { Word, WordPart } from 'unbash';
 import type { ValidationReason } from '../types.ts';
 
+type Finding = ValidationReason | undefined;
+
 /** One word as the command will receive it, and in the one spelling that the patterns see. */
 export interface ShellWord {
   value: string;
@@ -47,7 +49,7 @@ function partValue(part: WordPart): string {
   return part.type === 'DoubleQuoted' ? part.text.slice(1, -1).replace(/\\(["\\$`]|\n)/g, '$1') : part.text;
 }
 
-const EXPANSIONS: Partial<Record<WordPart['type'], (found: string, part: WordPart) => ValidationReason | undefined>> = {
+const EXPANSIONS: Partial<Record<WordPart['type'], (found: string, part: WordPart) => Finding>> = {
   CommandExpansion: (found) => ({
     type: 'command_expansion',
     explanation: `Command substitution $(...) executes embedded commands (found in: ${found})`,
@@ -75,23 +77,38 @@ const unreadable = (what: string): ValidationReason => ({
   error: `${what} are not supported in Explore mode`,
 });
 
-/** Finds what makes a word depend on more than its own text. */
-export function checkWordForExpansions(word: Word): ValidationReason | undefined {
-  return findExpansion(word.parts ?? [], word.text);
+/** Plain text to bash or a fault, but zsh finds variables in "$~name" and commands in "=(name)". */
+const ZSH_VARIABLE = /(?:^|[^\\])(?:\\\\)*\$[~^=+]/;
+const ZSH_GROUP = /(?:^|[^\\])(?:\\\\)*[()]/;
+
+function checkLiteral(text: string, isQuoted: boolean): Finding {
+  return ZSH_VARIABLE.test(text) || (!isQuoted && ZSH_GROUP.test(text))
+    ? unreadable('Special forms of zsh')
+    : undefined;
 }
 
-function findExpansion(parts: readonly WordPart[], found: string): ValidationReason | undefined {
+/** Finds what makes a word depend on more than its own text. */
+export function checkWordForExpansions(word: Word): Finding {
+  if (!word.parts) return checkLiteral(word.text, false);
+  return findExpansion(word.parts, word.text);
+}
+
+function findExpansion(parts: readonly WordPart[], found: string, isQuoted = false): Finding {
   for (const part of parts) {
-    const reason = EXPANSIONS[part.type]?.(found, part) ?? checkArithmetic(part, found);
+    const reason =
+      part.type === 'Literal'
+        ? checkLiteral(part.text, isQuoted)
+        : (EXPANSIONS[part.type]?.(found, part) ?? checkArithmetic(part, found));
     if (reason) return reason;
-    const nested = 'parts' in part && part.parts ? findExpansion(part.parts, found) : undefined;
+    const nested =
+      'parts' in part && part.parts ? findExpansion(part.parts, found, part.type === 'DoubleQuoted') : undefined;
     if (nested) return nested;
   }
   return undefined;
 }
 
 /** A name in a sum is a variable, and the index of an array runs commands: $((a[$(rm x)])). */
-function checkArithmetic(part: WordPart, found: string): ValidationReason | undefined {
+function checkArithmetic(part: WordPart, found: string): Finding {
   const isSum = part.type === 'ArithmeticExpansion' && !/^\$\(\([\d\s+*/%()<>=!&|^~?:-]*\)\)$/.test(part.text);
   return isSum ? parameterExpansion(found) : undefined;
 }
