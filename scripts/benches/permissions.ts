@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeTestHome } from '@velto/test-kit/test-home';
 
@@ -7,6 +7,9 @@ const ROUNDS = 200;
 const ATTACK_ROUNDS = 5;
 
 const repeat = (text: string, length = 2000) => text.repeat(Math.ceil(length / text.length)).slice(0, length);
+
+/** A user's expressions that try every way through a text. */
+const HOSTILE_PATTERNS = ['^(a+)+$', '^(a|a)*$', '^(?=(a+)+$)a'];
 
 /** Lines that are meant to keep a parser or a careless expression busy. */
 const ATTACKS: Readonly<Record<string, string>> = {
@@ -28,26 +31,19 @@ export default async function run(): Promise<string[]> {
   const home = makeTestHome();
   home.enter();
   try {
-    const workspace = join(home.configDir, 'workspace');
-    mkdirSync(workspace, { recursive: true });
-    mkdirSync(join(home.configDir, 'permissions'), { recursive: true });
-    copyFileSync(SHIPPED_RULES, join(home.configDir, 'permissions', 'default.json'));
-    // A user's expressions that backtrack without end.
-    const patterns = ['^(a+)+$', '^(a|a)*$', '^(?=(a+)+$)a'];
-    const own = {
-      allowedBashPatterns: patterns,
-      deniedBashPatterns: ['(a*)*b$'],
-      allowedWritePaths: ['**a**a**a**a**b'],
-    };
-    writeFileSync(join(workspace, 'permissions.json'), JSON.stringify(own));
-    return await measure(workspace);
+    // All in the workspace's own file, since another bench may have fixed the configuration folder already.
+    const rules = JSON.parse(readFileSync(SHIPPED_RULES, 'utf8')) as { allowedBashPatterns: unknown[] };
+    const allowedBashPatterns = [...rules.allowedBashPatterns, ...HOSTILE_PATTERNS];
+    const file = { ...rules, allowedBashPatterns, deniedBashPatterns: ['(a*)*b$'] };
+    writeFileSync(join(home.path, 'permissions.json'), JSON.stringify(file));
+    return await measure(home.path);
   } finally {
     home.dispose();
   }
 }
 
 async function measure(workspace: string): Promise<string[]> {
-  // Loaded only now, since the configuration folder is fixed at the first import.
+  // Loaded only now, so that it finds the temporary home.
   const { setPermissionMode } = await import('@velto/shared/agent/mode-manager');
   const { PermissionManager } = await import('@velto/shared/agent/permission-manager');
   const { runPreToolUseChecks } = await import('@velto/shared/agent/pre-tool-use');
