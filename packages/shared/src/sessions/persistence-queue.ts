@@ -15,6 +15,8 @@ interface QueuedSession {
   readonly writer: SessionWriter;
   pending?: Snapshot & { timer: NodeJS.Timeout };
   running?: Promise<void>;
+  /** Why the last write failed; the session is on disk as it was before. */
+  failure?: unknown;
 }
 
 /**
@@ -74,6 +76,11 @@ export class SessionPersistenceQueue {
     return this.#find(sessionId, root).some((queued) => queued.pending || queued.running);
   }
 
+  /** Set while the session's latest snapshot could not be written, as on a full disk. */
+  getFailure(root: string, sessionId: string): unknown {
+    return this.#find(sessionId, root)[0]?.failure;
+  }
+
   getLastWrittenSignature(sessionId: string): string | undefined {
     return this.#find(sessionId).find((queued) => queued.writer.signature)?.writer.signature;
   }
@@ -117,6 +124,7 @@ export class SessionPersistenceQueue {
     try {
       await this.#writeLatest(queued);
     } catch (error) {
+      queued.failure = error;
       console.error(`[PersistenceQueue] Failed to write session ${queued.writer.id}:`, error);
     } finally {
       this.#freeSlot();
@@ -130,6 +138,7 @@ export class SessionPersistenceQueue {
     queued.pending = undefined;
     if ('session' in pending) await writer.save(pending.session);
     else await writer.saveChanges(pending.changes);
+    queued.failure = undefined;
   }
 
   async #takeSlot(): Promise<void> {

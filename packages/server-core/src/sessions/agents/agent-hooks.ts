@@ -36,6 +36,10 @@ function forgetFork(session: ManagedSession): void {
 /** What a backend asks and reports while it opens or resumes its own conversation. */
 export function backendHooks({ history }: SessionEngine, session: ManagedSession): Hooks {
   const { id } = session;
+  const saveNow = () => {
+    history.persist(session);
+    void history.flush(id);
+  };
   const needsSeed = () => session.branchContextStrategy === 'seeded-fresh-session' && !session.branchSeedApplied;
   return {
     // Saved at once: after a crash the next message must find the same conversation.
@@ -49,17 +53,17 @@ export function backendHooks({ history }: SessionEngine, session: ManagedSession
       } else {
         sessionLogger().info(`SDK session ID captured for ${id}: ${sdkSessionId}`);
       }
-      void history.save(session);
+      saveNow();
     },
     onSdkSessionIdCleared() {
       session.sdkSessionId = undefined;
-      void history.save(session);
+      saveNow();
     },
     onBranchForkInvalidated() {
       session.sdkSessionId = undefined;
       forgetFork(session);
       sessionLogger().info(`Branch fork invalidated for ${id}: cleared all fork metadata`);
-      void history.save(session);
+      saveNow();
     },
     getRecoveryMessages: () => conversation(session),
     getBranchFallbackMessages: () => conversation(session),

@@ -90,15 +90,16 @@ export class AgentRuntime {
   async #build(session: ManagedSession): Promise<SessionAgent> {
     const context = this.resolveContext(session);
     const agent = this.#createAgent(context, coreConfigOf(this.#engine, session, context), this.#hostRuntime());
-    connectAgent(this.#engine, session, agent);
-    const init = await agent.postInit?.();
-    if (init?.authInjected === false) {
+    try {
+      connectAgent(this.#engine, session, agent);
+      const init = await agent.postInit?.();
+      if (init?.authInjected === false) {
+        throw new Error(init.authWarning ?? 'The model connection has no credentials.');
+      }
+      if (session.isDeleted) throw new Error(`Session ${session.id} was deleted`);
+    } catch (error) {
       agent.dispose();
-      throw new Error(init.authWarning ?? 'The model connection has no credentials.');
-    }
-    if (session.isDeleted) {
-      agent.dispose();
-      throw new Error(`Session ${session.id} was deleted`);
+      throw error;
     }
     session.agent = agent;
     this.#signatures.set(agent, signaturesOf(context));

@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { getSessionPath } from '@velto/shared/sessions/paths';
@@ -110,7 +110,19 @@ it('takes over what others change in the file, and keeps it', async () => {
   expect(loadSession(root(), id)).toMatchObject({ name: 'From outside' });
 });
 
-it('leaves the other sessions working when a folder cannot be written', async () => {
+it('does not take a conversation that is away for an empty one', async () => {
+  const id = await storeSession([asked('one')]);
+  const folder = getSessionPath(root(), id);
+  renameSync(folder, `${folder}-away`);
+  await expect(engine.manager.getSession(id)).rejects.toThrow('cannot be read');
+  await expect(engine.ask(id, 'two')).rejects.toThrow('cannot be read');
+  renameSync(`${folder}-away`, folder);
+  await engine.manager.flagSession(id);
+  await engine.ask(id, 'two');
+  expect(await conversation(id)).toEqual(['user: one', 'user: two', 'assistant: You said two']);
+});
+
+it('leaves the other sessions working when a folder cannot be written, and saves what it could not later', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   engine = await startEngine(echo);
   const [broken, fine] = await Promise.all([
@@ -125,8 +137,11 @@ it('leaves the other sessions working when a folder cannot be written', async ()
   await failing;
   expect(await conversation(fine!.id)).toHaveLength(2);
   expect(existsSync(join(getSessionPath(root(), fine!.id), 'session.jsonl'))).toBe(true);
+  expect((await engine.heard('info', broken!.id)).message).toContain('could not be saved');
+  await expect(engine.manager.flagSession(broken!.id)).rejects.toThrow('could not be saved');
   rmSync(folder);
-  await vi.waitFor(async () => expect((await engine.manager.getSession(broken!.id))!.isProcessing).toBe(false));
+  await restart();
+  expect(await conversation(broken!.id)).toHaveLength(2);
 });
 
 it('tells an agent that lost its conversation what was said before, without the message that it is sent', async () => {

@@ -1,18 +1,23 @@
 import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage } from '@velto/core/index';
+import { getSessionFilePath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { loadSession } from '@velto/shared/sessions/storage';
-import { pickSessionFields, type StoredSession } from '@velto/shared/sessions/types';
+import { pickSessionFields, type SessionFields, type StoredSession } from '@velto/shared/sessions/types';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
 /** The queue writes after a pause; a busy turn makes none, and a crash would cost all of it. */
 const MAX_UNSAVED_MS = 700;
+/** How long a session waits that could not be written, as on a full disk. */
+const RETRY_MS = 10_000;
 
 /** The way of a session's messages from its file into memory and back. */
 export class SessionHistory {
   readonly #engine: SessionEngine;
   readonly #unsaved = new Map<string, NodeJS.Timeout>();
+  /** Sessions whose latest state exists in memory only. */
+  readonly #unwritable = new Set<string>();
 
   constructor(engine: SessionEngine) {
     this.#engine = engine;
@@ -20,12 +25,17 @@ export class SessionHistory {
 
   /**
    * Reading is synchronous, so a window that opens the session, a flag set on it and a message sent to it can never
-   * read it twice or replay its waiting messages twice.
+   * read it twice or replay its waiting messages twice. Throws when messages should be there and cannot be read.
    */
   ensureLoaded(session: ManagedSession): void {
     if (session.messagesLoaded) return;
-    const stored = session.isDeleted ? null : loadSession(session.workspace.rootPath, session.id);
+    const { id, workspace, messageCount, isDeleted } = session;
+    const stored = isDeleted ? undefined : loadSession(workspace.rootPath, id);
     if (stored) this.#take(session, stored);
+    // Taken for empty, it would replace the conversation that comes back with its drive.
+    else if (messageCount && !isDeleted) {
+      throw new Error(`The messages of this session cannot be read: ${getSessionFilePath(workspace.rootPath, id)}`);
+    }
     session.messagesLoaded = true;
   }
 
@@ -43,35 +53,74 @@ export class SessionHistory {
     this.#engine.inbox.scheduleNext(session);
   }
 
-  persist(session: ManagedSession): void {
+  /** With `changes`, only those are written while nobody has opened the session: its messages stay unread on disk. */
+  persist(session: ManagedSession, changes?: Partial<SessionFields>): void {
     if (session.isDeleted) return;
     try {
-      this.ensureLoaded(session);
-      sessionPersistenceQueue.enqueue(snapshot(session));
+      if (changes && !session.messagesLoaded) {
+        sessionPersistenceQueue.enqueueChanges(session.workspace.rootPath, session.id, changes);
+      } else {
+        this.ensureLoaded(session);
+        sessionPersistenceQueue.enqueue(snapshot(session));
+      }
     } catch (error) {
       sessionLogger().error(`Failed to queue session ${session.id} for persistence:`, error);
       return;
     }
-    if (this.#unsaved.has(session.id)) return;
-    this.#unsaved.set(
-      session.id,
-      setTimeout(() => void this.flush(session.id), MAX_UNSAVED_MS),
-    );
+    if (!this.#unsaved.has(session.id)) this.#flushLater(session, MAX_UNSAVED_MS);
   }
 
-  /** Settles when the session's latest state is on disk. */
+  #flushLater({ id }: ManagedSession, delay: number): void {
+    clearTimeout(this.#unsaved.get(id));
+    this.#unsaved.set(id, setTimeout(() => void this.flush(id), delay).unref());
+  }
+
+  /** Settles when the session's latest state is on disk, or could not be written; the windows are told of that. */
   async flush(sessionId: string): Promise<void> {
     clearTimeout(this.#unsaved.get(sessionId));
     this.#unsaved.delete(sessionId);
+    this.#requeue(sessionId);
     await sessionPersistenceQueue.flush(sessionId);
+    const session = this.#engine.sessions.get(sessionId);
+    if (session && !session.isDeleted) this.#noteOutcome(session);
   }
 
-  async save(session: ManagedSession): Promise<void> {
-    this.persist(session);
+  /** The queue drops a snapshot whose write failed. */
+  #requeue(sessionId: string): void {
+    const session = this.#unwritable.has(sessionId) && this.#engine.sessions.get(sessionId);
+    if (session) this.persist(session);
+  }
+
+  #noteOutcome(session: ManagedSession): void {
+    const failure = this.#failureOf(session);
+    if (failure === undefined) {
+      this.#unwritable.delete(session.id);
+      return;
+    }
+    this.#flushLater(session, RETRY_MS);
+    if (this.#unwritable.has(session.id)) return;
+    this.#unwritable.add(session.id);
+    const message = `This session could not be saved and is kept in memory for now (${failure}).`;
+    this.#engine.events.emit(session, 'info', { message, level: 'error', timestamp: Date.now() });
+  }
+
+  #failureOf({ id, workspace }: ManagedSession): string | undefined {
+    const failure = sessionPersistenceQueue.getFailure(workspace.rootPath, id);
+    if (failure === undefined) return undefined;
+    return failure instanceof Error ? failure.message : String(failure);
+  }
+
+  /** Rejects when the change is not on disk. */
+  async save(session: ManagedSession, changes?: Partial<SessionFields>): Promise<void> {
+    if (!changes) this.ensureLoaded(session);
+    this.persist(session, changes);
     await this.flush(session.id);
+    const failure = session.isDeleted ? undefined : this.#failureOf(session);
+    if (failure !== undefined) throw new Error(`Session ${session.id} could not be saved: ${failure}`);
   }
 
   async flushAll(): Promise<void> {
+    for (const sessionId of this.#unwritable) this.#requeue(sessionId);
     for (const timer of this.#unsaved.values()) clearTimeout(timer);
     this.#unsaved.clear();
     await sessionPersistenceQueue.flushAll();
@@ -82,6 +131,7 @@ export class SessionHistory {
     session.isDeleted = true;
     clearTimeout(this.#unsaved.get(session.id));
     this.#unsaved.delete(session.id);
+    this.#unwritable.delete(session.id);
     sessionPersistenceQueue.cancel(session.id, session.workspace.rootPath);
     await sessionPersistenceQueue.flush(session.id);
   }

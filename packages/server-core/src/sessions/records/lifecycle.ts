@@ -9,6 +9,8 @@ import { getDefaultThinkingLevel } from '@velto/shared/config/settings';
 import type { Workspace } from '@velto/shared/config/types';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
+import { loadProjectById } from '@velto/shared/projects/storage';
+import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { createSession, deleteSession, listSessions } from '@velto/shared/sessions/storage';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
@@ -92,9 +94,14 @@ export class SessionLifecycle {
       permissionMode:
         options.permissionMode ?? defaults.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
       enabledSourceSlugs: options.enabledSourceSlugs ?? defaults.enabledSourceSlugs ?? undefined,
-      workingDirectory: chooseWorkingDirectory(options.workingDirectory, defaults.workingDirectory),
+      workingDirectory: chooseWorkingDirectory(rootPath, options),
     };
     const stored = await createSession(rootPath, fields);
+    const failure = sessionPersistenceQueue.getFailure(rootPath, stored.id);
+    if (failure) {
+      deleteSession(rootPath, stored.id);
+      throw failure;
+    }
     const thinkingLevel = options.thinkingLevel ?? defaults.thinkingLevel ?? getDefaultThinkingLevel();
     const { systemPromptPreset } = options;
     const session = createManagedSession(stored, workspace, {
@@ -170,15 +177,19 @@ export class SessionLifecycle {
   async delete(sessionId: string): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return sessionLogger().warn(`Cannot delete session: ${sessionId} not found`);
+    if (session.isDeleted) return;
     const { events, history, permissions, agents, turns, readState } = this.#engine;
+    // From here on nothing is taken, written or started for it.
+    session.isDeleted = true;
+    session.messageQueue = [];
     if (session.isProcessing && session.agent) {
       session.stopRequested = true;
       session.agent.forceAbort('user_stop');
       await wait(ABORT_GRACE_MS);
     }
     await history.abandon(session);
-    if (session.turn) session.turn.ended = true;
-    session.turn?.over.resolve();
+    // Whoever waits for its answer has to hear that none will come.
+    if (session.turn && !session.turn.ended) turns.onProcessingStopped(sessionId, 'interrupted');
     turns.setProcessing(session, false);
     events.forget(sessionId);
     permissions.forget(sessionId);
@@ -198,13 +209,16 @@ function refuseBranch({ branchFromSessionId, branchFromMessageId }: CreateSessio
   throw new Error('Invalid branch request: both branchFromSessionId and branchFromMessageId are required');
 }
 
-function chooseWorkingDirectory(asked?: string, workspaceDefault?: string | null): string | undefined {
+function chooseWorkingDirectory(rootPath: string, options: CreateSessionOptions): string | undefined {
+  const { workingDirectory: asked, projectId } = options;
   if (asked === 'none') return undefined;
   if (asked && asked !== 'user_default') {
     const check = isValidWorkingDirectory(asked);
     if (!check.valid) throw new Error(check.reason);
     return asked.trim();
   }
+  const project = projectId && !asked ? loadProjectById(rootPath, projectId) : null;
+  const defaults = [project?.config.workingDirectory, loadWorkspaceConfig(rootPath)?.defaults?.workingDirectory];
   // A default whose folder is gone must not keep the user from starting a session.
-  return workspaceDefault && isValidWorkingDirectory(workspaceDefault).valid ? workspaceDefault : undefined;
+  return defaults.find((path) => path && isValidWorkingDirectory(path).valid) ?? undefined;
 }

@@ -1,6 +1,7 @@
 import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
 import type { ThinkingLevel } from '@velto/shared/config/thinking';
 import type { KanbanColumn, SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
+import type { SessionFields } from '@velto/shared/sessions/types';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -17,13 +18,13 @@ export class SessionProperties {
   /** Settles when the change is on disk, so that a window that reads the session again sees it. */
   async #change<Type extends SessionEventType>(
     session: ManagedSession,
-    changes: Partial<ManagedSession>,
+    changes: Partial<SessionFields>,
     type: Type,
     fields: SessionEventFields[Type],
   ): Promise<void> {
     Object.assign(session, changes);
     this.#engine.events.emit(session, type, fields);
-    await this.#engine.history.save(session);
+    await this.#engine.history.save(session, changes);
     this.#engine.watch.sessionFileChanged(session);
   }
 
@@ -73,7 +74,8 @@ export class SessionProperties {
     if (!getLlmConnection(connectionSlug)) throw new Error(`LLM connection "${connectionSlug}" not found`);
     session.llmConnection = connectionSlug;
     const supportsBranching = this.#engine.agents.supportsBranching(session);
-    await this.#change(session, {}, 'connection_changed', { connectionSlug, supportsBranching });
+    const changes = { llmConnection: connectionSlug };
+    await this.#change(session, changes, 'connection_changed', { connectionSlug, supportsBranching });
   }
 
   async setModel(session: ManagedSession, model: string | null, connectionSlug?: string | null): Promise<void> {
@@ -88,7 +90,7 @@ export class SessionProperties {
   setThinkingLevel(session: ManagedSession, thinkingLevel: ThinkingLevel): void {
     session.thinkingLevel = thinkingLevel;
     session.agent?.setThinkingLevel(thinkingLevel);
-    this.#engine.history.persist(session);
+    this.#engine.history.persist(session, { thinkingLevel });
   }
 
   updateWorkingDirectory(session: ManagedSession, path: string): void {

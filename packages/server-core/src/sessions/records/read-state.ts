@@ -3,10 +3,12 @@ import type { UnreadSession, UnreadSummary } from '@velto/shared/protocol/sessio
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { SessionEngine } from '../engine.ts';
 import { lastFinalReply } from '../turns/message-records.ts';
-import { sessionRuntimeHooks } from '../runtime-hooks.ts';
+import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
 const countsAsUnread = ({ hasUnread, hidden, isArchived }: ManagedSession) => hasUnread && !hidden && !isArchived;
+
+const logFailure = (error: unknown) => sessionLogger().warn('Failed to mark a session as read:', error);
 
 /** Which answers the user has seen. */
 export class ReadState {
@@ -22,20 +24,18 @@ export class ReadState {
     if (!sessionId) return void this.#viewed.delete(workspaceId);
     this.#viewed.set(workspaceId, sessionId);
     const session = this.#engine.sessions.get(sessionId);
-    if (session?.hasUnread) void this.markRead(session);
+    if (session?.hasUnread) this.markRead(session).catch(logFailure);
   }
 
   isViewed = ({ id, workspace }: ManagedSession): boolean => this.#viewed.get(workspace.id) === id;
 
   /** A turn ended with a new answer. */
   replied(session: ManagedSession): void {
-    if (this.isViewed(session)) {
-      session.lastReadMessageId = lastFinalReply(session.messages)?.id;
-      session.hasUnread = false;
-    } else if (!session.hasUnread) {
-      session.hasUnread = true;
-      this.announce();
-    }
+    const isViewed = this.isViewed(session);
+    if (isViewed) session.lastReadMessageId = lastFinalReply(session.messages)?.id;
+    if (Boolean(session.hasUnread) === !isViewed) return;
+    session.hasUnread = !isViewed;
+    this.announce();
   }
 
   async markRead(session: ManagedSession): Promise<void> {
@@ -47,14 +47,19 @@ export class ReadState {
     session.lastReadMessageId = lastReply ?? session.lastReadMessageId;
     session.hasUnread = false;
     this.announce();
-    await this.#engine.history.save(session);
+    await this.#save(session);
   }
 
   async markUnread(session: ManagedSession): Promise<void> {
     session.hasUnread = true;
     session.lastReadMessageId = undefined;
     this.announce();
-    await this.#engine.history.save(session);
+    await this.#save(session);
+  }
+
+  #save(session: ManagedSession): Promise<void> {
+    const { hasUnread, lastReadMessageId } = session;
+    return this.#engine.history.save(session, { hasUnread, lastReadMessageId });
   }
 
   async markAllRead(workspaceId: string): Promise<void> {
@@ -64,7 +69,7 @@ export class ReadState {
     if (!unread.length) return;
     for (const session of unread) session.hasUnread = false;
     this.announce();
-    await Promise.all(unread.map((session) => this.#engine.history.save(session)));
+    await Promise.all(unread.map((session) => this.#save(session)));
   }
 
   getSummary(): UnreadSummary {

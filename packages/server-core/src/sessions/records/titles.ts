@@ -61,7 +61,9 @@ export class SessionTitles {
     use: (agent: SessionAgent) => Promise<T>,
   ): Promise<T> {
     if (agent) return use(agent);
-    const temporary = await this.#engine.agents.createTemporary(session, 'title');
+    const temporary = await this.#engine.agents.createTemporary(session, 'title').catch((cause: unknown) => {
+      throw new Error('Failed to create agent for title generation', { cause });
+    });
     try {
       return await use(temporary);
     } finally {
@@ -83,7 +85,7 @@ export class SessionTitles {
   async #setName(session: ManagedSession, name: string): Promise<void> {
     session.name = name;
     this.#engine.events.emit(session, 'title_generated', { title: name });
-    await this.#engine.history.save(session);
+    await this.#engine.history.save(session, { name });
     this.#engine.watch.sessionFileChanged(session);
   }
 

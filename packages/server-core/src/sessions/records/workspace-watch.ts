@@ -1,4 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
+import { getColorTheme } from '@velto/shared/config/settings';
+import { loadAppTheme } from '@velto/shared/config/theme-files';
 import { ConfigWatcher, type ConfigWatcherCallbacks } from '@velto/shared/config/watcher/config-watcher';
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
@@ -52,10 +54,12 @@ export class WorkspaceWatch {
       // Every watcher follows the files of the application; the windows need to hear of a change once.
       ...(this.#watchers.size === 0 && this.#applicationCallbacks()),
     });
-    this.#watchers.set(rootPath, watcher);
     try {
       watcher.start();
+      this.#watchers.set(rootPath, watcher);
     } catch (error) {
+      // Its drive may be away; the next window that opens the workspace tries again.
+      watcher.stop();
       sessionLogger().error(`Failed to watch workspace ${workspaceId}:`, error);
     }
   }
@@ -91,6 +95,9 @@ export class WorkspaceWatch {
     return {
       onLlmConnectionsChange: () => this.broadcastLlmConnectionsChanged(),
       onAppThemeChange: (theme) => this.#tell('theme:appChanged', null, theme),
+      // Windows load the preset that they show again.
+      onPresetThemeChange: () => this.#tell('theme:appChanged', null, loadAppTheme()),
+      onConfigChange: () => this.#tell('theme:preferencesChanged', null, { colorTheme: getColorTheme() }),
       onDefaultPermissionsChange: () => this.#tell('permissions:defaultsChanged', null),
     };
   }
@@ -118,7 +125,9 @@ export class WorkspaceWatch {
     const session = this.#engine.sessions.get(sessionId);
     if (!session || session.workspace.rootPath !== rootPath) return;
     // The queue knows which of the differences are our own changes that wait to be written.
-    if (session.messagesLoaded) return sessionPersistenceQueue.noteLoaded(rootPath, sessionId, header);
+    if (session.messagesLoaded || sessionPersistenceQueue.getLastWrittenSignature(sessionId) !== undefined) {
+      return sessionPersistenceQueue.noteLoaded(rootPath, sessionId, header);
+    }
     const changed = LISTED_FIELDS.filter((field) => !isSameValue(session[field], header[field]));
     this.#applyOutsideChanges(session, Object.fromEntries(changed.map((field) => [field, header[field]])));
   }

@@ -29,7 +29,7 @@ export class Inbox {
   /** Settles when the message waits in the queue, or when its turn has ended. */
   async send(sessionId: string, request: SendRequest): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
-    if (!session) throw new Error(`Session ${sessionId} not found`);
+    if (!session || session.isDeleted) throw new Error(`Session ${sessionId} not found`);
     this.#engine.history.ensureLoaded(session);
     const { onAck, ...send } = request;
     if (claimAutoRetryPending(session, send.message) === 'drop') {
@@ -57,9 +57,11 @@ export class Inbox {
   }
 
   /** Hands the message to the running turn, where the backend can take it. */
-  #steer(session: ManagedSession, { message, attachments, storedAttachments }: QueuedSend): boolean {
+  #steer(session: ManagedSession, { message, attachments, storedAttachments, options }: QueuedSend): boolean {
     const { turn, agent } = session;
     if (attachments?.length || storedAttachments?.length || session.messageQueue.length > 0) return false;
+    // Skills and files that a message names are looked up when a turn starts with it.
+    if (options?.skillSlugs?.length || options?.badges?.length) return false;
     if (!turn?.hasOutput || turn.steered || turn.handedOff || session.stopRequested) return false;
     const connection = this.#engine.agents.resolveContext(session).connection;
     if (!connection || resolveMidStreamBehavior(connection) !== 'steer') return false;

@@ -1,4 +1,5 @@
 import type { AbortReason } from '@velto/shared/agent/backend/types';
+import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from '../engine.ts';
 import { createMessage } from './message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -34,16 +35,16 @@ export class Interruptions {
       queuedMessages: queuedMessages.length ? queuedMessages : undefined,
     });
     history.persist(session);
-    if (isFirstStop && session.turn) this.#forceEnd(session, session.turn);
+    if (isFirstStop && session.turn) this.#forceEnd(session, session.turn, 'timeout');
   }
 
-  #forceEnd(session: ManagedSession, turn: Turn): void {
+  #forceEnd(session: ManagedSession, turn: Turn, reason: SessionStopReason): void {
     const timer = setTimeout(() => {
       if (turn.ended || session.turn !== turn) return;
       sessionLogger().warn('Generator did not complete after stop request, forcing cleanup');
       // Its next turn would run beside the one that does not end.
       void this.#engine.agents.dispose(session, 'forced stop');
-      this.#engine.turns.onProcessingStopped(session.id, 'timeout');
+      this.#engine.turns.onProcessingStopped(session.id, reason);
     }, STOP_PATIENCE_MS);
     void turn.over.promise.then(() => clearTimeout(timer));
   }
@@ -58,5 +59,7 @@ export class Interruptions {
     this.#engine.turns.setProcessing(session, false);
     const backgroundTasksAlive = this.#engine.turns.keepBackgroundTasksAlive;
     this.#engine.events.emit(session, 'complete', { tokenUsage: session.tokenUsage, backgroundTasksAlive });
+    // What the user sends now may wait for the end of this turn.
+    this.#forceEnd(session, turn, 'complete');
   }
 }

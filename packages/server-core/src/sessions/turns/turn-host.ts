@@ -3,6 +3,7 @@ import { parseError } from '@velto/shared/agent/errors';
 import { isAuthFailure, type AgentEventHost } from './agent-events.ts';
 import { addTurnUsage } from './completion.ts';
 import type { SessionEngine } from '../engine.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
 import { resolveToolDisplayMeta } from './tool-display.ts';
 import type { ManagedSession } from '../types.ts';
 
@@ -19,7 +20,11 @@ export function createAgentEventHost(engine: SessionEngine, session: ManagedSess
     },
     taskProgress: (toolUseId, seconds) => background.progressed(session, toolUseId, seconds),
     taskCompleted: (event) => background.completed(session, event),
-    compactionCompleted: () => requests.markCompactionComplete(session),
+    compactionCompleted() {
+      requests
+        .markCompactionComplete(session)
+        .catch((error: unknown) => sessionLogger().error('The end of a compaction was not saved:', error));
+    },
     authFailureCode(message) {
       const { code } = parseError(new Error(message));
       return isAuthFailure(code) ? code : undefined;

@@ -75,8 +75,8 @@ export class TurnRetries {
 
   queueAutoRetry(session: ManagedSession, reason: SessionStopReason): void {
     const { autoRetryPending: pending, turn } = session;
-    if (!pending || pending.deadlineMs !== Number.POSITIVE_INFINITY) return;
-    if (reason !== 'complete') {
+    // The second turn has run as well: the same words are a new message from now on.
+    if (!pending || pending.committed || reason !== 'complete') {
       session.autoRetryPending = undefined;
       return;
     }

@@ -109,9 +109,11 @@ export class Turns {
   }
 
   async #stream(session: ManagedSession, turn: Turn): Promise<void> {
+    const isStopped = () => turn.ended || session.stopRequested;
     await this.starts.next();
+    if (isStopped()) return;
     const agent = await this.#engine.agents.getOrCreate(session);
-    if (turn.ended || session.stopRequested) return;
+    if (isStopped()) return;
     const { message, attachments, storedAttachments, options } = turn.send;
     const files = this.#engine.agents.usableAttachments(session, attachments ?? storedAttachments);
     const host = createAgentEventHost(this.#engine, session);
@@ -153,7 +155,9 @@ export class Turns {
     if (reason === 'complete' && isNewReply) readState.replied(session);
     if (reason === 'complete' && session.systemPromptPreset === 'mini' && session.sessionStatus !== 'done') {
       sessionLogger().info(`Auto-completing mini agent session ${sessionId}`);
-      this.#engine.properties.setStatus(session, 'done');
+      this.#engine.properties
+        .setStatus(session, 'done')
+        .catch((error: unknown) => sessionLogger().error('Auto-completion was not saved:', error));
     }
     this.#engine.retries.queueAutoRetry(session, reason);
 
@@ -180,5 +184,7 @@ export class Turns {
     completeStreaming(session, createAgentEventHost(this.#engine, session));
     const outcome = reason === 'complete' || reason === 'error' ? reason : 'interrupted';
     settleOpenTools(session.messages, outcome);
+    // As the windows do; what the agent was about to do will not happen.
+    if (outcome === 'interrupted') session.messages = session.messages.filter(({ role }) => role !== 'status');
   }
 }
