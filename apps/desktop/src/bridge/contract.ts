@@ -14,11 +14,11 @@ import type {
   FileDialogResult,
   FileDialogSpec,
 } from '@velto/server-core/transport/capabilities';
-import type { TransferProgress } from '../transport/client-api.ts';
+import type { SystemWarnings, TransferProgress } from '../transport/client-api.ts';
 
 export type BridgeEntry = (boot: BridgeBoot, native: BridgeNative) => void;
 
-export interface BridgeBoot {
+export interface BridgeBoot extends Partial<Pick<SystemWarnings, 'setAsideFiles' | 'sharingProblem'>> {
   /** The pages' own origin; the bridge does nothing in any other page and in no frame. */
   pageOrigin: string;
   /** The shell's `Page.id`. */
@@ -32,8 +32,6 @@ export interface BridgeBoot {
   /** One of the eight UI languages. */
   language: string;
   environment: BridgeEnvironment;
-  /** The user's settings files that could not be read and were replaced since the start. */
-  setAsideFiles?: readonly { path: string; copy: string }[];
 }
 
 /** The main process's environment variables of these names, as far as they are set. */

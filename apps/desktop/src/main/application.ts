@@ -49,7 +49,10 @@ export class Application {
       devPageUrl,
       workspaceName: (id) => getWorkspaceByNameOrId(id)?.name,
       bridge: createBridgeScript(
-        () => ({ port: this.#server!.localPort, token: this.#server!.token }),
+        () => {
+          const { localPort: port, token, sharingProblem } = this.#server!;
+          return { port, token, sharingProblem };
+        },
         (pageId) => ({
           workspaceId: windows.getWorkspaceForWindow(pageId),
           url: windows.getWindowByWebContentsId(pageId)!.url(),

@@ -11,6 +11,7 @@ import { SplashScreen } from './components/SplashScreen.tsx';
 import { Button } from './components/ui/button.tsx';
 import { ConfirmDialogHost } from './components/ui/confirm-dialog.tsx';
 import { useWindowCloseHandler } from './hooks/use-window-close.ts';
+import { useSystemWarnings } from './hooks/use-system-warnings.ts';
 import { useLlmConnections } from './hooks/use-window-data.ts';
 import { formatSessionLoadFailure } from './lib/connection/index.ts';
 import { desktopApi } from './lib/desktop-api.ts';
@@ -80,6 +81,7 @@ function Screen() {
   const { state, error, load, select } = useWindowWorkspace();
   const { connections, refresh } = useLlmConnections();
   useWindowCloseHandler();
+  useSystemWarnings();
   if (error) return <StartError message={error} onRetry={() => void load()} />;
   if (!state || !connections) return <SplashScreen />;
   if (connections.length === 0) return <ApiKeyScreen onConnected={refresh} />;

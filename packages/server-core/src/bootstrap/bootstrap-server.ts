@@ -115,12 +115,13 @@ export async function bootstrapServer<Manager extends object>(
   options.setSessionEventSink(sessionManager, wsServer.push.bind(wsServer));
   await options.initializeSessionManager(sessionManager);
   await modelRefresh.startAll();
-  const { protocol } = wsServer;
-  logger.info(`Velto server listening on ${protocol}://${host}:${wsServer.port}`);
-  recordServerAddress(host, wsServer.port);
+  const { protocol, sharedListenerError } = wsServer;
+  if (sharedListenerError) logger.error(`[bootstrap] Cannot listen on ${host}:${port}:`, sharedListenerError);
+  const address = { host: sharedListenerError ? '127.0.0.1' : host, port: wsServer.port, protocol, token };
+  logger.info(`Velto server listening on ${protocol}://${address.host}:${address.port}`);
+  recordServerAddress(address.host, address.port);
 
   const stop = createStop(options, { platform, sessionManager, wsServer, oauthFlowStore, modelRefresh });
-  const address = { host, port: wsServer.port, protocol, token };
   return { platform, sessionManager, wsServer, oauthFlowStore, ...address, serverHandlerContext, stop };
 }
 

@@ -303,7 +303,15 @@ it('tells of every client that its end cuts off, and frees the port', async () =
 it('gives this machine a line of its own when others need another address', async () => {
   const server = await startServer({ host: '0.0.0.0', localListener: true });
   expect(server.localPort).not.toBe(server.port);
-  const client = new WsRpcClient(`ws://127.0.0.1:${server.localPort}`);
+  const client = new WsRpcClient(`ws://127.0.0.1:${server.localPort}`, { webContentsId: 1 });
   cleanups.push(() => client.destroy());
-  await idOf(client);
+  expect(await client.invoke('test:context')).toMatchObject({ webContentsId: 1 });
+  // The first window of another machine is not ours.
+  expect(await connect(server, { webContentsId: 1 }).invoke('test:context')).not.toHaveProperty('webContentsId');
+
+  const second = await startServer({ host: '0.0.0.0', port: server.port, localListener: true });
+  expect(second.sharedListenerError).toMatchObject({ code: 'EADDRINUSE' });
+  await idOf(connect(second));
+  const tls = { cert: 'no certificate', key: 'no key' };
+  expect(await startServer({ tls, localListener: true })).toMatchObject({ protocol: 'ws' });
 });

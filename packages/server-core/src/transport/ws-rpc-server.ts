@@ -40,7 +40,7 @@ export interface WsRpcServerOptions extends AdmissionOptions {
   tls?: TlsOptions;
   /**
    * Also listens on a free port of 127.0.0.1, without TLS: this machine's own windows connect there, whatever
-   * address and certificate the server shows to others. See `localPort`.
+   * address and certificate the server shows to others, and even when it can't listen there. See `localPort`.
    */
   localListener?: boolean;
   /** Most clients at once; 0 or less is no limit. */
@@ -61,6 +61,7 @@ export class WsRpcServer implements RpcServer {
   readonly #clientOfSocket = new WeakMap<WebSocket, ClientConnection>();
   readonly #calls: ClientCalls;
   readonly #listeners: SocketListener[] = [];
+  #sharedListenerError: Error | undefined;
   #heartbeat: NodeJS.Timeout | undefined;
   #closed = false;
 
@@ -80,15 +81,28 @@ export class WsRpcServer implements RpcServer {
   }
 
   get protocol(): 'ws' | 'wss' {
-    return this.#options.tls && this.#listeners.length > 0 ? 'wss' : 'ws';
+    return this.#options.tls && this.#listeners.length > 0 && !this.#sharedListenerError ? 'wss' : 'ws';
+  }
+
+  /** Why other machines can't connect, although a `localListener` serves this one. */
+  get sharedListenerError(): Error | undefined {
+    return this.#sharedListenerError;
   }
 
   async listen(): Promise<void> {
     const { host = '127.0.0.1', port = 0, tls, httpHandler, localListener } = this.#options;
     const accept = (ws: WebSocket, request: IncomingMessage) => this.#accept(ws, request);
-    this.#listeners.push(await listenForSockets({ host, port, tls, httpHandler }, accept));
+    const address = { host, port, tls, httpHandler };
     if (localListener && (tls || host !== '127.0.0.1')) {
+      // Other machines number their windows as this one does; theirs must not be taken for ours.
+      const acceptForeign = (ws: WebSocket, request: IncomingMessage) => this.#accept(ws, request, true);
+      const shared = await listenForSockets(address, acceptForeign).catch((error: Error) => {
+        this.#sharedListenerError = error;
+      });
+      if (shared) this.#listeners.push(shared);
       this.#listeners.push(await listenForSockets({ host: '127.0.0.1', port: 0 }, accept));
+    } else {
+      this.#listeners.push(await listenForSockets(address, accept));
     }
     this.#heartbeat = setInterval(() => this.#beat(), HEARTBEAT_INTERVAL_MS);
   }
@@ -152,7 +166,7 @@ export class WsRpcServer implements RpcServer {
     if (client) client.workspaceId = workspaceId;
   }
 
-  #accept(ws: WebSocket, request: IncomingMessage): void {
+  #accept(ws: WebSocket, request: IncomingMessage, isForeign = false): void {
     // The close that follows every error does the work.
     ws.on('error', () => {});
     if (this.#isFull()) {
@@ -160,7 +174,8 @@ export class WsRpcServer implements RpcServer {
       return;
     }
     guardConnection(ws, request, this.#options, {
-      join: (joined, handshake) => this.#join(joined, handshake),
+      join: (joined, { webContentsId, ...handshake }) =>
+        this.#join(joined, isForeign ? handshake : { ...handshake, webContentsId }),
       receive: (joined, envelope) => this.#receive(joined, envelope),
     });
   }

@@ -68,6 +68,8 @@ export interface ServerStatus {
   token: string;
   needsRestart: boolean;
   insecureWarning: boolean;
+  /** Why other machines can't connect, although the saved settings let them. */
+  problem?: string;
 }
 
 export interface WindowCloseRequest {

@@ -44,6 +44,12 @@ it('listens to other machines only when the user switched that on', () => {
   expect(own).toMatchObject({ host: '127.0.0.1', port: 0 });
   expect(own.tlsFiles).toBeUndefined();
   expect(own.token).toMatch(/^[0-9a-f]{64}$/);
-  const shared = decideServerSettings({ enabled: true, port: 9100, token: 'saved' });
-  expect(shared).toMatchObject({ host: '0.0.0.0', port: 9100, token: 'saved', isInsecureBind: true });
+  const token = 'a-saved-token-0123456789';
+  const shared = decideServerSettings({ enabled: true, port: 9100, token });
+  expect(shared).toMatchObject({ host: '0.0.0.0', port: 9100, token, isInsecureBind: true });
+  expect(decideServerSettings({ enabled: true, port: 9100, token: 'hunter2' })).toMatchObject({
+    enabled: false,
+    host: '127.0.0.1',
+    problem: expect.stringContaining('too short'),
+  });
 });

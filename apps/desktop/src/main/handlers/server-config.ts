@@ -18,7 +18,7 @@ export function registerServerConfigHandlers(server: RpcServer, running: () => R
 type Interfaces = Record<string, Pick<NetworkInterfaceInfo, 'family' | 'internal' | 'address'>[] | undefined>;
 
 export function serverStatus(running: RunningServer, saved: ServerConfig, interfaces: Interfaces): ServerStatus {
-  const { host, port, tls, token, isInsecureBind } = running;
+  const { host, port, tls, token, isInsecureBind, problem } = running;
   return {
     running: true,
     host,
@@ -28,6 +28,7 @@ export function serverStatus(running: RunningServer, saved: ServerConfig, interf
     token,
     needsRestart: needsRestart(saved, running),
     insecureWarning: isInsecureBind,
+    problem,
   };
 }
 

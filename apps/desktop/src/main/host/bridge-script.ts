@@ -5,10 +5,7 @@ import { getSetAsideFiles } from '@velto/shared/utils/json-store';
 import { BRIDGE_ENVIRONMENT, type BridgeBoot } from '../../bridge/contract.ts';
 import { BRIDGE_FILE } from './paths.ts';
 
-export interface BridgeServer {
-  port: number;
-  token: string;
-}
+export type BridgeServer = Pick<BridgeBoot, 'port' | 'token' | 'sharingProblem'>;
 
 /** The window of a page: its workspace, and the address that it loads. */
 export interface BridgedWindow {

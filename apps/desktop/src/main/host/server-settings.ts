@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { validateTokenEntropy } from '@velto/server-core/bootstrap/index';
 import type { ServerConfig } from '@velto/shared/config/types';
 
 export interface ServerSettings {
@@ -10,18 +11,37 @@ export interface ServerSettings {
   tlsFiles?: { cert: string; key: string };
   /** Others can connect, and what they send is readable on the way. */
   isInsecureBind: boolean;
+  /** Why other machines can't connect, although the user wants them to. */
+  problem?: string;
 }
+
+const newToken = () => randomBytes(32).toString('hex');
+
+/** For this machine's own windows only. */
+export const ownServerSettings = (problem?: string): ServerSettings => ({
+  enabled: false,
+  host: '127.0.0.1',
+  port: 0,
+  token: newToken(),
+  isInsecureBind: false,
+  problem,
+});
 
 /** How the host's own server runs with the saved configuration. */
 export function decideServerSettings(config: ServerConfig): ServerSettings {
-  const token = (config.enabled && config.token) || randomBytes(32).toString('hex');
-  if (!config.enabled) return { enabled: false, host: '127.0.0.1', port: 0, token, isInsecureBind: false };
+  if (!config.enabled) return ownServerSettings();
+  const token = config.token || newToken();
+  const { ok, error } = validateTokenEntropy(token);
+  if (!ok) return ownServerSettings(error);
   const { tlsCertPath: cert, tlsKeyPath: key } = config;
   const tlsFiles = cert && key ? { cert, key } : undefined;
   return { enabled: true, host: '0.0.0.0', port: config.port, token, tlsFiles, isInsecureBind: !tlsFiles };
 }
 
-export interface RunningServer extends Pick<ServerSettings, 'enabled' | 'host' | 'token' | 'isInsecureBind'> {
+export interface RunningServer extends Pick<
+  ServerSettings,
+  'enabled' | 'host' | 'token' | 'isInsecureBind' | 'problem'
+> {
   port: number;
   tls: boolean;
 }

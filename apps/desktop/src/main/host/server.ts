@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { getServerConfig, setServerConfig } from '@velto/shared/config/server-config';
+import type { ServerConfig } from '@velto/shared/config/types';
 import { getAppVersion } from '@velto/shared/version';
 import { applyPlatformToServer } from '@velto/server-core/bootstrap/apply-platform';
 import { bootstrapServer, type BootstrapServerResult } from '@velto/server-core/bootstrap/index';
@@ -14,7 +15,7 @@ import { registerServerConfigHandlers } from '../handlers/server-config.ts';
 import { getLogFilePath, isDebugMode, mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';
 import { APP_FOLDER, isPackaged } from './paths.ts';
-import { decideServerSettings, type RunningServer } from './server-settings.ts';
+import { decideServerSettings, ownServerSettings, type RunningServer, type ServerSettings } from './server-settings.ts';
 import type { WindowClients } from './window-clients.ts';
 
 export interface HostServerParts {
@@ -26,17 +27,31 @@ export interface HostServerParts {
 export interface HostServer extends BootstrapServerResult<SessionManager> {
   /** Where this machine's own windows connect. */
   localPort: number;
+  /** Why other machines can't connect, although the user wants them to. */
+  sharingProblem?: { message: string; since: number };
+}
+
+type LoadedSettings = ServerSettings & { tls?: { cert: Buffer; key: Buffer } };
+
+/** Without its certificate the server is not shared at all: in clear, anybody on the way could read the token. */
+function loadSettings(config: ServerConfig): LoadedSettings {
+  const settings = decideServerSettings(config);
+  const { tlsFiles } = settings;
+  if (!tlsFiles) return settings;
+  try {
+    return { ...settings, tls: { cert: readFileSync(tlsFiles.cert), key: readFileSync(tlsFiles.key) } };
+  } catch (error) {
+    return ownServerSettings(error instanceof Error ? error.message : String(error));
+  }
 }
 
 /** Starts the RPC server with everything that a host with windows adds to it. */
 export async function startHostServer({ shell, services, clients }: HostServerParts): Promise<HostServer> {
   const config = getServerConfig();
-  const settings = decideServerSettings(config);
+  const { tls, enabled, host, port, token, isInsecureBind, problem } = loadSettings(config);
   // Other machines keep the token, so it must outlive this run.
-  if (config.enabled && !config.token) setServerConfig({ ...config, token: settings.token });
-  const { tlsFiles, enabled, host, token, isInsecureBind } = settings;
-  const tls = tlsFiles && { cert: readFileSync(tlsFiles.cert), key: readFileSync(tlsFiles.key) };
-  const running: RunningServer = { enabled, host, token, isInsecureBind, tls: tls !== undefined, port: settings.port };
+  if (enabled && !config.token) setServerConfig({ ...config, token });
+  const running: RunningServer = { enabled, host, token, isInsecureBind, tls: tls !== undefined, port, problem };
   const server = await bootstrapServer({
     platformFactory: () => createPlatform(shell),
     bundledAssetsRoot: APP_FOLDER,
@@ -44,7 +59,7 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
     serverId: 'desktop',
     serverToken: token,
     rpcHost: host,
-    rpcPort: settings.port,
+    rpcPort: port,
     tls,
     localListener: true,
     applyPlatformToSubsystems: (platform) => applyPlatform(platform, services),
@@ -65,7 +80,15 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
     },
   });
   running.port = server.port;
-  return { ...server, localPort: server.wsServer.localPort };
+  const { localPort, sharedListenerError } = server.wsServer;
+  if (sharedListenerError) {
+    const own = { enabled: false, host: server.host, tls: false, isInsecureBind: false };
+    Object.assign(running, own, { problem: sharedListenerError.message });
+  }
+  const sharingProblem = running.problem
+    ? { message: running.problem, since: server.serverHandlerContext.startedAt }
+    : undefined;
+  return { ...server, localPort, sharingProblem };
 }
 
 function createPlatform(shell: Shell): PlatformServices {
