@@ -21,7 +21,13 @@ import type {
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import type { EventSink } from '../transport/types.ts';
 import { AgentRuntime, type CreateAgent } from './agents/agent-runtime.ts';
-import { addAnnotation, changeAnnotations, removeAnnotation, updateAnnotation } from './records/annotations.ts';
+import {
+  addAnnotation,
+  changeAnnotations,
+  removeAnnotation,
+  updateAnnotation,
+  updateMessageContent,
+} from './records/annotations.ts';
 import { BackgroundTasks } from './background/background-tasks.ts';
 import { CompletionListeners } from './turns/completion.ts';
 import type { SessionEngine } from './engine.ts';
@@ -241,6 +247,8 @@ export class SessionManager implements SessionHost {
     alwaysAllow: boolean,
     options?: PermissionResponseOptions | null,
   ) => this.#engine.permissions.respond(sessionId, requestId, allowed, alwaysAllow, options);
+  getOpenPermissionRequests = (sessionId: string) =>
+    this.#with(sessionId, (session) => this.#engine.permissions.getOpen(session)) ?? [];
   answerQuestion = (sessionId: string, answer: string, cancelled?: boolean | null) =>
     this.#engine.requests.answerQuestion(sessionId, answer, cancelled ?? false);
   acceptPlan = (sessionId: string, _planPath?: string) => this.#engine.requests.acceptPlan(sessionId);
@@ -335,6 +343,9 @@ export class SessionManager implements SessionHost {
     this.#with(sessionId, (session) => this.#engine.properties.updateWorkingDirectory(session, path));
   }
 
+  /** The preview window saves an edited message. */
+  updateMessageContent = (sessionId: string, messageId: string, content: string): void =>
+    updateMessageContent(this.#engine, sessionId, messageId, content);
   addMessageAnnotation(sessionId: string, messageId: string, annotation: AnnotationV1): void {
     changeAnnotations(this.#engine, sessionId, messageId, 'add', (message) =>
       addAnnotation(message, sessionId, annotation),

@@ -29,8 +29,11 @@ function changeQueue<Request>(
   set(queue, next);
 }
 
+/** The server repeats an open question to a window that loads the session. */
 export const addPermissionRequestAtom = atom(null, (get, set, sessionId: string, request: PendingPermissionRequest) =>
-  changeQueue(get, set, pendingPermissionsAtom, sessionId, (requests) => [...requests, request]),
+  changeQueue(get, set, pendingPermissionsAtom, sessionId, (requests) =>
+    requests.some(({ requestId }) => requestId === request.requestId) ? requests : [...requests, request],
+  ),
 );
 export const addCredentialRequestAtom = atom(null, (get, set, sessionId: string, request: PendingCredentialRequest) =>
   changeQueue(get, set, pendingCredentialsAtom, sessionId, (requests) => [...requests, request]),

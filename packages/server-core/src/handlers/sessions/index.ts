@@ -1,7 +1,7 @@
 import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { PermissionResponseOptions, SessionCommand } from '@velto/shared/protocol/sessions';
+import type { PermissionResponseOptions, SessionCommand, SessionEvent } from '@velto/shared/protocol/sessions';
 import { listSessionScreenshots } from '@velto/shared/sessions/screenshots';
 import { perf } from '@velto/shared/utils/perf';
 import type { RpcServer } from '../../transport/types.ts';
@@ -72,9 +72,14 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
     const workspace = getWorkspaceByNameOrId(workspaceId);
     return workspace ? sessions.getWorkspaceSlashCommands(workspace.rootPath) : { slashCommands: [], skills: [] };
   });
-  server.handle(C.GET_MESSAGES, (_context, sessionId: string) =>
-    perf.measure('rpc.getSessionMessages', () => sessions.getSession(sessionId)),
-  );
+  server.handle(C.GET_MESSAGES, async ({ clientId }, sessionId: string) => {
+    const session = await perf.measure('rpc.getSessionMessages', () => sessions.getSession(sessionId));
+    for (const request of sessions.getOpenPermissionRequests(sessionId)) {
+      const event: SessionEvent = { type: 'permission_request', sessionId, request };
+      server.push(C.EVENT, { to: 'client', clientId }, event);
+    }
+    return session;
+  });
   server.handle(C.CREATE, (_context, workspaceId: string, options: unknown) => {
     const create = () =>
       sessions.createSession(workspaceId, createSessionOptions.parse(options ?? {}), { emitCreatedEvent: false });

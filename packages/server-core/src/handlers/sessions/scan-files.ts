@@ -2,6 +2,13 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SessionFile, WorkspaceFile } from '@velto/shared/protocol/sessions';
 
+/** Null for what an agent removed since it was listed, and for links that lead nowhere. */
+const sizeOf = (path: string): Promise<number | null> =>
+  stat(path).then(
+    ({ size }) => size,
+    () => null,
+  );
+
 /** The files of a session as its file browser shows them: folders first, empty and hidden ones left out. */
 export async function scanSessionDirectory(folder: string): Promise<SessionFile[]> {
   const entries = await readdir(folder, { withFileTypes: true });
@@ -10,8 +17,11 @@ export async function scanSessionDirectory(folder: string): Promise<SessionFile[
     shown.map(async (entry): Promise<SessionFile | undefined> => {
       const { name } = entry;
       const path = join(folder, name);
-      if (!entry.isDirectory()) return { name, path, type: 'file', size: (await stat(path)).size };
-      const children = await scanSessionDirectory(path);
+      if (!entry.isDirectory()) {
+        const size = await sizeOf(path);
+        return size === null ? undefined : { name, path, type: 'file', size };
+      }
+      const children = await scanSessionDirectory(path).catch(() => []);
       return children.length ? { name, path, type: 'directory', children } : undefined;
     }),
   );

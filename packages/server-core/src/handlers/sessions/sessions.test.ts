@@ -1,8 +1,14 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { Session, SessionEvent, SessionFile, WorkspaceFile } from '@velto/shared/protocol/sessions';
+import type {
+  Session,
+  SessionEvent,
+  SessionEventOf,
+  SessionFile,
+  WorkspaceFile,
+} from '@velto/shared/protocol/sessions';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
@@ -12,10 +18,14 @@ let handlers: TestHandlers;
 
 beforeAll(async () => {
   freshConfigFolder();
-  handlers = await startHandlers(({ message }) => [
-    { type: 'text_complete', text: `Re: ${message}` },
-    { type: 'complete' },
-  ]);
+  handlers = await startHandlers(async function* ({ message, agent }) {
+    if (message === 'Ask') {
+      agent.onPermissionRequest?.({ requestId: 'r1', toolName: 'Bash', command: 'make', description: '' });
+      await vi.waitFor(() => expect(agent.calls.at(-1)).toMatch('respondToPermission'));
+    }
+    yield { type: 'text_complete', text: `Re: ${message}` };
+    yield { type: 'complete' };
+  });
 });
 afterAll(() => handlers.close());
 
@@ -54,6 +64,7 @@ it('lists the files of a session as a tree, and those of the workspace by what t
   for (const name of ['attachments/a.pdf', 'attachments/a_thumb.png', 'plans/p.md', 'out.txt', '.secret']) {
     writeFileSync(join(folder, name), 'x');
   }
+  symlinkSync(join(folder, 'gone'), join(folder, 'link'));
   const tree = await handlers.call<SessionFile[]>(C.GET_FILES, id);
   expect(tree.map(({ name }) => name)).toEqual(['attachments', 'plans', 'out.txt']);
   const files = await handlers.call<WorkspaceFile[]>(RPC_CHANNELS.file.LIST_WORKSPACE_FILES);
@@ -83,4 +94,25 @@ it('answers a message when it is accepted, and changes sessions only by commands
   await handlers.call(C.COMMAND, id, { type: 'rename', name: 'Mine' });
   const sessions = await handlers.call<Session[]>(C.GET);
   expect(sessions.find((session) => session.id === id)).toMatchObject({ name: 'Mine', isProcessing: false });
+});
+
+it('repeats an open question to a window that comes later, and takes the answers of both', async () => {
+  const { id } = await create();
+  await handlers.call(C.SEND_MESSAGE, id, 'Ask');
+  const window = handlers.connect();
+  const asked: unknown[] = [];
+  window.on(C.EVENT, (event) => {
+    const { type, request } = event as SessionEventOf<'permission_request'>;
+    if (type === 'permission_request') asked.push(request.requestId);
+  });
+  await vi.waitFor(async () => {
+    await window.invoke(C.GET_MESSAGES, id);
+    expect(asked.length).toBeGreaterThan(0);
+  });
+  const answer = () => window.invoke(C.RESPOND_TO_PERMISSION, id, 'r1', true, false);
+  expect(await Promise.all([answer(), answer()])).toEqual([true, true]);
+  const heard = asked.length;
+  await vi.waitFor(async () => expect((await handlers.call<Session>(C.GET_MESSAGES, id)).isProcessing).toBe(false));
+  await window.invoke(C.GET_MESSAGES, id);
+  expect(asked).toHaveLength(heard);
 });

@@ -73,6 +73,17 @@ export function removeAnnotation(message: Message, annotationId: string): Outcom
   return { refusal: `annotation ${annotationId} not found on message ${message.id}` };
 }
 
+export function updateMessageContent(engine: SessionEngine, sessionId: string, messageId: string, content: string) {
+  const refuse = (reason: string) => sessionLogger().warn(`Cannot update message: ${reason}`);
+  const session = engine.sessions.get(sessionId);
+  if (!session) return refuse(`session ${sessionId} not found`);
+  engine.history.ensureLoaded(session);
+  const message = session.messages.find(({ id }) => id === messageId);
+  if (!message) return refuse(`message ${messageId} not found in session ${sessionId}`);
+  message.content = content;
+  engine.history.persist(session);
+}
+
 /** Changes the notes on one message; what is refused is logged and changes nothing. */
 export function changeAnnotations(
   engine: SessionEngine,

@@ -1,5 +1,5 @@
 import type { PermissionRequest } from '@velto/shared/agent/backend/types';
-import type { PermissionResponseOptions } from '@velto/shared/protocol/sessions';
+import type { PermissionResponseOptions, SessionEventFields } from '@velto/shared/protocol/sessions';
 import { PrivilegedExecutionBroker, type PrivilegedRequest } from '../../services/privileged-execution-broker.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -7,10 +7,16 @@ import type { ManagedSession } from '../types.ts';
 
 const MAX_ADMIN_REMEMBER_MINUTES = 60;
 
+type ShownRequest = SessionEventFields['permission_request']['request'];
+
 interface PendingRequest {
   sessionId: string;
   type?: PermissionRequest['type'];
   commandHash?: string;
+  /** What the windows were shown. */
+  shown: ShownRequest;
+  /** That of the turn that waits for the answer. */
+  generation: number;
 }
 
 /** One administrator command that the user allowed for a while, in one session. */
@@ -39,14 +45,29 @@ export class PermissionRequests {
     sessionLogger().info(`Permission request for session ${session.id}: ${request.toolName}`);
     const registered = this.#register(session, request);
     const commandHash = registered?.commandHash ?? request.commandHash;
-    this.#pending.set(requestId, { sessionId: session.id, type, commandHash });
     if (type === 'admin_approval' && commandHash && this.hasActiveAdminRememberApproval(session.id, commandHash)) {
       if (this.#approveRemembered(session, requestId, commandHash)) return;
       // The refusal used the request up; without a new one the user's own answer would skip the broker.
       this.#register(session, request);
     }
     const ttl = registered && { commandHash, approvalTtlSeconds: registered.approvalTtlSeconds };
-    this.#engine.events.emit(session, 'permission_request', { request: { ...request, ...ttl, sessionId: session.id } });
+    const shown = { ...request, ...ttl, sessionId: session.id };
+    this.#pending.set(requestId, {
+      sessionId: session.id,
+      type,
+      commandHash,
+      shown,
+      generation: session.processingGeneration,
+    });
+    this.#engine.events.emit(session, 'permission_request', { request: shown });
+  }
+
+  /** What a running turn still waits for: a window that opens meanwhile has not heard of it. */
+  getOpen({ id, isProcessing, stopRequested, processingGeneration }: ManagedSession): ShownRequest[] {
+    if (!isProcessing || stopRequested) return [];
+    return [...this.#pending.values()]
+      .filter(({ sessionId, generation }) => sessionId === id && generation === processingGeneration)
+      .map(({ shown }) => shown);
   }
 
   #register(session: ManagedSession, request: PermissionRequest): PrivilegedRequest | undefined {
@@ -71,7 +92,6 @@ export class PermissionRequests {
     if (!agent) return skip('no live agent');
     const result = this.#broker.resolveApproval(requestId, true, { expectedCommandHash: commandHash });
     if (!result.ok) return skip(result.reason);
-    this.#pending.delete(requestId);
     const details = { sessionId: session.id, requestId, commandHash };
     this.#broker.auditEvent('privileged_auto_approved_remember_window', details);
     agent.respondToPermission(requestId, true, false);
