@@ -145,10 +145,12 @@ export class ChromiumPage implements Page {
 
   async refreshBridge(): Promise<void> {
     const target = this.#target;
-    const old = await this.#script?.catch(() => null);
-    if (!target || target !== this.#target) return;
+    const previous = this.#script;
+    if (!target) return;
+    // First, so that of two calls at once each removes what it replaced.
     this.#registerScript(target);
-    if (old) await target.send('Page.removeScriptToEvaluateOnNewDocument', old);
+    const old = await previous?.catch(() => null);
+    if (old && target === this.#target) await target.send('Page.removeScriptToEvaluateOnNewDocument', old);
   }
 
   async cdp(method: string, params?: object): Promise<unknown> {
