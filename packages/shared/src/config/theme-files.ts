@@ -24,13 +24,10 @@ export function getAppThemesDir(): string {
 
 export const getPresetThemesDir = getAppThemesDir;
 
-/** The user's own colours, laid over every theme. A colour that no window could draw is left out. */
+/** The user's own colours, laid over every theme. */
 export function loadAppTheme(): ThemeOverrides | null {
   const theme = readTheme(APP_THEME_FILE);
-  if (!theme) return null;
-  const { dark, ...light } = theme;
-  const usable = { ...withoutBadColors(light), ...(isRecord(dark) && { dark: withoutBadColors(dark) }) };
-  return resolveThemeBackgroundImage(usable, APP_THEME_FILE);
+  return theme && resolveThemeBackgroundImage(theme, APP_THEME_FILE);
 }
 
 export function saveAppTheme(theme: ThemeOverrides): void {
@@ -112,12 +109,17 @@ export function resolveThemeBackgroundImage<T extends ThemeOverrides>(theme: T, 
   }
 }
 
+/** A colour that no window could draw is left out. */
 function readTheme(path: string): ThemeFile | null {
   try {
     const theme = readJsonFileSync(path);
     if (!isRecord(theme)) return null;
-    const { backgroundImage, ...rest } = theme;
-    return typeof backgroundImage === 'string' ? { ...rest, backgroundImage } : rest;
+    const { backgroundImage, dark, ...rest } = theme;
+    return {
+      ...withoutBadColors(rest),
+      ...(isRecord(dark) && { dark: withoutBadColors(dark) }),
+      ...(typeof backgroundImage === 'string' && { backgroundImage }),
+    };
   } catch {
     return null;
   }

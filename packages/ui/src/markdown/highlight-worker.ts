@@ -1,6 +1,7 @@
-import { bundledLanguages, createHighlighter, type BundledLanguage, type BundledTheme, type Highlighter } from 'shiki';
+import { bundledLanguages, createHighlighter, type BundledLanguage, type Highlighter } from 'shiki';
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript';
 import type { CodeToken, HighlightAnswer, HighlightRequest } from './highlight.ts';
+import { knownThemes } from './known-themes.ts';
 
 /** Past these a line stays plain: compressed files have lines that no grammar gets through. */
 const LIMITS = { tokenizeMaxLineLength: 5000, tokenizeTimeLimit: 10_000 };
@@ -15,7 +16,7 @@ async function highlight({ code, language, themes }: HighlightRequest): Promise<
     engine: createJavaScriptRegexEngine({ forgiving: true }),
   });
   const shiki = await highlighter;
-  const [light, dark] = themes as readonly [BundledTheme, BundledTheme];
+  const { light, dark } = knownThemes(themes);
   await Promise.all([shiki.loadLanguage(language as BundledLanguage), shiki.loadTheme(light, dark)]);
   const { tokens } = shiki.codeToTokens(code, {
     lang: language as BundledLanguage,

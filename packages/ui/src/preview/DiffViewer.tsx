@@ -1,6 +1,7 @@
 import { MultiFileDiff, PatchDiff } from '@pierre/diffs/react';
 import { useContext, useMemo } from 'react';
 import type { FileChange } from '../chat/file-change.ts';
+import { knownThemes } from '../markdown/known-themes.ts';
 import { HighlightThemeContext } from '../markdown/MarkdownContext.tsx';
 
 interface DiffViewerProps {
@@ -13,12 +14,12 @@ const STYLE = {
   '--diffs-font-family': 'var(--font-code)',
   '--diffs-font-size': '12px',
   '--diffs-line-height': '19px',
-  '--diffs-bg-context-override': 'var(--popover)',
+  '--diffs-bg-context-override': 'var(--popover-solid)',
   '--diffs-font-features': "'liga' 0, 'calt' 0",
 } as React.CSSProperties;
 
 /** The theme's own ground would stand as a patch on the surface of the window. */
-const GROUND = ':host { --diffs-bg: var(--popover); }';
+const GROUND = ':host { --diffs-bg: var(--popover-solid); }';
 
 /** Parts of a file have no last line, and a note that it lacks a line break would only puzzle. */
 const closeLastLine = (text: string): string => (text === '' || text.endsWith('\n') ? text : `${text}\n`);
@@ -27,7 +28,7 @@ export function DiffViewer({ change, theme }: DiffViewerProps) {
   const [light, dark] = useContext(HighlightThemeContext);
   const options = useMemo(
     () => ({
-      theme: { light, dark } as never,
+      theme: knownThemes([light, dark]),
       themeType: theme,
       diffStyle: 'unified' as const,
       overflow: 'wrap' as const,

@@ -58,7 +58,9 @@ export function StyledDropdownMenuItem({ variant, className, ...props }: MenuIte
   return <Menu.Item className={cn(menuItemClass(variant), className as string)} {...props} />;
 }
 
-interface RadioItemProps {
+const ItemCheck = () => <Check className="size-3.5" />;
+
+interface RadioItemProps extends Pick<ComponentProps<typeof Menu.RadioItem>, 'onFocus'> {
   value: unknown;
   children: ReactNode;
   description?: ReactNode;
@@ -66,14 +68,9 @@ interface RadioItemProps {
   disabled?: boolean;
 }
 
-export function StyledDropdownMenuRadioItem({ value, children, description, icon, disabled }: RadioItemProps) {
+export function StyledDropdownMenuRadioItem({ children, description, icon, ...props }: RadioItemProps) {
   return (
-    <Menu.RadioItem
-      value={value}
-      disabled={disabled}
-      closeOnClick
-      className={cn(menuItemClass(), description && 'items-start py-1.5')}
-    >
+    <Menu.RadioItem {...props} closeOnClick className={cn(menuItemClass(), description && 'items-start py-1.5')}>
       {icon}
       <span className="flex min-w-0 flex-1 flex-col">
         <span className="truncate">{children}</span>
@@ -81,10 +78,23 @@ export function StyledDropdownMenuRadioItem({ value, children, description, icon
       </span>
       <span className="flex h-5 w-4 shrink-0 items-center justify-end">
         <Menu.RadioItemIndicator>
-          <Check className="size-3.5" />
+          <ItemCheck />
         </Menu.RadioItemIndicator>
       </span>
     </Menu.RadioItem>
+  );
+}
+
+export function StyledDropdownMenuCheckboxItem({ children, ...props }: ComponentProps<typeof Menu.CheckboxItem>) {
+  return (
+    <Menu.CheckboxItem className={menuItemClass()} {...props}>
+      <span className="min-w-0 flex-1 truncate">{children}</span>
+      <span className="flex w-4 shrink-0 justify-end">
+        <Menu.CheckboxItemIndicator>
+          <ItemCheck />
+        </Menu.CheckboxItemIndicator>
+      </span>
+    </Menu.CheckboxItem>
   );
 }
 

@@ -14,7 +14,7 @@ import {
   StyledDropdownMenuSubTrigger,
   VeltoMark,
 } from '@velto/ui';
-import { AppWindow, CircleHelp, ExternalLink, Keyboard, KeyRound, Languages, LogOut, SunMoon } from 'lucide-react';
+import { AppWindow, CircleHelp, ExternalLink, Keyboard, KeyRound, Languages, LogOut } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -27,10 +27,10 @@ import {
   type MenuSection,
 } from '../../../shared/menu-schema.ts';
 import { useActionRegistry, useHotkeyLabel } from '../../actions/registry.tsx';
-import { useTheme, type ThemeMode } from '../../context/ThemeContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { isMac } from '../../lib/platform.ts';
+import { AppearanceMenu } from './AppearanceMenu.tsx';
 import { MenuIcon } from './MenuIcon.tsx';
 
 const ROLE_COMMANDS: Readonly<Record<MenuRole, () => Promise<unknown>>> = {
@@ -89,30 +89,6 @@ function SectionMenu({ section }: { section: MenuSection }) {
         {section.items.map((item, index) => (
           <SchemaItem key={index} item={item} />
         ))}
-      </StyledDropdownMenuSubContent>
-    </DropdownMenuSub>
-  );
-}
-
-const MODES: ThemeMode[] = ['system', 'light', 'dark'];
-
-function AppearanceMenu() {
-  const { t } = useTranslation();
-  const { mode, setMode } = useTheme();
-  return (
-    <DropdownMenuSub>
-      <StyledDropdownMenuSubTrigger>
-        <SunMoon />
-        {t('menu.appearance')}
-      </StyledDropdownMenuSubTrigger>
-      <StyledDropdownMenuSubContent>
-        <DropdownMenuRadioGroup value={mode} onValueChange={(value) => setMode(value as ThemeMode)}>
-          {MODES.map((option) => (
-            <StyledDropdownMenuRadioItem key={option} value={option}>
-              {t(`appearance.${option}`)}
-            </StyledDropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
       </StyledDropdownMenuSubContent>
     </DropdownMenuSub>
   );

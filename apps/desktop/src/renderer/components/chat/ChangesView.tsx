@@ -29,7 +29,7 @@ function groupChanges(changes: FileChange[], consolidated: boolean): FileGroup[]
 }
 
 function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolean }) {
-  const { resolvedMode } = useTheme();
+  const { isDark } = useTheme();
   const section = useRef<HTMLElement>(null);
   useEffect(() => {
     if (isFocused) section.current?.scrollIntoView({ block: 'start' });
@@ -49,7 +49,7 @@ function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolea
       {group.changes.map((change, index) => (
         <div key={`${change.id}-${index}`} className="border-line border-b">
           {change.error && <p className="text-destructive-ink px-5 py-2">{change.error}</p>}
-          <DiffViewer change={change} theme={resolvedMode} />
+          <DiffViewer change={change} theme={isDark ? 'dark' : 'light'} />
         </div>
       ))}
     </section>
