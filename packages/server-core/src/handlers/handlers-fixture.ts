@@ -2,7 +2,7 @@ import type { PlatformServices } from '../platform/types.ts';
 import { createHeadlessPlatform } from '../platform/headless.ts';
 import { setImageProcessor } from '../services/image.ts';
 import { startEngine, type Script, type TestEngine } from '../sessions/engine-fixture.ts';
-import { WsRpcClient } from '../transport/ws-rpc-client.ts';
+import { WsRpcClient, type WsRpcClientOptions } from '../transport/ws-rpc-client.ts';
 import { WsRpcServer } from '../transport/ws-rpc-server.ts';
 import type { HandlerDeps } from './deps.ts';
 import { registerCoreRpcHandlers } from './index.ts';
@@ -14,7 +14,7 @@ export interface TestHandlers {
   /** Of a window in the first workspace. */
   call<T = unknown>(channel: string, ...args: unknown[]): Promise<T>;
   /** One more window in the same workspace. */
-  connect(): WsRpcClient;
+  connect(options?: WsRpcClientOptions): WsRpcClient;
   close(): Promise<void>;
 }
 
@@ -31,8 +31,8 @@ export async function startHandlers(script: Script = () => []): Promise<TestHand
   engine.manager.setEventSink(server.push.bind(server));
   const { workspaceId } = engine;
   const clients: WsRpcClient[] = [];
-  const connect = () => {
-    const client = new WsRpcClient(`ws://127.0.0.1:${server.port}`, { autoReconnect: false, workspaceId });
+  const connect = (options: WsRpcClientOptions = {}) => {
+    const client = new WsRpcClient(`ws://127.0.0.1:${server.port}`, { autoReconnect: false, workspaceId, ...options });
     clients.push(client);
     return client;
   };

@@ -1,5 +1,6 @@
 import { registerTransferHandlers } from '../transport/transfer.ts';
 import type { RpcServer } from '../transport/types.ts';
+import { registerAuthHandlers } from './auth.ts';
 import { registerCatalogHandlers } from './catalog.ts';
 import type { HandlerDeps, ServerHandlerContext } from './deps.ts';
 import { registerFilesHandlers } from './files/index.ts';
@@ -24,6 +25,7 @@ type Register = (server: RpcServer, deps: HandlerDeps) => void;
 
 /** The groups that every server offers, in the order in which clients are told of their channels. */
 const CORE_GROUPS: readonly Register[] = [
+  registerAuthHandlers,
   registerFilesHandlers,
   registerLabelsHandlers,
   registerLlmConnectionsHandlers,

@@ -1,0 +1,70 @@
+import { rmSync } from 'node:fs';
+import { ensureStoredConfig } from '@velto/shared/config/first-run';
+import { CONFIG_FILE } from '@velto/shared/config/paths';
+import { getCredentialManager } from '@velto/shared/credentials/manager';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { requestClientConfirmDialog } from '../transport/capabilities.ts';
+import type { RequestContext, RpcServer } from '../transport/types.ts';
+import type { HandlerDeps } from './deps.ts';
+
+const { auth: AUTH, credentials: CREDENTIALS } = RPC_CHANNELS;
+
+export const HANDLED_CHANNELS = [
+  AUTH.SHOW_LOGOUT_CONFIRMATION,
+  AUTH.SHOW_DELETE_SESSION_CONFIRMATION,
+  AUTH.LOGOUT,
+  CREDENTIALS.HEALTH_CHECK,
+] as const;
+
+export function registerAuthHandlers(server: RpcServer, { platform }: Pick<HandlerDeps, 'platform'>): void {
+  /** Asks in the caller's window; closing the box counts as no. */
+  const confirm = async (
+    { clientId }: RequestContext,
+    action: string,
+    title: string,
+    message: string,
+    detail: string,
+  ) => {
+    const buttons = ['Cancel', action];
+    const spec = { type: 'warning', buttons, defaultId: 0, cancelId: 0, title, message, detail };
+    return (await requestClientConfirmDialog(server, clientId, spec)).response === 1;
+  };
+  server.handle(AUTH.SHOW_LOGOUT_CONFIRMATION, (context) =>
+    confirm(
+      context,
+      'Log Out',
+      'Log Out',
+      'Are you sure you want to log out?',
+      'All conversations will be deleted. This action cannot be undone.',
+    ),
+  );
+  server.handle(AUTH.SHOW_DELETE_SESSION_CONFIRMATION, (context, name: string) =>
+    confirm(
+      context,
+      'Delete',
+      'Delete Conversation',
+      `Are you sure you want to delete: "${name}"?`,
+      'This action cannot be undone.',
+    ),
+  );
+
+  server.handle(AUTH.LOGOUT, async () => {
+    try {
+      await forgetEverything();
+      platform.logger.info('Logout complete - cleared all credentials and config');
+    } catch (error) {
+      platform.logger.error('Logout error:', error);
+      throw error;
+    }
+  });
+  server.handle(CREDENTIALS.HEALTH_CHECK, () => getCredentialManager().checkHealth());
+}
+
+/** Every secret and setting. The folders of the workspaces stay as they are. */
+async function forgetEverything(): Promise<void> {
+  const manager = getCredentialManager();
+  for (const id of await manager.list({})) await manager.delete(id);
+  rmSync(CONFIG_FILE, { force: true });
+  // The application runs on, and saves nothing while there is no configuration.
+  ensureStoredConfig();
+}
