@@ -1,9 +1,10 @@
-import { act, cleanup, render } from '@testing-library/react';
+import { act, cleanup, renderHook } from '@testing-library/react';
 import type { ThemeOverrides } from '@velto/shared/config/theme';
+import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ThemeProvider, useTheme } from './ThemeContext.tsx';
 
-let theme: ReturnType<typeof useTheme>;
+let shown: { current: ReturnType<typeof useTheme> };
 const heard: Record<string, (value: unknown) => void> = {};
 const listen = (name: string) => (listener: (value: never) => void) => {
   heard[name] = listener as (value: unknown) => void;
@@ -23,21 +24,16 @@ const api = {
   onWorkspaceThemeChanged: listen('workspace'),
 };
 
-function Probe() {
-  theme = useTheme();
-  return null;
-}
+const InWorkspace = ({ children }: { children: ReactNode }) => (
+  <ThemeProvider activeWorkspaceId="ws">{children}</ThemeProvider>
+);
 const settle = (change: () => void = () => undefined) => act(async () => change());
 const accent = () => /--accent: ([^;]+);/.exec(document.getElementById('theme-colors')?.textContent ?? '')?.[1];
 
 beforeEach(async () => {
   localStorage.clear();
   vi.stubGlobal('desktopAPI', { ...api });
-  render(
-    <ThemeProvider activeWorkspaceId="ws">
-      <Probe />
-    </ThemeProvider>,
-  );
+  shown = renderHook(useTheme, { wrapper: InWorkspace }).result;
   await settle();
 });
 afterEach(() => {
@@ -46,14 +42,14 @@ afterEach(() => {
 });
 
 it('shows a preview over the theme of the workspace, and that over the one of the application', async () => {
-  await settle(() => theme.setColorTheme('nord'));
-  expect([theme.effectiveColorThemeSource, accent()]).toEqual(['app', '#0000aa']);
-  await settle(() => theme.setWorkspaceColorTheme('mine'));
-  expect([theme.effectiveColorThemeSource, accent()]).toEqual(['workspace', '#00aa00']);
+  await settle(() => shown.current.setColorTheme('nord'));
+  expect([shown.current.effectiveColorThemeSource, accent()]).toEqual(['app', '#0000aa']);
+  await settle(() => shown.current.setWorkspaceColorTheme('mine'));
+  expect([shown.current.effectiveColorThemeSource, accent()]).toEqual(['workspace', '#00aa00']);
   expect(api.broadcastWorkspaceTheme).toHaveBeenCalledWith('ws', 'mine');
-  await settle(() => theme.setPreviewColorTheme('default'));
-  expect([theme.effectiveColorThemeSource, accent()]).toEqual(['preview', undefined]);
-  await settle(() => theme.setPreviewColorTheme(null));
+  await settle(() => shown.current.setPreviewColorTheme('default'));
+  expect([shown.current.effectiveColorThemeSource, accent()]).toEqual(['preview', undefined]);
+  await settle(() => shown.current.setPreviewColorTheme(null));
   expect(accent()).toBe('#00aa00');
 });
 
@@ -72,19 +68,19 @@ it('follows what people write into the files and choose in other windows', async
 it('takes the shipped preset when there is no other, and says why', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   vi.spyOn(console, 'error').mockReturnValue();
-  await settle(() => theme.setColorTheme('dracula'));
-  expect(theme).toMatchObject({ themeResolvedFrom: 'fallback', isDark: true, syntaxTheme: 'dracula' });
-  expect(theme.themeLoadError).toBe('Preset theme was not returned by IPC for "dracula".');
+  await settle(() => shown.current.setColorTheme('dracula'));
+  expect(shown.current).toMatchObject({ themeResolvedFrom: 'fallback', isDark: true, syntaxTheme: 'dracula' });
+  expect(shown.current.themeLoadError).toBe('Preset theme was not returned by IPC for "dracula".');
   expect(warn).toHaveBeenCalledOnce();
-  await settle(() => theme.setColorTheme('gone'));
-  expect(theme).toMatchObject({ themeResolvedFrom: 'none', presetTheme: null, isDark: false });
+  await settle(() => shown.current.setColorTheme('gone'));
+  expect(shown.current).toMatchObject({ themeResolvedFrom: 'none', presetTheme: null, isDark: false });
 });
 
 it('shows the theme that was chosen last, however long another one takes', async () => {
   const slow = Promise.withResolvers<never>();
   globalThis.desktopAPI.loadPresetTheme = (id) => (id === 'nord' ? slow.promise : (api.loadPresetTheme(id) as never));
-  await settle(() => theme.setColorTheme('nord'));
-  await settle(() => theme.setColorTheme('mine'));
+  await settle(() => shown.current.setColorTheme('nord'));
+  await settle(() => shown.current.setColorTheme('mine'));
   await settle(() => slow.resolve({ id: 'nord', path: '', theme: presets.nord } as never));
   expect(accent()).toBe('#00aa00');
 });
