@@ -12,7 +12,7 @@ import {
 } from './mode-manager.ts';
 import type { PermissionMode } from './mode-types.ts';
 
-const id = 'session';
+const id = 'mode-manager-test';
 afterEach(() => cleanupModeState(id));
 
 test('a restored mode is no transition, the change by hand after it is, and the model hears of it once', () => {
