@@ -11,6 +11,7 @@ import { WindowClients } from './host/window-clients.ts';
 import { WindowSession } from './host/window-session.ts';
 import { handleDeepLink } from './links/handle-deep-link.ts';
 import { mainLog } from './logger/index.ts';
+import { applyConfiguredProxySettings } from './services/network-proxy.ts';
 import { NotificationService } from './services/notifications.ts';
 import { PowerManager } from './services/power-manager.ts';
 import type { Shell } from './shell/index.ts';
@@ -69,7 +70,8 @@ export class Application {
     });
     this.#windows = windows;
     const notifications = new NotificationService(shell, windows);
-    const services = { windows, notifications, power: this.#power };
+    const services = { windows, notifications, power: this.#power, shell };
+    await applyConfiguredProxySettings(shell).catch((error) => mainLog.error('The proxy cannot be used:', error));
     this.#server = await startHostServer({ shell, services, clients: this.#clients });
     windows.setRpcEventSink(this.#push, this.#clients.resolve);
     notifications.setEventSink(this.#push, this.#clients.resolve);

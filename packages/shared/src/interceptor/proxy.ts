@@ -1,43 +1,15 @@
 import type { ProxyAgent } from 'undici';
+import { chooseProxy } from '../utils/proxy-choice.ts';
 import { debugLog } from './debug-log.ts';
-
-/** One entry of a NO_PROXY list; "*" stands for every host. */
-interface NoProxyRule {
-  host: string;
-  port?: number;
-}
-
-const DEFAULT_PORTS: Partial<Record<string, number>> = { 'http:': 80, 'https:': 443 };
 
 const setting = (name: string): string => process.env[name.toLowerCase()]?.trim() || process.env[name]?.trim() || '';
 
-export function parseNoProxyRules(list: string): NoProxyRule[] {
-  const entries = list.toLowerCase().split(',');
-  return entries.flatMap((entry) => {
-    const text = entry.trim().replace(/^\./, '');
-    if (!text) return [];
-    const [, bracketed, plain, port] = /^(?:\[([^\]]+)\]|(.+?))(?::(\d+))?$/.exec(text) ?? [];
-    return [{ host: bracketed ?? plain ?? text, port: port ? Number(port) : undefined }];
+export const getProxyForUrl = (address: string): string | undefined =>
+  chooseProxy(address, {
+    httpProxy: setting('HTTP_PROXY'),
+    httpsProxy: setting('HTTPS_PROXY'),
+    noProxy: setting('NO_PROXY'),
   });
-}
-
-export function shouldBypassProxy(url: URL, rules: NoProxyRule[]): boolean {
-  const hostname = url.hostname.replace(/^\[|\]$/g, '');
-  const port = Number(url.port) || DEFAULT_PORTS[url.protocol];
-  return rules.some((rule) => {
-    if (rule.host === '*') return true;
-    if (rule.port !== undefined && rule.port !== port) return false;
-    return hostname === rule.host || hostname.endsWith(`.${rule.host}`);
-  });
-}
-
-export function getProxyForUrl(address: string): string | undefined {
-  const url = URL.parse(address);
-  const isSecure = url?.protocol === 'https:';
-  if (!url || !(isSecure || url.protocol === 'http:')) return undefined;
-  const proxy = (isSecure && setting('HTTPS_PROXY')) || setting('HTTP_PROXY');
-  return proxy && !shouldBypassProxy(url, parseNoProxyRules(setting('NO_PROXY'))) ? proxy : undefined;
-}
 
 /** The address without its login, fit to be shown. */
 export function redactProxyUrl(proxy: string): string {

@@ -41,7 +41,7 @@ beforeEach(async () => {
   power = new PowerManager(shell, false);
   const server = { handle: (channel: string, handler: HandlerFn) => void handlers.set(channel, handler) };
   const deps = { platform: { quit } } as unknown as HandlerDeps;
-  registerGuiRpcHandlers(server as RpcServer, deps, { windows, notifications, power });
+  registerGuiRpcHandlers(server as RpcServer, deps, { windows, notifications, power, shell });
   page = (await windows.createWindow({ workspaceId: 'a' })) as FakePage;
 });
 

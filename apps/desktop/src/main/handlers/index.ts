@@ -2,6 +2,7 @@ import type { HandlerDeps } from '@velto/server-core/handlers/deps';
 import type { RpcServer } from '@velto/server-core/transport/types';
 import type { NotificationService } from '../services/notifications.ts';
 import type { PowerManager } from '../services/power-manager.ts';
+import type { Shell } from '../shell/types.ts';
 import type { WindowManager } from '../windows/window-manager.ts';
 import { registerSettingsGuiHandlers } from './settings.ts';
 import { registerSystemGuiHandlers } from './system.ts';
@@ -11,12 +12,13 @@ export interface DesktopServices {
   windows: WindowManager;
   notifications: NotificationService;
   power: PowerManager;
+  shell: Pick<Shell, 'setProxy'>;
 }
 
 /** The groups that only a host with windows offers. */
 export function registerGuiRpcHandlers(server: RpcServer, deps: HandlerDeps, services: DesktopServices): void {
-  const { windows, notifications, power } = services;
+  const { windows, notifications } = services;
   registerSystemGuiHandlers(server, deps, windows, notifications);
   registerWorkspaceGuiHandlers(server, windows);
-  registerSettingsGuiHandlers(server, power);
+  registerSettingsGuiHandlers(server, services);
 }

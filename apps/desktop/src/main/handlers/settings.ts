@@ -1,14 +1,25 @@
 import type { RpcServer } from '@velto/server-core/transport/types';
 import { setKeepAwakeWhileRunning } from '@velto/shared/config/settings';
+import type { NetworkProxySettings } from '@velto/shared/config/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { PowerManager } from '../services/power-manager.ts';
+import { updateConfiguredProxySettings } from '../services/network-proxy.ts';
+import type { DesktopServices } from './index.ts';
 
-export const GUI_HANDLED_CHANNELS: readonly string[] = [RPC_CHANNELS.power.SET_KEEP_AWAKE];
+export const GUI_HANDLED_CHANNELS: readonly string[] = [
+  RPC_CHANNELS.power.SET_KEEP_AWAKE,
+  RPC_CHANNELS.settings.SET_NETWORK_PROXY,
+];
 
 /** The settings that act on this desktop as soon as they are changed. */
-export function registerSettingsGuiHandlers(server: RpcServer, power: PowerManager): void {
+export function registerSettingsGuiHandlers(
+  server: RpcServer,
+  { power, shell }: Pick<DesktopServices, 'power' | 'shell'>,
+): void {
   server.handle(RPC_CHANNELS.power.SET_KEEP_AWAKE, (_context, enabled: boolean) => {
     setKeepAwakeWhileRunning(enabled);
     power.setKeepAwakeSetting(enabled);
   });
+  server.handle(RPC_CHANNELS.settings.SET_NETWORK_PROXY, (_context, settings: NetworkProxySettings) =>
+    updateConfiguredProxySettings(shell, settings),
+  );
 }

@@ -1,0 +1,44 @@
+import { getNetworkProxySettings, setNetworkProxySettings } from '@velto/shared/config/proxy';
+import type { NetworkProxySettings } from '@velto/shared/config/types';
+import { chooseProxy, type ProxyAddresses } from '@velto/shared/utils/proxy-choice';
+import type { Dispatcher } from 'undici';
+import { mainLog } from '../logger/index.ts';
+import type { Shell } from '../shell/types.ts';
+
+let installed: Dispatcher | undefined;
+
+/** For all requests of this process, those of the global `fetch` too; ones under way finish as they began. */
+export async function configureHttpStackProxy(proxies: ProxyAddresses | undefined): Promise<void> {
+  const isWanted = Boolean(proxies?.httpProxy || proxies?.httpsProxy);
+  if (!isWanted && !installed) return;
+  // Loaded only here, since most people have no proxy and every start would wait for it.
+  const { Agent, Pool, ProxyAgent, setGlobalDispatcher } = await import('undici');
+  const previous = installed;
+  installed = new Agent({
+    factory(origin, options) {
+      const uri = proxies && chooseProxy(String(origin), proxies);
+      // Proxies commonly refuse tunnels to ports other than 443, so plain requests go without one.
+      return uri ? new ProxyAgent({ uri, proxyTunnel: false }) : new Pool(origin, options);
+    },
+  });
+  setGlobalDispatcher(installed);
+  previous?.close().catch(() => undefined);
+}
+
+/** Sends this process's requests and the web pages of agents where the saved settings say. */
+export async function applyConfiguredProxySettings(shell: Pick<Shell, 'setProxy'>): Promise<void> {
+  const { enabled = false, httpProxy, httpsProxy, noProxy } = getNetworkProxySettings() ?? {};
+  const flags = { hasHttpProxy: Boolean(httpProxy), hasHttpsProxy: Boolean(httpsProxy), hasNoProxy: Boolean(noProxy) };
+  mainLog.info('Network proxy:', { enabled, ...flags });
+  const entries = noProxy?.split(',').map((entry) => entry.trim());
+  shell.setProxy(enabled ? { httpProxy, httpsProxy, noProxy: entries?.filter(Boolean) } : null);
+  await configureHttpStackProxy(enabled ? { httpProxy, httpsProxy, noProxy } : undefined);
+}
+
+export async function updateConfiguredProxySettings(
+  shell: Pick<Shell, 'setProxy'>,
+  settings: NetworkProxySettings,
+): Promise<void> {
+  setNetworkProxySettings(settings);
+  await applyConfiguredProxySettings(shell);
+}
