@@ -6,7 +6,7 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { SessionEvent, SessionEventOf, SessionEventType } from '@velto/shared/protocol/sessions';
 import { createHeadlessPlatform } from '../platform/headless.ts';
 import type { Logger } from '../platform/types.ts';
-import type { EventSink } from '../transport/types.ts';
+import type { EventSink, PushTarget } from '../transport/types.ts';
 import type { SessionAgent } from './agents/agent.ts';
 import type { CreateAgent } from './agents/agent-runtime.ts';
 import { setSessionPlatform } from './runtime-hooks.ts';
@@ -75,7 +75,7 @@ export function createScriptedAgent(script: Script): ScriptedAgent {
   return agent;
 }
 
-type Heard = { channel: string; args: unknown[] };
+type Heard = { channel: string; target: PushTarget; args: unknown[] };
 
 export interface TestEngine {
   manager: SessionManager;
@@ -107,8 +107,8 @@ export async function startEngine(script: Script, logger = SILENT): Promise<Test
   const manager = new SessionManager({ createAgent });
   const pushes: Heard[] = [];
   const waiting = new Set<() => void>();
-  const sink: EventSink = (channel, _target, ...args) => {
-    pushes.push({ channel, args });
+  const sink: EventSink = (channel, target, ...args) => {
+    pushes.push({ channel, target, args });
     for (const wake of waiting) wake();
   };
   manager.setEventSink(sink);

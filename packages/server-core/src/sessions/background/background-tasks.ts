@@ -159,18 +159,20 @@ export class BackgroundTasks {
   async killShell(sessionId: string, shellId: string): Promise<SuccessResult> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return { success: false, error: 'Session not found' };
-    const { shellCommands } = session.background;
-    const command = shellCommands.get(shellId);
-    if (command) {
-      await killDescendantsRunning(command).catch((error: unknown) =>
-        sessionLogger().warn(`Failed to kill shell ${shellId}:`, error),
-      );
-      shellCommands.delete(shellId);
-    } else {
-      sessionLogger().warn(`No command stored for shell ${shellId}, cannot kill process`);
-    }
+    await this.#endShell(session, shellId).catch((error: unknown) =>
+      sessionLogger().warn(`Failed to kill shell ${shellId}:`, error),
+    );
     this.#engine.events.emit(session, 'shell_killed', { shellId });
     return { success: true };
+  }
+
+  async #endShell({ agent, background: { shellCommands } }: ManagedSession, shellId: string): Promise<void> {
+    const command = shellCommands.get(shellId);
+    shellCommands.delete(shellId);
+    // An agent knows its shells by id. Their command lines quote the command anew, so that a search may miss it.
+    if (agent?.stopTask) return agent.stopTask(shellId);
+    if (command) return killDescendantsRunning(command);
+    sessionLogger().warn(`No command stored for shell ${shellId}, cannot kill process`);
   }
 
   async stop(sessionId: string, taskId: string): Promise<SuccessResult> {

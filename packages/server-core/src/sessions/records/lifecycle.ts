@@ -53,8 +53,12 @@ export class SessionLifecycle {
     const defaultDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults?.workingDirectory ?? undefined;
     const headers = listSessions(workspace.rootPath);
     for (const header of headers) {
-      // A workspace that is opened again must not replace its live sessions by their files.
-      if (this.#engine.sessions.has(header.id)) continue;
+      const known = this.#engine.sessions.get(header.id);
+      if (known) {
+        // A workspace that was taken off the list comes back under a new id, and its sessions have gone on meanwhile.
+        if (known.workspace.rootPath === workspace.rootPath) known.workspace = workspace;
+        continue;
+      }
       const workingDirectory = header.workingDirectory ?? defaultDirectory;
       const session = createManagedSession(header, workspace, { workingDirectory });
       if (session.llmConnection && !getLlmConnection(session.llmConnection)) {

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionFilePath } from '@velto/shared/sessions/paths';
+import { addWorkspace, removeWorkspace } from '@velto/shared/config/workspaces';
 import { createSession, loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -50,4 +51,18 @@ it('tells the windows of a changed file once', async () => {
   engine.manager.setupConfigWatcher(root(), engine.workspaceId);
   writeFileSync(join(root(), 'automations.json'), '{}');
   await vi.waitFor(() => expect(count('automations:changed')).toBe(1), 3000);
+});
+
+it('shows the sessions of a workspace that was taken off the list and added again', async () => {
+  const { manager, workspaceId } = engine;
+  const { id } = await manager.createSession(workspaceId);
+  const folder = root();
+  await removeWorkspace(workspaceId);
+  const again = addWorkspace({ name: 'Again', rootPath: folder });
+  manager.openWorkspace(again);
+  expect(again.id).not.toBe(workspaceId);
+  expect(manager.getSessions(again.id).map((session) => session.id)).toEqual([id]);
+  writeFileSync(join(folder, 'automations.json'), '{}');
+  const told = () => engine.pushes.findLast(({ channel }) => channel === 'automations:changed')?.target;
+  await vi.waitFor(() => expect(told()).toEqual({ to: 'workspace', workspaceId: again.id }), 3000);
 });

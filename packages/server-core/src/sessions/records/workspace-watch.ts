@@ -36,6 +36,8 @@ const valueOf = (value: unknown) => (Array.isArray(value) && !value.length ? und
 export class WorkspaceWatch {
   readonly #engine: SessionEngine;
   readonly #watchers = new Map<string, ConfigWatcher>();
+  /** By folder; one that was taken off the list and added again has a new id. */
+  readonly #workspaceIds = new Map<string, string>();
   readonly #stopListening: () => void;
 
   constructor(engine: SessionEngine) {
@@ -48,9 +50,10 @@ export class WorkspaceWatch {
 
   /** Starts to watch a workspace; does nothing when it is watched already. */
   setup(rootPath: string, workspaceId: string): void {
+    this.#workspaceIds.set(rootPath, workspaceId);
     if (this.#watchers.has(rootPath)) return;
     const watcher = new ConfigWatcher(rootPath, {
-      ...this.#workspaceCallbacks(rootPath, workspaceId),
+      ...this.#workspaceCallbacks(rootPath),
       // Every watcher follows the files of the application; the windows need to hear of a change once.
       ...(this.#watchers.size === 0 && this.#applicationCallbacks()),
     });
@@ -102,12 +105,13 @@ export class WorkspaceWatch {
     };
   }
 
-  #workspaceCallbacks(rootPath: string, workspaceId: string): ConfigWatcherCallbacks {
-    const tellStatuses = () => this.#tell('statuses:changed', workspaceId, workspaceId);
+  #workspaceCallbacks(rootPath: string): ConfigWatcherCallbacks {
+    const workspaceId = () => this.#workspaceIds.get(rootPath) as string;
+    const tellStatuses = () => this.#tell('statuses:changed', workspaceId(), workspaceId());
     const tellSources = (sources = loadWorkspaceSources(rootPath)) =>
-      this.#tell('sources:changed', workspaceId, workspaceId, sources);
+      this.#tell('sources:changed', workspaceId(), workspaceId(), sources);
     const tellSkills = (skills = loadAllSkills(rootPath)) =>
-      this.#tell('skills:changed', workspaceId, workspaceId, skills);
+      this.#tell('skills:changed', workspaceId(), workspaceId(), skills);
     return {
       onSourcesListChange: (sources) => tellSources(sources),
       onSourceChange: () => tellSources(),
@@ -115,8 +119,8 @@ export class WorkspaceWatch {
       onSkillChange: () => tellSkills(),
       onStatusConfigChange: tellStatuses,
       onStatusIconChange: tellStatuses,
-      onLabelConfigChange: () => this.#tell('labels:changed', workspaceId, workspaceId),
-      onAutomationsConfigChange: () => this.#tell('automations:changed', workspaceId),
+      onLabelConfigChange: () => this.#tell('labels:changed', workspaceId(), workspaceId()),
+      onAutomationsConfigChange: () => this.#tell('automations:changed', workspaceId()),
       onSessionMetadataChange: (sessionId, header) => this.#headerChanged(rootPath, sessionId, header),
     };
   }
