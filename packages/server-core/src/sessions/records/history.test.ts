@@ -66,11 +66,16 @@ it('never brings a deleted session back', async () => {
     yield { type: 'text_complete', text: 'two' };
   });
   const { id } = await engine.manager.createSession(engine.workspaceId);
+  const ends: string[] = [];
+  engine.manager.onSessionComplete(({ reason }) => ends.push(reason));
   const turn = engine.ask(id, 'Go');
   await engine.heard('text_complete', id);
+  await engine.ask(id, 'And then?');
   await engine.manager.deleteSession(id);
   more.resolve();
   await turn;
+  // A run that waits for the answer has to hear that none will come.
+  expect(ends).toEqual(['interrupted']);
   await engine.manager.flushAllSessions();
   expect(existsSync(getSessionPath(root(), id))).toBe(false);
   await expect(engine.ask(id, 'Are you there?')).rejects.toThrow('not found');

@@ -112,6 +112,7 @@ const talkUntilStopped = async function* ({ stopped }: Asked): AsyncGenerator<Ag
   yield { type: 'text_delta', text: 'I was ' };
   yield { type: 'tool_start', toolName: 'Bash', toolUseId: 't1', input: {} };
   await stopped;
+  yield { type: 'tool_result', toolUseId: 't1', result: 'The user rejected this', isError: true };
   yield { type: 'text_delta', text: 'never heard' };
 };
 

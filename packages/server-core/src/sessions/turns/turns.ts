@@ -23,6 +23,10 @@ const WIND_DOWN_EVENTS: ReadonlySet<AgentEvent['type']> = new Set([
   'complete',
 ]);
 
+/** Calls that we cut off ourselves are closed already; the agent reports each of them as refused by the user. */
+const comesTooLate = (event: AgentEvent): boolean =>
+  !WIND_DOWN_EVENTS.has(event.type) || (event.type === 'tool_result' && event.isError === true);
+
 /** The user sent it long ago and may have gone on to something else, so the message offers to send it again. */
 const replayFailure = (originalError: string): AgentEvent => ({
   type: 'typed_error',
@@ -119,7 +123,7 @@ export class Turns {
     const host = createAgentEventHost(this.#engine, session);
     for await (const event of agent.chat(message, files, { skillSlugs: options?.skillSlugs })) {
       if (turn.ended) return;
-      if ((turn.handedOff || session.stopRequested) && !WIND_DOWN_EVENTS.has(event.type)) continue;
+      if ((turn.handedOff || session.stopRequested) && comesTooLate(event)) continue;
       turn.hasOutput = true;
       if (event.type === 'error' || event.type === 'typed_error') turn.failed = true;
       applyAgentEvent(session, event, host);
