@@ -117,6 +117,107 @@ export interface SelfManagement {
   ) => Promise<AgentMessageDelivery>;
 }
 
+export interface MessagingBinding {
+  platform: string;
+  channelId: string;
+  channelName?: string;
+  /** A topic within the channel. */
+  threadId?: string | number;
+  enabled: boolean;
+}
+
+export interface FlowRequest {
+  slug: string;
+  params?: Record<string, unknown>;
+  input?: string;
+  wait?: boolean;
+  timeoutSeconds?: number;
+}
+
+export interface CanvasStep {
+  id?: string;
+  prompt: string;
+  after?: string[];
+  model?: string;
+  permissionMode?: string;
+  sources?: string[];
+  enabled?: boolean;
+}
+
+export interface CanvasView {
+  blocks: {
+    id: string;
+    prompt: string;
+    status: string;
+    enabled: boolean;
+    model?: string;
+    sources?: string[];
+    error?: string;
+    answer?: string;
+  }[];
+  edges: { from: string; to: string }[];
+  groups: { id: string; name?: string; blockIds: string[] }[];
+}
+
+export type SourceActivation = { ok: true; availability: string } | { ok: false; reason: string };
+
+/** How tools reach the workspace's other engines. Absent members mean that the session has none of theirs. */
+export interface WorkspaceServices {
+  activateSourceInSession?: (sourceSlug: string) => Promise<SourceActivation>;
+  getMessagingBindings?: (sessionId?: string) => MessagingBinding[];
+  /** Gives the number of those removed. */
+  unbindMessagingChannel?: (sessionId?: string, platform?: string) => number;
+  listFlows?: (search?: string) => unknown[];
+  runFlow?: (request: FlowRequest) => Promise<{ ok: boolean }>;
+  /** The latest run when none is named. */
+  getFlowRun?: (flow: string, runId?: string) => unknown;
+  buildAirProcess?: (request: { steps: CanvasStep[] }) => Promise<{ id: string; prompt: string }[]>;
+  /** Gives a line for each edit. */
+  editAirCanvas?: (request: { edits: Record<string, unknown>[] }) => Promise<string[]>;
+  readAirCanvas?: () => Promise<CanvasView>;
+}
+
+export interface ValidationIssue {
+  /** Display name: relative to the workspace, or to the configuration directory. */
+  file: string;
+  /** Place inside the file; empty when the finding is about the whole file. */
+  path: string;
+  message: string;
+  severity: 'error' | 'warning';
+  suggestion?: string;
+}
+
+/** `valid` holds exactly when `errors` is empty. */
+export interface ValidationResult {
+  valid: boolean;
+  errors: ValidationIssue[];
+  warnings: ValidationIssue[];
+}
+
+export interface ConfigValidators {
+  validateConfig(): ValidationResult;
+  validateSource(workspacePath: string, slug: string): ValidationResult;
+  validateAllSources(workspacePath: string): ValidationResult;
+  validateStatuses(workspacePath: string): ValidationResult;
+  validatePreferences(): ValidationResult;
+  /** Of one source, or of everything. */
+  validatePermissions(workspacePath: string, sourceSlug?: string): ValidationResult;
+  validateAutomations(workspacePath: string): ValidationResult;
+  validateToolIcons(): ValidationResult;
+  validateAll(workspacePath: string): ValidationResult;
+  validateSkill(workspacePath: string, slug: string): ValidationResult;
+}
+
+/** A source's configuration as far as tools read it. */
+export interface ToolSourceConfig {
+  slug: string;
+  name: string;
+  type: string;
+  provider?: string;
+  api?: { baseUrl: string };
+  mcp?: { url?: string };
+}
+
 export interface PreferencesUpdate {
   name?: string;
   timezone?: string;
@@ -139,7 +240,7 @@ export interface SessionToolCallbacks {
 }
 
 /** A tool handler's only way into the rest of the system. */
-export interface SessionToolContext extends SelfManagement {
+export interface SessionToolContext extends SelfManagement, WorkspaceServices {
   sessionId: string;
   workspacePath: string;
   readonly sourcesPath: string;
@@ -157,6 +258,11 @@ export interface SessionToolContext extends SelfManagement {
     readdir(path: string): string[];
     stat(path: string): { size: number; isDirectory(): boolean };
   };
+  validators: ConfigValidators;
+  loadSourceConfig(slug: string): ToolSourceConfig | null;
+  isIconUrl(text: string): boolean;
+  /** Scheme and host of the service that a source connects to. */
+  deriveServiceUrl(source: Pick<ToolSourceConfig, 'type' | 'api' | 'mcp'>): string | null;
   updatePreferences?: (changes: PreferencesUpdate) => void;
   submitFeedback?: (feedback: DeveloperFeedback) => void;
 }

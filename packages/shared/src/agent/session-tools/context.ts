@@ -1,13 +1,42 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { SessionToolCallbacks, SessionToolContext, SelfManagement } from '@velto/session-tools-core/types';
+import type {
+  ConfigValidators,
+  SelfManagement,
+  SessionToolCallbacks,
+  SessionToolContext,
+  WorkspaceServices,
+} from '@velto/session-tools-core/types';
+import { validateAutomations } from '../../automations/validation.ts';
 import { updatePreferences } from '../../config/preferences.ts';
+import { validateAll } from '../../config/validators/all.ts';
+import { validateConfig, validatePreferences } from '../../config/validators/app-config.ts';
+import { validateAllPermissions, validateSourcePermissions } from '../../config/validators/permissions.ts';
+import { validateSkill } from '../../config/validators/skills.ts';
+import { validateAllSources, validateSource } from '../../config/validators/sources.ts';
+import { validateStatuses } from '../../config/validators/statuses.ts';
+import { validateToolIcons } from '../../config/validators/tool-icons.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../../sessions/paths.ts';
+import { isIconUrl } from '../../icons/constants.ts';
+import { loadSourceConfig } from '../../sources/storage.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { CONFIG_DIR } from '../../utils/paths.ts';
 import { getSessionScopedToolCallbacks, type SessionScopedToolCallbacks } from '../session-callback-registry.ts';
 
 const log = createLogger('claude-context');
+
+const validators: ConfigValidators = {
+  validateConfig,
+  validateSource,
+  validateAllSources,
+  validateStatuses,
+  validatePreferences,
+  validatePermissions: (root, slug) => (slug ? validateSourcePermissions(root, slug) : validateAllPermissions(root)),
+  validateAutomations,
+  validateToolIcons,
+  validateAll: (root) => validateAll(root, root),
+  validateSkill,
+};
 
 export interface SessionToolContextOptions extends SessionToolCallbacks {
   sessionId: string;
@@ -39,6 +68,14 @@ export function createClaudeContext(options: SessionToolContextOptions): Session
       readdir: (path) => readdirSync(path),
       stat: (path) => statSync(path),
     },
+    validators,
+    loadSourceConfig: (slug) => loadSourceConfig(workspacePath, slug),
+    isIconUrl,
+    deriveServiceUrl({ type, api, mcp }) {
+      const address = type === 'api' ? api?.baseUrl : type === 'mcp' ? mcp?.url : undefined;
+      const url = address ? URL.parse(address) : null;
+      return url && `${url.protocol}//${url.hostname}`;
+    },
     updatePreferences: (changes) => void updatePreferences(changes),
     submitFeedback(feedback) {
       const folder = join(CONFIG_DIR, 'feedback');
@@ -50,7 +87,7 @@ export function createClaudeContext(options: SessionToolContextOptions): Session
   };
 }
 
-const BINDINGS: { [Member in keyof SelfManagement]-?: keyof SessionScopedToolCallbacks } = {
+const BINDINGS: { [Member in keyof (SelfManagement & WorkspaceServices)]-?: keyof SessionScopedToolCallbacks } = {
   setSessionLabels: 'setSessionLabelsFn',
   setSessionStatus: 'setSessionStatusFn',
   getSessionInfo: 'getSessionInfoFn',
@@ -59,10 +96,24 @@ const BINDINGS: { [Member in keyof SelfManagement]-?: keyof SessionScopedToolCal
   resolveLabels: 'resolveLabelsFn',
   resolveStatus: 'resolveStatusFn',
   sendAgentMessage: 'sendAgentMessageFn',
+  activateSourceInSession: 'activateSourceInSessionFn',
+  getMessagingBindings: 'getMessagingBindingsFn',
+  unbindMessagingChannel: 'unbindMessagingChannelFn',
+  listFlows: 'listFlowsFn',
+  runFlow: 'runFlowFn',
+  getFlowRun: 'getFlowRunFn',
+  buildAirProcess: 'buildAirProcessFn',
+  editAirCanvas: 'editAirCanvasFn',
+  readAirCanvas: 'readAirCanvasFn',
 };
 
 /** These act on the tool's own session when none is named. */
-const OWN_BY_DEFAULT: ReadonlySet<string> = new Set(['getSessionInfo', 'listBackgroundTasks']);
+const OWN_BY_DEFAULT: ReadonlySet<string> = new Set([
+  'getSessionInfo',
+  'listBackgroundTasks',
+  'getMessagingBindings',
+  'unbindMessagingChannel',
+]);
 
 /**
  * Looked up at every use: the engine registers its functions again with each new agent, and a function that was kept
