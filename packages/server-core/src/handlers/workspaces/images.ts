@@ -79,6 +79,11 @@ async function shrink(processor: ImageProcessor, bytes: Buffer): Promise<Buffer>
 
 function removeOtherIcons(root: string, keep: string): void {
   for (const name of readdirSync(root)) {
-    if (name.startsWith('icon.') && name !== keep) rmSync(join(root, name), { force: true });
+    if (!name.startsWith('icon.') || name === keep) continue;
+    try {
+      rmSync(join(root, name), { force: true });
+    } catch {
+      // The new icon is in place; an old one that stays is no reason to call that a failure.
+    }
   }
 }

@@ -10,6 +10,7 @@ import {
 } from '@velto/shared/config/workspaces';
 import { getToolIconsDir, listToolIconMappings } from '@velto/shared/icons/tool-icons';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { getLogoUrl } from '@velto/shared/sources/logo-url';
 import { perf } from '@velto/shared/utils/perf';
 import { isValidWorkspaceRootPath } from '../../domain/path-validation.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
@@ -30,6 +31,7 @@ export const CORE_HANDLED_CHANNELS = [
   C.workspace.WRITE_IMAGE,
   ...THEME_CHANNELS,
   C.toolIcons.GET_MAPPINGS,
+  C.logo.GET_URL,
 ] as const;
 
 export interface WorkspaceSwitchResult {
@@ -77,6 +79,9 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
   );
   registerThemeHandlers(server);
   server.handle(C.toolIcons.GET_MAPPINGS, () => listToolIconMappings(getToolIconsDir()));
+  server.handle(C.logo.GET_URL, (_context, serviceUrl: string, provider?: string | null) =>
+    getLogoUrl(serviceUrl, provider),
+  );
 }
 
 function createWorkspace(

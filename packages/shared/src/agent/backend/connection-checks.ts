@@ -100,7 +100,7 @@ export async function testBackendConnection(request: BackendTestRequest): Promis
   } catch (error) {
     return { success: false, error: messageOf(error) };
   } finally {
-    await manager.deleteLlmApiKey(slug);
+    await manager.deleteLlmApiKey(slug).catch(() => undefined);
   }
 }
 

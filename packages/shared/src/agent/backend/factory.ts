@@ -164,7 +164,6 @@ export function createBackendFromConnection(
 /** Run once by the host; a missing program fails only the agents that need it. */
 export function initializeBackendHostRuntime({ hostRuntime }: { hostRuntime: BackendHostRuntimeContext }): void {
   for (const provider of getAvailableProviders()) {
-    if (!DRIVER_REGISTRY[provider]) continue;
     const { driver, resolvedPaths } = resolveDriverRuntime(provider, hostRuntime);
     driver.initializeHostRuntime?.({ hostRuntime, resolvedPaths });
   }

@@ -1,0 +1,53 @@
+const FAVICON_SERVICE =
+  'https://t3.gstatic.com/faviconV2?client=SOCIAL&type=FAVICON&fallback_opts=TYPE,SIZE,URL&size=128&url=';
+const GOOGLE_ICONS = 'https://ssl.gstatic.com/docs';
+const MICROSOFT_ICONS =
+  'https://res-1.cdn.office.net/files/fabric-cdn-prod_20230815.002/assets/brand-icons/product/svg';
+
+/** Products that share their site's icon with others. */
+const PROVIDER_ICON_URLS = new Map([
+  ['docs', `${GOOGLE_ICONS}/documents/images/kix-favicon7.ico`],
+  ['sheets', `${GOOGLE_ICONS}/spreadsheets/favicon3.ico`],
+  ['outlook', `${MICROSOFT_ICONS}/outlook_48x1.svg`],
+  ['microsoft-calendar', `${MICROSOFT_ICONS}/outlook_48x1.svg`],
+  ['teams', `${MICROSOFT_ICONS}/teams_48x1.svg`],
+  ['sharepoint', `${MICROSOFT_ICONS}/sharepoint_48x1.svg`],
+]);
+
+/** The site whose icon stands for a provider, which often is not the one that its API lives on. */
+const PROVIDER_DOMAINS = new Map([
+  ['gmail', 'mail.google.com'],
+  ['google-calendar', 'calendar.google.com'],
+  ['calendar', 'calendar.google.com'],
+  ['google-drive', 'drive.google.com'],
+  ['drive', 'drive.google.com'],
+  ['google-docs', 'docs.google.com'],
+  ['google-sheets', 'sheets.google.com'],
+  ['onedrive', 'onedrive.live.com'],
+  ['github', 'github.com'],
+  ['linear', 'linear.app'],
+  ['slack', 'slack.com'],
+  ['notion', 'notion.so'],
+]);
+
+const TWO_PART_SUFFIX = /\.(co\.uk|com\.au|co\.nz|co\.jp|com\.br|co\.in)$/;
+
+export function extractRootDomain(host: string): string {
+  return host
+    .split('.')
+    .slice(TWO_PART_SUFFIX.test(host) ? -3 : -2)
+    .join('.');
+}
+
+const isLocalHost = (host: string) => host === 'localhost' || host.endsWith('.local') || /^[\d.]+$/.test(host);
+
+/** Where the logo of a service can be loaded from; computed without asking anybody. */
+export function getLogoUrl(serviceUrl: string, provider?: string | null): string | null {
+  const name = provider?.toLowerCase() ?? '';
+  const icon = PROVIDER_ICON_URLS.get(name);
+  if (icon) return icon;
+  const known = PROVIDER_DOMAINS.get(name);
+  if (known) return `${FAVICON_SERVICE}https://${known}`;
+  const host = URL.parse(serviceUrl)?.hostname;
+  return host && !isLocalHost(host) ? `${FAVICON_SERVICE}https://${extractRootDomain(host)}` : null;
+}
