@@ -5,6 +5,7 @@ import { bootstrapServer } from './bootstrap/index.ts';
 import { registerCoreRpcHandlers } from './handlers/index.ts';
 import { cleanupSessionFileWatchForClient } from './handlers/sessions/file-watch.ts';
 import { initModelRefreshService } from './models/index.ts';
+import { surviveUncaughtErrors } from './platform/process-errors.ts';
 import { SessionManager } from './sessions/session-manager.ts';
 
 /** The server without windows; its settings are environment variables. */
@@ -36,6 +37,8 @@ const server = await bootstrapServer({
   },
 });
 
+// Only now: a server that could not start has to end.
+surviveUncaughtErrors(server.platform.logger);
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.once(signal, () => void server.stop().finally(() => process.exit(0)));
 }

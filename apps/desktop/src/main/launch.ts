@@ -1,10 +1,10 @@
 import { join } from 'node:path';
+import { surviveUncaughtErrors } from '@velto/server-core/platform/process-errors';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { loadShellEnv } from './environment/shell-env.ts';
 import { setUpTools } from './environment/tools.ts';
 import { APP_NAME, deepLinkOf } from './host/identity.ts';
 import { APP_FOLDER, isPackaged, PAGES_FOLDER } from './host/paths.ts';
-import { surviveUncaughtErrors } from './host/process-errors.ts';
 import { acceptedServerKey } from './host/server-key.ts';
 import { mainLog } from './logger/index.ts';
 import { startShell } from './shell/index.ts';
@@ -15,7 +15,7 @@ import { loadWindowState } from './windows/window-state.ts';
  * browser to start, so they are loaded while it does.
  */
 export async function launch(argv: string[]): Promise<void> {
-  surviveUncaughtErrors();
+  surviveUncaughtErrors(mainLog);
   // Before anything that looks for a program.
   loadShellEnv();
   setUpTools({ base: APP_FOLDER, appRoot: isPackaged ? APP_FOLDER : process.cwd(), isPackaged });

@@ -49,6 +49,8 @@ export class PrivilegedExecutionBroker {
   readonly #logger: Pick<Logger, 'warn'>;
   readonly #auditLogPath: string;
   readonly #pending = new Map<string, PendingRequest>();
+  /** One line after the other, or the log could tell of an approval before its request. */
+  #written: Promise<void> = Promise.resolve();
 
   constructor(logger: Pick<Logger, 'warn'>, auditLogPath = AUDIT_LOG_PATH) {
     this.#logger = logger;
@@ -117,9 +119,9 @@ export class PrivilegedExecutionBroker {
   /** Nobody waits for the log; a line that cannot be written is reported and dropped. */
   auditEvent(event: string, payload: Record<string, unknown>): void {
     const line = `${JSON.stringify({ timestamp: new Date().toISOString(), event, ...payload })}\n`;
-    void this.#append(line).catch((error: unknown) =>
-      this.#logger.warn('[PrivilegedExecutionBroker] Failed to write audit log:', error),
-    );
+    this.#written = this.#written
+      .then(() => this.#append(line))
+      .catch((error: unknown) => this.#logger.warn('[PrivilegedExecutionBroker] Failed to write audit log:', error));
   }
 
   async #append(line: string): Promise<void> {
