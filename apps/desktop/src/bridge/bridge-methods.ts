@@ -7,7 +7,7 @@ import { signInMethods } from './sign-in.ts';
 
 /** What the page may ask for that is no single call on a server. */
 export function bridgeMethods(
-  { environment, setAsideFiles = [], sharingProblem }: BridgeBoot,
+  { environment, sharingProblem }: BridgeBoot,
   native: BridgeNative,
   { client, workspaceIds, followSwitch }: WindowConnection,
   getFilePath: (file: File) => string | null,
@@ -39,7 +39,7 @@ export function bridgeMethods(
     getSystemWarnings: async () => ({
       vcredistMissing: environment.VELTO_VCREDIST_MISSING === '1',
       downloadUrl: environment.VELTO_VCREDIST_URL,
-      setAsideFiles,
+      setAsideFiles: await native.invoke('app:getSetAsideFiles'),
       sharingProblem,
     }),
     changeLanguage: (code) => native.invoke('i18n:changeLanguage', code),

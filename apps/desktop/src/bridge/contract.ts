@@ -18,7 +18,7 @@ import type { SystemWarnings, TransferProgress } from '../transport/client-api.t
 
 export type BridgeEntry = (boot: BridgeBoot, native: BridgeNative) => void;
 
-export interface BridgeBoot extends Partial<Pick<SystemWarnings, 'setAsideFiles' | 'sharingProblem'>> {
+export interface BridgeBoot extends Pick<SystemWarnings, 'sharingProblem'> {
   /** The pages' own origin; the bridge does nothing in any other page and in no frame. */
   pageOrigin: string;
   /** The shell's `Page.id`. */
@@ -88,6 +88,8 @@ export interface BridgeRequests {
   'server:invokeOnServer': (url: string, token: string, channel: string, ...args: unknown[]) => unknown;
   'i18n:changeLanguage': (code: string) => void;
   'app:relaunch': () => void;
+  /** Asked when it matters: files are replaced at any time, also while the first page loads. */
+  'app:getSetAsideFiles': () => SystemWarnings['setAsideFiles'];
   'workspace:remove': (workspaceId: string) => boolean;
   'session:transferToRemoteWorkspace': (
     sessionId: string,

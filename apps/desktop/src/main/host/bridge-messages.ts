@@ -1,4 +1,5 @@
 import { removeWorkspace } from '@velto/shared/config/workspaces';
+import { getSetAsideFiles } from '@velto/shared/utils/json-store';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
 import type { BridgeMessages, BridgeRequests, TransportStatusReport } from '../../bridge/contract.ts';
 import { mainLog, unscopedLog } from '../logger/index.ts';
@@ -42,6 +43,7 @@ export function serveBridgeMessages(page: Page, { shell, openDeepLink }: BridgeS
     'server:invokeOnServer': (url, token, channel, ...args) => invokeOnServer(url, token, channel, args),
     'i18n:changeLanguage': (code) => changeLanguage(code) as unknown as void,
     'app:relaunch': () => void shell.relaunch(),
+    'app:getSetAsideFiles': getSetAsideFiles,
     'workspace:remove': (workspaceId) => removeWorkspace(workspaceId),
   };
   for (const [channel, answer] of Object.entries(answers)) {

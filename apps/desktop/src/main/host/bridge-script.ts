@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { i18n } from '@velto/shared/i18n/instance';
-import { getSetAsideFiles } from '@velto/shared/utils/json-store';
 import { BRIDGE_ENVIRONMENT, type BridgeBoot } from '../../bridge/contract.ts';
 import { BRIDGE_FILE } from './paths.ts';
 
@@ -33,7 +32,6 @@ export function createBridgeScript(
       remoteServer: (workspaceId && getWorkspaceByNameOrId(workspaceId)?.remoteServer) || null,
       language: i18n.resolvedLanguage ?? 'en',
       environment: Object.fromEntries(environment.map((name) => [name, process.env[name]])),
-      setAsideFiles: getSetAsideFiles(),
     };
     return `(native) => (${bridge})(${JSON.stringify(boot)}, native)`;
   };

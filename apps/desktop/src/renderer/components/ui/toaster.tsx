@@ -6,17 +6,21 @@ import { useTranslation } from 'react-i18next';
 type ToastType = 'plain' | 'success' | 'error' | 'warning';
 
 interface ToastOptions {
+  /** A second toast with the same id takes the place of the first. */
+  id?: string;
   description?: string;
+  /** In milliseconds; 0 for one that stays until the user closes it. */
   duration?: number;
+  onClose?: () => void;
   action?: { label: string; onClick: () => void };
 }
 
 const manager = Toast.createToastManager();
 
-function show(type: ToastType, title: string, { description, duration = 5000, action }: ToastOptions = {}): void {
+function show(type: ToastType, title: string, { duration = 5000, action, ...options }: ToastOptions = {}): void {
   manager.add({
+    ...options,
     title,
-    description,
     type,
     timeout: duration,
     ...(action && { actionProps: { children: action.label, onClick: action.onClick } }),
@@ -45,20 +49,20 @@ function ToastList() {
       toast={item}
       swipeDirection="right"
       className={cn(
-        'group bg-popover ring-line-strong pointer-events-auto relative flex w-full items-start gap-3 rounded-lg py-2.5 pr-9 pl-3.5 shadow-lg ring-1',
+        'group bg-popover ring-line-strong pointer-events-auto relative flex w-full flex-col items-start gap-2 rounded-lg py-2.5 pr-9 pl-3.5 shadow-lg ring-1',
         'transition-[opacity,transform] duration-200 ease-out data-[ending-style]:opacity-0 data-[starting-style]:translate-y-[-6px] data-[starting-style]:opacity-0',
       )}
     >
-      <Toast.Content className="min-w-0 flex-1">
-        <Toast.Title className={cn('truncate font-medium', TINTS[item.type ?? ''])} />
-        <Toast.Description className="text-muted line-clamp-2 text-sm" />
+      <Toast.Content className="w-full [overflow-wrap:anywhere]">
+        <Toast.Title className={cn('font-medium', TINTS[item.type ?? ''])} />
+        <Toast.Description className="text-muted mt-0.5 line-clamp-6 text-sm whitespace-pre-line" />
       </Toast.Content>
       {item.actionProps && (
-        <Toast.Action className="bg-fill-2 hover:bg-fill-3 h-6 shrink-0 rounded-sm px-2 text-sm font-medium" />
+        <Toast.Action className="bg-fill-2 hover:bg-fill-3 mb-0.5 h-6 rounded-sm px-2 text-sm font-medium" />
       )}
       <Toast.Close
         render={<IconButton label={t('common.close')} tooltip={false} />}
-        className="absolute top-2 right-1.5 size-6 opacity-0 group-hover:opacity-100 focus-visible:opacity-100 [&>svg]:size-3.5"
+        className="absolute top-2 right-1.5 size-6 [&>svg]:size-3.5"
       >
         <X />
       </Toast.Close>
