@@ -328,29 +328,10 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       throw new Error('prompt is required when not in help mode. Call with help=true to see available options.');
     }
     if (!this.onSpawnSession) throw new Error('spawn_session is not available in this context.');
-    const { prompt, workingDirectory } = input;
-    const {
-      name,
-      llmConnection,
-      model,
-      enabledSourceSlugs,
-      permissionMode,
-      thinkingLevel,
-      labels,
-      projectId,
-      attachments,
-    } = input as Partial<SpawnSessionRequest>;
+    const { help: _help, workingDirectory, ...request } = input;
     return this.onSpawnSession({
-      prompt,
-      name,
-      llmConnection,
-      model,
-      enabledSourceSlugs,
-      permissionMode,
-      thinkingLevel,
-      labels,
-      projectId,
-      attachments,
+      ...(request as Partial<SpawnSessionRequest>),
+      prompt: input.prompt,
       ...(typeof workingDirectory === 'string' && workingDirectory
         ? { workingDirectory: expandPath(workingDirectory) }
         : {}),
