@@ -1,5 +1,5 @@
 import type { RequestContext, RpcServer } from '@velto/server-core/transport/types';
-import type { Workspace } from '@velto/shared/config/types';
+import type { RemoteConnectionTestResult, RemoteWorkspaceSummary } from '@velto/shared/protocol/host';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { connectToRemote } from '../host/remote-call.ts';
 import { mainLog } from '../logger/index.ts';
@@ -16,17 +16,6 @@ export const GUI_HANDLED_CHANNELS = [
   WINDOW.CANCEL_CLOSE,
   WINDOW.SET_TRAFFIC_LIGHTS,
 ] as const;
-
-export interface RemoteTestResult {
-  ok: boolean;
-  error?: string;
-  serverVersion?: string;
-  needsWorkspace?: true;
-  remoteWorkspaces?: Pick<Workspace, 'id' | 'name'>[];
-  /** Present when the server has exactly one. */
-  remoteWorkspaceId?: string;
-  remoteWorkspaceName?: string;
-}
 
 /** What only a host with windows can do. */
 export function registerWorkspaceGuiHandlers(server: RpcServer, windows: WindowManager): void {
@@ -55,16 +44,14 @@ export function registerWorkspaceGuiHandlers(server: RpcServer, windows: WindowM
   server.handle(WINDOW.SET_TRAFFIC_LIGHTS, () => {});
 }
 
-async function testConnection(url: string, token: string): Promise<RemoteTestResult> {
+async function testConnection(url: string, token: string): Promise<RemoteConnectionTestResult> {
   const { client, error } = await connectToRemote(url, token);
   if (!client) return { ok: false, error };
   try {
     const serverVersion = client.getServerVersion() ?? undefined;
-    const workspaces = (await client.invoke(
-      RPC_CHANNELS.server.GET_WORKSPACES,
-    )) as RemoteTestResult['remoteWorkspaces'];
-    mainLog.info('[remote] Tested', url, 'workspaces:', workspaces?.length);
-    return { ok: true, serverVersion, ...describeWorkspaces(workspaces!) };
+    const workspaces = (await client.invoke(RPC_CHANNELS.server.GET_WORKSPACES)) as RemoteWorkspaceSummary[];
+    mainLog.info('[remote] Tested', url, 'workspaces:', workspaces.length);
+    return { ok: true, serverVersion, ...describeWorkspaces(workspaces) };
   } catch (failure) {
     return { ok: false, error: (failure instanceof Error && failure.message) || 'Unknown error' };
   } finally {
@@ -72,7 +59,7 @@ async function testConnection(url: string, token: string): Promise<RemoteTestRes
   }
 }
 
-function describeWorkspaces(workspaces: Pick<Workspace, 'id' | 'name'>[]): Partial<RemoteTestResult> {
+function describeWorkspaces(workspaces: RemoteWorkspaceSummary[]): Partial<RemoteConnectionTestResult> {
   const [first] = workspaces;
   if (!first) return { needsWorkspace: true };
   const only = workspaces.length === 1 ? { remoteWorkspaceId: first.id, remoteWorkspaceName: first.name } : {};

@@ -2,21 +2,10 @@ import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
+import type { DirectoryListingResult } from '@velto/shared/protocol/host';
 import { validatePathFormat } from '../../domain/path-validation.ts';
 
 const MAX_ENTRIES = 500;
-
-export interface DirectoryListingResult {
-  currentPath: string;
-  /** Null at the root. */
-  parentPath: string | null;
-  /** From the root to the folder itself. */
-  breadcrumbs: { name: string; path: string }[];
-  platform: NodeJS.Platform;
-  truncated: boolean;
-  totalEntries: number;
-  entries: { name: string; path: string; isSymlink: boolean }[];
-}
 
 const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
 

@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { FileSearchResult } from '@velto/shared/protocol/host';
 import type { Logger } from '../../platform/types.ts';
 
 const MAX_RESULTS = 50;
@@ -12,14 +13,6 @@ const SKIP_DIRS = new Set(
     .join(' ')
     .split(' '),
 );
-
-export interface FileSearchResult {
-  name: string;
-  path: string;
-  type: 'file' | 'directory';
-  /** From the searched folder, with "/" on every system. */
-  relativePath: string;
-}
 
 const isSkipped = ({ name }: Dirent) => name.startsWith('.') || SKIP_DIRS.has(name);
 

@@ -1,24 +1,12 @@
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
 import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
-import { normalizeThinkingLevel, type ThinkingLevel } from '@velto/shared/config/thinking';
+import { normalizeThinkingLevel } from '@velto/shared/config/thinking';
 import type { WorkspaceDefaults } from '@velto/shared/config/types';
+import type { WorkspaceSettings } from '@velto/shared/protocol/host';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import type { Logger } from '../../platform/types.ts';
 import { getWorkspaceOrThrow } from '../utils/index.ts';
-
-export interface WorkspaceSettings {
-  name?: string;
-  model?: string;
-  permissionMode?: PermissionMode;
-  cyclablePermissionModes?: PermissionMode[];
-  thinkingLevel?: ThinkingLevel;
-  workingDirectory?: string;
-  localMcpEnabled: boolean;
-  defaultLlmConnection?: string;
-  enabledSourceSlugs: string[];
-}
 
 const SETTING_KEYS = [
   'name',

@@ -9,6 +9,7 @@ import {
   updateWorkspaceRemoteServer,
 } from '@velto/shared/config/workspaces';
 import { getToolIconsDir, listToolIconMappings } from '@velto/shared/icons/tool-icons';
+import type { WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { getLogoUrl } from '@velto/shared/sources/logo-url';
 import { perf } from '@velto/shared/utils/perf';
@@ -33,11 +34,6 @@ export const CORE_HANDLED_CHANNELS = [
   C.toolIcons.GET_MAPPINGS,
   C.logo.GET_URL,
 ] as const;
-
-export interface WorkspaceSwitchResult {
-  workspaceId: string;
-  remoteServer: RemoteServerConfig | null;
-}
 
 /** The workspace list, and the workspace that a window is in. */
 export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDeps): void {
