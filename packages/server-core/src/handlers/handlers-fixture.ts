@@ -26,7 +26,8 @@ export async function startHandlers(script: Script = () => []): Promise<TestHand
   const engine = await startEngine(script);
   const server = new WsRpcServer({ requireAuth: false, onClientDisconnected: cleanupSessionFileWatchForClient });
   const deps: HandlerDeps = { sessionManager: engine.manager, platform, oauthFlowStore: undefined as never };
-  registerCoreRpcHandlers(server, deps);
+  const getConnectedClientCount = () => server.getConnectedClientCount();
+  registerCoreRpcHandlers(server, deps, { getConnectedClientCount, serverId: 'test', startedAt: Date.now() });
   await server.listen();
   engine.manager.setEventSink(server.push.bind(server));
   const { workspaceId } = engine;

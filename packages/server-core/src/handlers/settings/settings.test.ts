@@ -1,0 +1,70 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import type { PreferencesFile, WorkspaceSettings } from '@velto/shared/protocol/host';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
+
+let handlers: TestHandlers;
+const call = <T>(channel: string, ...args: unknown[]) => handlers.call<T>(channel, ...args);
+const read = () => call<WorkspaceSettings>(C.workspace.SETTINGS_GET, handlers.engine.workspaceId);
+const update = (key: string, value: unknown) =>
+  call(C.workspace.SETTINGS_UPDATE, handlers.engine.workspaceId, key, value);
+
+beforeAll(async () => {
+  freshConfigFolder();
+  handlers = await startHandlers();
+});
+afterAll(() => handlers.close());
+
+it.each([
+  ['name', '  Research  ', 'Research'],
+  ['model', 'claude-opus-4-8', 'claude-opus-4-8'],
+  ['enabledSourceSlugs', ['github'], ['github']],
+  ['cyclablePermissionModes', ['safe', 'ask'], ['safe', 'ask']],
+  ['thinkingLevel', 'high', 'high'],
+  ['localMcpEnabled', false, false],
+])('keeps the %s of a workspace', async (key, value, stored) => {
+  await update(key, value);
+  expect(await read()).toMatchObject({ [key]: stored });
+});
+
+it('takes only a working directory that is there, and gives it up again', async () => {
+  const work = join(homedir(), 'work');
+  mkdirSync(work);
+  writeFileSync(join(work, 'file'), '');
+  await update('workingDirectory', ` ${work} `);
+  for (const [path, reason] of [
+    ['', 'Path is required.'],
+    ['work', 'Path must be absolute'],
+    [join(work, 'file'), 'Not a directory'],
+    [join(work, 'none'), 'Directory not found'],
+  ]) {
+    await expect(update('workingDirectory', path)).rejects.toThrow(reason);
+  }
+  expect(await read()).toMatchObject({ workingDirectory: work });
+  await update('workingDirectory', null);
+  expect(await read()).not.toHaveProperty('workingDirectory');
+});
+
+it('refuses what it does not know', async () => {
+  await expect(update('colorTheme', 'x')).rejects.toThrow(
+    'Invalid workspace setting key: colorTheme. Valid keys: name',
+  );
+  await expect(update('defaultLlmConnection', 'none')).rejects.toThrow('LLM connection "none" not found');
+  await expect(call(C.settings.SET_DEFAULT_THINKING_LEVEL, 'ultra')).rejects.toThrow('Invalid thinking level: ultra');
+  expect(await call(C.settings.SET_DEFAULT_THINKING_LEVEL, 'max')).toEqual({ success: true });
+  expect(await call(C.settings.GET_DEFAULT_THINKING_LEVEL)).toBe('max');
+  expect(await call(C.workspace.SETTINGS_GET, 'made-up')).toBeNull();
+});
+
+it('keeps the preferences as their editor wrote them', async () => {
+  const { content, exists, path } = await call<PreferencesFile>(C.preferences.READ);
+  expect({ content, exists }).toEqual({ content: '{}', exists: false });
+  const text = '{\n    "name": "Ada"\n}\n';
+  expect(await call(C.preferences.WRITE, text)).toEqual({ success: true });
+  expect(await call(C.preferences.WRITE, 'no json')).toMatchObject({ success: false });
+  expect(readFileSync(path, 'utf8')).toBe(text);
+});

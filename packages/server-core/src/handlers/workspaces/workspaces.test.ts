@@ -1,0 +1,74 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { Workspace } from '@velto/shared/config/types';
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
+
+let handlers: TestHandlers;
+let root: string;
+const call = <T>(channel: string, ...args: unknown[]) => handlers.call<T>(channel, ...args);
+
+beforeAll(async () => {
+  freshConfigFolder();
+  handlers = await startHandlers();
+  root = handlers.engine.manager.getWorkspaces()[0]!.rootPath;
+});
+afterAll(() => handlers.close());
+
+const icons = () => readdirSync(root).filter((name) => name.startsWith('icon.'));
+const picture = (width: number, height: number) =>
+  sharp({ create: { width, height, channels: 3, background: '#336699' } })
+    .png()
+    .toBuffer();
+const write = (name: string, bytes: Buffer | string, type = 'image/png') =>
+  call(C.workspace.WRITE_IMAGE, handlers.engine.workspaceId, name, Buffer.from(bytes).toString('base64'), type);
+
+it('keeps one icon of a workspace, and the old one when the new one is no use', async () => {
+  await write('icon.svg', '<svg/>', 'image/svg+xml');
+  expect(await call(C.workspace.READ_IMAGE, handlers.engine.workspaceId, 'icon.svg')).toBe('<svg/>');
+  mkdirSync(join(root, 'icon.folder'));
+  await write('icon.png', await picture(512, 256));
+  expect(icons().toSorted()).toEqual(['icon.folder', 'icon.png']);
+  expect(await sharp(join(root, 'icon.png')).metadata()).toMatchObject({ width: 256, height: 128 });
+  const small = await picture(200, 200);
+  await write('icon.png', small);
+  expect(readFileSync(join(root, 'icon.png')).equals(small)).toBe(true);
+  await expect(write('icon.ico', small)).rejects.toThrow('Invalid file type: .ico');
+  // Its size can be read, but not the picture itself.
+  await expect(write('icon.jpg', (await picture(600, 600)).subarray(0, -40))).rejects.toThrow();
+  expect(icons()).toContain('icon.png');
+});
+
+it('makes a folder a workspace, once', async () => {
+  const folder = join(homedir(), 'project');
+  const created = await call<Workspace>(C.workspaces.CREATE, ` ${folder} `, 'Project');
+  expect(created).toMatchObject({ name: 'Project', rootPath: folder });
+  expect(await call(C.workspaces.CREATE, folder, 'Renamed')).toMatchObject({ id: created.id, name: 'Renamed' });
+  writeFileSync(join(homedir(), 'file'), '');
+  await expect(call(C.workspaces.CREATE, join(homedir(), 'file', 'x'), 'No')).rejects.toThrow('not a directory');
+});
+
+it('sends what happens in a workspace to the windows that are in it now', async () => {
+  const other = await call<Workspace>(C.workspaces.CREATE, join(homedir(), 'other'), 'Other');
+  const window = handlers.connect();
+  const changed = vi.fn();
+  window.on('labels:changed', changed);
+  await window.invoke(C.window.SWITCH_WORKSPACE, other.id);
+  expect(await window.invoke(C.window.GET_WORKSPACE)).toBe(other.id);
+  await call(C.labels.CREATE, handlers.engine.workspaceId, { name: 'Here' });
+  await call(C.labels.CREATE, other.id, { name: 'There' });
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledWith(other.id));
+  expect(changed).not.toHaveBeenCalledWith(handlers.engine.workspaceId);
+});
+
+it('makes workspaces by name alone, as clients from elsewhere ask for them', async () => {
+  const create = (name: string) => call<Workspace>(C.server.CREATE_WORKSPACE, name);
+  const slugs = [await create(' My Project '), await create('My Project'), await create('ß?!')].map(({ slug }) => slug);
+  expect(slugs).toEqual(['my-project', 'my-project-1', 'workspace']);
+  await expect(create(' ')).rejects.toThrow('Workspace name is required');
+  expect(await call(C.server.GET_HEALTH)).toMatchObject({ status: 'ok' });
+});
