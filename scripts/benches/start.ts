@@ -80,6 +80,7 @@ async function startBareBrowser(home: TestHome): Promise<Running> {
   const flags = browserFlags({
     profile: 'app',
     profileDir,
+    startUrl: '',
     visible: false,
     asRoot: process.getuid?.() === 0,
     debugPort: '0',
