@@ -1,5 +1,5 @@
 import { setPowerShellValidatorRoot } from '@velto/shared/agent/commands/index';
-import { ensureDefaultPermissions } from '@velto/shared/agent/permissions-defaults';
+import { ensureDefaultPermissions } from '@velto/shared/agent/permissions/permissions-defaults';
 import { ensureConfigDefaults, ensureConfigDir } from '@velto/shared/config/defaults';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
 import { ensurePresetThemes } from '@velto/shared/config/theme-files';

@@ -5,7 +5,7 @@ import {
   migrateLegacyCredentials,
   migrateLegacyLlmConnectionsConfig,
   migrateOrphanedDefaultConnections,
-} from '@velto/shared/config/llm-migrations';
+} from '@velto/shared/config/llm/migrations';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { ThinkingLevel } from '@velto/shared/config/thinking';
 import type { Workspace } from '@velto/shared/config/types';

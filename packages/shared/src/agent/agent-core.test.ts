@@ -8,10 +8,10 @@ import { EventQueue } from './backend/event-queue.ts';
 import { parseReadCommand } from './backend/read-command.ts';
 import type { AgentEvent, BackendConfig } from './backend/types.ts';
 import { BaseAgent } from './base-agent.ts';
-import { PrerequisiteManager } from './prerequisite-manager.ts';
-import { selectSpreadMessages, validateTitle } from './session-titles.ts';
-import { SourceActivationDrainController } from './source-activation-drain.ts';
-import { SourceManager } from './source-manager.ts';
+import { PrerequisiteManager } from './managers/prerequisite-manager.ts';
+import { selectSpreadMessages, validateTitle } from './conversation/session-titles.ts';
+import { SourceActivationDrainController } from './managers/source-activation-drain.ts';
+import { SourceManager } from './managers/source-manager.ts';
 
 let root: string;
 const write = (path: string, text = '') => {

@@ -20,19 +20,24 @@ import type {
   SpawnSessionRequest,
   SpawnSessionResult,
 } from './backend/types.ts';
-import { ConfigWatcherManager } from './config-watcher-manager.ts';
-import { formatBranchSeed, formatRecoveryContext } from './conversation-context.ts';
-import { buildTransferredSessionContext } from './conversation-summary.ts';
+import { ConfigWatcherManager } from './managers/config-watcher-manager.ts';
+import { formatBranchSeed, formatRecoveryContext } from './conversation/conversation-context.ts';
+import { buildTransferredSessionContext } from './conversation/conversation-summary.ts';
 import type { PermissionMode } from './mode-types.ts';
-import { PathProcessor } from './path-processor.ts';
+import { PathProcessor } from './conversation/path-processor.ts';
 import { PermissionManager } from './permission-manager.ts';
-import { PrerequisiteManager } from './prerequisite-manager.ts';
-import { PromptBuilder } from './prompt-builder.ts';
-import { authRequestFromTool } from './session-tool-completion.ts';
-import { buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle, type TitleOptions } from './session-titles.ts';
-import { resolveMentions, type SkillMentionResolution } from './skill-mentions.ts';
-import { SourceManager } from './source-manager.ts';
-import { UsageTracker } from './usage-tracker.ts';
+import { PrerequisiteManager } from './managers/prerequisite-manager.ts';
+import { PromptBuilder } from './conversation/prompt-builder.ts';
+import { authRequestFromTool } from './managers/session-tool-completion.ts';
+import {
+  buildRegenerateTitlePrompt,
+  buildTitlePrompt,
+  validateTitle,
+  type TitleOptions,
+} from './conversation/session-titles.ts';
+import { resolveMentions, type SkillMentionResolution } from './conversation/skill-mentions.ts';
+import { SourceManager } from './managers/source-manager.ts';
+import { UsageTracker } from './conversation/usage-tracker.ts';
 
 /**
  * One session's agent, without the road to its model. A backend turns one user message into a stream of events;

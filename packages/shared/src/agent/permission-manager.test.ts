@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { makeSessionFixture, type SessionFixture } from './pre-tool-use-fixture.ts';
+import { makeSessionFixture, type SessionFixture } from './permissions/pre-tool-use-fixture.ts';
 
 let session: SessionFixture;
 beforeEach(() => (session = makeSessionFixture()));

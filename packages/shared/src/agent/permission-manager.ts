@@ -1,13 +1,17 @@
 import { createLogger } from '../utils/debug.ts';
 import { formatBashRejectionMessage, getBashRejectionReason } from './commands/index.ts';
-import { isApiEndpointAllowed, shouldAllowToolInMode, type GateResult } from './mode-gate.ts';
+import { isApiEndpointAllowed, shouldAllowToolInMode, type GateResult } from './permissions/mode-gate.ts';
 import { cyclePermissionMode, getPermissionMode, setPermissionMode } from './mode-manager.ts';
 import type { PermissionMode } from './mode-types.ts';
-import { extractDomainFromNetworkCommand, getBaseCommand, isDangerousCommand } from './permission-commands.ts';
-import { findUncoveredCommand } from './permission-coverage.ts';
+import {
+  extractDomainFromNetworkCommand,
+  getBaseCommand,
+  isDangerousCommand,
+} from './permissions/permission-commands.ts';
+import { findUncoveredCommand } from './permissions/permission-coverage.ts';
 import { permissionsConfigCache, type PermissionsContext } from './permissions-config.ts';
 
-export { DANGEROUS_COMMANDS } from './permission-commands.ts';
+export { DANGEROUS_COMMANDS } from './permissions/permission-commands.ts';
 
 export interface PermissionManagerConfig {
   workspaceId: string;

@@ -2,13 +2,25 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
 import { CONFIG_DIR } from '../utils/paths.ts';
-import { type MergedPermissionsConfig, mergePermissions, type PermissionsLayer } from './permissions-merge.ts';
-import { type ParsedPermissionsConfig, parsePermissionsJson } from './permissions-parse.ts';
-import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
+import {
+  type MergedPermissionsConfig,
+  mergePermissions,
+  type PermissionsLayer,
+} from './permissions/permissions-merge.ts';
+import { type ParsedPermissionsConfig, parsePermissionsJson } from './permissions/permissions-parse.ts';
+import {
+  getAppPermissionsDir,
+  getSourcePermissionsPath,
+  getWorkspacePermissionsPath,
+} from './permissions/permissions-paths.ts';
 
-export type { MergedPermissionsConfig } from './permissions-merge.ts';
-export { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
-export { validatePermissionsConfig } from './permissions-patterns.ts';
+export type { MergedPermissionsConfig } from './permissions/permissions-merge.ts';
+export {
+  getAppPermissionsDir,
+  getSourcePermissionsPath,
+  getWorkspacePermissionsPath,
+} from './permissions/permissions-paths.ts';
+export { validatePermissionsConfig } from './permissions/permissions-patterns.ts';
 
 /** What a session may do depends on its workspace and on the sources that are active in it. */
 export interface PermissionsContext {

@@ -3,7 +3,7 @@
  * the stored operations are in `llm-connection-store.ts`, the Claude environment in `llm-auth-env.ts`.
  */
 import { ANTHROPIC_MODELS, fromBedrockNativeId, type ModelDefinition } from './models.ts';
-import { getPiProviderLabel, PI_PREFERRED_DEFAULTS } from './models-providers.ts';
+import { getPiProviderLabel, PI_PREFERRED_DEFAULTS } from './llm/models-providers.ts';
 
 export type LlmProviderType = 'anthropic' | 'pi' | 'pi_compat' | 'cursor';
 

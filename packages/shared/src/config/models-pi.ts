@@ -6,7 +6,7 @@ import { getBuiltinModels, getBuiltinProviders } from '@earendil-works/pi-ai/pro
 import type { PiApiKeyProvider, PiModelInfo, PiProviderModels } from '../protocol/llm-connections.ts';
 import { registerPiModelResolver } from './llm-connections.ts';
 import { isDeprecatedClaudeOpus46Model, normalizeDeprecatedModelId, type ModelDefinition } from './models.ts';
-import { DEFAULT_KEY_PLACEHOLDER, formatProviderName, PI_PROVIDER_DISPLAY } from './models-providers.ts';
+import { DEFAULT_KEY_PLACEHOLDER, formatProviderName, PI_PROVIDER_DISPLAY } from './llm/models-providers.ts';
 
 /** What we read of the library's models. */
 export interface PiLibraryModel {

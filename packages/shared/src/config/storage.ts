@@ -13,7 +13,7 @@ import { createWorkspaceAtPath } from '../workspaces/create.ts';
 import { backupConfigFile } from './backup.ts';
 import { CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
 import { moveTokensToStore } from './secret-tokens.ts';
-import { readConnections } from './stored-connections.ts';
+import { readConnections } from './llm/stored-connections.ts';
 import type { StoredConfig, Workspace } from './types.ts';
 
 /**

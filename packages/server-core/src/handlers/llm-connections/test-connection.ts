@@ -5,7 +5,7 @@ import {
 } from '@velto/shared/agent/backend/connection-checks';
 import { touchLlmConnection } from '@velto/shared/config/llm-connection-store';
 import { getDefaultModelForConnection, setupTestRequiresApiKey } from '@velto/shared/config/llm-connections';
-import { parseTestConnectionError, parseValidationError } from '@velto/shared/config/llm-error-texts';
+import { parseTestConnectionError, parseValidationError } from '@velto/shared/config/llm/error-texts';
 import type {
   ConnectionActionResult,
   TestLlmConnectionParams,

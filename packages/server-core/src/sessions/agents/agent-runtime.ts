@@ -8,7 +8,7 @@ import {
   type CoreBackendConfig,
 } from '@velto/shared/agent/backend/factory';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
-import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm-auth-env';
+import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm/auth-env';
 import { getMiniModel } from '@velto/shared/config/llm-connections';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import type { SessionAgent } from './agent.ts';

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { selectSpreadMessages } from '@velto/shared/agent/session-titles';
+import { selectSpreadMessages } from '@velto/shared/agent/conversation/session-titles';
 import { resolveTitleLanguageName } from '@velto/shared/config/preferences';
 import type { RefreshTitleResult } from '@velto/shared/protocol/sessions';
 import type { SessionAgent } from '../agents/agent.ts';

@@ -9,7 +9,7 @@ import {
   type LlmAuthType,
   type LlmConnection,
 } from '../../config/llm-connections.ts';
-import { parseValidationError } from '../../config/llm-error-texts.ts';
+import { parseValidationError } from '../../config/llm/error-texts.ts';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import type { BaseAgent } from '../base-agent.ts';
 import { BACKEND_CAPABILITIES, providerTypeToAgentProvider, type AgentProvider } from './capabilities.ts';

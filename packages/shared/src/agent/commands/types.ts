@@ -1,4 +1,4 @@
-export type { CompiledBashPattern } from '../permissions-merge.ts';
+export type { CompiledBashPattern } from '../permissions/permissions-merge.ts';
 
 export type ValidationReasonType =
   | 'parse_error'

@@ -4,8 +4,8 @@ import {
   getAppPermissionsDir,
   getSourcePermissionsPath,
   getWorkspacePermissionsPath,
-} from '../../agent/permissions-paths.ts';
-import { validatePermissionsConfig } from '../../agent/permissions-patterns.ts';
+} from '../../agent/permissions/permissions-paths.ts';
+import { validatePermissionsConfig } from '../../agent/permissions/permissions-patterns.ts';
 import { PermissionsConfigSchema } from '../../agent/permissions-schema.ts';
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import type { ValidationResult } from '../validation-result.ts';

@@ -1,5 +1,5 @@
 import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
-import { resolveAuthEnvVars } from '../../../config/llm-auth-env.ts';
+import { resolveAuthEnvVars } from '../../../config/llm/auth-env.ts';
 import { getLlmConnection } from '../../../config/llm-connection-store.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import type { PostInitResult } from '../../backend/types.ts';

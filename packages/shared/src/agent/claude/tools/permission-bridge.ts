@@ -1,6 +1,6 @@
 import type { BrowserActionInfo, PermissionRequest } from '../../permission-request.ts';
 import type { PermissionManager } from '../../permission-manager.ts';
-import { rememberApproval } from '../../remember-approval.ts';
+import { rememberApproval } from '../../permissions/remember-approval.ts';
 
 export interface PendingPermission {
   resolve: (allowed: boolean) => void;

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { debug } from '../../../utils/debug.ts';
 import type { RecoveryMessage } from '../../backend/types.ts';
-import { generateConversationSummary } from '../../conversation-summary.ts';
+import { generateConversationSummary } from '../../conversation/conversation-summary.ts';
 
 /** Where a branch continues its parent's conversation; null once it has one of its own. */
 export interface BranchFork {

@@ -1,6 +1,11 @@
 import type { AgentEvent } from '../../backend/events.ts';
 import type { ToolIndex } from '../../backend/tool-matching.ts';
-import { namedMissingTool, quotedMissingTool, sourceSlugOfTool, type SourceManager } from '../../source-manager.ts';
+import {
+  namedMissingTool,
+  quotedMissingTool,
+  sourceSlugOfTool,
+  type SourceManager,
+} from '../../managers/source-manager.ts';
 
 export interface InactiveSourceToolError {
   sourceSlug: string;

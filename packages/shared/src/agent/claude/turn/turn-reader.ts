@@ -1,6 +1,6 @@
 import type { AgentEvent, AgentEventOf, TurnUsage } from '../../backend/events.ts';
 import type { PendingSourceActivationRestart } from '../../backend/types.ts';
-import { SourceActivationDrainController } from '../../source-activation-drain.ts';
+import { SourceActivationDrainController } from '../../managers/source-activation-drain.ts';
 import type { ClaudeEventAdapter } from './event-adapter.ts';
 import type { SDKMessage, SDKResultMessage } from '../sdk-types.ts';
 

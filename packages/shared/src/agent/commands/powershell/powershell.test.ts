@@ -2,8 +2,8 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { mergePermissions } from '../../permissions-merge.ts';
-import { parsePermissionsJson } from '../../permissions-parse.ts';
+import { mergePermissions } from '../../permissions/permissions-merge.ts';
+import { parsePermissionsJson } from '../../permissions/permissions-parse.ts';
 
 /** Stands in for PowerShell: it answers every line with the tree that the test has laid down. */
 const FAKE = (folder: string) => `#!/bin/sh\n[ "$3" = -File ] && cat "${folder}/tree.json"\nexit 0\n`;

@@ -1,5 +1,5 @@
 import { debug } from '../../../utils/debug.ts';
-import type { MergedPermissionsConfig } from '../../permissions-merge.ts';
+import type { MergedPermissionsConfig } from '../../permissions/permissions-merge.ts';
 import {
   hasControlCharacters,
   isReadOnly,

@@ -1,4 +1,4 @@
-import type { MergedPermissionsConfig } from '../../permissions-merge.ts';
+import type { MergedPermissionsConfig } from '../../permissions/permissions-merge.ts';
 import type { BashRejectionReason, MismatchAnalysis, PatternNote } from './types.ts';
 
 type NoSafePattern = Extract<BashRejectionReason, { type: 'no_safe_pattern' }>;

@@ -1,4 +1,4 @@
-import type { MergedPermissionsConfig } from '../../permissions-merge.ts';
+import type { MergedPermissionsConfig } from '../../permissions/permissions-merge.ts';
 import type { ValidationReason, ValidationReasonType } from '../types.ts';
 import { noSafePattern } from './no-safe-pattern.ts';
 import type { BashRejectionReason } from './types.ts';

@@ -1,4 +1,4 @@
-import type { CompiledBlockedCommandHint, MergedPermissionsConfig } from '../../permissions-merge.ts';
+import type { CompiledBlockedCommandHint, MergedPermissionsConfig } from '../../permissions/permissions-merge.ts';
 import { commandBaseName } from '../bash/index.ts';
 import type { CompiledBashPattern } from '../types.ts';
 import { ADVICE_TIME_MS, withinTime } from '../within-time.ts';

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { mergePermissions } from '../../permissions-merge.ts';
-import { parsePermissionsJson } from '../../permissions-parse.ts';
+import { mergePermissions } from '../../permissions/permissions-merge.ts';
+import { parsePermissionsJson } from '../../permissions/permissions-parse.ts';
 import type { PermissionsConfigFile } from '../../permissions-schema.ts';
 import {
   extractBashWriteTarget,

@@ -1,4 +1,4 @@
-import type { CompiledBlockedCommandHint } from '../../permissions-merge.ts';
+import type { CompiledBlockedCommandHint } from '../../permissions/permissions-merge.ts';
 
 export interface PatternNote {
   source: string;

@@ -4,7 +4,7 @@ import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, w
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { rgPath } from '@vscode/ripgrep';
-import { getShellSafetyEnv } from '../../mode-shell-environment.ts';
+import { getShellSafetyEnv } from '../../permissions/mode-shell-environment.ts';
 
 export interface ScratchFolder {
   /** Runs a line in a real bash; gives its errors. */

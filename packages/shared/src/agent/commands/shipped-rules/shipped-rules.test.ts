@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, describe, expect, it } from 'vitest';
-import { mergePermissions } from '../../permissions-merge.ts';
-import { parsePermissionsJson } from '../../permissions-parse.ts';
-import { validatePermissionsConfig } from '../../permissions-patterns.ts';
+import { mergePermissions } from '../../permissions/permissions-merge.ts';
+import { parsePermissionsJson } from '../../permissions/permissions-parse.ts';
+import { validatePermissionsConfig } from '../../permissions/permissions-patterns.ts';
 import { PermissionsConfigSchema } from '../../permissions-schema.ts';
 import { isReadOnlyBashCommandWithConfig, validateBashCommand } from '../index.ts';
 import { readTable } from './read-table.ts';

@@ -1,0 +1,120 @@
+import { join } from 'node:path';
+import { BUILT_IN_MCP_SERVERS } from '../built-in-servers.ts';
+import { getAuthToolName, sourceNeedsAuthentication } from '../managers/source-auth.ts';
+import type { AgentSource } from '../managers/source-record.ts';
+
+export interface SourceView {
+  /** Their servers run. */
+  active: ReadonlySet<string>;
+  /** The user switched them on. */
+  intended: ReadonlySet<string>;
+  /** The model has been told of them. */
+  known: ReadonlySet<string>;
+  sources: AgentSource[];
+}
+
+const hasGuide = ({ guide, config }: AgentSource) => Boolean(guide?.raw) && !BUILT_IN_MCP_SERVERS.has(config.slug);
+
+export function formatSourceState(view: SourceView): string {
+  const intended = view.sources.filter((source) => view.intended.has(source.config.slug));
+  const lines = [
+    activeLine(view),
+    ...inactiveLine(view),
+    ...(intended.some(hasGuide)
+      ? ["Read each source's guide.md before first tool use — calls are blocked until guide is read."]
+      : []),
+    ...introductions(view),
+  ];
+  const issues = intended.filter(
+    ({ config }) => config.connectionStatus === 'needs_auth' || config.connectionStatus === 'failed',
+  );
+  return [`<sources>\n${lines.join('\n')}\n</sources>`, ...issues.map(issueBlock)].join('\n\n');
+}
+
+function activeLine({ active, intended, sources }: SourceView): string {
+  const browsers = new Set(sources.filter(({ config }) => config.type === 'browser').map(({ config }) => config.slug));
+  // By character code: a locale's order would change the text from machine to machine.
+  const items = [...intended]
+    .sort()
+    .map((slug) => (active.has(slug) || browsers.has(slug) ? slug : `${slug} (no tools)`));
+  return `Active: ${items.join(', ') || 'none'}`;
+}
+
+function inactiveLine({ intended, sources }: SourceView): string[] {
+  const items = sources
+    .filter(({ config }) => !intended.has(config.slug))
+    .map((source) => `${source.config.slug} (${inactiveReason(source)})`);
+  return items.length > 0 ? [`Inactive: ${items.join(', ')}`] : [];
+}
+
+function inactiveReason(source: AgentSource): string {
+  if (!source.config.enabled) return 'disabled';
+  return sourceNeedsAuthentication(source) ? 'needs auth' : 'inactive';
+}
+
+function introductions({ known, sources }: SourceView): string[] {
+  const unseen = sources.filter(({ config }) => !known.has(config.slug));
+  if (unseen.length === 0) return [];
+  const guideRule = [
+    '',
+    "IMPORTANT: You MUST read a source's guide with the Read tool BEFORE using any of its tools. Tool calls WILL BE REJECTED if the guide has not been read first.",
+  ];
+  return [
+    '',
+    ...(known.size > 0 ? ['New:'] : []),
+    ...unseen.flatMap(introduce),
+    ...(unseen.some(hasGuide) ? guideRule : []),
+  ];
+}
+
+function introduce(source: AgentSource): string[] {
+  const { slug, tagline, provider } = source.config;
+  return [
+    `- ${slug}: ${tagline || provider || ''}`.trimEnd(),
+    ...browserLines(source),
+    ...(hasGuide(source) ? [`  Guide: ${join(source.folderPath, 'guide.md')}`] : []),
+  ];
+}
+
+const CHANGED_SITE = [
+  '  When something expected does not show, the site has changed:',
+  '  name the operation and what was missing, and stop there.',
+  '  Do not look for a page that seems similar instead;',
+  '  that is how a run reports a wrong answer confidently.',
+];
+
+function browserLines({ config }: AgentSource): string[] {
+  const site = config.type === 'browser' ? config.browser : undefined;
+  if (!site) return [];
+  const operations = site.operations ?? [];
+  return [
+    `  Reached with browser_tool; start at ${site.startUrl}`,
+    '  The user is already signed in there. Never type a password or a code;',
+    '  when the site shows the session signed out, say so and stop.',
+    ...(site.signedInMarker ? [`  Signed in when the page shows: ${site.signedInMarker}`] : []),
+    ...(operations.length > 0 ? ['  Knows how to:'] : []),
+    ...operations.flatMap(({ name, description, expect }) => [
+      `    - ${name}: ${description}`,
+      ...(expect ? [`      Arrived when the page shows: ${expect}`] : []),
+    ]),
+    ...(operations.some(({ expect }) => expect) ? CHANGED_SITE : []),
+    '  Anything that changes or sends something acts as the user — ask first.',
+  ];
+}
+
+function issueBlock(source: AgentSource): string {
+  const { slug, connectionStatus, connectionError } = source.config;
+  const error = connectionError ? `\nError: ${connectionError}` : '';
+  return `<source_issue source="${slug}" status="${connectionStatus}">${error}\n\n${issueGuidance(source)}\n</source_issue>`;
+}
+
+function issueGuidance(source: AgentSource): string {
+  const tool = getAuthToolName(source);
+  if (tool) {
+    return `This source requires re-authentication. The user may have revoked access or the token expired.\nTo fix: Re-authenticate using ${tool}.`;
+  }
+  if (source.config.mcp?.transport === 'stdio') {
+    return 'This is a local MCP server that is not responding. The server process may need to be restarted.\nTo fix: Check if the server command/path is correct and the process can start.';
+  }
+  return "This source's server is unreachable. It may be down or the URL may have changed.\nTo fix: Check the server URL and network connectivity. Use WebSearch to verify the endpoint is correct.";
+}

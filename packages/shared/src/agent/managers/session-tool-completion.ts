@@ -1,0 +1,33 @@
+import type { AuthRequest, AuthRequestType, CredentialInputMode } from '../user-requests.ts';
+import type { AgentSource } from './source-record.ts';
+
+const AUTH_TOOLS: Record<string, AuthRequestType> = {
+  source_oauth_trigger: 'oauth',
+  source_google_oauth_trigger: 'oauth-google',
+  source_slack_oauth_trigger: 'oauth-slack',
+  source_microsoft_oauth_trigger: 'oauth-microsoft',
+  source_credential_prompt: 'credential',
+};
+
+/** The sign-in that a finished session tool asked for, if it was one of those. */
+export function authRequestFromTool(
+  toolName: string,
+  args: Record<string, unknown>,
+  sessionId: string,
+  sources: AgentSource[],
+): AuthRequest | undefined {
+  const type = Object.hasOwn(AUTH_TOOLS, toolName) ? AUTH_TOOLS[toolName] : undefined;
+  const { sourceSlug } = args;
+  if (!type || typeof sourceSlug !== 'string' || !sourceSlug) return undefined;
+  const source = sources.find(({ config }) => config.slug === sourceSlug);
+  const request = {
+    type,
+    requestId: `${Date.now()}-auth`,
+    sessionId,
+    sourceSlug,
+    sourceName: source?.config.name ?? sourceSlug,
+  };
+  if (type !== 'credential') return request;
+  const { labels, description, hint } = args as Partial<AuthRequest>;
+  return { ...request, mode: (args.mode as CredentialInputMode | undefined) ?? 'bearer', labels, description, hint };
+}

@@ -1,0 +1,79 @@
+import { existsSync, lstatSync, realpathSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { debug } from '../../utils/debug.ts';
+import { normalizePath } from '../../utils/paths.ts';
+import { CHECK_TIME_MS, withinTime } from '../commands/index.ts';
+
+export function expandHome(path: string): string {
+  return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path;
+}
+
+const foldCase = (path: string) => (process.platform === 'win32' ? path.toLowerCase() : path);
+
+export const normalizeForComparison = (path: string): string => foldCase(normalizePath(resolve(path)));
+
+export function isWithin(base: string, target: string): boolean {
+  const path = relative(normalizeForComparison(base), normalizeForComparison(target));
+  return path === '' || (path !== '..' && !/^\.\.[\\/]/.test(path) && !isAbsolute(path));
+}
+
+/** Looks at where the paths really lead: a link inside the folder may point out of it. */
+export function isPathWithinDirectory(targetPath: string, baseDir: string): boolean {
+  const [target, base] = [resolve(expandHome(targetPath)), resolve(expandHome(baseDir))];
+  if (!isWithin(base, target)) return false;
+  const place = nearestExisting(target);
+  return place !== undefined && isWithin(realpathOr(base), place);
+}
+
+function realpathOr(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}
+
+/** A link whose file is missing stops the search, since writing to it would create that file. */
+function nearestExisting(path: string): string | undefined {
+  for (let place = path; ; place = dirname(place)) {
+    if (existsSync(place)) return realpathSync(place);
+    if (isLink(place) || place === dirname(place)) return undefined;
+  }
+}
+
+function isLink(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
+}
+
+const escape = (text: string) => text.replace(/[.+^${}()|[\]\\]/g, '\\$&');
+const WILDCARDS: Readonly<Record<string, string>> = { '**': '[^]*', '*': '[^/]*', '?': '[^]' };
+
+export function globToRegex(pattern: string): RegExp {
+  const source = expandHome(pattern)
+    .split(/(\*\*|\*|\?)/)
+    .map((part) => WILDCARDS[part] ?? escape(part))
+    .join('');
+  return new RegExp(`^${source}$`);
+}
+
+export function matchesAllowedWritePath(filePath: string, allowedPaths: readonly string[]): boolean {
+  const path = normalizeForComparison(expandHome(filePath));
+  try {
+    return withinTime(CHECK_TIME_MS, () => allowedPaths.some((pattern) => matchesGlob(path, pattern)));
+  } catch {
+    return false;
+  }
+}
+
+function matchesGlob(path: string, pattern: string): boolean {
+  try {
+    // In the path's form, or a "~" pattern would match nothing on Windows.
+    const isMatch = globToRegex(foldCase(normalizePath(expandHome(pattern)))).test(path);
+    if (isMatch) debug(`[Mode] Path "${path}" matches allowed pattern "${pattern}"`);
+    return isMatch;
+  } catch (error) {
+    debug(`[Mode] Invalid glob pattern "${pattern}":`, error);
+    return false;
+  }
+}

@@ -1,0 +1,55 @@
+import { commandBaseName, hasDangerousArguments, type SimpleCommand } from '../commands/index.ts';
+
+/** The session's "always allow" never stands in for consent to these. */
+export const DANGEROUS_COMMANDS: readonly string[] = [
+  'rm', 'rmdir', 'sudo', 'su', 'chmod', 'chown', 'chgrp', 'mv', 'cp', 'dd', 'mkfs', 'fdisk', 'parted', 'kill',
+  'killall', 'pkill', 'reboot', 'shutdown', 'halt', 'poweroff', 'curl', 'wget', 'ssh', 'scp', 'rsync',
+  'git push', 'git reset', 'git rebase', 'git checkout',
+]; // prettier-ignore
+
+const firstWords = (command: string) => /^(?:sudo\s+)?(\S*)\s*(\S*)/.exec(command.trim()) ?? [];
+
+/** The first word, after "sudo"; no other shell syntax is read. */
+export const getBaseCommand = (command: string): string => firstWords(command)[1] ?? '';
+
+export function isDangerousCommand(command: string): boolean {
+  const [, base = '', next = ''] = firstWords(command).map((word) => word.toLowerCase());
+  return DANGEROUS_COMMANDS.includes(base) || DANGEROUS_COMMANDS.includes(`${base} ${next}`);
+}
+
+export function extractDomainFromNetworkCommand(command: string): string | null {
+  return (/https?:\/\/([^/\s:]+)/.exec(command) ?? /@([^\s:]+)/.exec(command))?.[1] ?? null;
+}
+
+/** Programs that run another command: allowed once, they would let every dangerous one pass. */
+const RUNNERS: ReadonlySet<string> = new Set(
+  [
+    'bash sh zsh dash ksh fish pwsh powershell cmd osascript',
+    'env eval exec command builtin source . xargs parallel nohup nice ionice time timeout watch setsid stdbuf script',
+    'strace busybox doas pkexec chroot',
+  ]
+    .join(' ')
+    .split(' '),
+);
+
+/** The options with which an interpreter takes its program from the line itself. */
+const INLINE_CODE: readonly [name: RegExp, option: RegExp][] = [
+  [/^python[\d.]*$/, /^-[A-Za-z]*c/],
+  [/^(?:node|bun|deno)$/, /^-[a-z]*[ep]|^--(?:eval|print)|^eval$/],
+  [/^(?:perl|ruby)[\d.]*$/, /^-[\w]*[eE]/],
+  [/^php[\d.]*$/, /^-[rRBE]/],
+];
+
+/** What must be asked for each time, however often its program was allowed. */
+export function needsConsentEachTime(command: SimpleCommand): boolean {
+  const base = commandBaseName(command.name);
+  const args = command.words.slice(1).map(({ value }) => value);
+  if (DANGEROUS_COMMANDS.includes(base) || RUNNERS.has(base) || hasDangerousArguments(command)) return true;
+  // Options may stand between the two words, and an alias given with "-c" runs anything.
+  if (base === 'git') return args.some((arg) => isDangerousCommand(`git ${arg}`) || /^-c|^--(?:config|exec)/.test(arg));
+  return INLINE_CODE.some(
+    ([name, option]) =>
+      // Without a file it runs what it is fed.
+      name.test(base) && (args.every((arg) => arg.startsWith('-')) || args.some((arg) => option.test(arg))),
+  );
+}

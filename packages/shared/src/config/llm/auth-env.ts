@@ -1,0 +1,84 @@
+/** How the Claude backend gets a connection's credential: through environment variables. Main process only. */
+import type { CredentialManager } from '../../credentials/manager.ts';
+import { isAnthropicProvider, type LlmConnection } from '../llm-connections.ts';
+
+/** Variables that would send the agent to Bedrock instead of the connection's own endpoint. */
+export const CLAUDE_BEDROCK_ROUTING_ENV_KEYS = [
+  'CLAUDE_CODE_USE_BEDROCK',
+  'AWS_BEARER_TOKEN_BEDROCK',
+  'ANTHROPIC_BEDROCK_BASE_URL',
+] as const;
+
+export const MANAGED_ANTHROPIC_AUTH_ENV_KEYS = [
+  'ANTHROPIC_API_KEY',
+  'CLAUDE_CODE_OAUTH_TOKEN',
+  'ANTHROPIC_BASE_URL',
+  ...CLAUDE_BEDROCK_ROUTING_ENV_KEYS,
+  'AWS_REGION',
+  'AWS_ACCESS_KEY_ID',
+  'AWS_SECRET_ACCESS_KEY',
+  'AWS_SESSION_TOKEN',
+] as const;
+
+const routingKeys: ReadonlySet<string> = new Set(CLAUDE_BEDROCK_ROUTING_ENV_KEYS);
+
+/** What the process was started with; routing to Bedrock is never taken over. */
+const MANAGED_ANTHROPIC_AUTH_ENV_BASELINE: ReadonlyMap<string, string | undefined> = new Map(
+  MANAGED_ANTHROPIC_AUTH_ENV_KEYS.map((key) => [key, routingKeys.has(key) ? undefined : process.env[key]]),
+);
+
+export function resetManagedAnthropicAuthEnvVars(): void {
+  for (const [key, value] of MANAGED_ANTHROPIC_AUTH_ENV_BASELINE) {
+    if (value === undefined) delete process.env[key];
+    else process.env[key] = value;
+  }
+}
+
+export function clearClaudeBedrockRoutingEnvVars(): void {
+  for (const key of CLAUDE_BEDROCK_ROUTING_ENV_KEYS) delete process.env[key];
+}
+
+export interface ResolvedAuthEnv {
+  envVars: Record<string, string>;
+  success: boolean;
+  warning?: string;
+}
+
+type ClaudeTokenSource = (slug: string) => Promise<{ accessToken?: string | null }>;
+
+/**
+ * The variables that carry a connection's credential. Each agent passes its own to its subprocess: written into
+ * the process environment, they would reach whichever agent starts next.
+ */
+export async function resolveAuthEnvVars(
+  connection: Pick<LlmConnection, 'providerType' | 'authType' | 'baseUrl'>,
+  slug: string,
+  credentials: Pick<CredentialManager, 'getLlmApiKey'>,
+  getValidOAuthToken: ClaudeTokenSource,
+): Promise<ResolvedAuthEnv> {
+  const envVars: Record<string, string> = {};
+  if (!isAnthropicProvider(connection.providerType)) return { envVars, success: true };
+  if (connection.baseUrl) envVars.ANTHROPIC_BASE_URL = connection.baseUrl;
+
+  const carry = (name: string, secret: string | null | undefined, warning: string): ResolvedAuthEnv =>
+    secret
+      ? { envVars: { ...envVars, [name]: secret }, success: true }
+      : { envVars, success: false, warning: `${warning}: ${slug}` };
+
+  switch (connection.authType) {
+    case 'api_key':
+    case 'api_key_with_endpoint': {
+      // The agent refuses to start without any key, also for a server that asks for none.
+      const key = (await credentials.getLlmApiKey(slug)) ?? (connection.baseUrl ? 'not-needed' : null);
+      return carry('ANTHROPIC_API_KEY', key, 'No API key found for');
+    }
+    case 'bearer_token':
+      return carry('CLAUDE_CODE_OAUTH_TOKEN', await credentials.getLlmApiKey(slug), 'No token found for');
+    case 'oauth': {
+      const { accessToken } = await getValidOAuthToken(slug);
+      return carry('CLAUDE_CODE_OAUTH_TOKEN', accessToken, 'Failed to get OAuth token for');
+    }
+    default:
+      return { envVars, success: true };
+  }
+}
