@@ -9,6 +9,9 @@ const shared = {
   testTimeout: 15_000,
 };
 
+/** For tests that wait for other programs, on machines that may be busy. */
+const patient = { testTimeout: 60_000, hookTimeout: 60_000, retry: process.env['CI'] ? 1 : 0 };
+
 export default defineConfig({
   test: {
     globalSetup: ['packages/test-kit/src/run-folder.ts'],
@@ -19,7 +22,19 @@ export default defineConfig({
           name: 'node',
           environment: 'node',
           include: ['packages/*/src/**/*.test.ts', 'apps/desktop/src/**/*.test.ts', 'scripts/**/*.test.ts'],
-          exclude: ['packages/ui/**', 'apps/desktop/src/renderer/**'],
+          exclude: ['packages/ui/**', 'apps/desktop/src/renderer/**', '**/*.process.test.ts'],
+        },
+      },
+      {
+        // They start agents, servers and browsers; more of them at once only wait for one another.
+        test: {
+          ...shared,
+          ...patient,
+          name: 'processes',
+          environment: 'node',
+          include: ['{packages,apps,scripts}/**/*.process.test.ts'],
+          maxWorkers: 4,
+          sequence: { groupOrder: 1 },
         },
       },
       {
@@ -33,12 +48,12 @@ export default defineConfig({
       {
         test: {
           ...shared,
+          ...patient,
           name: 'application',
           environment: 'node',
           include: ['apps/desktop/e2e/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
           fileParallelism: false,
+          sequence: { groupOrder: 2 },
         },
       },
     ],

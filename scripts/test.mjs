@@ -33,7 +33,7 @@ function vitest(...projects) {
 }
 
 if (!run('node scripts/check.mjs')) total.failed += 1;
-vitest('node', 'window');
+vitest('node', 'window', 'processes');
 ensurePages();
 vitest('application');
 
