@@ -97,7 +97,7 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
       {isComplete && (
         <div className={cn('mt-2 flex h-7 items-center gap-1', props.compactMode && 'mt-1')} data-search-exclude="true">
           <ChangesButton activities={activities} onOpen={props.onOpenMultiFileDiff} />
-          {response && (
+          {response && !response.isPlan && (
             <CopyButton
               text={response.text}
               className={cn(

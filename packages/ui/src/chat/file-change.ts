@@ -48,7 +48,9 @@ function collectEdits(id: string, input: Input): Omit<FileChange, 'error' | 'too
 }
 
 /** What a turn changed on disk, one entry for each change; the backends describe edits in different shapes. */
-export function collectFileChangesFromActivities(activities: ActivityItem[]): FileChange[] {
+export function collectFileChangesFromActivities(
+  activities: Pick<ActivityItem, 'id' | 'toolName' | 'toolInput' | 'error'>[],
+): FileChange[] {
   return activities.flatMap(({ id, toolName, toolInput, error }): FileChange[] => {
     if (!toolInput) return [];
     const failure = error ? { error } : {};

@@ -43,7 +43,8 @@ export function useSessionSearch(sessions: SessionMeta[], workspaceId: string, t
 
   if (!isSearching) return { query: '', results: sessions, hits: NO_HITS, isBusy: false };
   const isBusy = found?.query !== query;
-  const hits = isBusy ? NO_HITS : found.hits;
+  // What a shorter query found stays until the longer one has its answer, or the list would flicker at every key.
+  const hits = found && query.startsWith(found.query) ? found.hits : NO_HITS;
   const inTitle = (session: SessionMeta) => getSessionTitle(session, '').toLowerCase().includes(query.toLowerCase());
   const results = [
     ...sessions.filter(inTitle),

@@ -24,6 +24,7 @@ export function useStickToEnd(options: StickToEndOptions) {
   const [content, setContent] = useState<HTMLDivElement | null>(null);
   const isSticking = useRef(true);
   const distanceFromEnd = useRef(0);
+  const lastTop = useRef(0);
   const reach = useLatest(options);
 
   const scrollToEnd = useCallback(() => {
@@ -48,7 +49,10 @@ export function useStickToEnd(options: StickToEndOptions) {
     const note = () => {
       const { scrollHeight, scrollTop, clientHeight } = element;
       distanceFromEnd.current = scrollHeight - scrollTop;
-      isSticking.current = distanceFromEnd.current - clientHeight < END_DISTANCE;
+      const isAtEnd = distanceFromEnd.current - clientHeight < END_DISTANCE;
+      // Only a move upwards is the reader's. Without one, the end has moved since this event was sent off.
+      isSticking.current = isAtEnd || (isSticking.current && scrollTop >= lastTop.current);
+      lastTop.current = scrollTop;
       if (isSticking.current) reach().onReachEnd();
       else if (scrollTop < OLDER_DISTANCE) reach().onReachStart();
     };

@@ -12,7 +12,7 @@ export function matchesSessionFilter(session: SessionMeta, filter: SessionFilter
     case 'flagged':
       return session.isFlagged === true;
     case 'state':
-      return session.sessionStatus === filter.stateId;
+      return (session.sessionStatus || 'todo') === filter.stateId;
     case 'label': {
       const labels = session.labels ?? [];
       return filter.labelId === '__all__'

@@ -22,6 +22,7 @@ import { getNextPermissionMode } from '../../lib/permission-modes.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
+import { focusSessionList, focusSidebar } from '../../lib/focus-zones.ts';
 import { get, KEYS, set } from '../../lib/storage.ts';
 import { ConnectionDialog } from '../onboarding/ConnectionDialog.tsx';
 import { FabNewChat } from './FabNewChat.tsx';
@@ -59,10 +60,6 @@ function useModeCycling() {
   );
 }
 
-const focusList = () =>
-  document.querySelector<HTMLElement>('[data-focus-zone="navigator"] [data-session-id][tabindex="0"]')?.focus();
-const focusSidebar = () => document.querySelector<HTMLElement>('[data-focus-zone="sidebar"] button')?.focus();
-
 function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void) {
   const { navigate, goBack, goForward } = useNavigation();
   const { resolvedMode, setMode } = useTheme();
@@ -80,7 +77,7 @@ function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void)
   useAction('nav.goBackAlt', goBack);
   useAction('nav.goForwardAlt', goForward);
   useAction('nav.focusSidebar', focusSidebar);
-  useAction('nav.focusNavigator', focusList);
+  useAction('nav.focusNavigator', focusSessionList);
   useAction('nav.focusChat', () => dispatchFocusInputEvent());
   useAction('panel.focusNext', focusNext);
   useAction('panel.focusPrev', focusPrevious);

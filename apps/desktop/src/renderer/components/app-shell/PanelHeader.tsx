@@ -1,7 +1,7 @@
-import { cn, DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@velto/ui';
-import { ChevronDown } from 'lucide-react';
+import { cn } from '@velto/ui';
 import type { ReactNode } from 'react';
 import { usePanel } from './PanelStack.tsx';
+import { TitleMenu } from './TitleMenu.tsx';
 
 interface PanelHeaderProps {
   title?: string;
@@ -22,24 +22,7 @@ export function PanelHeader({ title, titleMenu, actions, isRegeneratingTitle }: 
       )}
     >
       {leadingAction}
-      <div className="flex min-w-0 flex-1">
-        {titleMenu ? (
-          <DropdownMenu>
-            <DropdownMenuTrigger>
-              <button
-                type="button"
-                className="hover:bg-fill-2 data-[popup-open]:bg-fill-2 -ml-2 flex h-7 min-w-0 items-center gap-1 rounded-sm px-2"
-              >
-                {text}
-                <ChevronDown className="text-faint size-3.5 shrink-0" />
-              </button>
-            </DropdownMenuTrigger>
-            <StyledDropdownMenuContent>{titleMenu}</StyledDropdownMenuContent>
-          </DropdownMenu>
-        ) : (
-          text
-        )}
-      </div>
+      <div className="flex min-w-0 flex-1">{titleMenu ? <TitleMenu title={text}>{titleMenu}</TitleMenu> : text}</div>
       {actions}
       {rightSidebarButton}
     </header>

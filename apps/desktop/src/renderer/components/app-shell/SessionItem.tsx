@@ -73,7 +73,11 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
           aria-selected={isSelected}
           data-session-id={session.id}
           tabIndex={isTabStop ? 0 : -1}
-          className="flex w-full items-start gap-2.5 rounded-md px-2.5 py-2 text-left outline-offset-[-2px]"
+          className={cn(
+            // One height with and without a second line, which comes when the chat gets its title.
+            'flex min-h-[52px] w-full gap-2.5 rounded-md px-2.5 py-2 text-left outline-offset-[-2px]',
+            preview ? 'items-start' : 'items-center',
+          )}
           onClick={(event) => onSelect(session.id, event.shiftKey && (event.metaKey || event.ctrlKey))}
         >
           <span className="flex h-5 w-3.5 shrink-0 items-center">

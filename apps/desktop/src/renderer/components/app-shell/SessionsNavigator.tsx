@@ -1,4 +1,4 @@
-import { IconButton } from '@velto/ui';
+import { DropdownMenuRadioGroup, IconButton, StyledDropdownMenuRadioItem } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { Search, X } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
@@ -7,9 +7,11 @@ import type { SessionFilter } from '../../../shared/navigation-state.ts';
 import { useAction, useHotkeyLabel } from '../../actions/registry.tsx';
 import { sessionIdsAtom, sessionMetaMapAtom } from '../../atoms/sessions.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { focusSessionList } from '../../lib/focus-zones.ts';
 import { matchesSessionFilter } from '../../lib/session-filter.ts';
 import { SessionList } from './SessionList.tsx';
-import { useStatusLabel } from './SessionMenu.tsx';
+import { TitleMenu } from './TitleMenu.tsx';
+import { useSessionViews, type SessionView } from './use-session-views.tsx';
 
 const EMPTY_TEXTS: Partial<Record<SessionFilter['kind'], string>> = {
   flagged: 'sessionList.emptyFlagged',
@@ -17,14 +19,25 @@ const EMPTY_TEXTS: Partial<Record<SessionFilter['kind'], string>> = {
   allSessions: 'sessionList.empty',
 };
 
-function useFilterTitle(filter: SessionFilter): string {
-  const { t } = useTranslation();
-  const { sessionStatuses } = useAppShellContext();
-  const labelOf = useStatusLabel();
-  if (filter.kind === 'flagged') return t('sidebar.flagged');
-  if (filter.kind === 'archived') return t('sidebar.archived');
-  const status = filter.kind === 'state' && sessionStatuses.find(({ id }) => id === filter.stateId);
-  return status ? labelOf(status) : t('sidebar.allSessions');
+/** In a narrow window, which has no sidebar, the title leads to the other views. */
+function ViewTitle({ title, views }: { title: string; views: SessionView[] }) {
+  const { isCompactMode } = useAppShellContext();
+  const heading = <h2 className="truncate font-semibold">{title}</h2>;
+  if (!isCompactMode) return heading;
+  return (
+    <TitleMenu title={heading}>
+      <DropdownMenuRadioGroup
+        value={views.find(({ isActive }) => isActive)?.key}
+        onValueChange={(chosen) => views.find(({ key }) => key === chosen)?.open()}
+      >
+        {views.map(({ key, icon, title: name }) => (
+          <StyledDropdownMenuRadioItem key={key} value={key} icon={icon}>
+            {name}
+          </StyledDropdownMenuRadioItem>
+        ))}
+      </DropdownMenuRadioGroup>
+    </TitleMenu>
+  );
 }
 
 function SearchField({
@@ -39,6 +52,17 @@ function SearchField({
   const { t } = useTranslation();
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => field.current?.focus(), []);
+  const handleKey = (event: React.KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape') {
+      focusSessionList();
+      onClose();
+    } else if (event.key === 'ArrowDown' || event.key === 'Enter') {
+      event.preventDefault();
+      focusSessionList();
+      if (event.key === 'Enter') (document.activeElement as HTMLElement).click();
+    }
+  };
   return (
     <div className="flex min-w-0 flex-1 items-center gap-2">
       <Search className="text-faint size-4 shrink-0" />
@@ -50,7 +74,7 @@ function SearchField({
         placeholder={t('search.searchChats')}
         className="placeholder:text-ghost h-8 min-w-0 flex-1 outline-none [&::-webkit-search-cancel-button]:hidden"
         onChange={(event) => onChange(event.target.value)}
-        onKeyDown={(event) => event.key === 'Escape' && onClose()}
+        onKeyDown={handleKey}
       />
       <IconButton label={t('common.close')} onClick={onClose}>
         <X />
@@ -64,7 +88,9 @@ export function SessionsNavigator({ filter }: { filter: SessionFilter }) {
   const metas = useAtomValue(sessionMetaMapAtom);
   const ids = useAtomValue(sessionIdsAtom);
   const [searchText, setSearchText] = useState<string | null>(null);
-  const title = useFilterTitle(filter);
+  const { general, byStatus } = useSessionViews();
+  const views = [...general, ...byStatus];
+  const title = views.find(({ isActive }) => isActive)?.title ?? t('sidebar.allSessions');
   const hotkey = useHotkeyLabel('app.search') ?? undefined;
   useAction('app.search', () => setSearchText((text) => text ?? ''));
   const sessions = useMemo(
@@ -76,7 +102,7 @@ export function SessionsNavigator({ filter }: { filter: SessionFilter }) {
       <header className="border-line flex h-[42px] shrink-0 items-center justify-between gap-2 border-b pr-2 pl-4.5">
         {searchText === null ? (
           <>
-            <h2 className="truncate font-semibold">{title}</h2>
+            <ViewTitle title={title} views={views} />
             <IconButton label={t('search.searchChats')} hotkey={hotkey} side="bottom" onClick={() => setSearchText('')}>
               <Search />
             </IconButton>

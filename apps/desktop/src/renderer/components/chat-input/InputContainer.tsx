@@ -1,6 +1,7 @@
 import type { PermissionMode } from '@velto/shared/agent/mode-types';
 import { cn } from '@velto/ui';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
 import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
 import { getStructuredInputMaxHeight, type StructuredInputState, type StructuredResponse } from './structured-input.ts';
 import { StructuredInput } from './StructuredInput.tsx';
@@ -34,6 +35,15 @@ function useStructuredMaxHeight(): number {
 export function InputContainer(props: InputContainerProps) {
   const { permissionMode, structuredInput, onStructuredResponse, requestKey, ...composer } = props;
   const maxHeight = useStructuredMaxHeight();
+  const { isFocusedPanel } = props;
+  const isAsking = structuredInput !== undefined;
+  const wasAsking = useRef(isAsking);
+  useEffect(() => {
+    // The card had the focus, and went with it.
+    const isFocusLost = wasAsking.current && !isAsking && document.activeElement === document.body;
+    wasAsking.current = isAsking;
+    if (isFocusLost && isFocusedPanel) dispatchFocusInputEvent();
+  }, [isAsking, isFocusedPanel]);
   return (
     <div
       className={cn(
@@ -52,7 +62,7 @@ export function InputContainer(props: InputContainerProps) {
         </div>
       )}
       {/* Kept while a request stands in its place, with the text and the files it holds. */}
-      <div hidden={structuredInput !== undefined}>
+      <div hidden={isAsking}>
         <FreeFormInput {...composer} />
       </div>
     </div>

@@ -1,13 +1,19 @@
 import type { PermissionRequest as Request } from '@velto/shared/protocol/sessions';
 import { Check, Repeat, X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import type { FileChange } from '@velto/ui';
+import { lazy, Suspense, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../ui/button.tsx';
 import { RequestCard } from './RequestCard.tsx';
 import type { PermissionResponse } from './structured-input.ts';
 
+// Its highlighter is large, and most sessions ask about commands.
+const ChangesView = lazy(() => import('../chat/ChangesView.tsx'));
+
 interface PermissionRequestProps {
   request: Request;
+  /** What the call would do to files; null while that is being read. */
+  changes: FileChange[] | null;
   takesFocus: boolean;
   onResponse: (response: PermissionResponse) => void;
 }
@@ -15,7 +21,7 @@ interface PermissionRequestProps {
 const repeatsCommand = ({ command, description }: Request): boolean =>
   Boolean(command && description?.replace(/^[\w ]+: /, '').trim() === command.trim());
 
-export function PermissionRequest({ request, takesFocus, onResponse }: PermissionRequestProps) {
+export function PermissionRequest({ request, changes, takesFocus, onResponse }: PermissionRequestProps) {
   const { t } = useTranslation();
   const card = useRef<HTMLDivElement>(null);
   const answer = (allowed: boolean, alwaysAllow: boolean) => onResponse({ type: 'permission', allowed, alwaysAllow });
@@ -29,6 +35,13 @@ export function PermissionRequest({ request, takesFocus, onResponse }: Permissio
         title={t('chat.permissionRequired')}
         tutorialAnchor="permission-banner"
         command={request.command}
+        preview={
+          changes?.length !== 0 && (
+            <div className="bg-popover ring-line mt-2.5 min-h-32 overflow-clip rounded-md ring-1 ring-inset">
+              <Suspense>{changes && <ChangesView changes={changes} consolidated />}</Suspense>
+            </div>
+          )
+        }
         actions={
           <>
             <Button data-tutorial="permission-allow-button" size="sm" onClick={() => answer(true, false)}>

@@ -12,7 +12,14 @@ interface StructuredInputProps {
 export function StructuredInput({ state, takesFocus, onResponse }: StructuredInputProps) {
   switch (state.type) {
     case 'permission':
-      return <PermissionRequest request={state.data} takesFocus={takesFocus} onResponse={onResponse} />;
+      return (
+        <PermissionRequest
+          request={state.data}
+          changes={state.changes}
+          takesFocus={takesFocus}
+          onResponse={onResponse}
+        />
+      );
     case 'admin_approval':
       return <AdminApprovalRequest data={state.data} onResponse={onResponse} />;
     case 'credential':

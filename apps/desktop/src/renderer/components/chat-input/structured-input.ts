@@ -1,4 +1,5 @@
 import type { CredentialResponse, PermissionRequest } from '@velto/shared/protocol/sessions';
+import type { FileChange } from '@velto/ui';
 import type { PendingCredentialRequest } from '../../event-processor/index.ts';
 
 export interface AdminApprovalRequestData {
@@ -13,7 +14,7 @@ export interface AdminApprovalRequestData {
 
 /** What takes the composer's place while an agent waits for an answer. */
 export type StructuredInputState =
-  | { type: 'permission'; data: PermissionRequest }
+  | { type: 'permission'; data: PermissionRequest; changes: FileChange[] | null }
   | { type: 'admin_approval'; data: AdminApprovalRequestData }
   | { type: 'credential'; data: PendingCredentialRequest };
 

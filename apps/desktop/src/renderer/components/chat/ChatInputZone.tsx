@@ -14,17 +14,19 @@ import { InputErrorBoundary } from '../chat-input/InputErrorBoundary.tsx';
 import { ModelMenu } from '../chat-input/ModelMenu.tsx';
 import { PermissionModeDropdown } from '../chat-input/PermissionModeDropdown.tsx';
 import { usePlanApproval } from '../chat-input/use-plan-approval.ts';
+import { useRequestedChanges } from '../chat-input/use-requested-changes.ts';
 import { WorkingDirectorySelector } from '../chat-input/WorkingDirectorySelector.tsx';
 import type { StructuredInputState, StructuredResponse } from '../chat-input/structured-input.ts';
 
 /** The request that the user answers next; a permission goes before a credential. */
-function useStructuredInput(sessionId: string) {
+function useStructuredInput({ id: sessionId, messages }: Session) {
   const { onRespondToPermission, onRespondToCredential } = useAppShellContext();
   const permission = useAtomValue(pendingPermissionsAtom).get(sessionId)?.[0];
   const credential = useAtomValue(pendingCredentialsAtom).get(sessionId)?.[0];
+  const changes = useRequestedChanges(messages, permission);
   let state: StructuredInputState | undefined;
-  if (permission)
-    state = { type: permission.type === 'admin_approval' ? 'admin_approval' : 'permission', data: permission };
+  if (permission?.type === 'admin_approval') state = { type: 'admin_approval', data: permission };
+  else if (permission) state = { type: 'permission', data: permission, changes };
   else if (credential) state = { type: 'credential', data: credential };
 
   const respond = (response: StructuredResponse) => {
@@ -58,7 +60,7 @@ export function ChatInputZone({ session, onSubmit, onStop, isEscapeArmed }: Chat
   const shell = useAppShellContext();
   const { isFocusedPanel } = usePanel();
   const { permissionMode, thinkingLevel } = useAtomValue(sessionOptionsAtom).get(id) ?? defaultSessionOptions;
-  const { state, respond, requestKey } = useStructuredInput(id);
+  const { state, respond, requestKey } = useStructuredInput(session);
   const changeMode = (mode: typeof permissionMode) => shell.onSessionOptionsChange(id, { permissionMode: mode });
   const setDraft = (text: string) => {
     shell.onInputChange(id, text);
