@@ -52,8 +52,10 @@ it("gives the user's message its own answer while the SDK answers to a finished 
   events = [];
   answerSubagentsAfter(50);
   claude.fake.script({ tools: task('SUBTASK two') }, { text: 'It runs.' });
-  await runTurn(agent, 'Start research again');
-  await vi.waitFor(() => expect(events.map(({ type }) => type)).toContain('task_completed'), 5000);
+  const first = await runTurn(agent, 'Start research again');
+  // The task may end before the turn that started it does; then the turn itself tells.
+  const told = () => [...first, ...events].map(({ type }) => type);
+  await vi.waitFor(() => expect(told()).toContain('task_completed'), 5000);
   claude.fake.respond((request) => ({ text: asks(request, 'And now?') ? 'Yours' : 'Of the task', pace: 20 }));
   const turn = await runTurn(agent, 'And now?');
   expect(ofType(turn, 'complete')).toHaveLength(1);
