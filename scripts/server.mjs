@@ -1,4 +1,4 @@
 import { ensurePackages, runNode } from './lib/packages.mjs';
 
 ensurePackages();
-runNode('packages/server-core/src/main.ts', process.argv.slice(2));
+runNode('packages/server-core/src/main.js', process.argv.slice(2));

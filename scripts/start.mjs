@@ -5,4 +5,4 @@ import { ensurePages } from './lib/pages.mjs';
 ensurePackages();
 const browser = ensureBrowser();
 ensurePages();
-runNode('apps/desktop/src/main/index.ts', process.argv.slice(2), { VELTO_BROWSER: browser });
+runNode('apps/desktop/src/main/index.js', process.argv.slice(2), { VELTO_BROWSER: browser });

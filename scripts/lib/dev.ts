@@ -35,7 +35,7 @@ async function fakeModelEnv() {
 const env = values['fake-model'] ? await fakeModelEnv() : process.env;
 const start = (...words: string[]) => spawn(process.execPath, words, { cwd: root, env, stdio: 'inherit' });
 const pages = start('apps/desktop/scripts/build.ts', '--watch');
-const application = start('apps/desktop/src/main/index.ts', '--debug', ...positionals);
+const application = start('apps/desktop/src/main/index.js', '--debug', ...positionals);
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => application.kill(signal));
 application.on('exit', (code) => {

@@ -24,7 +24,7 @@ export interface TestApplication {
 /** Starts the whole desktop application in the given home, its windows in an invisible browser. */
 export async function startApplication(home: TestHome, env: Record<string, string> = {}): Promise<TestApplication> {
   const browser = process.env.VELTO_BROWSER;
-  const child = spawn(process.execPath, [join(ROOT, 'apps/desktop/src/main/index.ts')], {
+  const child = spawn(process.execPath, [join(ROOT, 'apps/desktop/src/main/index.js')], {
     cwd: ROOT,
     env: { ...home.env, ...(browser && { VELTO_BROWSER: browser }), VELTO_BROWSER_DEBUG_PORT: '0', ...env },
     stdio: ['ignore', 'pipe', 'pipe'],

@@ -36,7 +36,7 @@ export async function seedConnection(home: TestHome, modelUrl: string): Promise<
 
 /** Runs the headless server as a process of its own in the given home. */
 export async function startTestServer(home: TestHome, env: Record<string, string> = {}): Promise<TestServer> {
-  const child = runScript('packages/server-core/src/main.ts', [], {
+  const child = runScript('packages/server-core/src/main.js', [], {
     ...home.env,
     VELTO_SERVER_TOKEN: TOKEN,
     VELTO_RPC_PORT: '0',

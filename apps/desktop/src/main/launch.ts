@@ -27,7 +27,7 @@ export async function launch(argv: string[]): Promise<void> {
     debugPort: process.env['VELTO_BROWSER_DEBUG_PORT'],
     launcher: {
       name: APP_NAME,
-      command: [process.execPath, join(APP_FOLDER, 'src', 'main', 'index.ts')],
+      command: [process.execPath, join(APP_FOLDER, 'src', 'main', 'index.js')],
       folder: process.cwd(),
       env: givenVariables('VELTO_BROWSER', 'VELTO_CONFIG_DIR', 'VELTO_APP_NAME', 'VELTO_DEEPLINK_SCHEME'),
       icon: join(APP_FOLDER, 'resources', 'icon.svg'),
