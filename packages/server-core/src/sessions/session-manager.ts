@@ -140,7 +140,10 @@ export class SessionManager implements SessionHost {
   }
 
   async stopAgents(): Promise<void> {
-    const { sessions, agents } = this.#engine;
+    const { sessions, agents, inbox } = this.#engine;
+    inbox.close();
+    // That their agents end now is no failure to be told of.
+    for (const session of sessions.values()) session.stopRequested ||= session.isProcessing;
     await Promise.all([...sessions.values()].map((session) => agents.dispose(session, 'shutdown')));
   }
 

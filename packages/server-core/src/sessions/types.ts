@@ -51,6 +51,14 @@ export interface Turn {
   over: PromiseWithResolvers<void>;
 }
 
+/** The reply that is arriving. Its place is after `previousId`, before the tool calls that it announces. */
+export interface StreamingReply {
+  text: string;
+  previousId?: string;
+  turnId?: string;
+  parentToolUseId?: string;
+}
+
 interface SummaryFields {
   preview?: string;
   lastMessageRole?: string;
@@ -76,8 +84,7 @@ interface RuntimeFields {
   /** Set once the session is being deleted; nothing may write it again, or its folder would return. */
   isDeleted: boolean;
 
-  /** The reply that is arriving. Its place is after `previousId`, before the tool calls that it announces. */
-  streaming?: { text: string; previousId?: string; turnId?: string; parentToolUseId?: string };
+  streaming?: StreamingReply;
   turn?: Turn;
   systemPromptPreset?: SystemPromptPreset;
   stopRequested?: boolean;

@@ -45,7 +45,10 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
   const { sessionManager: sessions, platform } = deps;
   const { logger } = platform;
 
-  /** Lists answer from what is there when the start failed: an empty window would say less. */
+  /**
+   * Windows come back before a restarted server knows its sessions. When its start failed they are answered from what
+   * is there: an empty window would say less.
+   */
   const initialised = (name: string) =>
     sessions
       .waitForInit()
@@ -73,6 +76,7 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
     return workspace ? sessions.getWorkspaceSlashCommands(workspace.rootPath) : { slashCommands: [], skills: [] };
   });
   server.handle(C.GET_MESSAGES, async ({ clientId }, sessionId: string) => {
+    await initialised('GET_MESSAGES');
     const session = await perf.measure('rpc.getSessionMessages', () => sessions.getSession(sessionId));
     for (const request of sessions.getOpenPermissionRequests(sessionId)) {
       const event: SessionEvent = { type: 'permission_request', sessionId, request };
@@ -88,14 +92,17 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
   server.handle(C.DELETE, (_context, sessionId: string) => sessions.deleteSession(sessionId));
   server.handle(
     C.SEND_MESSAGE,
-    (
+    async (
       context,
       sessionId: string,
       message: string,
       attachments: SendArguments['attachments'],
       storedAttachments: SendArguments['storedAttachments'],
       options: SendArguments['options'],
-    ) => sendMessage(server, deps, context, { sessionId, message, attachments, storedAttachments, options }),
+    ) => {
+      await initialised('SEND_MESSAGE');
+      return sendMessage(server, deps, context, { sessionId, message, attachments, storedAttachments, options });
+    },
   );
   server.handle(C.CANCEL, (_context, sessionId: string, silent: boolean | null) =>
     sessions.cancelProcessing(sessionId, silent ?? false),
@@ -123,9 +130,10 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
   server.handle(C.ANSWER_QUESTION, (_context, sessionId: string, answer: unknown, cancelled: unknown) =>
     sessions.answerQuestion(sessionId, typeof answer === 'string' ? answer : '', cancelled === true),
   );
-  server.handle(C.COMMAND, (_context, sessionId: string, command: SessionCommand) =>
-    runSessionCommand(deps, sessionId, command),
-  );
+  server.handle(C.COMMAND, async (_context, sessionId: string, command: SessionCommand) => {
+    await initialised('COMMAND');
+    return runSessionCommand(deps, sessionId, command);
+  });
   server.handle(C.GET_PENDING_PLAN_EXECUTION, (_context, sessionId: string) =>
     sessions.getPendingPlanExecution(sessionId),
   );

@@ -39,6 +39,9 @@ const createRealAgent: CreateAgent = (context, coreConfig, hostRuntime) =>
     providerOptions: { piAuthProvider: context.connection?.piAuthProvider },
   });
 
+/** A new process costs the next message a third of a second. */
+const IDLE_MS = 15 * 60_000;
+
 interface Signatures {
   runtime: string;
   restart: string;
@@ -212,6 +215,14 @@ export class AgentRuntime {
       sessionLogger().error(`Failed to dispose the agent of session ${session.id} (${reason}):`, error);
     }
     if (!session.agent) unregisterSessionScopedToolCallbacks(session.id);
+  }
+
+  /** The processes of all sessions that were used in a day would fill the memory. */
+  releaseIdle(now = Date.now()): void {
+    for (const session of this.#engine.sessions.values()) {
+      const isResting = !session.isProcessing && now - session.lastMessageAt > IDLE_MS;
+      if (isResting && !hasLiveBackgroundTasks(session)) session.agent?.releaseIdleProcess?.();
+    }
   }
 
   async refreshConnection(slug: string): Promise<void> {

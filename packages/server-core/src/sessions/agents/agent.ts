@@ -50,6 +50,8 @@ export interface SessionAgent extends AgentHostCallbacks {
   disposeForRestart?(): void | Promise<void>;
   updateRuntimeConfig?(update: RuntimeConfigUpdate): boolean | Promise<boolean>;
   updateSdkCwd?(path: string): void;
+  /** Ends the process behind an agent at rest, unless it has background work; the next turn starts another. */
+  releaseIdleProcess?(): void;
   stopTask?(taskId: string): Promise<void>;
   getSdkSlashCommands?(): string[];
   getSdkSkills?(): string[];

@@ -4,6 +4,7 @@ import type { BackgroundTaskEndStatus, SuccessResult } from '@velto/shared/proto
 import type { SessionEngine } from '../engine.ts';
 import { killDescendantsRunning } from './kill-shell.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
+import { completeTask } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 const HOUR_MS = 3_600_000;
@@ -74,7 +75,11 @@ export class BackgroundTasks {
   }
 
   startWatchdog(): void {
-    this.#watchdog ??= setInterval(() => this.reconcileSilent(), MINUTE_MS).unref();
+    const look = () => {
+      this.reconcileSilent();
+      this.#engine.agents.releaseIdle();
+    };
+    this.#watchdog ??= setInterval(look, MINUTE_MS).unref();
   }
 
   dispose(): void {
@@ -119,8 +124,13 @@ export class BackgroundTasks {
   }
 
   announceOrphaned(session: ManagedSession, taskIds: string[]): void {
-    for (const taskId of taskIds) this.#engine.events.emit(session, 'task_completed', { taskId, status: 'orphaned' });
-    if (taskIds.length) this.notifyDrainedIfIdle(session);
+    if (!taskIds.length) return;
+    for (const taskId of taskIds) {
+      completeTask(session.messages, taskId, 'orphaned');
+      this.#engine.events.emit(session, 'task_completed', { taskId, status: 'orphaned' });
+    }
+    this.#engine.history.persist(session);
+    this.notifyDrainedIfIdle(session);
   }
 
   notifyDrainedIfIdle(session: ManagedSession): void {

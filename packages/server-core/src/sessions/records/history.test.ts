@@ -104,6 +104,33 @@ it('keeps an accepted plan and an open question over a restart', async () => {
   expect((await conversation(id)).at(-1)).toBe('assistant: You said The user answered your question with: yes');
 });
 
+it('keeps the part of an answer that was seen, and shows nothing at work that ended with the application', async () => {
+  const end = Promise.withResolvers<void>();
+  engine = await startEngine(async function* () {
+    yield { type: 'tool_start', toolName: 'Agent', toolUseId: 't1', input: {} };
+    yield { type: 'task_backgrounded', toolUseId: 't1', taskId: 'task' };
+    yield { type: 'tool_start', toolName: 'Bash', toolUseId: 't2', input: {} };
+    yield { type: 'text_delta', text: 'It is' };
+    await end.promise;
+  });
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  const turn = engine.ask(id, 'Go');
+  await engine.heard('text_delta', id);
+  await engine.ask(id, 'And then?');
+  await restart();
+  const { messages } = (await engine.manager.getSession(id))!;
+  expect(messages.map(({ role, content, toolStatus }) => [role, toolStatus ?? content])).toEqual([
+    ['user', 'Go'],
+    ['tool', 'completed'],
+    ['tool', 'error'],
+    ['assistant', 'It is'],
+    ['user', 'And then?'],
+  ]);
+  await engine.heard('text_complete', id);
+  end.resolve();
+  await turn;
+});
+
 it('takes over what others change in the file, and keeps it', async () => {
   engine = await startEngine(echo);
   const { id } = await engine.manager.createSession(engine.workspaceId);

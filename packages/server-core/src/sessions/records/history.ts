@@ -1,14 +1,17 @@
-import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage } from '@velto/core/index';
+import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage, type Message } from '@velto/core/index';
 import { getSessionFilePath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { pickSessionFields, type SessionFields, type StoredSession } from '@velto/shared/sessions/types';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
+import { createMessage, settleAfterRestart, withReply } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 /** The queue writes after a pause; a busy turn makes none, and a crash would cost all of it. */
 const MAX_UNSAVED_MS = 700;
+/** Each write is of the whole conversation: a long one, or a slow disk, takes its time less often. */
+const MAX_SHARE_OF_TIME = 0.1;
 /** How long a session waits that could not be written, as on a full disk. */
 const RETRY_MS = 10_000;
 
@@ -18,6 +21,7 @@ export class SessionHistory {
   readonly #unsaved = new Map<string, NodeJS.Timeout>();
   /** Sessions whose latest state exists in memory only. */
   readonly #unwritable = new Set<string>();
+  readonly #writeMs = new WeakMap<ManagedSession, number>();
 
   constructor(engine: SessionEngine) {
     this.#engine = engine;
@@ -41,6 +45,7 @@ export class SessionHistory {
 
   #take(session: ManagedSession, stored: StoredSession): void {
     session.messages = stored.messages.map(storedToMessage);
+    settleAfterRestart(session.messages);
     session.tokenUsage = stored.tokenUsage;
     // The only header field that lists leave out.
     session.pendingPlanExecution = stored.pendingPlanExecution;
@@ -67,7 +72,8 @@ export class SessionHistory {
       sessionLogger().error(`Failed to queue session ${session.id} for persistence:`, error);
       return;
     }
-    if (!this.#unsaved.has(session.id)) this.#flushLater(session, MAX_UNSAVED_MS);
+    if (this.#unsaved.has(session.id)) return;
+    this.#flushLater(session, Math.max(MAX_UNSAVED_MS, (this.#writeMs.get(session) ?? 0) / MAX_SHARE_OF_TIME));
   }
 
   #flushLater({ id }: ManagedSession, delay: number): void {
@@ -80,9 +86,12 @@ export class SessionHistory {
     clearTimeout(this.#unsaved.get(sessionId));
     this.#unsaved.delete(sessionId);
     this.#requeue(sessionId);
+    const start = performance.now();
     await sessionPersistenceQueue.flush(sessionId);
     const session = this.#engine.sessions.get(sessionId);
-    if (session && !session.isDeleted) this.#noteOutcome(session);
+    if (!session || session.isDeleted) return;
+    this.#writeMs.set(session, performance.now() - start);
+    this.#noteOutcome(session);
   }
 
   /** The queue drops a snapshot whose write failed. */
@@ -121,6 +130,8 @@ export class SessionHistory {
 
   async flushAll(): Promise<void> {
     for (const sessionId of this.#unwritable) this.#requeue(sessionId);
+    // The part of an answer that the user has seen outlives the end of the application.
+    for (const session of this.#engine.sessions.values()) if (session.streaming) this.persist(session);
     for (const timer of this.#unsaved.values()) clearTimeout(timer);
     this.#unsaved.clear();
     await sessionPersistenceQueue.flushAll();
@@ -137,6 +148,12 @@ export class SessionHistory {
   }
 }
 
+function withStreamingReply({ messages, streaming }: ManagedSession): Message[] {
+  if (!streaming) return messages;
+  const { text, turnId, parentToolUseId } = streaming;
+  return withReply(messages, createMessage('assistant', text, { turnId, parentToolUseId }), streaming);
+}
+
 function snapshot(session: ManagedSession): StoredSession {
   const now = Date.now();
   return {
@@ -145,7 +162,9 @@ function snapshot(session: ManagedSession): StoredSession {
     workspaceRootPath: session.workspace.rootPath,
     createdAt: session.createdAt ?? now,
     lastUsedAt: now,
-    messages: session.messages.filter(({ role }) => role !== 'status').map(messageToStored),
+    messages: withStreamingReply(session)
+      .filter(({ role }) => role !== 'status')
+      .map(messageToStored),
     tokenUsage: session.tokenUsage ?? { ...DEFAULT_TOKEN_USAGE },
   };
 }

@@ -1,7 +1,7 @@
 import type { Message } from '@velto/core/index';
 import type { AgentEvent, AgentEventOf, TurnUsage } from '@velto/shared/agent/backend/types';
 import type { SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
-import { completeTool, createMessage, findTool, looksLikeError } from './message-records.ts';
+import { completeTask, completeTool, createMessage, findTool, looksLikeError, withReply } from './message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 /** What the stream of a turn causes outside the session's messages. */
@@ -107,11 +107,7 @@ const handlers: Handlers = {
 
   task_completed(session, event, host) {
     const { taskId, status, summary, outputFile, turnId } = event;
-    const tool = session.messages.find((message) => message.taskId === taskId);
-    if (tool) {
-      tool.toolStatus = status === 'failed' ? 'error' : 'completed';
-      tool.toolResult = summary || `Background task ${status}`;
-    }
+    completeTask(session.messages, taskId, status, summary);
     host.taskCompleted(event);
     host.emit('task_completed', { taskId, status, summary, outputFile, turnId });
   },
@@ -195,10 +191,7 @@ interface Text {
 
 function completeText(session: ManagedSession, { text, ...place }: Text, host: Pick<AgentEventHost, 'emit'>): void {
   const message = createMessage('assistant', text, place);
-  // The agent reports a text after the tool calls that follow it; windows show it where it began.
-  const previous =
-    session.streaming && session.messages.findLastIndex(({ id }) => id === session.streaming?.previousId);
-  session.messages.splice(previous === undefined ? session.messages.length : previous + 1, 0, message);
+  session.messages = withReply(session.messages, message, session.streaming);
   session.lastMessageAt = message.timestamp;
   session.lastMessageRole = 'assistant';
   host.emit('text_complete', { text, ...place, messageId: message.id, timestamp: message.timestamp });

@@ -21,6 +21,7 @@ export interface SendRequest {
 /** Takes the messages to the agents: each starts a turn, joins the running one, or waits for its own. */
 export class Inbox {
   readonly #engine: SessionEngine;
+  #isClosed = false;
 
   constructor(engine: SessionEngine) {
     this.#engine = engine;
@@ -104,9 +105,14 @@ export class Inbox {
     });
   }
 
+  /** Messages that wait stay stored as waiting, for the next start of the application. */
+  close(): void {
+    this.#isClosed = true;
+  }
+
   processNextQueuedMessage(sessionId: string): void {
     const session = this.#engine.sessions.get(sessionId);
-    if (!session || session.isProcessing || session.isDeleted) return;
+    if (this.#isClosed || !session || session.isProcessing || session.isDeleted) return;
     const next = session.messageQueue.shift();
     if (next) void this.#replay(session, next);
   }

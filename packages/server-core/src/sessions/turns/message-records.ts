@@ -1,5 +1,7 @@
 import { generateMessageId, type Message, type MessageRole } from '@velto/core/index';
+import type { BackgroundTaskEndStatus } from '@velto/shared/protocol/sessions';
 import { monotonic } from '../clock.ts';
+import type { StreamingReply } from '../types.ts';
 
 /** Tool calls whose result closes everything that ran inside them. */
 const CLOSES_CHILDREN = new Set(['Task', 'Agent', 'TaskOutput']);
@@ -17,6 +19,16 @@ export const lastFinalReply = (messages: Message[]): Message | undefined =>
 
 const isOpen = ({ role, toolStatus }: Message) =>
   role === 'tool' && toolStatus !== 'completed' && toolStatus !== 'error';
+
+/**
+ * Puts a reply where it began: the agent reports a text after the tool calls that follow it, and windows show it
+ * before them.
+ */
+export function withReply(messages: Message[], reply: Message, streaming: StreamingReply | undefined): Message[] {
+  if (!streaming) return [...messages, reply];
+  const previous = messages.findLastIndex(({ id }) => id === streaming.previousId);
+  return messages.toSpliced(previous + 1, 0, reply);
+}
 
 /** Tools often report a failure only in their text. */
 export const looksLikeError = (result: string): boolean => /^\s*(\[ERROR\]|Error:|error:)/.test(result);
@@ -59,4 +71,21 @@ export function settleOpenTools(messages: Message[], outcome: 'complete' | 'inte
       tool.isError = true;
     }
   }
+}
+
+export function completeTask(messages: Message[], taskId: string, status: BackgroundTaskEndStatus, summary?: string) {
+  const tool = messages.find((message) => message.taskId === taskId);
+  if (!tool) return;
+  tool.toolStatus = status === 'failed' ? 'error' : 'completed';
+  tool.toolResult = summary || `Background task ${status}`;
+}
+
+/** Whatever was at work when these messages were stored ended with its process, and will never report back. */
+export function settleAfterRestart(messages: Message[]): void {
+  for (const tool of messages) {
+    if (tool.toolStatus !== 'backgrounded') continue;
+    tool.toolStatus = 'completed';
+    tool.toolResult = 'Background task orphaned';
+  }
+  settleOpenTools(messages, 'interrupted');
 }

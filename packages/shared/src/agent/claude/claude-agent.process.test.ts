@@ -46,9 +46,12 @@ it('streams an answer and runs a tool that the user allows', async () => {
   expect(events.at(-1)).toMatchObject({ usage: { inputTokens: 100, runInputTokens: 200 } });
 });
 
-it('tells each turn with its own cost, also after a restart', async () => {
+it('tells each turn with its own cost, also in a new process or after a restart', async () => {
   const costs: (number | undefined)[] = [];
-  for (const text of ['one', 'two']) costs.push(ofType(await runTurn(agent, text), 'complete')[0]?.usage?.costUsd);
+  for (const text of ['one', 'two']) {
+    costs.push(ofType(await runTurn(agent, text), 'complete')[0]?.usage?.costUsd);
+    agent.releaseIdleProcess();
+  }
   agent.destroy();
   agent = claude.createAgent();
   costs.push(ofType(await runTurn(agent, 'three'), 'complete')[0]?.usage?.costUsd);

@@ -328,6 +328,10 @@ export class ClaudeAgent extends BaseAgent {
     return message;
   }
 
+  override releaseIdleProcess(): void {
+    if (!this.#isInTurn) this.#conversation.releaseIdleProcess();
+  }
+
   override stopTask(taskId: string): Promise<void> {
     return this.#conversation.stopTask(taskId);
   }

@@ -122,6 +122,11 @@ export class ClaudeConversation {
     this.#query = null;
   }
 
+  /** The next turn continues the conversation in a new process. */
+  releaseIdleProcess(): void {
+    if (this.#query && !this.#query.hasLiveTasks) this.teardownPersistentQuery('idle');
+  }
+
   /** The next turn begins a conversation of its own. */
   forget(): void {
     this.teardownPersistentQuery();
