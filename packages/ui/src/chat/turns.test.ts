@@ -56,6 +56,15 @@ describe('turns', () => {
       ['→ a', 'system:i', '→ b', 'question-request:q', 'auth-request:s'],
     ],
     [
+      'leaves out what the server tells the agent of an answer that the card shows',
+      () => [
+        message('question-request', 'q'),
+        message('user', 'u', { content: 'The user answered your question with: blue' }),
+        text('a', 'A'),
+      ],
+      ['question-request:q', '→ a'],
+    ],
+    [
       'shows a plan or a question in place of the call that made it',
       () => [
         text('a', 'A'),

@@ -161,6 +161,10 @@ function withoutAskingCall(messages: Message[]): Message[] {
   return index < 0 ? messages : messages.toSpliced(index, 1);
 }
 
+/** How the server hands the answer to a question to the agent. The question's card shows the answer itself. */
+const ANSWER_NOTICE = /^The user (?:answered your question with: |dismissed the question without answering\.)/;
+export const isAnswerNotice = ({ role, content }: Message): boolean => role === 'user' && ANSWER_NOTICE.test(content);
+
 interface CachedTurn {
   messages: Message[];
   startedAt: number | undefined;
@@ -208,7 +212,7 @@ export function groupMessagesByTurn(messages: Message[], options: { isSessionPro
       continue;
     }
     close(false);
-    turns.push({ type, message });
+    if (!isAnswerNotice(message)) turns.push({ type, message });
     boundary = message;
   }
   close(options.isSessionProcessing === true);

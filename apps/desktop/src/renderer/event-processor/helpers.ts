@@ -9,6 +9,9 @@ export function generateMessageId(): string {
   return `msg-${Date.now()}-${messageIdCounter}`;
 }
 
+/** Names the error of a message that could not be sent after that message, since it may arrive all the same. */
+export const sendFailureId = (messageId: string): string => `${messageId}-failed`;
+
 export function findMessageByTurnId(messages: Message[], turnId?: string, role?: 'assistant' | 'tool'): number {
   if (!turnId) return -1;
   return messages.findIndex((message) => message.turnId === turnId && (!role || message.role === role));

@@ -1,6 +1,6 @@
 import type { Message } from '@velto/core/index';
 import type { Session } from '../../shared/types.ts';
-import { appendMessage, mapMessages, updateMessageAt } from './helpers.ts';
+import { appendMessage, mapMessages, sendFailureId, updateMessageAt } from './helpers.ts';
 import type { AgentEventOf, ProcessResult, SessionState } from './types.ts';
 
 const quiet = (state: SessionState): ProcessResult => ({ state, effects: [] });
@@ -26,7 +26,9 @@ function findConfirmedMessage(messages: Message[], event: AgentEventOf<'user_mes
 }
 
 /** The message keeps the window's id: its bubble is keyed by it, and later events name it as well. */
-function confirmMessageAt(session: Session, index: number, event: AgentEventOf<'user_message'>): Session {
+function confirmMessageAt(known: Session, index: number, event: AgentEventOf<'user_message'>): Session {
+  const failure = sendFailureId(known.messages[index]!.id);
+  const session = { ...known, messages: known.messages.filter(({ id }) => id !== failure) };
   const confirmed = { isPending: false, isQueued: event.status === 'queued' };
   if (event.status !== 'processing') return updateMessageAt(session, index, confirmed);
   // It waited among the messages of the turn before; its own answer has to follow it.

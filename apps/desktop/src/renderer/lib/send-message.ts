@@ -3,6 +3,7 @@ import type { FileAttachment } from '@velto/shared/config/types';
 import type { createStore } from 'jotai';
 import type { Session } from '../../shared/types.ts';
 import { sessionAtomFamily, updateSessionAtom } from '../atoms/sessions.ts';
+import { sendFailureId } from '../event-processor/helpers.ts';
 import { desktopApi } from './desktop-api.ts';
 import { reportError } from './error-reporter.ts';
 import { withWordingBadges } from './message-badges.ts';
@@ -66,6 +67,7 @@ export async function sendSessionMessage(store: Store, message: OutgoingMessage)
   const isBusy = store.get(sessionAtomFamily(sessionId))?.isProcessing === true;
   const change = (update: (session: Session) => Session) =>
     store.set(updateSessionAtom, { sessionId, update: (session) => session && update(session) });
+  const messageId = generateMessageId();
   const append = (added: Message, fields: Partial<Session> = {}) =>
     change((session) => ({ ...session, ...fields, messages: [...session.messages, added] }));
   try {
@@ -79,6 +81,7 @@ export async function sendSessionMessage(store: Store, message: OutgoingMessage)
     const stored = pairs.map((pair) => pair.stored);
     const optimistic: Message = {
       ...newMessage('user', text),
+      id: messageId,
       ...(attachments.length > 0 && { attachments: stored }),
       ...(badges.length > 0 && { badges }),
       isPending: true,
@@ -95,6 +98,7 @@ export async function sendSessionMessage(store: Store, message: OutgoingMessage)
     reportError(error, { tags: { errorSource: 'send' }, extra: { sessionId } });
     const reason = error instanceof Error ? error.message : 'Unknown error';
     // A turn that ran before goes on: only this message failed.
-    append(newMessage('error', `Failed to send message: ${reason}`), { isProcessing: isBusy });
+    const failure = { ...newMessage('error', `Failed to send message: ${reason}`), id: sendFailureId(messageId) };
+    append(failure, { isProcessing: isBusy });
   }
 }

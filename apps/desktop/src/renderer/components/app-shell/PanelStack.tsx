@@ -1,7 +1,7 @@
 import { cn, IconButton } from '@velto/ui';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
-import { createContext, Fragment, useContext, useMemo, type ReactNode } from 'react';
+import { createContext, Fragment, useContext, useEffect, useMemo, useRef, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { DEFAULT_NAVIGATION_STATE } from '../../../shared/navigation-state.ts';
 import { parseRouteToNavigationState } from '../../../shared/route-navigation.ts';
@@ -32,6 +32,11 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact }: PanelSlotProp
   const { t } = useTranslation();
   const closePanel = useSetAtom(closePanelAtom);
   const focusPanel = useSetAtom(focusedPanelIdAtom);
+  const section = useRef<HTMLElement>(null);
+  useEffect(() => {
+    // More panels than fit stand side by side, and a new one comes in at the far end.
+    if (isFocused && !isOnly) section.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+  }, [isFocused, isOnly]);
   const state = useMemo(() => parseRouteToNavigationState(entry.route), [entry.route]);
   const value = useMemo<PanelContextValue>(() => {
     const close = () => closePanel(entry.id);
@@ -51,6 +56,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact }: PanelSlotProp
   }, [entry.id, isFocused, isOnly, isCompact, closePanel, t]);
   return (
     <section
+      ref={section}
       data-panel-role="content"
       className={cn(
         'bg-paper @container/panel relative flex h-full flex-col overflow-hidden',

@@ -26,13 +26,13 @@ export function PermissionModeDropdown({ permissionMode, onPermissionModeChange 
   return (
     <DropdownMenu>
       <Hint label={t('mode.permissionMode')} hotkey={hotkey}>
-        <span className="flex">
+        <span className="flex shrink-0">
           <DropdownMenuTrigger>
             <button
               type="button"
               aria-label={`${t('mode.permissionMode')}: ${t(name)}`}
               className={cn(
-                'flex h-7 items-center gap-1.5 rounded-md pr-2 pl-2.5 font-medium hover:brightness-95 dark:hover:brightness-115',
+                'flex h-7 items-center gap-1.5 rounded-md pr-2 pl-2.5 font-medium whitespace-nowrap hover:brightness-95 dark:hover:brightness-115',
                 MODE_TINTS[permissionMode],
               )}
             >

@@ -1,4 +1,4 @@
-import { cn, CHAT_LAYOUT, groupMessagesByTurn, Spinner } from '@velto/ui';
+import { cn, CHAT_LAYOUT, groupMessagesByTurn, isAnswerNotice, Spinner } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { startTransition, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -49,7 +49,7 @@ function Transcript({
   const first = Math.max(0, turns.length - visibleCount);
   const lastUserTurn = turns.findLastIndex((turn) => turn.type === 'user' && !turn.message.isQueued);
   const firstWaiting = turns.findIndex((turn) => turn.type === 'user' && turn.message.isQueued);
-  const startTime = turns[lastUserTurn]?.type === 'user' ? turns[lastUserTurn].message.timestamp : undefined;
+  const startTime = messages.findLast(({ role, isQueued }) => role === 'user' && !isQueued)?.timestamp;
   const activeStep = turns.at(firstWaiting < 0 ? -1 : firstWaiting - 1);
   const todo =
     activeStep?.type === 'assistant' ? activeStep.todos?.find(({ status }) => status === 'in_progress') : undefined;
@@ -133,10 +133,10 @@ export function ChatDisplay({ session, messagesLoading, messagesLoadError, onRet
   }, [lastMessage, scrollToEnd]);
 
   const stop = () => {
-    const last = messages.findLast(({ role, isQueued }) => role === 'user' && !isQueued);
+    const last = messages.findLast((message) => message.role === 'user' && !message.isQueued);
     const draft = shell.getDraft(id);
     const text = [draft, last?.content ?? ''].filter(Boolean).join('\n\n');
-    if (last?.content) {
+    if (last?.content && !isAnswerNotice(last)) {
       shell.onInputChange(id, text);
       window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: id, text } }));
     }
