@@ -28,7 +28,7 @@ import {
   updateAnnotation,
   updateMessageContent,
 } from './records/annotations.ts';
-import { BackgroundTasks } from './background/background-tasks.ts';
+import { BackgroundTasks, hasLiveBackgroundTasks } from './background/background-tasks.ts';
 import { CompletionListeners } from './turns/completion.ts';
 import type { SessionEngine } from './engine.ts';
 import { SessionEvents } from './events.ts';
@@ -238,6 +238,7 @@ export class SessionManager implements SessionHost {
 
   killShell = (sessionId: string, shellId: string) => this.#engine.background.killShell(sessionId, shellId);
   stopBackgroundTask = (sessionId: string, taskId: string) => this.#engine.background.stop(sessionId, taskId);
+  sessionHasLiveBackgroundTasks = (sessionId: string) => this.#with(sessionId, hasLiveBackgroundTasks) ?? false;
   getTaskOutput = (taskId: string) => this.#engine.background.getOutput(taskId);
   onBackgroundTasksDrained = (listener: (sessionId: string) => void) => this.#engine.background.onDrained(listener);
 

@@ -102,8 +102,11 @@ export class SessionProperties {
     this.#engine.history.ensureLoaded(session);
     const workingDirectory = path.trim();
     session.workingDirectory = workingDirectory;
-    // Once a backend has begun, its own record of the conversation stays where it is.
-    if (!session.messages.length && !session.sdkSessionId && !session.agent) session.sdkCwd = workingDirectory;
+    // Once a conversation has begun, the backend's own record of it stays where it is.
+    if (!session.messages.length && !session.sdkSessionId) {
+      session.sdkCwd = workingDirectory;
+      session.agent?.updateSdkCwd?.(workingDirectory);
+    }
     session.agent?.updateWorkingDirectory(workingDirectory);
     this.#engine.history.persist(session);
     this.#engine.events.emit(session, 'working_directory_changed', { workingDirectory });

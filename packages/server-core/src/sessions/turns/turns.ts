@@ -181,7 +181,10 @@ export class Turns {
       });
     }
     history.persist(session);
-    turn?.over.resolve();
+    if (!turn) return;
+    turn.over.resolve();
+    // Its files may be large, and the session may rest for days.
+    turn.send = { message: turn.send.message, messageId: turn.send.messageId };
   }
 
   closeRecords(session: ManagedSession, reason: SessionStopReason): void {
