@@ -26,7 +26,7 @@ export function coreConfigOf(
 
 function toAgentSession(session: ManagedSession): AgentSession {
   const { workspace, id, name, workingDirectory, sdkCwd, sdkSessionId, model, llmConnection, projectId } = session;
-  const { permissionMode, previousPermissionMode, createdAt, lastUsedAt } = session;
+  const { permissionMode = 'ask', previousPermissionMode, createdAt, lastUsedAt } = session;
   const { branchFromMessageId, branchFromSessionPath } = session;
   const { branchFromSdkSessionId, branchFromSdkCwd, branchFromSdkTurnId } = session;
   return {
