@@ -107,6 +107,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
           {isLong && (
             <button
               type="button"
+              aria-expanded={isOpen}
               className="text-faint hover:text-foreground mt-1 text-sm"
               onClick={() => setOpen(!isOpen)}
             >

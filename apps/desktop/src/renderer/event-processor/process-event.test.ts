@@ -1,6 +1,7 @@
 import type { Message } from '@velto/core/index';
 import { describe, expect, it } from 'vitest';
 import type { Session } from '../../shared/types.ts';
+import { sendFailureId } from './helpers.ts';
 import {
   appendMessage,
   applyQuestionEvent,
@@ -244,6 +245,12 @@ describe('user messages', () => {
     ]);
     expect(messages).toEqual([expect.objectContaining({ id: 'mine', isPending: false, isQueued: false })]);
     expect(next.isProcessing).toBe(true);
+  });
+
+  it('takes back the error of a message that arrived after all', () => {
+    const failed = message({ id: sendFailureId('mine'), role: 'error' });
+    const { messages } = run(session([sent('mine'), failed]), [confirm('accepted', { optimisticMessageId: 'mine' })]);
+    expect(messages.map(({ id }) => id)).toEqual(['mine']);
   });
 
   it('confirms the right one of two equal messages sent at once', () => {

@@ -2,7 +2,11 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react
 import { useLatest } from './use-latest.ts';
 
 const END_DISTANCE = 20;
+/** On the way down: the end of a streamed answer moves on while the reader scrolls towards it. */
+const CATCH_DISTANCE = 120;
 const OLDER_DISTANCE = 1500;
+/** What the reader unfolds grows within this time after the click. */
+const UNFOLDING_MS = 200;
 
 interface StickToEndOptions {
   sessionId: string;
@@ -43,13 +47,22 @@ export function useStickToEnd(options: StickToEndOptions) {
   useEffect(() => {
     const element = viewport.current;
     if (!element || !content) return undefined;
+    let unfoldedAt = -Infinity;
+    const noteUnfolding = ({ target }: MouseEvent) => {
+      if ((target as Element).closest('[aria-expanded]')) unfoldedAt = performance.now();
+    };
     const follow = () => {
-      if (isSticking.current || !isFocusedPanel) element.scrollTop = element.scrollHeight;
+      // What was clicked stays under the pointer.
+      if (performance.now() - unfoldedAt < UNFOLDING_MS) {
+        isSticking.current = false;
+        note();
+      } else if (isSticking.current || !isFocusedPanel) element.scrollTop = element.scrollHeight;
     };
     const note = () => {
       const { scrollHeight, scrollTop, clientHeight } = element;
       distanceFromEnd.current = scrollHeight - scrollTop;
-      const isAtEnd = distanceFromEnd.current - clientHeight < END_DISTANCE;
+      const isMovingDown = scrollTop > lastTop.current;
+      const isAtEnd = distanceFromEnd.current - clientHeight < (isMovingDown ? CATCH_DISTANCE : END_DISTANCE);
       // Only a move upwards is the reader's. Without one, the end has moved since this event was sent off.
       isSticking.current = isAtEnd || (isSticking.current && scrollTop >= lastTop.current);
       lastTop.current = scrollTop;
@@ -60,9 +73,11 @@ export function useStickToEnd(options: StickToEndOptions) {
     observer.observe(content);
     observer.observe(element);
     element.addEventListener('scroll', note, { passive: true });
+    element.addEventListener('click', noteUnfolding);
     return () => {
       observer.disconnect();
       element.removeEventListener('scroll', note);
+      element.removeEventListener('click', noteUnfolding);
     };
   }, [sessionId, content, isFocusedPanel, reach]);
   return { viewport, setContent, scrollToEnd };

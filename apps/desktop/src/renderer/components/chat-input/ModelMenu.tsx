@@ -55,7 +55,7 @@ export function ModelMenu(props: ModelMenuProps) {
           className="text-faint hover:bg-fill-2 hover:text-foreground data-[popup-open]:bg-fill-2 flex h-7 min-w-0 items-center gap-1 rounded-md px-2"
         >
           <span className="truncate">{nameOf(shown)}</span>
-          <ChevronDown className="size-3 shrink-0 opacity-60" />
+          <ChevronDown className="size-3 shrink-0 opacity-60 @max-md/panel:hidden" />
         </button>
       </DropdownMenuTrigger>
       <StyledDropdownMenuContent side="top" align="end" sideOffset={8} minWidth="min-w-64">

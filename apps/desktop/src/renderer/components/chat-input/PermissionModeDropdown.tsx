@@ -38,7 +38,7 @@ export function PermissionModeDropdown({ permissionMode, onPermissionModeChange 
             >
               <ModeIcon mode={permissionMode} />
               {t(name)}
-              <ChevronDown className="size-3 opacity-60" />
+              <ChevronDown className="size-3 opacity-60 @max-md/panel:hidden" />
             </button>
           </DropdownMenuTrigger>
         </span>

@@ -43,7 +43,9 @@ export function WorkingDirectorySelector(props: WorkingDirectoryInput & { isEmpt
               className="text-muted hover:bg-fill-2 hover:text-foreground data-[popup-open]:bg-fill-2 flex h-7 min-w-0 items-center gap-1.5 rounded-md px-2 [&>svg]:size-4 [&>svg]:shrink-0"
             >
               <Folder strokeWidth={1.75} />
-              {(hasFolder || isEmptySession) && <span className="max-w-40 truncate max-md:hidden">{label}</span>}
+              {(hasFolder || isEmptySession) && (
+                <span className="max-w-40 truncate max-md:hidden @max-lg/panel:hidden">{label}</span>
+              )}
             </button>
           </DropdownMenuTrigger>
         </span>
