@@ -15,6 +15,9 @@ const STYLE = {
   '--diffs-font-size': '12px',
   '--diffs-line-height': '19px',
   '--diffs-bg-context-override': 'var(--popover-solid)',
+  // Some highlighter themes have no green and no red, which here mean something.
+  '--diffs-addition-color-override': 'var(--success)',
+  '--diffs-deletion-color-override': 'var(--destructive)',
   '--diffs-font-features': "'liga' 0, 'calt' 0",
 } as React.CSSProperties;
 
