@@ -7,7 +7,7 @@ import type { OpenPageOptions, Shell } from './types.ts';
 
 export type * from './types.ts';
 
-type Decided = 'lock' | 'folder' | 'startUrl' | 'visible' | 'exit';
+type Decided = 'lock' | 'folder' | 'startUrl' | 'nextRequest' | 'visible' | 'exit';
 
 export interface StartShellOptions extends Omit<ChromiumShellOptions, Decided> {
   /** The built pages; "start.html" is shown until the first of them loads. */
@@ -41,7 +41,7 @@ export async function startShell({
   // Whoever waits for this file must not read the port of the last run.
   const forgetPort = () => rmSync(join(folder, 'app', 'DevToolsActivePort'), { force: true });
   forgetPort();
-  const { origin } = await startPageServer({ folder: pagesFolder, portFile: join(folder, 'port') });
+  const { origin, nextRequest } = await startPageServer({ folder: pagesFolder, portFile: join(folder, 'port') });
   const visible = hasDisplay();
   if (!visible) console.log('No display found: the windows run in an invisible browser.');
   const endProcess = () => {
@@ -54,6 +54,7 @@ export async function startShell({
     visible,
     folder,
     startUrl: `${origin}/start.html`,
+    nextRequest,
     exit: endProcess,
   });
   if (firstWindow) shell.prepare(firstWindow());

@@ -27,6 +27,8 @@ const TYPES: Record<string, string> = {
 
 export interface PageServer {
   origin: string;
+  /** Completes when someone asks for this address the next time. */
+  nextRequest(url: string): Promise<void>;
   close(): void;
 }
 
@@ -38,7 +40,11 @@ export interface PageServerOptions {
 }
 
 export async function startPageServer({ folder, portFile }: PageServerOptions): Promise<PageServer> {
-  const handler: RequestListener = (request, response) => void answer(folder, request, response);
+  const expected = new Map<string, PromiseWithResolvers<void>>();
+  const handler: RequestListener = (request, response) => {
+    expected.get(request.url ?? '')?.resolve();
+    void answer(folder, request, response);
+  };
   const remembered = readPort(portFile);
   const { port, servers } = (remembered && (await listen(handler, remembered))) || (await listenAnywhere(handler));
   if (port !== remembered) {
@@ -48,7 +54,13 @@ export async function startPageServer({ folder, portFile }: PageServerOptions): 
   const close = () => {
     for (const server of servers) server.close();
   };
-  return { origin: `http://${HOST_NAME}:${port}`, close };
+  const origin = `http://${HOST_NAME}:${port}`;
+  const nextRequest = (url: string) => {
+    const next = Promise.withResolvers<void>();
+    expected.set(url.slice(origin.length), next);
+    return next.promise;
+  };
+  return { origin, nextRequest, close };
 }
 
 function readPort(file: string): number | null {

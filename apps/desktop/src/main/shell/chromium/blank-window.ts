@@ -1,15 +1,17 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import type { Adopt, Target, TargetListener } from './browser.ts';
 import type { CdpEvent } from './cdp-connection.ts';
 
 /** The window that a browser starts with, until a page takes it over. */
 export class BlankWindow implements TargetListener {
   readonly #target: Target;
+  readonly #started: Promise<void>;
   #heir: TargetListener | null = null;
   #isClosed = false;
 
-  constructor(target: Target) {
+  /** `started` completes when the window's own first navigation is under way. */
+  constructor(target: Target, started: Promise<void>) {
     this.#target = target;
+    this.#started = started;
   }
 
   get isClosed(): boolean {
@@ -27,20 +29,9 @@ export class BlankWindow implements TargetListener {
 
   async giveTo(adopt: Adopt): Promise<void> {
     this.#heir = adopt(this.#target);
-    await this.#loaded();
-  }
-
-  /** A navigation that starts before the blank page has loaded is lost to it. */
-  async #loaded(): Promise<void> {
-    const expression = `new Promise((done) => {
-      const loaded = document.readyState === 'complete' && location.href !== 'about:blank';
-      if (loaded) done(); else addEventListener('load', done);
-    })`;
-    for (let attempt = 0; attempt < 50; attempt++) {
-      // It fails when the document it runs in is replaced, which is the very thing it waits for.
-      const done = await this.#target.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => null);
-      if (done) return;
-      await delay(10);
-    }
+    // The page answers in order: after this, the scripts of its heir are in place for the next document.
+    await this.#target.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+    // The window's first navigation would replace one that began before it.
+    await this.#started;
   }
 }

@@ -15,6 +15,8 @@ export interface BrowserHostOptions {
   visible: boolean;
   /** All windows are ours, without an address bar; others are the user's own business. */
   hasOwnWindows: boolean;
+  /** Completes when the next browser has begun to load the page that it starts with. */
+  whenStarted(): Promise<void>;
   /** Where an invisible browser saves downloads; a visible one follows its user's settings. */
   downloadDir: string;
   report(error: unknown): void;
@@ -100,15 +102,17 @@ export class BrowserHost {
 
   async #start(place: WindowPlace | undefined): Promise<void> {
     await this.#lastEnd;
-    const { executable, flags, prepareProfile, visible, hasOwnWindows, downloadDir, report } = this.#options;
+    const { executable, flags, prepareProfile, visible, hasOwnWindows, whenStarted, downloadDir, report } =
+      this.#options;
     prepareProfile();
+    const started = whenStarted();
     const first = Promise.withResolvers<BlankWindow>();
     let browser: Browser | null = null;
     browser = await Browser.start({
       executable,
       flags: flags(place),
       onFirstTarget: (target) => {
-        const blank = new BlankWindow(target);
+        const blank = new BlankWindow(target, started);
         first.resolve(blank);
         return blank;
       },

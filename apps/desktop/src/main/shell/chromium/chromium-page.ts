@@ -1,15 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { Emitter } from '../emitter.ts';
-import type {
-  Bounds,
-  EditCommand,
-  MessageHandler,
-  OpenPageOptions,
-  Page,
-  PageEvents,
-  PageProfile,
-  PageState,
-} from '../types.ts';
+import type { Bounds, EditCommand, MessageHandler, OpenPageOptions, Page, PageEvents, PageState } from '../types.ts';
 import type { Target, TargetListener } from './browser.ts';
 import type { CdpEvent } from './cdp-connection.ts';
 import { PageLine, type PageNotice } from './page-line.ts';
@@ -19,7 +10,8 @@ import { WindowPlacement } from './window-placement.ts';
 /** What all pages share. */
 export interface PageContext {
   imageSchemes: ReadonlyMap<string, ServeImage>;
-  startUrls: Readonly<Record<PageProfile, string>>;
+  /** Windows begin with it. */
+  startUrl: string;
   /** Nobody sees the dialogs of an invisible browser, so they must be answered. */
   visible: boolean;
   report(error: unknown): void;
@@ -323,7 +315,7 @@ export class ChromiumPage implements Page {
   #navigated(frame: Frame): void {
     if (frame.parentId) return;
     this.#navigating = false;
-    this.#blank = frame.url === this.#context.startUrls[this.profile];
+    this.#blank = frame.url.startsWith(this.#context.startUrl);
     if (this.#blank) return;
     this.#failed = frame.unreachableUrl !== undefined;
     if (frame.unreachableUrl) this.#events.emit('load-failed', frame.unreachableUrl);

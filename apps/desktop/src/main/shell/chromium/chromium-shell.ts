@@ -32,6 +32,8 @@ export interface ChromiumShellOptions {
   folder: string;
   /** The first window shows it until its own page loads. */
   startUrl: string;
+  /** Completes when a browser asks for this address. */
+  nextRequest(url: string): Promise<void>;
   visible: boolean;
   debugPort?: string;
   acceptedServerKey?: string;
@@ -44,7 +46,6 @@ export interface ChromiumShellOptions {
 
 export class ChromiumShell implements Shell {
   readonly #options: ChromiumShellOptions;
-  readonly #startUrls: Record<PageProfile, string>;
   readonly #events: Emitter<ShellEvents>;
   readonly #pages: ChromiumPage[] = [];
   readonly #hosts = new Map<PageProfile, BrowserHost>();
@@ -61,13 +62,12 @@ export class ChromiumShell implements Shell {
 
   constructor(options: ChromiumShellOptions) {
     this.#options = options;
-    this.#startUrls = { app: options.startUrl, pane: 'data:text/html,' };
     const report = (error: unknown) => options.log('error', '[shell]', error);
     this.#events = new Emitter(report);
     this.#keepAwake = new KeepAwake(() => void this.#wakeFromPage().catch(report));
     this.#context = {
       imageSchemes: this.#imageSchemes,
-      startUrls: this.#startUrls,
+      startUrl: options.startUrl,
       visible: options.visible,
       report,
       onDark: (dark) => this.#setDark(dark),
@@ -185,17 +185,20 @@ export class ChromiumShell implements Shell {
   #host(profile: PageProfile): BrowserHost {
     const known = this.#hosts.get(profile);
     if (known) return known;
-    const { executable, folder, visible, debugPort, acceptedServerKey } = this.#options;
+    const { executable, folder, visible, debugPort, acceptedServerKey, nextRequest } = this.#options;
+    // Tells the two browsers apart when both start.
+    const startUrl = `${this.#options.startUrl}?${profile}`;
     const profileDir = join(folder, profile);
     const host = new BrowserHost({
       executable,
       visible,
       hasOwnWindows: profile === 'app',
+      whenStarted: () => nextRequest(startUrl),
       flags: (firstWindow) =>
         browserFlags({
           profile,
           firstWindow,
-          startUrl: this.#startUrls[profile],
+          startUrl,
           profileDir,
           visible,
           asRoot: process.getuid?.() === 0,
