@@ -13,6 +13,7 @@ import { confirm } from '../components/ui/confirm-dialog.tsx';
 import type { AppShellContextType } from '../context/AppShellContext.tsx';
 import { desktopApi } from './desktop-api.ts';
 import { dispatchFocusInputEvent } from './focus-input.ts';
+import { noteCreatedChat } from './unused-chats.ts';
 
 type Store = ReturnType<typeof createStore>;
 type Params = ParsedRoute['params'];
@@ -98,6 +99,7 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     const shell = getShell();
     const session = await shell.onCreateSession(shell.activeWorkspaceId, options);
     const { id: sessionId } = session;
+    if (Object.keys(params).length === 0) noteCreatedChat(session);
     if (params.name) await desktopApi().sessionCommand(sessionId, { type: 'rename', name: params.name });
     const { sessionStatus, labels, projectId } = options;
     store.set(updateSessionMetaAtom, {

@@ -7,6 +7,7 @@ import { sendFailureId } from '../event-processor/helpers.ts';
 import { desktopApi } from './desktop-api.ts';
 import { reportError } from './error-reporter.ts';
 import { withWordingBadges } from './message-badges.ts';
+import { noteUsedChat } from './unused-chats.ts';
 
 type Store = ReturnType<typeof createStore>;
 
@@ -68,6 +69,7 @@ export async function sendSessionMessage(store: Store, message: OutgoingMessage)
   const change = (update: (session: Session) => Session) =>
     store.set(updateSessionAtom, { sessionId, update: (session) => session && update(session) });
   const messageId = generateMessageId();
+  noteUsedChat(sessionId);
   const append = (added: Message, fields: Partial<Session> = {}) =>
     change((session) => ({ ...session, ...fields, messages: [...session.messages, added] }));
   try {

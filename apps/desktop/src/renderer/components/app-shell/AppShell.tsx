@@ -18,6 +18,7 @@ import { useTheme } from '../../context/ThemeContext.tsx';
 import { useDeepLinks } from '../../hooks/use-deep-links.ts';
 import { useNotificationNavigation } from '../../hooks/use-notifications.ts';
 import { useStrayFiles } from '../../hooks/use-stray-files.ts';
+import { useUnusedChats } from '../../hooks/use-unused-chats.ts';
 import { getNextPermissionMode } from '../../lib/permission-modes.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
@@ -137,6 +138,7 @@ export function AppShell() {
   useMenuCommands();
   useModeCycling();
   useStrayFiles();
+  useUnusedChats();
   useDeepLinks();
   useNotificationNavigation();
   const [showsConnection, setShowsConnection] = useState(false);
