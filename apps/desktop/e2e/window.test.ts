@@ -95,6 +95,8 @@ test('who is asked about a file sees its new text and the end of the chat, and g
   );
   await composer.fill('Tell me all');
   await composer.press('Enter');
+  // A message that comes earlier joins the running turn, which then has only one answer.
+  await page.getByText('A long answer.').last().waitFor();
   await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
   await composer.fill('Write the list');
   await composer.press('Enter');
