@@ -1,8 +1,8 @@
 /** Subscription sign-ins that the coding agent's provider library brings along. Main process only. */
 import { registerLazyOAuthFlows } from '@earendil-works/pi-ai/lazy-oauth';
-import { builtinProviders } from '@earendil-works/pi-ai/providers/all';
+import { providerLibrary } from '../config/llm/provider-library.ts';
 
-type Provider = ReturnType<typeof builtinProviders>[number];
+type Provider = ReturnType<ReturnType<typeof providerLibrary>['builtinProviders']>[number];
 export type PiOAuth = NonNullable<Provider['auth']['oauth']>;
 
 let registered = false;
@@ -17,7 +17,9 @@ export function ensurePiOAuthFlowsRegistered(): void {
 /** The sign-in of a provider with its refresh, or nothing when the installed library has none. */
 export function findPiOAuth(providerId: string): PiOAuth | undefined {
   ensurePiOAuthFlowsRegistered();
-  return builtinProviders().find((provider) => provider.id === providerId)?.auth.oauth;
+  return providerLibrary()
+    .builtinProviders()
+    .find((provider) => provider.id === providerId)?.auth.oauth;
 }
 
 export interface PiOAuthTokens {

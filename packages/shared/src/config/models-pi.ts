@@ -2,11 +2,11 @@
  * The models of the coding agent's provider library. Main process only: the library takes a tenth of a second to
  * load, and windows cannot load it at all.
  */
-import { getBuiltinModels, getBuiltinProviders } from '@earendil-works/pi-ai/providers/all';
 import type { PiApiKeyProvider, PiModelInfo, PiProviderModels } from '../protocol/llm-connections.ts';
 import { registerPiModelResolver } from './llm-connections.ts';
 import { isDeprecatedClaudeOpus46Model, normalizeDeprecatedModelId, type ModelDefinition } from './models.ts';
 import { DEFAULT_KEY_PLACEHOLDER, formatProviderName, PI_PROVIDER_DISPLAY } from './llm/models-providers.ts';
+import { providerLibrary } from './llm/provider-library.ts';
 
 /** What we read of the library's models. */
 export interface PiLibraryModel {
@@ -64,6 +64,7 @@ export const isBareBedrockClaudeModel = (modelId: string): boolean => modelId.st
 /** Every model of a provider as the library has it; none for a provider that it does not know. */
 function listLibraryModels(piAuthProvider: string): PiLibraryModel[] {
   try {
+    const { getBuiltinModels } = providerLibrary();
     return getBuiltinModels(piAuthProvider as Parameters<typeof getBuiltinModels>[0]);
   } catch {
     return [];
@@ -81,14 +82,16 @@ export const getPiModelsForAuthProvider = (piAuthProvider: string): ModelDefinit
   offeredModels(piAuthProvider).map(piModelToDefinition);
 
 export const getAllPiModels = (): ModelDefinition[] =>
-  getBuiltinProviders()
+  providerLibrary()
+    .getBuiltinProviders()
     .flatMap(listLibraryModels)
     .filter((model) => !isExcludedPiModel(model.id))
     .map(piModelToDefinition);
 
 export function getPiApiKeyProviders(): PiApiKeyProvider[] {
   const rank = (key: string) => (LEADING_PROVIDERS.indexOf(key) + 1 || LEADING_PROVIDERS.length + 1) - 1;
-  return getBuiltinProviders()
+  return providerLibrary()
+    .getBuiltinProviders()
     .filter((key) => !PI_EXCLUDED_PROVIDERS.has(key))
     .map((key) => ({
       key,

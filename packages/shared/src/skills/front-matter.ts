@@ -1,5 +1,7 @@
-import { parse, parseDocument, stringify } from 'yaml';
 import { isRecord } from '../utils/is-record.ts';
+import { lazyModule } from '../utils/lazy-module.ts';
+
+const yaml = lazyModule<typeof import('yaml')>('yaml');
 
 export interface FrontMatter {
   data: Record<string, unknown>;
@@ -21,18 +23,18 @@ export function parseFrontMatter(text: string): FrontMatter | undefined {
 /** The block's value, undefined without a block, and the text below it. Throws for a block that is no YAML. */
 export function splitFrontMatter(text: string): { data: unknown; body: string } {
   const block = BLOCK.exec(text);
-  return block ? { data: parse(block[1]!), body: text.slice(block[0].length) } : { data: undefined, body: text };
+  return block ? { data: yaml().parse(block[1]!), body: text.slice(block[0].length) } : { data: undefined, body: text };
 }
 
 export function formatFrontMatter(data: object, body: string): string {
-  return `---\n${stringify(data, { lineWidth: 0 })}---\n${body}`;
+  return `---\n${yaml().stringify(data, { lineWidth: 0 })}---\n${body}`;
 }
 
 /** Sets one key; everything else, comments included, stays as its author wrote it. */
 export function setFrontMatterField(text: string, key: string, value: unknown): string {
   const block = BLOCK.exec(text);
   if (!block) throw new Error('The text has no header block');
-  const document = parseDocument(block[1]!);
+  const document = yaml().parseDocument(block[1]!);
   if (document.errors.length > 0) throw document.errors[0]!;
   document.set(key, value);
   return `---\n${document.toString({ lineWidth: 0 })}---\n${text.slice(block[0].length)}`;

@@ -1,4 +1,4 @@
-import { query } from '@anthropic-ai/claude-agent-sdk';
+import { query } from './sdk.ts';
 import type { LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
 import type { SDKMessage, SDKResultMessage, SdkQueryOptions } from './sdk-types.ts';
 

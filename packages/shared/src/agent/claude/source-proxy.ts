@@ -1,6 +1,7 @@
-import { createSdkMcpServer, tool, type McpSdkServerConfigWithInstance } from '@anthropic-ai/claude-agent-sdk';
+import type { McpSdkServerConfigWithInstance } from '@anthropic-ai/claude-agent-sdk';
 import { z } from 'zod';
 import type { SourcePool } from '../backend/types.ts';
+import { createSdkMcpServer, tool } from './sdk.ts';
 import { jsonSchemaToInputShape } from './tools/input-schema.ts';
 
 export { jsonPropToInputSchema, jsonSchemaToInputShape, MAX_SCHEMA_DEPTH } from './tools/input-schema.ts';

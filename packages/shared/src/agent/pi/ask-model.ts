@@ -3,9 +3,9 @@ import type { Api, AssistantMessage, Context, Model, ProviderStreams } from '@ea
 import { anthropicMessagesApi } from '@earendil-works/pi-ai/api/anthropic-messages.lazy';
 import { openAICompletionsApi } from '@earendil-works/pi-ai/api/openai-completions.lazy';
 import { openAIResponsesApi } from '@earendil-works/pi-ai/api/openai-responses.lazy';
-import { builtinModels } from '@earendil-works/pi-ai/providers/all';
 import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript';
 import type { CustomEndpointApi, CustomEndpointConfig } from '../../config/llm-connections.ts';
+import { providerLibrary } from '../../config/llm/provider-library.ts';
 import type { ConnectionCheckResult } from '../backend/drivers/types.ts';
 
 export interface ModelQuestion {
@@ -53,7 +53,7 @@ async function ask(question: ModelQuestion): Promise<AssistantMessage> {
     const model = endpointModel(id, customEndpoint.api, piAuthProvider, baseUrl);
     return ENDPOINT_APIS[customEndpoint.api]().streamSimple(model, normalizeContext(context), options).result();
   }
-  const models = builtinModels();
+  const models = providerLibrary().builtinModels();
   const model = models.getModel(piAuthProvider, id) ?? models.getModels(piAuthProvider)[0];
   if (!model) throw new Error(`No models known for provider: ${piAuthProvider}`);
   return models.completeSimple(baseUrl ? { ...model, baseUrl } : model, context, options);

@@ -1,4 +1,4 @@
-import { createSdkMcpServer, tool } from '@anthropic-ai/claude-agent-sdk';
+import { createSdkMcpServer, tool } from '../claude/sdk.ts';
 import { getSessionToolDefs, TOOL_DESCRIPTIONS, type SessionToolDef } from '@velto/session-tools-core/tool-defs';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import { DOC_REFS } from '../../docs/refs.ts';

@@ -1,4 +1,4 @@
-import { tool } from '@anthropic-ai/claude-agent-sdk';
+import { tool } from '../claude/sdk.ts';
 import { TOOL_DESCRIPTIONS } from '@velto/session-tools-core/tool-defs';
 import { SpawnSessionSchema } from '@velto/session-tools-core/tool-schemas';
 import { getSessionScopedToolCallbacks } from '../session-callback-registry.ts';

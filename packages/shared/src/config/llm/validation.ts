@@ -1,4 +1,4 @@
-import { query } from '@anthropic-ai/claude-agent-sdk';
+import { query } from '../../agent/claude/sdk.ts';
 import { getDefaultOptions } from '../../agent/claude/options.ts';
 import { debug } from '../../utils/debug.ts';
 import { parseValidationError } from './error-texts.ts';

@@ -1,4 +1,4 @@
-import { query } from '@anthropic-ai/claude-agent-sdk';
+import { query } from '../sdk.ts';
 import { debug } from '../../../utils/debug.ts';
 import { createPushableInputStream, type PushableInputStream } from './pushable-stream.ts';
 import type { SDKMessage, SDKResultMessage, SdkQuery, SdkQueryOptions, SDKUserMessage } from '../sdk-types.ts';
