@@ -128,6 +128,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
 
   /** Steers the running turn; false when the message has to become a turn of its own. */
   redirect?(message: string): boolean;
+  /** Gives back what `redirect` took and the model has not read yet. */
+  takeSteering?(): string | undefined;
   disposeForRestart?(): void | Promise<void>;
   /** True when the live runtime took the change. */
   updateRuntimeConfig?(update: Record<string, unknown>): boolean | Promise<boolean>;

@@ -47,6 +47,8 @@ export interface SessionAgent extends AgentHostCallbacks {
   postInit?(): Promise<PostInitResult | void>;
   interruptForHandoff?(reason: AbortReason): void;
   redirect?(message: string): boolean;
+  /** Gives back what `redirect` took and the model has not read yet. */
+  takeSteering?(): string | undefined;
   disposeForRestart?(): void | Promise<void>;
   updateRuntimeConfig?(update: RuntimeConfigUpdate): boolean | Promise<boolean>;
   updateSdkCwd?(path: string): void;

@@ -23,6 +23,9 @@ export class Interruptions {
       return;
     }
     sessionLogger().info('Cancelling processing for session:', sessionId);
+    // The agent has not read it yet and never will; it goes back to the user with the messages that wait.
+    const unread = session.agent?.takeSteering?.();
+    if (unread) this.#engine.inbox.queueUndelivered(session, unread);
     const queuedMessages = this.#engine.inbox.dropQueue(session);
     const isFirstStop = !session.stopRequested;
     session.stopRequested = true;

@@ -232,6 +232,25 @@ it('hands one message into the running turn where the backend takes it, and queu
   );
 });
 
+it('gives a message back that the stopped agent had not read yet', async () => {
+  const id = await begin(async function* ({ agent, stopped }) {
+    let unread: string | undefined;
+    agent.redirect = (text) => Boolean((unread = text));
+    agent.takeSteering = () => unread;
+    yield { type: 'text_complete', text: 'Working', isIntermediate: true };
+    await stopped;
+  });
+  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
+  addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
+  const turn = engine.ask(id, 'one');
+  await engine.heard('text_complete', id);
+  await engine.ask(id, 'two');
+  await engine.manager.cancelProcessing(id);
+  await turn;
+  expect((await engine.heard('interrupted', id)).queuedMessages).toEqual(['two']);
+  expect(await conversation(id)).toEqual(['user: one', 'assistant: Working', 'info: Response interrupted']);
+});
+
 it('claims the message of an automatic retry once', () => {
   const pending = (deadlineMs: number) =>
     ({ autoRetryPending: { content: 'Hi', deadlineMs, committed: false } }) as ManagedSession;

@@ -134,7 +134,7 @@ export class ClaudeAgent extends BaseAgent {
       if (isForkUnavailable(this.#conversation.fork))
         yield* this.recoverFromStaleBranchFork(message, attachments, true);
       else yield* this.#runTurn(message, attachments, false);
-      const undelivered = this.#takeSteering();
+      const undelivered = this.takeSteering();
       if (undelivered) yield { type: 'steer_undelivered', message: undelivered };
       isRead = true;
     } finally {
@@ -256,7 +256,7 @@ export class ClaudeAgent extends BaseAgent {
       {
         decide: (call, signal) => decideToolCall(call, this.#toolHookHost(), signal),
         checkToolPermission: (...call) => this.#permissions.checkToolPermission(...call),
-        takeSteering: () => this.#takeSteering(),
+        takeSteering: () => this.takeSteering(),
         onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
       },
       userHooks,
@@ -322,7 +322,7 @@ export class ClaudeAgent extends BaseAgent {
     return true;
   }
 
-  #takeSteering(): string | undefined {
+  override takeSteering(): string | undefined {
     const message = this.#pendingSteerMessage ?? undefined;
     this.#pendingSteerMessage = null;
     return message;
