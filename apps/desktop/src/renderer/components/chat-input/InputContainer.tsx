@@ -49,6 +49,7 @@ export function InputContainer(props: InputContainerProps) {
       className={cn(
         'bg-input relative flex flex-col overflow-hidden rounded-xl shadow-sm ring-1 transition-shadow duration-150',
         structuredInput ? 'ring-info/45' : FRAMES[permissionMode],
+        isFocusedPanel && !isAsking && 'in-data-dragged-files:ring-accent! in-data-dragged-files:ring-2',
       )}
       style={structuredInput && { maxHeight }}
     >
