@@ -41,6 +41,15 @@ afterAll(async () => {
   home?.dispose();
 });
 
+/** The running browser deletes some of its files at any moment. */
+function readIfThere(path: string): Buffer {
+  try {
+    return readFileSync(path);
+  } catch {
+    return Buffer.alloc(0);
+  }
+}
+
 const composer = (window: Page) => window.getByRole('textbox', { name: 'Message' });
 const said = (window: Page, text: string) => window.getByRole('main').getByText(text).last();
 
@@ -93,6 +102,9 @@ test('a second window shows the same answer while it comes, and stops it', async
 
   answers.push({ text: `Counting: ${'one more, '.repeat(2000)}`, pace: 20 });
   await send(page, 'Count for a long time');
+  await said(second, 'Counting: one more').waitFor();
+  // A window that comes in the middle also shows how the answer began.
+  await second.reload();
   await said(second, 'Counting: one more').waitFor();
   await second.getByRole('button', { name: 'Stop' }).click();
   await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
@@ -155,6 +167,6 @@ test('the key and the token stand in no page, address, log or readable file', as
   const files = readdirSync(home.configDir, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const leaks = files
     .map((entry) => join(entry.parentPath, entry.name))
-    .filter((path) => readFileSync(path).includes(KEY));
+    .filter((path) => readIfThere(path).includes(KEY));
   expect(leaks).toEqual([]);
 });

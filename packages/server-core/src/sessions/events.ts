@@ -41,8 +41,12 @@ export class SessionEvents {
    * and after a tool call it would stand below it.
    */
   emit<Type extends SessionEventType>(session: ManagedSession, type: Type, fields: SessionEventFields[Type]): void {
-    this.#flushDelta(session.id, session.workspace.id);
+    this.flushDelta(session);
     this.send({ type, sessionId: session.id, ...fields } as SessionEvent, session.workspace.id);
+  }
+
+  flushDelta({ id, workspace }: ManagedSession): void {
+    this.#flushDelta(id, workspace.id);
   }
 
   /** The next delta is a turn's first. */

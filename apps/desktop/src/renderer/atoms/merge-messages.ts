@@ -13,6 +13,18 @@ function isSame(local: Message, stored: Message): boolean {
   );
 }
 
+const isSameStream = (local: Message, stored: Message) =>
+  local.isStreaming === true && stored.isStreaming === true && local.turnId === stored.turnId;
+
+/** A window hears an answer from the moment it opened, which is somewhere in the text that the history holds. */
+function joinStream(stored: string, heard: string): string {
+  if (stored.endsWith(heard)) return stored;
+  for (let shared = Math.min(stored.length, heard.length); shared > 0; shared--) {
+    if (stored.endsWith(heard.slice(0, shared))) return stored + heard.slice(shared);
+  }
+  return stored + heard;
+}
+
 /**
  * Messages of a session that is working while its history arrives. A window that holds as much as the answer keeps
  * its own, which is newer. One that was opened in mid-turn holds only what has streamed since then: the history goes
@@ -20,6 +32,10 @@ function isSame(local: Message, stored: Message): boolean {
  */
 export function mergeLiveMessages(local: Message[], stored: Message[]): Message[] {
   if (local.length >= stored.length) return local;
-  const onlyLocal = local.filter((message) => !stored.some((known) => isSame(message, known)));
-  return [...stored, ...onlyLocal];
+  const known = stored.map((message) => {
+    const heard = local.find((candidate) => isSameStream(candidate, message));
+    return heard ? { ...heard, content: joinStream(message.content, heard.content) } : message;
+  });
+  const onlyLocal = local.filter((message) => !known.some((candidate) => isSame(message, candidate)));
+  return [...known, ...onlyLocal];
 }

@@ -148,10 +148,12 @@ export class SessionHistory {
   }
 }
 
-function withStreamingReply({ messages, streaming }: ManagedSession): Message[] {
+/** The conversation with the answer that is being written, as far as it goes. */
+export function withStreamingReply({ messages, streaming }: ManagedSession): Message[] {
   if (!streaming) return messages;
   const { text, turnId, parentToolUseId } = streaming;
-  return withReply(messages, createMessage('assistant', text, { turnId, parentToolUseId }), streaming);
+  const reply = createMessage('assistant', text, { turnId, parentToolUseId, isStreaming: true });
+  return withReply(messages, reply, streaming);
 }
 
 function snapshot(session: ManagedSession): StoredSession {

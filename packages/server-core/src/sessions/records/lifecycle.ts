@@ -17,6 +17,7 @@ import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
+import { withStreamingReply } from './history.ts';
 import { managedToSession } from './session-record.ts';
 import { createManagedSession, type ManagedSession } from '../types.ts';
 
@@ -127,7 +128,9 @@ export class SessionLifecycle {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return null;
     this.#engine.history.ensureLoaded(session);
-    return this.toSession(session, { messages: session.messages });
+    // Text that still waits to be pushed would come once more after an answer that holds it.
+    this.#engine.events.flushDelta(session);
+    return this.toSession(session, { messages: withStreamingReply(session) });
   }
 
   list(workspaceId?: string): Session[] {
