@@ -65,6 +65,7 @@ export class Application {
         serveBridgeMessages(page, {
           shell,
           openDeepLink: (url, source) => windows.openExternalFromRenderer(url, 'bridge', source),
+          closeWorkspace: (workspaceId) => this.#server!.sessionManager.closeWorkspace(workspaceId),
         });
       },
     });

@@ -167,6 +167,8 @@ export class SessionManager implements SessionHost {
     this.#engine.lifecycle.loadNewWorkspace(workspace);
   }
 
+  closeWorkspace = (workspaceId: string) => this.#engine.lifecycle.closeWorkspace(workspaceId);
+
   // Sessions.
 
   createSession = (workspaceId: string, options?: CreateSessionOptions, behaviour?: { emitCreatedEvent?: boolean }) =>

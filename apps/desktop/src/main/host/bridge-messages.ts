@@ -18,10 +18,12 @@ export interface BridgeServices {
   shell: Shell;
   /** Opens a link of our own scheme from the window that holds it. */
   openDeepLink(url: string, page: Page): void;
+  /** Ends what still runs in a workspace that was taken off the list. */
+  closeWorkspace(workspaceId: string): Promise<void>;
 }
 
 /** Answers what a page's bridge asks of the main process itself; everything else goes over the RPC server. */
-export function serveBridgeMessages(page: Page, { shell, openDeepLink }: BridgeServices): void {
+export function serveBridgeMessages(page: Page, { shell, openDeepLink, closeWorkspace }: BridgeServices): void {
   const answers: Answers & Notices = {
     '__transport:status': logTransportStatus,
     '__window:error': ({ message, stack }) => unscopedLog.error(`[window ${page.id}]`, stack ?? message),
@@ -44,7 +46,11 @@ export function serveBridgeMessages(page: Page, { shell, openDeepLink }: BridgeS
     'i18n:changeLanguage': (code) => changeLanguage(code) as unknown as void,
     'app:relaunch': () => void shell.relaunch(),
     'app:getSetAsideFiles': getSetAsideFiles,
-    'workspace:remove': (workspaceId) => removeWorkspace(workspaceId),
+    'workspace:remove': async (workspaceId) => {
+      const isRemoved = await removeWorkspace(workspaceId);
+      if (isRemoved) await closeWorkspace(workspaceId);
+      return isRemoved;
+    },
   };
   for (const [channel, answer] of Object.entries(answers)) {
     page.handle(channel, answer as (...args: unknown[]) => unknown);

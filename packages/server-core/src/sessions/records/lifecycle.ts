@@ -185,29 +185,53 @@ export class SessionLifecycle {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return sessionLogger().warn(`Cannot delete session: ${sessionId} not found`);
     if (session.isDeleted) return;
-    const { events, history, permissions, agents, turns, readState } = this.#engine;
+    const { events, readState } = this.#engine;
     // From here on nothing is taken, written or started for it.
     session.isDeleted = true;
-    session.messageQueue = [];
-    if (session.isProcessing && session.agent) {
-      session.stopRequested = true;
-      session.agent.forceAbort('user_stop');
-      await wait(ABORT_GRACE_MS);
-    }
-    await history.abandon(session);
-    // Whoever waits for its answer has to hear that none will come.
-    if (session.turn && !session.turn.ended) turns.onProcessingStopped(sessionId, 'interrupted');
-    turns.setProcessing(session, false);
-    events.forget(sessionId);
-    permissions.forget(sessionId);
-    await agents.dispose(session, 'session deleted');
-    unregisterSessionScopedToolCallbacks(sessionId);
-    cleanupModeState(sessionId);
-    this.#engine.sessions.delete(sessionId);
+    await this.#stop(session);
+    await this.#forget(session, 'session deleted');
     deleteSession(session.workspace.rootPath, sessionId);
     events.emit(session, 'session_deleted', {});
     readState.announce();
     sessionLogger().info(`Deleted session ${sessionId}`);
+  }
+
+  /** Lets go of a workspace that was taken off the list, as at the end of the application: its files stay as they are. */
+  async closeWorkspace(workspaceId: string): Promise<void> {
+    const { sessions, turns, history, readState } = this.#engine;
+    const close = async (session: ManagedSession) => {
+      await this.#stop(session);
+      if (session.turn && !session.turn.ended) turns.onProcessingStopped(session.id, 'interrupted');
+      await history.flush(session.id);
+      await this.#forget(session, 'workspace removed');
+    };
+    await Promise.all([...sessions.values()].filter(({ workspace }) => workspace.id === workspaceId).map(close));
+    readState.setActiveViewing(undefined, workspaceId);
+    readState.announce();
+  }
+
+  /** Messages that wait stay stored as waiting. */
+  async #stop(session: ManagedSession): Promise<void> {
+    session.messageQueue = [];
+    if (!session.isProcessing || !session.agent) return;
+    session.stopRequested = true;
+    session.agent.forceAbort('user_stop');
+    await wait(ABORT_GRACE_MS);
+  }
+
+  async #forget(session: ManagedSession, reason: string): Promise<void> {
+    const { id } = session;
+    const { events, history, permissions, agents, turns } = this.#engine;
+    await history.abandon(session);
+    // Whoever waits for its answer has to hear that none will come.
+    if (session.turn && !session.turn.ended) turns.onProcessingStopped(id, 'interrupted');
+    turns.setProcessing(session, false);
+    events.forget(id);
+    permissions.forget(id);
+    await agents.dispose(session, reason);
+    unregisterSessionScopedToolCallbacks(id);
+    cleanupModeState(id);
+    this.#engine.sessions.delete(id);
   }
 }
 

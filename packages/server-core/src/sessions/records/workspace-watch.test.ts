@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionFilePath } from '@velto/shared/sessions/paths';
 import { addWorkspace, removeWorkspace } from '@velto/shared/config/workspaces';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createSession, loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -65,4 +66,44 @@ it('shows the sessions of a workspace that was taken off the list and added agai
   writeFileSync(join(folder, 'automations.json'), '{}');
   const told = () => engine.pushes.findLast(({ channel }) => channel === 'automations:changed')?.target;
   await vi.waitFor(() => expect(told()).toEqual({ to: 'workspace', workspaceId: again.id }), 3000);
+});
+
+it('counts nothing of a workspace that was taken off the list, and keeps what was said there', async () => {
+  const { manager, workspaceId } = engine;
+  const folder = root();
+  const { id } = await manager.createSession(workspaceId);
+  await engine.ask(id, 'Hello');
+  expect(manager.getUnreadSummary().totalUnreadSessions).toBe(1);
+  await removeWorkspace(workspaceId);
+  await manager.closeWorkspace(workspaceId);
+  expect(manager.getUnreadSummary()).toEqual({ totalUnreadSessions: 0, byWorkspace: {}, hasUnreadByWorkspace: {} });
+  const told = engine.pushes.findLast(({ channel }) => channel === RPC_CHANNELS.sessions.UNREAD_SUMMARY_CHANGED);
+  expect(told?.args).toMatchObject([{ totalUnreadSessions: 0 }]);
+
+  manager.openWorkspace(addWorkspace({ name: 'Again', rootPath: folder }));
+  expect((await manager.getSession(id))?.messages.map(({ content }) => content)).toEqual(['Hello', 'Fine']);
+  expect(manager.getUnreadSummary().totalUnreadSessions).toBe(1);
+});
+
+it('ends what an agent does in a workspace that is taken off the list; what waits goes on when it is back', async () => {
+  await engine.close();
+  engine = await startEngine(async function* ({ message, stopped }) {
+    yield { type: 'text_complete', text: `Begun: ${message}` };
+    if (message === 'First') await stopped;
+    yield { type: 'complete' };
+  });
+  const { manager, workspaceId } = engine;
+  const folder = root();
+  const { id } = await manager.createSession(workspaceId);
+  const first = engine.ask(id, 'First');
+  await engine.heard('text_complete', id);
+  await engine.ask(id, 'Second');
+  await manager.closeWorkspace(workspaceId);
+  await first;
+  expect(manager.getActiveSessionsInfo()).toEqual([]);
+  await removeWorkspace(workspaceId);
+  manager.openWorkspace(addWorkspace({ name: 'Again', rootPath: folder }));
+  const from = engine.events(id).length;
+  await manager.getSession(id);
+  expect((await engine.heard('text_complete', id, from)).text).toBe('Begun: Second');
 });
