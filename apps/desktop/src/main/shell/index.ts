@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ChromiumShell, type ChromiumShellOptions } from './chromium/chromium-shell.ts';
 import { takeInstanceLock } from './instance-lock.ts';
 import { startPageServer } from './page-server.ts';
@@ -57,7 +58,11 @@ export async function startShell({
     nextRequest,
     exit: endProcess,
   });
-  if (firstWindow) shell.prepare(firstWindow());
+  if (firstWindow) {
+    shell.prepare(firstWindow());
+    // The caller goes on to load the application, and until that is done this thread could start no browser.
+    await nextTurn();
+  }
   return { shell, pageOrigin: origin };
 }
 
