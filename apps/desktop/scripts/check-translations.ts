@@ -1,6 +1,7 @@
 /**
  * Compares the message tables with the sources and with each other: a key that nobody uses, one that is used and has
- * no text, and a language that lacks a text, a plural form or a placeholder all fail the check.
+ * no text, and a language that lacks a text, a plural form or a placeholder all fail the check. Texts of the engines
+ * are found by their wording, so it must still be theirs.
  */
 import { globSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
@@ -11,6 +12,7 @@ type Messages = Record<string, string>;
 
 const root = resolve(import.meta.dirname, '../../..');
 const locales = join(root, 'packages/shared/src/i18n/locales');
+const ENGINE_TEXT = 'engine.';
 const PLURAL = /_(zero|one|two|few|many|other)$/;
 const KEY_LITERAL = /['"]([a-z][\w-]*(?:\.[\w-]+)+)['"]/gi;
 const KEY_TEMPLATE = /`([a-z][\w-]*(?:\.[\w-]+)*\.)\$\{[^`]*`/gi;
@@ -41,13 +43,16 @@ interface Usage {
   /** Certain to be looked up, each with its file. */
   required: Map<string, string>;
   prefixes: Set<string>;
+  /** Everything that the sources say, texts over several lines in one piece. */
+  wording: string;
 }
 
 function readSources(groups: ReadonlySet<string>): Usage {
-  const usage: Usage = { mentioned: new Set(), required: new Map(), prefixes: new Set() };
+  const usage: Usage = { mentioned: new Set(), required: new Map(), prefixes: new Set(), wording: '' };
   const files = globSync('{apps,packages}/*/src/**/*.{ts,tsx}', { cwd: root, exclude: ['**/*.test.*', '**/i18n/**'] });
   for (const file of files) {
     const source = readFileSync(join(root, file), 'utf8');
+    usage.wording += source.replace(/['`] \+\s*['`]/g, '').replaceAll("\\'", "'");
     for (const [, prefix] of source.matchAll(KEY_TEMPLATE)) usage.prefixes.add(prefix ?? '');
     for (const key of literals(source)) usage.mentioned.add(key);
     const calls = [...translationCalls(source)].flatMap(literals);
@@ -89,7 +94,14 @@ function* compareLanguage(code: string, messages: Messages, english: Messages): 
 const english = load('en');
 const known = new Set(Object.keys(english).flatMap((key) => [key, baseKey(key)]));
 const usage = readSources(new Set([...known].map((key) => key.split('.')[0] ?? '')));
+/** Values may stand in other places than in the source's own template. */
+const isSaid = (text: string): boolean =>
+  text
+    .split(/\{\{\w+\}\}/)
+    .map((part) => part.replace(/^[^\p{L}]+|[^\p{L}]+$/gu, ''))
+    .every((part) => usage.wording.includes(part));
 const isUsed = (key: string): boolean =>
+  (key.startsWith(ENGINE_TEXT) && isSaid(english[key] ?? '')) ||
   usage.mentioned.has(key) ||
   usage.mentioned.has(baseKey(key)) ||
   [...usage.prefixes].some((prefix) => key.startsWith(prefix));

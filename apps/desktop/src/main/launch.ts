@@ -48,7 +48,8 @@ export async function launch(argv: string[]): Promise<void> {
   } catch (error) {
     // The box says it to the user, and on the terminal too; the log keeps where it came from.
     mainLog.info('The application could not start:', error);
-    await shell.messageBox({ type: 'error', message: error instanceof Error ? error.message : String(error) });
+    const { describeFailure } = await import('@velto/shared/i18n/engine-text');
+    await shell.messageBox({ type: 'error', message: describeFailure(error) ?? String(error) });
     process.exitCode = 1;
     await shell.quit();
   }

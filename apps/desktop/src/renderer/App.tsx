@@ -1,4 +1,5 @@
 import type { Workspace } from '@velto/shared/config/types';
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { TooltipProvider } from '@velto/ui';
 import { useStore } from 'jotai';
 import { useCallback, useEffect, useState } from 'react';
@@ -68,7 +69,7 @@ function StartError({ message, onRetry }: { message: string; onRetry: () => void
   return (
     <main role="alert" className="flex h-full flex-col items-center justify-center gap-3 p-8 text-center">
       <h1 className="text-lg font-semibold">{t('errors.startFailed')}</h1>
-      <p className="text-muted max-w-md [overflow-wrap:anywhere]">{message}</p>
+      <p className="text-muted max-w-md [overflow-wrap:anywhere]">{translateEngineText(message)}</p>
       <Button className="mt-2" onClick={onRetry}>
         {t('common.retry')}
       </Button>

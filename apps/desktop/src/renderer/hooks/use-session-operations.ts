@@ -1,3 +1,4 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { SessionCommand } from '@velto/shared/protocol/sessions';
 import { useStore } from 'jotai';
 import { useMemo } from 'react';
@@ -42,7 +43,7 @@ export function useSessionOperations(workspaceId: string): SessionOperations {
   return useMemo(() => {
     const fail = (error: unknown) => {
       reportError(error);
-      toast.error(t('toast.actionFailed'), { description: error instanceof Error ? error.message : undefined });
+      toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
     };
     const command = (sessionId: string, record: SessionCommand) =>
       desktopApi()

@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { useStore } from 'jotai';
 import { useCallback, useEffect, useState } from 'react';
 import { toast } from '../components/ui/toaster.tsx';
@@ -46,7 +47,7 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
       drafts.setText(sessionId, text);
       window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text } }));
     };
-    const showError = (message: string) => toast.error(message);
+    const showError = (message: string) => toast.error(translateEngineText(message));
     const intake = createSessionEventIntake({
       store,
       processor,

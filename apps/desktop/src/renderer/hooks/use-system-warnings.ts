@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { TFunction } from 'i18next';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -29,7 +30,11 @@ function listNotices(warnings: SystemWarnings, t: TFunction): Notice[] {
     };
   });
   if (sharingProblem) {
-    notices.push({ id: `${sharingProblem.since}`, title: t('toast.notShared'), description: sharingProblem.message });
+    notices.push({
+      id: `${sharingProblem.since}`,
+      title: t('toast.notShared'),
+      description: translateEngineText(sharingProblem.message),
+    });
   }
   if (vcredistMissing) {
     notices.push({

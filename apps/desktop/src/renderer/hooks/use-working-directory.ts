@@ -1,3 +1,4 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../components/ui/toaster.tsx';
@@ -75,7 +76,7 @@ export function useWorkingDirectory(input: WorkingDirectoryInput): WorkingDirect
         const path = await desktopApi().openFolderDialog();
         if (path) select(path);
       } catch (error) {
-        toast.error(t('toast.actionFailed'), { description: error instanceof Error ? error.message : undefined });
+        toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
       }
     },
     reset: () => sessionFolderPath && onWorkingDirectoryChange(sessionFolderPath),

@@ -1,4 +1,5 @@
 import type { TransportConnectionState } from '@velto/shared/protocol/connection';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { Spinner } from '@velto/ui';
 import { Unplug } from 'lucide-react';
 import { useEffect, useState } from 'react';
@@ -39,11 +40,7 @@ export function TransportConnectionBanner() {
   const retry = () =>
     desktopApi()
       .reconnectTransport()
-      .catch((error) =>
-        toast.error(t('toast.reconnectFailed'), {
-          description: error instanceof Error ? error.message : 'Unknown error',
-        }),
-      );
+      .catch((error) => toast.error(t('toast.reconnectFailed'), { description: describeFailure(error) }));
   return (
     <div role="status" className="bg-info/12 text-info-ink flex min-h-9 items-center gap-2 px-4 py-1">
       {isTrying ? <Spinner /> : <Unplug className="size-4" />}

@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { Check, X } from 'lucide-react';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -50,8 +51,8 @@ export function AdminApprovalRequest({ data, onResponse }: AdminApprovalRequestP
         {t('permission.adminBody', { app: data.appName ?? data.command })}
         {data.requiresSystemPrompt && ` ${t('permission.systemPrompt')}`}
       </p>
-      {data.reason && <p className="text-muted">{data.reason}</p>}
-      {data.impact && <p className="text-muted">{data.impact}</p>}
+      {data.reason && <p className="text-muted">{translateEngineText(data.reason)}</p>}
+      {data.impact && <p className="text-muted">{translateEngineText(data.impact)}</p>}
     </RequestCard>
   );
 }

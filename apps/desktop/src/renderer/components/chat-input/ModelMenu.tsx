@@ -13,18 +13,13 @@ import {
 import { ChevronDown } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { effectiveConnection } from '../../lib/session-connection.ts';
 
 const idOf = (model: ConnectionModel): string => (typeof model === 'string' ? model : model.id);
 const nameOf = (model: ConnectionModel): string =>
   typeof model === 'string' ? model.replace(/^pi\//, '') : model.name || model.id.replace(/^pi\//, '');
 const modelsOf = ({ models }: LlmConnectionWithStatus): ConnectionModel[] =>
   models?.length ? models : [...ANTHROPIC_MODELS];
-
-function effectiveConnection(connections: LlmConnectionWithStatus[], slug?: string) {
-  return (
-    connections.find((known) => known.slug === slug) ?? connections.find(({ isDefault }) => isDefault) ?? connections[0]
-  );
-}
 
 interface ModelMenuProps {
   /** The chat's connection; the default one when absent. */

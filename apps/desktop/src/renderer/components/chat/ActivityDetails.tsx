@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { CodeBlock, Markdown, type ActivityItem } from '@velto/ui';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -41,6 +42,12 @@ function Input({ toolName, toolInput = {} }: ActivityItem) {
   return <CodeBlock code={JSON.stringify(toolInput, null, 2)} language="json" />;
 }
 
+/** A failure may be one that the engine worded; what a program or a file says stays as it is. */
+function outputOf(result: string, hasFailed: boolean): string {
+  const text = result.replace(/\s+$/, '');
+  return hasFailed ? translateEngineText(text) : text;
+}
+
 export default function ActivityDetails({ activity }: { activity: ActivityItem }) {
   const { t } = useTranslation();
   const path = activity.toolInput?.file_path;
@@ -52,7 +59,7 @@ export default function ActivityDetails({ activity }: { activity: ActivityItem }
       {activity.result && (
         <Section title={t(activity.error ? 'common.error' : 'activity.output')}>
           <CodeBlock
-            code={activity.result.replace(/\s+$/, '')}
+            code={outputOf(activity.result, activity.error !== undefined)}
             language={typeof path === 'string' ? languageOf(path) : undefined}
             className="[&_pre]:max-h-none"
           />

@@ -1,4 +1,5 @@
 import type { Message } from '@velto/core/index';
+import { describeFailure, translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { CredentialResponse } from '@velto/shared/protocol/sessions';
 import { cn, Spinner } from '@velto/ui';
 import { Check, KeyRound, X } from 'lucide-react';
@@ -44,7 +45,7 @@ function Outcome({ message, isInteractive }: { message: Message; isInteractive: 
         {authStatus === 'completed' && workspace && isInteractive && (
           <p className="text-muted">{t('auth.workspace', { name: workspace })}</p>
         )}
-        {authStatus === 'failed' && authError && <p className="text-muted">{authError}</p>}
+        {authStatus === 'failed' && authError && <p className="text-muted">{translateEngineText(authError)}</p>}
       </div>
     </div>
   );
@@ -74,10 +75,10 @@ function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId:
     setSigningIn(true);
     try {
       const { success, error } = await desktopApi().performOAuth({ sourceSlug, sessionId, authRequestId });
-      if (!success) toast.error(t('auth.signInFailed'), { description: error || t('auth.signInNotStarted') });
+      if (!success)
+        toast.error(t('auth.signInFailed'), { description: describeFailure(error) ?? t('auth.signInNotStarted') });
     } catch (failure) {
-      const description = failure instanceof Error ? failure.message : t('auth.browserNotOpened');
-      toast.error(t('auth.signInFailed'), { description });
+      toast.error(t('auth.signInFailed'), { description: describeFailure(failure) ?? t('auth.browserNotOpened') });
     } finally {
       setSigningIn(false);
     }

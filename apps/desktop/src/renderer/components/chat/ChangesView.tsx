@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { DiffViewer } from '@velto/ui/diff';
 import { countChangedLines, type FileChange } from '@velto/ui';
 import { useEffect, useMemo, useRef } from 'react';
@@ -48,7 +49,7 @@ function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolea
       </h3>
       {group.changes.map((change, index) => (
         <div key={`${change.id}-${index}`} className="border-line border-b">
-          {change.error && <p className="text-destructive-ink px-5 py-2">{change.error}</p>}
+          {change.error && <p className="text-destructive-ink px-5 py-2">{translateEngineText(change.error)}</p>}
           <DiffViewer change={change} theme={isDark ? 'dark' : 'light'} />
         </div>
       ))}

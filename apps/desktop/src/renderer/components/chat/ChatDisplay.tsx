@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { cn, CHAT_LAYOUT, groupMessagesByTurn, isAnswerNotice, Spinner } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { startTransition, useEffect, useMemo, useRef, useState } from 'react';
@@ -54,7 +55,8 @@ function Transcript({
   const todo =
     activeStep?.type === 'assistant' ? activeStep.todos?.find(({ status }) => status === 'in_progress') : undefined;
   const isWaitingForUser = useAtomValue(pendingPermissionsAtom).has(id);
-  const statusMessage = isWaitingForUser ? t('chat.waitingForYou') : (currentStatus?.message ?? todo?.activeForm);
+  const statusText = currentStatus && translateEngineText(currentStatus.message);
+  const statusMessage = isWaitingForUser ? t('chat.waitingForYou') : (statusText ?? todo?.activeForm);
   const indicator = isProcessing && (
     <ProcessingIndicator key="processing" startTime={startTime} statusMessage={statusMessage} />
   );
@@ -92,7 +94,7 @@ function LoadState({ error, onRetry }: { error?: string; onRetry: () => void }) 
       {error ? (
         <>
           <p className="font-medium">{t('chat.loadFailed')}</p>
-          <p className="text-muted max-w-md [overflow-wrap:anywhere]">{error}</p>
+          <p className="text-muted max-w-md [overflow-wrap:anywhere]">{translateEngineText(error)}</p>
           <Button variant="outline" onClick={onRetry}>
             {t('common.retry')}
           </Button>

@@ -1,4 +1,5 @@
 import type { Message } from '@velto/core/index';
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { cn } from '@velto/ui';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
@@ -33,9 +34,11 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
   const canRetry = onRetry && !actions.some(({ action }) => action === 'retry');
   return (
     <div role="alert" className="bg-destructive/5 ring-destructive/20 my-3 rounded-lg px-4 py-3 ring-1 ring-inset">
-      <p className="text-destructive-ink font-semibold">{message.errorTitle || t('common.error')}</p>
+      <p className="text-destructive-ink font-semibold">
+        {message.errorTitle ? translateEngineText(message.errorTitle) : t('common.error')}
+      </p>
       <p className="mt-0.5 [overflow-wrap:anywhere] whitespace-pre-wrap">
-        {message.errorTitle ? message.content.replace(`${message.errorTitle}: `, '') : message.content}
+        {translateEngineText(message.content.replace(`${message.errorTitle}: `, ''))}
       </p>
       <div className="mt-2.5 flex flex-wrap items-center gap-1.5 empty:hidden">
         {actions.map((action) => (
@@ -45,7 +48,7 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
             size="sm"
             onClick={() => handleErrorMessageAction(action, { sessionId, onOpenUrl, onOpenSettings, onRetry })}
           >
-            {action.label}
+            {translateEngineText(action.label)}
             {action.action === 'open_url' && ' ↗'}
           </Button>
         ))}
@@ -69,7 +72,7 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
       {isOpen && (
         <ul className="text-muted mt-2 font-mono text-[11.5px] leading-4.5 [overflow-wrap:anywhere]">
           {details.map((line) => (
-            <li key={line}>{line}</li>
+            <li key={line}>{translateEngineText(line)}</li>
           ))}
         </ul>
       )}

@@ -1,9 +1,11 @@
 import type { Message } from '@velto/core/index';
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { cn, Spinner, UserMessageBubble } from '@velto/ui';
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
 import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ErrorMessage } from './ErrorMessage.tsx';
+import { useNoticeText } from './use-notice-text.ts';
 
 interface MessageBubbleProps {
   message: Message;
@@ -21,8 +23,9 @@ const INFO_LOOKS = {
   success: { Icon: CircleCheck, color: 'text-success-ink' },
 };
 
-function InfoLine({ message }: { message: Message }) {
+function InfoLine({ message, sessionId }: { message: Message; sessionId: string }) {
   const { t } = useTranslation();
+  const text = useNoticeText(message.content, sessionId);
   if (message.statusType === 'compaction_complete') {
     return (
       <div className="text-faint my-8 flex items-center gap-4 text-sm select-none">
@@ -36,7 +39,7 @@ function InfoLine({ message }: { message: Message }) {
   return (
     <p className={cn('my-2 flex items-start gap-2', color)}>
       <Icon className="mt-0.5 size-4 shrink-0" strokeWidth={1.75} />
-      {message.content}
+      {text}
     </p>
   );
 }
@@ -64,16 +67,16 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
       return (
         <p className="text-faint my-2 flex items-center gap-2">
           <Spinner />
-          {message.content}
+          {translateEngineText(message.content)}
         </p>
       );
     case 'info':
-      return <InfoLine message={message} />;
+      return <InfoLine message={message} sessionId={sessionId} />;
     case 'warning':
       return (
         <div className="bg-info/8 ring-info/25 text-info-ink my-3 rounded-lg px-4 py-3 ring-1 ring-inset">
           <p className="font-semibold">{t('common.warning')}</p>
-          <p className="[overflow-wrap:anywhere]">{message.content}</p>
+          <p className="[overflow-wrap:anywhere]">{translateEngineText(message.content)}</p>
         </div>
       );
     default:

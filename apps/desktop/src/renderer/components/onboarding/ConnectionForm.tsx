@@ -1,4 +1,5 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { cn, Spinner } from '@velto/ui';
 import { ChevronRight } from 'lucide-react';
 import { useId, useRef, useState } from 'react';
@@ -53,7 +54,7 @@ export function ConnectionForm({ connection, onConnected }: ConnectionFormProps)
       if (!result.success) throw new Error(result.error);
       await onConnected();
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || t('onboarding.connectFailed'));
+      setError(describeFailure(failure) ?? t('onboarding.connectFailed'));
       keyField.current?.focus();
     }
     setBusy(false);

@@ -1,0 +1,59 @@
+import { afterEach, describe, expect, it } from 'vitest';
+import { mapClaudeSdkAssistantError } from '../agent/claude/turn/error-mapper.ts';
+import { ERROR_DEFINITIONS } from '../agent/errors/definitions.ts';
+import type { TypedError } from '../agent/errors/typed-error.ts';
+import { parseTestConnectionError, parseValidationError } from '../config/llm/error-texts.ts';
+import { translateEngineText } from './engine-text.ts';
+import { i18n } from './instance.ts';
+import { setupI18n } from './setup.ts';
+
+afterEach(() => i18n.changeLanguage('en'));
+
+describe('what the engines say', () => {
+  const requestTexts = [400, 401, 402, 403, 404, 429, 500].map((status) => `${status} from the server`);
+  const sdkErrors = [
+    'authentication_failed',
+    'billing_error',
+    'rate_limit',
+    'invalid_request',
+    'server_error',
+    'max_output_tokens',
+    'model_not_found',
+    'unknown',
+  ].map((kind) => mapClaudeSdkAssistantError(kind, {}));
+  const errors: Omit<TypedError, 'code'>[] = [...Object.values(ERROR_DEFINITIONS), ...sdkErrors];
+  const texts = [
+    ...errors.flatMap(({ title, message, details = [], actions }) => [
+      title,
+      message,
+      ...details,
+      ...actions.map(({ label }) => label),
+    ]),
+    ...requestTexts.map(parseValidationError).filter((text) => !requestTexts.includes(text)),
+    ...requestTexts.map(parseTestConnectionError).filter((text) => !requestTexts.includes(text)),
+  ];
+
+  it('has translations, and stays as it is in English', async () => {
+    const changed = () => texts.filter((text) => translateEngineText(text) !== text);
+    await setupI18n().changeLanguage('ja');
+    expect(changed()).toEqual(texts);
+    await i18n.changeLanguage('en');
+    expect(changed()).toEqual([]);
+  });
+
+  it.each([
+    [
+      'This session could not be saved and is kept in memory for now (ENOSPC: no space left).',
+      'Dieser Chat ließ sich nicht speichern und bleibt vorerst im Arbeitsspeicher (ENOSPC: no space left).',
+    ],
+    [
+      'Failed to send message: Session 260101-calm-fox not found',
+      'Die Nachricht wurde nicht gesendet: Diesen Chat gibt es nicht mehr (260101-calm-fox)',
+    ],
+    ['Your credit balance is too low.', 'Your credit balance is too low.'],
+    ['Directory not found: /tmp/$t(common.save) {{path}}', 'Ordner nicht gefunden: /tmp/$t(common.save) {{path}}'],
+  ])('keeps what only it knows: %s', async (text, expected) => {
+    await setupI18n().changeLanguage('de');
+    expect(translateEngineText(text)).toBe(expected);
+  });
+});

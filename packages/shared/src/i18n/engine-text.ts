@@ -1,0 +1,59 @@
+import { i18n } from './instance.ts';
+import { LOCALE_REGISTRY } from './registry.ts';
+
+const PREFIX = 'engine.';
+/** Longer texts are what a model, a program or a provider said. */
+const MAX_LENGTH = 1000;
+
+interface Pattern {
+  key: string;
+  expression: RegExp;
+}
+
+const escape = (text: string): string => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&');
+
+function toPattern([key, text]: [string, string]): Pattern {
+  const parts = text.split(/\{\{(\w+)\}\}/).map((part, index) => (index % 2 ? `(?<${part}>[^]*?)` : escape(part)));
+  return { key, expression: new RegExp(`^${parts.join('')}$`) };
+}
+
+let known: { keys: Map<string, string>; patterns: Pattern[] } | undefined;
+
+function readTable(): NonNullable<typeof known> {
+  const texts = Object.entries(LOCALE_REGISTRY.en.messages).filter(([key]) => key.startsWith(PREFIX));
+  const isPattern = ([, text]: [string, string]) => text.includes('{{');
+  return {
+    keys: new Map(texts.filter((entry) => !isPattern(entry)).map(([key, text]) => [text, key])),
+    // The one that leaves the least to its values says the most.
+    patterns: texts
+      .filter(isPattern)
+      .toSorted(([, a], [, b]) => b.length - a.length)
+      .map(toPattern),
+  };
+}
+
+/**
+ * What the engines say is English, since files keep it and other programs read it; whoever shows it to the user
+ * translates it here. It is found by its wording and not by an error's code: one code stands for many texts, notices
+ * have none, and so conversations that were stored long ago are translated as well. Any other text stays as it is.
+ */
+export function translateEngineText(text: string): string {
+  if (!text || text.length > MAX_LENGTH || !i18n.isInitialized) return text;
+  known ??= readTable();
+  const key = known.keys.get(text);
+  if (key) return i18n.t(key);
+  for (const { key: found, expression } of known.patterns) {
+    const values = expression.exec(text)?.groups;
+    // A value is often a reason that an engine gave itself.
+    if (values) return i18n.t(found, Object.fromEntries(Object.entries(values).map(translateValue)));
+  }
+  return text;
+}
+
+const translateValue = ([name, value]: [string, string]): [string, string] => [name, translateEngineText(value)];
+
+/** The reason of a failed call, for the user. */
+export function describeFailure(failure: unknown): string | undefined {
+  const text = failure instanceof Error ? failure.message : failure;
+  return typeof text === 'string' && text.trim() ? translateEngineText(text) : undefined;
+}
