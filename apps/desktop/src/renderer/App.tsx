@@ -1,4 +1,3 @@
-import type { Workspace } from '@velto/shared/config/types';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { TooltipProvider } from '@velto/ui';
 import { useStore } from 'jotai';
@@ -16,20 +15,7 @@ import { useSystemWarnings } from './hooks/use-system-warnings.ts';
 import { useLlmConnections } from './hooks/use-window-data.ts';
 import { formatSessionLoadFailure } from './lib/connection/index.ts';
 import { desktopApi } from './lib/desktop-api.ts';
-
-interface WindowWorkspace {
-  workspaces: Workspace[];
-  workspaceId: string;
-}
-
-/** The page's address names the workspace; a window opened before there was one has to ask. */
-async function findWorkspace(): Promise<WindowWorkspace> {
-  const workspaces = await desktopApi().getWorkspaces();
-  const named = new URLSearchParams(location.search).get('workspaceId') || (await desktopApi().getWindowWorkspace());
-  const workspaceId = workspaces.find(({ id }) => id === named)?.id ?? workspaces[0]?.id;
-  if (!workspaceId) throw new Error('There is no workspace.');
-  return { workspaces, workspaceId };
-}
+import { findWindowWorkspace, type WindowWorkspace } from './lib/find-workspace.ts';
 
 function useWindowWorkspace() {
   const store = useStore();
@@ -44,7 +30,7 @@ function useWindowWorkspace() {
     [store],
   );
   const load = useCallback(
-    () => findWorkspace().then(show, (failure) => setError(formatSessionLoadFailure(failure))),
+    () => findWindowWorkspace().then(show, (failure) => setError(formatSessionLoadFailure(failure))),
     [show],
   );
   useEffect(() => void load(), [load]);
