@@ -30,6 +30,8 @@ const ALWAYS = [
   // Without these a covered window answers late: its timers and its socket are slowed down.
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
+  // With it the browser compiles our scripts at every start anew, although it keeps them compiled.
+  '--disable-features=BackgroundResourceFetch',
   // After a kill the application brings its windows back itself.
   '--hide-crash-restore-bubble',
   '--class=velto',
