@@ -21,7 +21,12 @@ function Root() {
   );
 }
 
-const { language } = setupI18n([languageDetector, initReactI18next]);
+const i18n = setupI18n([languageDetector, initReactI18next]);
+const { language } = i18n;
+/** Screen readers choose their voice by it, and Chinese and Japanese share characters that they draw differently. */
+const tellLanguage = (code: string) => void (document.documentElement.lang = code);
+tellLanguage(language);
+i18n.on('languageChanged', tellLanguage);
 console.info('[i18n] renderer bootstrap push', { language, stored: localStorage.getItem(LANGUAGE_KEY) });
 // The main process names sessions and menus in this language.
 if (language)

@@ -48,7 +48,7 @@ describe('what the engines say', () => {
     ],
     [
       'Failed to send message: Session 260101-calm-fox not found',
-      'Die Nachricht wurde nicht gesendet: Diesen Chat gibt es nicht mehr (260101-calm-fox)',
+      'Die Nachricht wurde nicht gesendet. Diesen Chat gibt es nicht mehr (260101-calm-fox)',
     ],
     ['Your credit balance is too low.', 'Your credit balance is too low.'],
     ['Directory not found: /tmp/$t(common.save) {{path}}', 'Ordner nicht gefunden: /tmp/$t(common.save) {{path}}'],
