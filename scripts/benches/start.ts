@@ -1,12 +1,14 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { browserFlags } from '../../apps/desktop/src/main/shell/chromium/browser-flags.ts';
 import { startApplication } from '@velto/test-kit/application';
+import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { chromium, type Page } from 'playwright-core';
+import { median } from '../lib/median.ts';
 
 const ROUNDS = 3;
 const SETTLE_MS = 3000;
@@ -15,7 +17,7 @@ const SETTLE_MS = 3000;
 interface Running {
   pid: number;
   page: Page;
-  openWindow(): Promise<unknown>;
+  openWindow(): Promise<Page>;
   quit(): Promise<unknown>;
 }
 
@@ -25,43 +27,51 @@ interface Measured {
   megabytes: [one: number, three: number];
 }
 
-/** What the application costs on top of the browser that draws its windows, with an empty page in each. */
+/**
+ * What the application costs on top of the browser that draws its windows, with an empty page in each. Both start as on
+ * any day but the first, with what they keep from earlier starts.
+ */
 export default async function run(): Promise<string[]> {
   const ours: Measured[] = [];
   const bare: Measured[] = [];
-  for (let round = 0; round < ROUNDS; round++) {
-    bare.push(await measure(startBareBrowser));
-    ours.push(await measure(startOurs));
+  const [ourHome, bareHome] = [makeTestHome(), makeTestHome()];
+  try {
+    await seedConnection(ourHome, 'http://127.0.0.1:9');
+    for (let round = 0; round <= ROUNDS; round++) {
+      bare.push(await measure(startBareBrowser, bareHome));
+      ours.push(await measure(startOurs, ourHome));
+    }
+  } finally {
+    ourHome.dispose();
+    bareHome.dispose();
   }
+  const [firstOwn, firstBare] = [ours.shift()!, bare.shift()!];
   const row = (name: string, unit: string, pick: (measured: Measured) => number) => {
     const [own, raw] = [median(ours.map(pick)), median(bare.map(pick))];
     return `${name}: ${own.toFixed(0)} ${unit}, ${(own / raw).toFixed(1)} times the bare browser (${raw.toFixed(0)} ${unit})`;
   };
   return [
     row('start to a usable window', 'ms', ({ start }) => start),
+    `the same for the very first start: ${firstOwn.start.toFixed(0)} ms, ${(firstOwn.start / firstBare.start).toFixed(1)} times`,
     row('memory with one window', 'MB', ({ megabytes }) => megabytes[0]),
     row('memory with three windows', 'MB', ({ megabytes }) => megabytes[1]),
   ];
 }
 
-async function measure(startProgram: (home: TestHome) => Promise<Running>): Promise<Measured> {
-  const home = makeTestHome();
-  try {
-    const began = performance.now();
-    const program = await startProgram(home);
-    await program.page.locator('input').first().waitFor();
-    const start = performance.now() - began;
-    await wait(SETTLE_MS);
-    const one = megabytesOf(program.pid);
-    await program.openWindow();
-    await program.openWindow();
-    await wait(SETTLE_MS);
-    const three = megabytesOf(program.pid);
-    await program.quit();
-    return { start, megabytes: [one, three] };
-  } finally {
-    home.dispose();
-  }
+async function measure(startProgram: (home: TestHome) => Promise<Running>, home: TestHome): Promise<Measured> {
+  const began = performance.now();
+  const program = await startProgram(home);
+  await program.page.getByRole('textbox').first().waitFor();
+  const start = performance.now() - began;
+  await wait(SETTLE_MS);
+  const one = megabytesOf(program.pid);
+  const added = [await program.openWindow(), await program.openWindow()];
+  await wait(SETTLE_MS);
+  const three = megabytesOf(program.pid);
+  // The next start brings back the windows that are open at the end.
+  for (const page of added) await page.close();
+  await program.quit();
+  return { start, megabytes: [one, three] };
 }
 
 async function startOurs(home: TestHome): Promise<Running> {
@@ -70,7 +80,9 @@ async function startOurs(home: TestHome): Promise<Running> {
   const openWindow = async () => {
     const next = application.windows().length;
     await page.evaluate('desktopAPI.menuNewWindow()');
-    await (await application.window(next)).locator('input').first().waitFor();
+    const opened = await application.window(next);
+    await opened.getByRole('textbox').first().waitFor();
+    return opened;
   };
   return { pid: application.pid, page, openWindow, quit: () => application.quit() };
 }
@@ -87,6 +99,7 @@ async function startBareBrowser(home: TestHome): Promise<Running> {
   })
     // The application talks over the pipe; here nobody would hold its other end.
     .filter((flag) => flag !== '--remote-debugging-pipe' && !flag.startsWith('--app='));
+  rmSync(join(profileDir, 'DevToolsActivePort'), { force: true });
   const child = spawn(process.env['VELTO_BROWSER'] || 'chromium', [...flags, '--app=data:text/html,<input>'], {
     env: home.env,
     stdio: 'ignore',
@@ -98,7 +111,11 @@ async function startBareBrowser(home: TestHome): Promise<Running> {
   return {
     pid: child.pid!,
     page,
-    openWindow: async () => (await context.newPage()).setContent('<input>'),
+    async openWindow() {
+      const opened = await context.newPage();
+      await opened.setContent('<input>');
+      return opened;
+    },
     async quit() {
       const ended = once(child, 'exit');
       child.kill();
@@ -139,8 +156,4 @@ function proportionalKilobytes(pid: number): number {
   } catch {
     return 0;
   }
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 }
