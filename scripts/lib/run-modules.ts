@@ -1,4 +1,5 @@
 // Runs the benches or trials that are named, or all benches when none is.
+import { spawnSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -14,17 +15,25 @@ if (unknown.length || (kind === 'trials' && !wanted.length)) {
   process.exit(2);
 }
 
-let failed = 0;
-for (const name of wanted.length ? wanted : names) {
+async function runHere(name: string): Promise<boolean> {
   console.log(`\n${name}`);
   try {
     const module = (await import(pathToFileURL(join(folder, `${name}.ts`)).href)) as {
       default: () => Promise<string[] | void>;
     };
     for (const line of (await module.default()) ?? []) console.log(`  ${line}`);
+    return true;
   } catch (error) {
-    failed += 1;
     console.error(error);
+    return false;
   }
 }
-process.exit(failed ? 1 : 0);
+
+/** The configuration folder is settled when its module loads, so each of several needs a process of its own. */
+function runApart(name: string): boolean {
+  return spawnSync(process.execPath, [import.meta.filename, kind, name], { stdio: 'inherit' }).status === 0;
+}
+
+const [only, ...others] = wanted.length ? wanted : names;
+const results = others.length ? [only!, ...others].map(runApart) : [await runHere(only!)];
+process.exit(results.every(Boolean) ? 0 : 1);
