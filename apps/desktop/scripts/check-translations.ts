@@ -106,7 +106,13 @@ const isUsed = (key: string): boolean =>
   usage.mentioned.has(baseKey(key)) ||
   [...usage.prefixes].some((prefix) => key.startsWith(prefix));
 
+const shortcuts = Object.values(actions).flatMap(({ id, category }) => [
+  `shortcuts.action.${id}`,
+  `shortcuts.category.${category}`,
+]);
+
 const problems = [
+  ...[...new Set(shortcuts)].filter((key) => !known.has(key)).map((key) => `"${key}" has no text`),
   ...[...usage.required].filter(([key]) => !known.has(key)).map(([key, file]) => `${file}: "${key}" has no text`),
   ...Object.keys(english)
     .filter((key) => !isUsed(key))

@@ -13,6 +13,7 @@ interface Shortcut {
 /** Keys that single components handle themselves: nobody can change them. */
 const FIXED_SECTIONS: ReadonlyArray<{
   titleKey: string;
+  /** A key's sign stands for itself unless it has a translation. */
   shortcuts: ReadonlyArray<[keys: string[], labelKey: string]>;
 }> = [
   {
@@ -29,7 +30,7 @@ const FIXED_SECTIONS: ReadonlyArray<{
       [['Enter'], 'shortcuts.focusChatInput'],
       [['Delete'], 'shortcuts.deleteSession'],
       [['R'], 'shortcuts.renameSession'],
-      [['Right-click'], 'shortcuts.openContextMenu'],
+      [['shortcuts.rightClick'], 'shortcuts.openContextMenu'],
     ],
   },
   {
@@ -83,17 +84,21 @@ export function KeyboardShortcutsDialog({ open, onOpenChange }: KeyboardShortcut
         </DialogHeader>
         <div tabIndex={0} className="flex min-h-0 flex-col gap-5 overflow-y-auto px-5 pt-1 pb-5 outline-none">
           {[...actionsByCategory].map(([category, actions]) => {
-            const shortcuts = actions.flatMap(({ id, label }) => {
+            const shortcuts = actions.flatMap(({ id }) => {
               const hotkey = registry.getHotkey(id as ActionId);
-              return hotkey ? [{ label, keys: splitHotkey(hotkey, isMac) }] : [];
+              return hotkey ? [{ label: t(`shortcuts.action.${id}`), keys: splitHotkey(hotkey, isMac) }] : [];
             });
-            return shortcuts.length > 0 && <Section key={category} title={category} shortcuts={shortcuts} />;
+            return (
+              shortcuts.length > 0 && (
+                <Section key={category} title={t(`shortcuts.category.${category}`)} shortcuts={shortcuts} />
+              )
+            );
           })}
           {FIXED_SECTIONS.map(({ titleKey, shortcuts }) => (
             <Section
               key={titleKey}
               title={t(titleKey)}
-              shortcuts={shortcuts.map(([keys, labelKey]) => ({ keys, label: t(labelKey) }))}
+              shortcuts={shortcuts.map(([keys, labelKey]) => ({ keys: keys.map((key) => t(key)), label: t(labelKey) }))}
             />
           ))}
         </div>
