@@ -6,7 +6,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useActionRegistry } from '../../actions/registry.tsx';
 import { Button } from '../ui/button.tsx';
-import { handleErrorMessageAction } from './error-message-actions.ts';
+import { canRunErrorMessageAction, handleErrorMessageAction } from './error-message-actions.ts';
 
 const RAW_LENGTH = 200;
 
@@ -30,7 +30,7 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
   const onOpenSettings = () => registry.execute('app.settings');
   const [isOpen, setOpen] = useState(false);
   const details = getTechnicalDetails(message);
-  const actions = (message.errorActions ?? []).filter(({ action, url }) => action !== 'open_url' || (url && onOpenUrl));
+  const actions = (message.errorActions ?? []).filter((action) => canRunErrorMessageAction(action, { onOpenUrl }));
   const canRetry = onRetry && !actions.some(({ action }) => action === 'retry');
   return (
     <div role="alert" className="bg-destructive/5 ring-destructive/20 my-3 rounded-lg px-4 py-3 ring-1 ring-inset">

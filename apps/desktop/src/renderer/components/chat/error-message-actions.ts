@@ -9,6 +9,12 @@ export interface HandleErrorMessageActionOptions {
   onRetry?: () => void;
 }
 
+/** Agents also offer commands that only a terminal could run; a button that does nothing would mislead. */
+export function canRunErrorMessageAction({ action, url }: ErrorAction, { onOpenUrl }: HandleErrorMessageActionOptions) {
+  if (action === 'open_url') return Boolean(url && onOpenUrl);
+  return action === 'retry' || action === 'settings' || action === 'reauth';
+}
+
 /** Runs a button of an error message. Without a way to send again, a retry leads the user to the input. */
 export function handleErrorMessageAction(
   { action, url }: ErrorAction,
@@ -16,6 +22,7 @@ export function handleErrorMessageAction(
 ): void {
   const { sessionId, onOpenUrl, onOpenSettings, onRetry, onRetryFocus = dispatchFocusInputEvent } = options;
   if (action === 'open_url' && url) onOpenUrl?.(url);
-  if (action === 'settings') onOpenSettings?.();
+  // Credentials are entered again where connections are set up.
+  if (action === 'settings' || action === 'reauth') onOpenSettings?.();
   if (action === 'retry') (onRetry ?? (() => onRetryFocus({ sessionId })))();
 }
