@@ -70,6 +70,7 @@ export function createScriptedAgent(script: Script): ScriptedAgent {
     generateTitle: async () => agent.title,
     regenerateTitle: async () => agent.title,
     runMiniCompletion: async () => null,
+    startProcess: async () => void calls.push('startProcess'),
     dispose: note('dispose'),
   };
   return agent;

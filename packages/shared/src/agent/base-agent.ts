@@ -134,6 +134,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   /** True when the live runtime took the change. */
   updateRuntimeConfig?(update: Record<string, unknown>): boolean | Promise<boolean>;
   stopTask?(taskId: string): Promise<void>;
+  /** Starts the process behind the agent ahead of its next turn. */
+  startProcess?(): Promise<void>;
   /** Ends the process behind an agent at rest, unless it has background work; the next turn starts another. */
   releaseIdleProcess?(): void;
   getSdkSlashCommands?(): string[];

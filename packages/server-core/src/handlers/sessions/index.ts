@@ -84,10 +84,13 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
     }
     return session;
   });
-  server.handle(C.CREATE, (_context, workspaceId: string, options: unknown) => {
+  server.handle(C.CREATE, async (_context, workspaceId: string, options: unknown) => {
     const create = () =>
       sessions.createSession(workspaceId, createSessionOptions.parse(options ?? {}), { emitCreatedEvent: false });
-    return perf.measure('rpc.createSession', create, { workspaceId });
+    const session = await perf.measure('rpc.createSession', create, { workspaceId });
+    // Somebody wants to write to it.
+    void sessions.warmSession(session.id);
+    return session;
   });
   server.handle(C.DELETE, (_context, sessionId: string) => sessions.deleteSession(sessionId));
   server.handle(

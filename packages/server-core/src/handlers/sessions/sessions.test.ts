@@ -116,3 +116,19 @@ it('repeats an open question to a window that comes later, and takes the answers
   await window.invoke(C.GET_MESSAGES, id);
   expect(asked).toHaveLength(heard);
 });
+
+it('gets the agent ready when somebody is about to write, not when a session is only read', async () => {
+  const { manager, agents, workspaceId } = handlers.engine;
+  const isReady = (count: number) =>
+    vi.waitFor(() => {
+      expect(agents).toHaveLength(count);
+      expect(agents.at(-1)!.calls).toContain('startProcess');
+    });
+  const before = agents.length;
+  await create();
+  await isReady(before + 1);
+  const { id } = await manager.createSession(workspaceId);
+  await handlers.call(C.GET_MESSAGES, id);
+  await handlers.call(RPC_CHANNELS.drafts.SET, id, { text: 'How' });
+  await isReady(before + 2);
+});

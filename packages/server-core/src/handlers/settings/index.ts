@@ -99,7 +99,10 @@ export function registerSettingsHandlers(server: RpcServer, { sessionManager, pl
   server.handle(C.preferences.WRITE, (_context, content: string) => writePreferencesFile(content));
 
   server.handle(C.drafts.GET, (_context, sessionId: string) => getSessionDraft(sessionId));
-  server.handle(C.drafts.SET, (_context, sessionId: string, draft: SessionDraft) => setSessionDraft(sessionId, draft));
+  server.handle(C.drafts.SET, (_context, sessionId: string, draft: SessionDraft) => {
+    setSessionDraft(sessionId, draft);
+    if (draft.text) void sessionManager.expectMessage(sessionId);
+  });
   server.handle(C.drafts.DELETE, (_context, sessionId: string) => deleteSessionDraft(sessionId));
   server.handle(C.drafts.GET_ALL, () => getAllSessionDrafts());
 

@@ -60,6 +60,8 @@ export class AgentRuntime {
   readonly #refreshing = new Map<string, Promise<void>>();
   /** What the live agent of each session was built or last refreshed with. */
   readonly #signatures = new WeakMap<SessionAgent, Signatures>();
+  /** When a user was last seen writing to a session. */
+  readonly #expectedAt = new WeakMap<ManagedSession, number>();
 
   constructor(engine: SessionEngine, createAgent: CreateAgent = createRealAgent) {
     this.#engine = engine;
@@ -220,7 +222,8 @@ export class AgentRuntime {
   /** The processes of all sessions that were used in a day would fill the memory. */
   releaseIdle(now = Date.now()): void {
     for (const session of this.#engine.sessions.values()) {
-      const isResting = !session.isProcessing && now - session.lastMessageAt > IDLE_MS;
+      const usedAt = Math.max(session.lastMessageAt, this.#expectedAt.get(session) ?? 0);
+      const isResting = !session.isProcessing && now - usedAt > IDLE_MS;
       if (isResting && !hasLiveBackgroundTasks(session)) session.agent?.releaseIdleProcess?.();
     }
   }
@@ -236,11 +239,21 @@ export class AgentRuntime {
 
   /** Builds the agent before the first message, so that the first answer comes sooner. Never fails. */
   async warm(sessionId: string): Promise<void> {
+    if (!this.#engine.sessions.get(sessionId)?.agent) await this.expectMessage(sessionId);
+  }
+
+  /** The user is writing to the session: its agent's process takes a third of a second to start. Never fails. */
+  async expectMessage(sessionId: string): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
-    if (!session || session.agent) return;
-    await this.getOrCreate(session).catch((error: unknown) =>
-      sessionLogger().warn('warmSession failed; first message will build the agent normally', sessionId, error),
-    );
+    if (!session || session.isProcessing) return;
+    this.#expectedAt.set(session, Date.now());
+    try {
+      await this.#engine.turns.starts.next();
+      const agent = await this.getOrCreate(session);
+      await agent.startProcess?.();
+    } catch (error) {
+      sessionLogger().warn('warmSession failed; first message will build the agent normally', sessionId, error);
+    }
   }
 
   /**

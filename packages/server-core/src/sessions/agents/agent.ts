@@ -52,6 +52,8 @@ export interface SessionAgent extends AgentHostCallbacks {
   disposeForRestart?(): void | Promise<void>;
   updateRuntimeConfig?(update: RuntimeConfigUpdate): boolean | Promise<boolean>;
   updateSdkCwd?(path: string): void;
+  /** Starts the process behind the agent ahead of its next turn. */
+  startProcess?(): Promise<void>;
   /** Ends the process behind an agent at rest, unless it has background work; the next turn starts another. */
   releaseIdleProcess?(): void;
   stopTask?(taskId: string): Promise<void>;

@@ -1,6 +1,7 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { updatePreferences } from '../../config/preferences.ts';
 import type { AgentEvent, PermissionRequest } from '../backend/types.ts';
 import { setPermissionMode } from '../mode-manager.ts';
 import type { ClaudeAgent } from './claude-agent.ts';
@@ -189,4 +190,40 @@ it('shows the model an attached picture and where it lies', async () => {
   const last = messages.findLast(({ role }) => role === 'user');
   expect(last?.content.map(({ type }) => type)).toContain('image');
   expect(JSON.stringify(last)).toContain(`[Stored at: ${path}]`);
+});
+
+describe('a process that was started ahead of the first message', () => {
+  const prepare = async (id: string) => {
+    const early = claude.createAgent({}, { id });
+    const ended: unknown[] = [];
+    early.onBackgroundEvent = (event) => void (event.type === 'background_query_ended' && ended.push(event.reason));
+    const asked = claude.fake.requests.length;
+    await early.startProcess();
+    expect(claude.fake.requests).toHaveLength(asked);
+    return { early, ended };
+  };
+
+  it('answers it', async () => {
+    const { early, ended } = await prepare('early');
+    expect(ofType(await runTurn(early, 'Hello'), 'complete')).toHaveLength(1);
+    expect(ended).toEqual([]);
+  });
+
+  it('gives way to one with the preferences that the user changed meanwhile', async () => {
+    const { early, ended } = await prepare('early-changed');
+    updatePreferences({ name: 'Ada Meanwhile' });
+    expect(ofType(await runTurn(early, 'Hello'), 'info')).toEqual([]);
+    expect(JSON.stringify(claude.fake.requests.at(-1)?.body.system)).toContain('Ada Meanwhile');
+    expect(ended).toEqual(['restart']);
+  });
+
+  it('ends when its agent goes before it has started', async () => {
+    const early = claude.createAgent({}, { id: 'early-gone' });
+    const reasons: unknown[] = [];
+    const starting = early.startProcess();
+    early.onBackgroundEvent = (event) => void (event.type === 'background_query_ended' && reasons.push(event.reason));
+    early.destroy();
+    await starting;
+    expect(reasons).toEqual(['destroy']);
+  });
 });

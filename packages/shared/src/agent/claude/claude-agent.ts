@@ -130,6 +130,8 @@ export class ClaudeAgent extends BaseAgent {
     this.#contextParts = this.#buildContextParts();
     let isRead = false;
     try {
+      // What a process was started with ahead of the first message binds nobody.
+      if (!this.#conversation.hasBegun) this.#prompt.reset();
       if (this.#prompt.takeDriftNotice()) yield { type: 'info', message: DRIFT_NOTICE };
       if (isForkUnavailable(this.#conversation.fork))
         yield* this.recoverFromStaleBranchFork(message, attachments, true);
@@ -328,6 +330,10 @@ export class ClaudeAgent extends BaseAgent {
     return message;
   }
 
+  override async startProcess(): Promise<void> {
+    if (!this.#isInTurn && !isForkUnavailable(this.#conversation.fork)) await this.#conversation.start();
+  }
+
   override releaseIdleProcess(): void {
     if (!this.#isInTurn) this.#conversation.releaseIdleProcess();
   }
@@ -373,7 +379,7 @@ export class ClaudeAgent extends BaseAgent {
 
   override destroy(): void {
     this.#abortReason ??= 'user_stop';
-    this.#conversation.teardownPersistentQuery('destroy');
+    this.#conversation.close();
     this.#permissions.clear();
     this.#prompt.reset();
     this.onSourcesListChange = undefined;

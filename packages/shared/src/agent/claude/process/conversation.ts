@@ -33,6 +33,7 @@ export class ClaudeConversation {
   #queryKey = '';
   #stopped: Promise<void> = Promise.resolve();
   #cwd = '';
+  #isClosed = false;
   /** By which the next process resumes. */
   sessionId: string | null;
   fork: BranchFork | null;
@@ -50,6 +51,11 @@ export class ClaudeConversation {
       : null;
   }
 
+  /** There is something to continue. */
+  get hasBegun() {
+    return this.sessionId !== null || this.fork !== null;
+  }
+
   get hasLiveQuery() {
     return this.#query !== null && !this.#query.isEnded;
   }
@@ -59,8 +65,20 @@ export class ClaudeConversation {
     return { failure: this.#query?.failure, stderr: this.#stderr.text, cwd: this.#cwd };
   }
 
-  /** Resolves to the turn's messages, from the running process where it can serve them. */
+  /** Resolves to the turn's messages. */
   async beginPersistentTurn(message: SDKUserMessage, isRetry: boolean): Promise<AsyncIterable<SDKMessage>> {
+    return (await this.#queryForNextTurn(isRetry)).beginTurn(message);
+  }
+
+  /** Starts the process that the next turn needs, unless it runs already. */
+  async start(): Promise<void> {
+    await this.#queryForNextTurn(false);
+    // Closed while the credentials were on their way.
+    if (this.#isClosed) this.close();
+  }
+
+  /** The running process where it can serve the turn, else a new one. */
+  async #queryForNextTurn(isRetry: boolean): Promise<PersistentQuery> {
     await this.#stopped;
     await this.#host.auth.refresh();
     const options = this.#buildOptions(isRetry);
@@ -84,7 +102,7 @@ export class ClaudeConversation {
         },
       );
     }
-    return this.#query.beginTurn(message);
+    return this.#query;
   }
 
   routeBackgroundMessage(message: SDKMessage): void {
@@ -120,6 +138,12 @@ export class ClaudeConversation {
   teardownPersistentQuery(reason = 'teardown'): void {
     this.#query?.teardown(reason);
     this.#query = null;
+  }
+
+  /** For good. */
+  close(): void {
+    this.#isClosed = true;
+    this.teardownPersistentQuery('destroy');
   }
 
   /** The next turn continues the conversation in a new process. */
