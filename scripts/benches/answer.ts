@@ -1,12 +1,15 @@
 import { startApplication } from '@velto/test-kit/application';
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import { seedConnection } from '@velto/test-kit/server-process';
-import { makeTestHome } from '@velto/test-kit/test-home';
+import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';
 import { median } from '../lib/median.ts';
-import { speakAlone } from '../lib/speak-alone.ts';
+import { speakAlone, type Speaker } from '../lib/speak-alone.ts';
 
 const TURNS = 30;
+const CHATS = 10;
+/** A fast typist. */
+const KEY_MS = 80;
 
 /** How long a person waits for the first word in the window, against the agent's SDK used alone. */
 export default async function run(): Promise<string[]> {
@@ -19,25 +22,21 @@ export default async function run(): Promise<string[]> {
   const application = await startApplication(home);
   try {
     const page = await application.window();
-    const alone = speakAlone(home, model.url);
-    const raw: number[] = [];
-    const own: number[] = [];
-    for (let turn = 0; turn <= TURNS; turn++) {
-      const question = `question-${turn}.`;
-      const start = performance.now();
-      let first = 0;
-      await alone.talk(question, () => {
-        first ||= performance.now() - start;
-      });
-      raw.push(first);
-      own.push(await firstTextInWindow(page, question));
+    const first = await measureChat(page, home, model.url);
+    const chats: Pair[] = [];
+    for (let chat = 0; chat < CHATS; chat++) {
+      await page.keyboard.press('ControlOrMeta+n');
+      chats.push(await measureChat(page, home, model.url));
     }
+    const alone = speakAlone(home, model.url);
+    const turns: Pair[] = [];
+    for (let turn = 0; turn <= TURNS; turn++) turns.push(await measureTurn(page, alone));
     alone.close();
-    // The first turn of each starts the executable.
-    const [ours, bare] = [median(own.slice(1)), median(raw.slice(1))];
     return [
-      `first visible text of an answer (median of ${TURNS}): ${ours.toFixed(0)} ms, ${(ours - bare).toFixed(0)} ms more than the SDK alone (${bare.toFixed(0)} ms)`,
-      `the same in a new session: ${own[0]!.toFixed(0)} ms, ${(own[0]! - raw[0]!).toFixed(0)} ms more than the SDK alone (${raw[0]!.toFixed(0)} ms)`,
+      // The first turn of the SDK alone starts the executable.
+      compare(`first visible text of an answer (median of ${TURNS})`, turns.slice(1)),
+      compare(`the same for the first message of a new chat (median of ${CHATS})`, chats),
+      compare('the same for the first message after the start', [first]),
     ];
   } finally {
     await application.quit();
@@ -46,10 +45,35 @@ export default async function run(): Promise<string[]> {
   }
 }
 
+type Pair = [own: number, alone: number];
+
+function compare(what: string, pairs: Pair[]): string {
+  const [own, alone] = [median(pairs.map((pair) => pair[0])), median(pairs.map((pair) => pair[1]))];
+  const difference = own - alone;
+  const words = `${Math.abs(difference).toFixed(0)} ms ${difference < 0 ? 'less' : 'more'}`;
+  return `${what}: ${own.toFixed(0)} ms, ${words} than the SDK alone (${alone.toFixed(0)} ms)`;
+}
+
+async function measureChat(page: Page, home: TestHome, modelUrl: string): Promise<Pair> {
+  const alone = speakAlone(home, modelUrl);
+  const pair = await measureTurn(page, alone);
+  alone.close();
+  return pair;
+}
+
+async function measureTurn(page: Page, alone: Speaker): Promise<Pair> {
+  const start = performance.now();
+  let first = 0;
+  await alone.talk('question', () => {
+    first ||= performance.now() - start;
+  });
+  return [await firstTextInWindow(page), first];
+}
+
 /** Measured in the page itself, from the key press to the frame that shows the first word. */
-async function firstTextInWindow(page: Page, question: string): Promise<number> {
+async function firstTextInWindow(page: Page): Promise<number> {
   const composer = page.getByRole('textbox', { name: 'Message' });
-  await composer.fill(question);
+  await composer.pressSequentially('question', { delay: KEY_MS });
   // Old answers leave the page, so only a new number tells the new one.
   const measured = page.evaluate(async () => {
     const newest = () => [...(document.querySelector('main')?.textContent ?? '').matchAll(/Answer (\d+)/g)].at(-1)?.[1];
