@@ -26,7 +26,7 @@ it('finds what the waiting call would change, with the text that it would replac
   vi.stubGlobal('desktopAPI', {
     readFile: (path: string) => (path === '/b' ? Promise.resolve('old') : Promise.reject(new Error('ENOENT'))),
   });
-  const messages = [write('done', '/b', { toolStatus: 'completed' }), write('a', '/a'), write('b', '/b')];
+  const messages = [write('done', '/b', { toolStatus: 'completed' }), write('a', '/a'), write('b', '/b'), write('c', './c')];
   const shown = (request: PermissionRequest) => renderHook(() => useRequestedChanges(messages, request)).result;
 
   const changed = shown(ask('/b'));
@@ -34,6 +34,8 @@ it('finds what the waiting call would change, with the text that it would replac
   await waitFor(() => expect(changed.current).toMatchObject([{ filePath: '/b', original: 'old', modified: 'new b' }]));
   const created = shown(ask('/a'));
   await waitFor(() => expect(created.current).toMatchObject([{ filePath: '/a', original: '', modified: 'new a' }]));
+  const relative = shown(ask('/home/c'));
+  await waitFor(() => expect(relative.current).toMatchObject([{ filePath: '/home/c', modified: 'new c' }]));
   expect(shown(ask('/elsewhere')).current).toEqual([]);
   expect(shown(ask('rm /b', 'bash')).current).toEqual([]);
 });

@@ -7,6 +7,10 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 const changesOf = ({ id, toolName, toolInput }: Message): FileChange[] =>
   collectFileChangesFromActivities([{ id, toolName, toolInput }]);
 
+/** Agents may name a file from their working folder; the request always has its whole path. */
+const isSameFile = (named: string, path: string) =>
+  named === path || path.replaceAll('\\', '/').endsWith(`/${named.replaceAll('\\', '/').replace(/^\.\//, '')}`);
+
 /** The call that waits for consent. The request names only its path; its message holds all. */
 export function findRequestedCall(messages: readonly Message[], request: PermissionRequest): Message | undefined {
   if (request.type !== 'file_write') return undefined;
@@ -14,7 +18,7 @@ export function findRequestedCall(messages: readonly Message[], request: Permiss
     (message) =>
       message.toolStatus === 'executing' &&
       message.toolName === request.toolName &&
-      changesOf(message).some(({ filePath }) => filePath === request.command),
+      changesOf(message).some(({ filePath }) => isSameFile(filePath, request.command)),
   );
 }
 
@@ -30,7 +34,11 @@ async function withOldText(change: FileChange): Promise<FileChange> {
 /** What the user is asked to allow, as changes to files; null while their old text is being read. */
 export function useRequestedChanges(messages: readonly Message[], request?: PermissionRequest): FileChange[] | null {
   const call = request && findRequestedCall(messages, request);
-  const changes = useMemo(() => (call ? changesOf(call) : []), [call]);
+  const path = request?.command ?? '';
+  const changes = useMemo(
+    () => (call ? changesOf(call).map((change) => ({ ...change, filePath: path })) : []),
+    [call, path],
+  );
   const [read, setRead] = useState<{ of: FileChange[]; whole: FileChange[] }>();
   useEffect(() => {
     if (changes.length === 0) return undefined;
