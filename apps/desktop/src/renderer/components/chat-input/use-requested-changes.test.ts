@@ -26,7 +26,12 @@ it('finds what the waiting call would change, with the text that it would replac
   vi.stubGlobal('desktopAPI', {
     readFile: (path: string) => (path === '/b' ? Promise.resolve('old') : Promise.reject(new Error('ENOENT'))),
   });
-  const messages = [write('done', '/b', { toolStatus: 'completed' }), write('a', '/a'), write('b', '/b'), write('c', './c')];
+  const messages = [
+    write('done', '/b', { toolStatus: 'completed' }),
+    write('a', '/a'),
+    write('b', '/b'),
+    write('c', './c'),
+  ];
   const shown = (request: PermissionRequest) => renderHook(() => useRequestedChanges(messages, request)).result;
 
   const changed = shown(ask('/b'));
