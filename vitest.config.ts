@@ -30,6 +30,8 @@ export default defineConfig({
         test: {
           ...shared,
           ...patient,
+          // What one leaves behind in its process would decide whether the next passes.
+          isolate: true,
           name: 'processes',
           environment: 'node',
           include: ['{packages,apps,scripts}/**/*.process.test.ts'],

@@ -5,6 +5,7 @@ import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
 import { ensureConfigDir } from '../../config/defaults.ts';
 import type { AgentAttachment, AgentEvent, AgentSession, BackendConfig } from '../backend/types.ts';
+import { cleanupModeState, getPermissionMode } from '../mode-manager.ts';
 import { ClaudeAgent } from './claude-agent.ts';
 
 /** The vendor's real SDK and executable against a fake model server, for tests and trials. */
@@ -33,6 +34,13 @@ export async function startClaudeFixture(): Promise<ClaudeFixture> {
   const root = mkdtempSync(join(tmpdir(), 'velto-claude-'));
   const agents: ClaudeAgent[] = [];
   const sdkSessionIds = new Map<string, string>();
+  const known = new Set<string>();
+  /** A session asks at first. Modes outlive agents, and so one test file would hand its own to the next. */
+  const modeOf = (id: string) => {
+    if (!known.has(id)) cleanupModeState(id);
+    known.add(id);
+    return getPermissionMode(id);
+  };
 
   return {
     fake,
@@ -44,7 +52,14 @@ export async function startClaudeFixture(): Promise<ClaudeFixture> {
         workspace: { id: 'ws_test', name: 'Test', slug: 'test', rootPath: root, createdAt: 0 },
         miniModel: 'claude-haiku-4-5',
         skipConfigWatcher: true,
-        session: { id, workingDirectory: root, sdkCwd: root, sdkSessionId: sdkSessionIds.get(id), ...session },
+        session: {
+          id,
+          workingDirectory: root,
+          sdkCwd: root,
+          sdkSessionId: sdkSessionIds.get(id),
+          permissionMode: modeOf(id),
+          ...session,
+        },
         onSdkSessionIdUpdate: (sdkId) => void sdkSessionIds.set(id, sdkId),
         ...config,
         envOverrides: {
