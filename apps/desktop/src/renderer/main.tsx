@@ -10,6 +10,7 @@ import { ThemeProvider } from './context/ThemeContext.tsx';
 import { limitBrowserMenu } from './lib/browser-menu.ts';
 import { desktopApi } from './lib/desktop-api.ts';
 import { LANGUAGE_KEY, languageDetector } from './lib/language-detector.ts';
+import { restCaret } from './lib/resting-caret.ts';
 import './styles/index.css';
 
 function Root() {
@@ -35,6 +36,7 @@ if (language)
     ?.catch(() => undefined);
 
 limitBrowserMenu();
+restCaret();
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 createRoot(root).render(
