@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ChromiumShell, type ChromiumShellOptions } from './chromium/chromium-shell.ts';
 import { takeInstanceLock } from './instance-lock.ts';
-import { startPageServer } from './page-server.ts';
+import { START_PAGE, startPageServer } from './page-server.ts';
 import type { OpenPageOptions, Shell } from './types.ts';
 
 export type * from './types.ts';
@@ -11,7 +11,7 @@ export type * from './types.ts';
 type Decided = 'lock' | 'folder' | 'startUrl' | 'nextRequest' | 'visible' | 'exit';
 
 export interface StartShellOptions extends Omit<ChromiumShellOptions, Decided> {
-  /** The built pages; "start.html" is shown until the first of them loads. */
+  /** The built pages. */
   pagesFolder: string;
   /** The application's own folder; one instance runs for each. */
   configDir: string;
@@ -54,7 +54,7 @@ export async function startShell({
     lock,
     visible,
     folder,
-    startUrl: `${origin}/start.html`,
+    startUrl: `${origin}/${START_PAGE}`,
     nextRequest,
     exit: endProcess,
   });

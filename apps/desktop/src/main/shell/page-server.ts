@@ -2,9 +2,14 @@ import { createReadStream, readFileSync, writeFileSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from 'node:http';
 import { dirname, extname, resolve, sep } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 
 /** Resolves to this machine in every browser, and keeps the pages' storage apart from other local sites'. */
 const HOST_NAME = 'velto.localhost';
+
+/** Shown while the application loads. Mostly that takes no longer than this, and then the browser never draws it. */
+export const START_PAGE = 'start.html';
+const START_PAGE_DELAY_MS = 250;
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -110,6 +115,7 @@ async function answer(folder: string, request: IncomingMessage, response: Server
   const file = servedFile(folder, request);
   const info = file ? await stat(file).catch(() => null) : null;
   if (!file || !info?.isFile()) return void response.writeHead(404).end();
+  if (file === resolve(folder, START_PAGE)) await delay(START_PAGE_DELAY_MS);
   const hashed = file.startsWith(resolve(folder, 'assets') + sep);
   response.writeHead(200, {
     'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream',
