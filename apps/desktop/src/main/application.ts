@@ -17,6 +17,9 @@ import { PowerManager } from './services/power-manager.ts';
 import type { Shell } from './shell/index.ts';
 import { WindowManager } from './windows/window-manager.ts';
 
+/** The windows come first. */
+const PRELOAD_DELAY_MS = 1000;
+
 /** Everything between a started shell and the end of the process. */
 export class Application {
   readonly #shell: Shell;
@@ -79,6 +82,7 @@ export class Application {
     this.#session = new WindowSession(shell, windows);
     await this.#session.restore();
     if (link) this.#openLink(link);
+    setTimeout(() => void this.#server?.sessionManager.preloadAgents().catch(mainLog.error), PRELOAD_DELAY_MS).unref();
   }
 
   readonly #push = (...args: Parameters<HostServer['wsServer']['push']>): void => this.#server?.wsServer.push(...args);

@@ -1,4 +1,4 @@
-import { setPowerShellValidatorRoot } from '@velto/shared/agent/commands/index';
+import { setPowerShellValidatorRoot } from '@velto/shared/agent/commands/powershell/index';
 import { ensureDefaultPermissions } from '@velto/shared/agent/permissions/permissions-defaults';
 import { ensureConfigDefaults, ensureConfigDir } from '@velto/shared/config/defaults';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';

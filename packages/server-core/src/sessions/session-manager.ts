@@ -175,6 +175,7 @@ export class SessionManager implements SessionHost {
     this.#engine.lifecycle.create(workspaceId, options, behaviour);
   deleteSession = (sessionId: string) => this.#engine.lifecycle.delete(sessionId);
   warmSession = (sessionId: string) => this.#engine.agents.warm(sessionId);
+  preloadAgents = () => this.#engine.agents.preload();
   expectMessage = (sessionId: string) => this.#engine.agents.expectMessage(sessionId);
 
   /** Without messages; hidden and archived sessions are among them. */

@@ -1,7 +1,5 @@
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import {
-  createBackendFromConnection,
-  createBackendFromResolvedContext,
   resolveBackendContext,
   type BackendContext,
   type BackendHostRuntimeContext,
@@ -29,15 +27,19 @@ export type CreateAgent = (
   context: BackendContext,
   coreConfig: CoreBackendConfig,
   hostRuntime: BackendHostRuntimeContext,
-) => SessionAgent;
+) => SessionAgent | Promise<SessionAgent>;
 
-const createRealAgent: CreateAgent = (context, coreConfig, hostRuntime) =>
-  createBackendFromResolvedContext({
+const loadBackends = () => import('@velto/shared/agent/backend/create-backend');
+
+const createRealAgent: CreateAgent = async (context, coreConfig, hostRuntime) => {
+  const { createBackendFromResolvedContext } = await loadBackends();
+  return createBackendFromResolvedContext({
     context,
     coreConfig,
     hostRuntime,
     providerOptions: { piAuthProvider: context.connection?.piAuthProvider },
   });
+};
 
 /** A new process costs the next message a third of a second. */
 const IDLE_MS = 15 * 60_000;
@@ -94,7 +96,7 @@ export class AgentRuntime {
 
   async #build(session: ManagedSession): Promise<SessionAgent> {
     const context = this.resolveContext(session);
-    const agent = this.#createAgent(context, coreConfigOf(this.#engine, session, context), this.#hostRuntime());
+    const agent = await this.#createAgent(context, coreConfigOf(this.#engine, session, context), this.#hostRuntime());
     try {
       connectAgent(this.#engine, session, agent);
       const init = await agent.postInit?.();
@@ -123,6 +125,7 @@ export class AgentRuntime {
     const miniModel = getMiniModel(connection) ?? connection.defaultModel;
     const now = Date.now();
     const { id, workspace } = session;
+    const { createBackendFromConnection } = await loadBackends();
     const agent: SessionAgent = createBackendFromConnection(
       connection.slug,
       {
@@ -235,6 +238,12 @@ export class AgentRuntime {
         sessionLogger().warn(`refreshConnectionRuntime failed for ${session.id}:`, error),
       );
     }
+  }
+
+  /** Loads ahead what every agent needs: with the first message, it would hold up the first answer. */
+  async preload(): Promise<void> {
+    const { loadSdk } = await loadBackends();
+    loadSdk();
   }
 
   /** Builds the agent before the first message, so that the first answer comes sooner. Never fails. */

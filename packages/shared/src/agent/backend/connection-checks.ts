@@ -14,7 +14,7 @@ import { getCredentialManager } from '../../credentials/manager.ts';
 import type { BaseAgent } from '../base-agent.ts';
 import { BACKEND_CAPABILITIES, providerTypeToAgentProvider, type AgentProvider } from './capabilities.ts';
 import type { ConnectionCheckResult, ModelFetchCredentials, ModelFetchResult } from './drivers/types.ts';
-import { createBackendFromResolvedContext, resolveDriverRuntime } from './factory.ts';
+import { resolveDriverRuntime } from './factory.ts';
 import type { BackendHostRuntimeContext } from './runtime-paths.ts';
 
 const FETCH_TIMEOUT_MS = 30_000;
@@ -96,7 +96,7 @@ export async function testBackendConnection(request: BackendTestRequest): Promis
     const timeoutMs = request.timeoutMs ?? TEST_TIMEOUT_MS;
     const { driver, resolvedPaths } = resolveDriverRuntime(request.provider, request.hostRuntime);
     const answer = await driver.testConnection?.({ ...request, apiKey, resolvedPaths, timeoutMs });
-    return answer ?? (await askAgent(makeTestAgent(request, slug, apiKey), timeoutMs));
+    return answer ?? (await askAgent(await makeTestAgent(request, slug, apiKey), timeoutMs));
   } catch (error) {
     return { success: false, error: messageOf(error) };
   } finally {
@@ -109,7 +109,7 @@ function testAuthType(hint: ConnectionHint | undefined, isBearer: boolean): LlmA
   return isBearer ? 'bearer_token' : 'api_key';
 }
 
-function makeTestAgent(request: BackendTestRequest, slug: string, apiKey: string): BaseAgent {
+async function makeTestAgent(request: BackendTestRequest, slug: string, apiKey: string): Promise<BaseAgent> {
   const { provider, model, connection: hint, hostRuntime } = request;
   const baseUrl = request.baseUrl?.trim() || undefined;
   const createdAt = Date.now();
@@ -133,6 +133,7 @@ function makeTestAgent(request: BackendTestRequest, slug: string, apiKey: string
     CLAUDE_CODE_MAX_RETRIES: '0',
   };
   const home = homedir();
+  const { createBackendFromResolvedContext } = await import('./create-backend.ts');
   return createBackendFromResolvedContext({
     context: {
       connection,

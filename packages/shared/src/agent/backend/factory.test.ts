@@ -7,7 +7,8 @@ import { ensureStoredConfig } from '../../config/first-run.ts';
 import { addLlmConnection, setDefaultLlmConnection } from '../../config/llm-connection-store.ts';
 import type { LlmConnection } from '../../config/llm-connections.ts';
 import { DEFAULT_MODEL } from '../../config/models.ts';
-import { createBackendFromConnection, resolveBackendContext, resolveModelForProvider } from './factory.ts';
+import { createBackendFromConnection } from './create-backend.ts';
+import { resolveBackendContext, resolveModelForProvider } from './factory.ts';
 import { resolveBackendRuntimePaths, resolveClaudeBinaryPath, nativeBinaryName } from './runtime-paths.ts';
 
 const add = (slug: string, fields: Partial<LlmConnection> = {}) =>

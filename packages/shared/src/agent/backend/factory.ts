@@ -1,31 +1,16 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm-connection-store.ts';
-import {
-  connectionModelId,
-  getDefaultProviderType,
-  isValidProviderAuthCombination,
-  type LlmConnection,
-} from '../../config/llm-connections.ts';
+import { connectionModelId, type LlmConnection } from '../../config/llm-connections.ts';
 import { DEFAULT_MODEL, getModelProvider, normalizeDeprecatedModelId } from '../../config/models.ts';
-import type { BaseAgent } from '../base-agent.ts';
-import { ClaudeAgent } from '../claude/claude-agent.ts';
 import { BACKEND_CAPABILITIES, providerTypeToAgentProvider, type AgentProvider } from './capabilities.ts';
-import {
-  DRIVER_REGISTRY,
-  type BackendAuthType,
-  type BackendContext,
-  type BackendDriver,
-  type CoreBackendConfig,
-  type ProviderOptions,
-} from './drivers/index.ts';
+import { DRIVER_REGISTRY, type BackendAuthType, type BackendContext, type BackendDriver } from './drivers/index.ts';
 import {
   resolveBackendRuntimePaths,
   resolveRipgrepPath,
   type BackendHostRuntimeContext,
   type BackendRuntimePaths,
 } from './runtime-paths.ts';
-import type { BackendConfig } from './types.ts';
 
 export type * from './drivers/types.ts';
 export type { BackendHostRuntimeContext, BackendRuntimePaths } from './runtime-paths.ts';
@@ -72,7 +57,7 @@ export function resolveModelForProvider(
   return model || fallback || '';
 }
 
-function contextOf(connection: LlmConnection | null, managedModel?: string | null): BackendContext {
+export function contextOf(connection: LlmConnection | null, managedModel?: string | null): BackendContext {
   const provider = providerTypeToAgentProvider(connection?.providerType);
   return {
     connection,
@@ -106,59 +91,6 @@ export function resolveDriverRuntime(
   hostRuntime: BackendHostRuntimeContext,
 ): { driver: BackendDriver; resolvedPaths: BackendRuntimePaths } {
   return { driver: getProviderDriver(provider), resolvedPaths: resolveBackendRuntimePaths(hostRuntime) };
-}
-
-/** Constructs the agent of the configuration's provider. */
-export function createBackend(config: BackendConfig): BaseAgent {
-  if (config.provider === 'anthropic') return new ClaudeAgent(config);
-  throw new Error(`Unknown provider: ${config.provider}`);
-}
-
-export const createAgent = createBackend;
-
-export interface BuildRequest {
-  context: BackendContext;
-  coreConfig: CoreBackendConfig;
-  hostRuntime: BackendHostRuntimeContext;
-  providerOptions?: ProviderOptions;
-}
-
-/** Throws when the provider's driver refuses, as when its program is missing. */
-export function createBackendFromResolvedContext(request: BuildRequest): BaseAgent {
-  const { context, coreConfig, hostRuntime } = request;
-  const { connection, provider } = context;
-  const { driver, resolvedPaths } = resolveDriverRuntime(provider, hostRuntime);
-  const args = { ...request, resolvedPaths };
-  driver.prepareRuntime?.(args);
-  return createBackend({
-    ...coreConfig,
-    provider,
-    providerType: connection?.providerType ?? getDefaultProviderType(provider),
-    authType: context.authType ?? (provider === 'pi' ? 'api_key' : undefined),
-    model: context.resolvedModel,
-    connectionSlug: connection?.slug,
-    runtime: driver.buildRuntime(args),
-  });
-}
-
-/** For short jobs such as titles, which run on a connection without a session's agent. */
-export function createBackendFromConnection(
-  slug: string,
-  baseConfig: CoreBackendConfig,
-  hostRuntime: BackendHostRuntimeContext,
-  providerOptions?: ProviderOptions,
-): BaseAgent {
-  const connection = getLlmConnection(slug);
-  if (!connection) throw new Error(`LLM connection not found: ${slug}`);
-  const { providerType, authType, name } = connection;
-  if (!isValidProviderAuthCombination(providerType, authType)) {
-    throw new Error(
-      `Invalid LLM connection configuration: provider '${providerType}' does not support auth type '${authType}'. ` +
-        `Please update the connection settings for '${name}'.`,
-    );
-  }
-  const context = contextOf(connection, baseConfig.model);
-  return createBackendFromResolvedContext({ context, coreConfig: baseConfig, hostRuntime, providerOptions });
 }
 
 /** Run once by the host; a missing program fails only the agents that need it. */

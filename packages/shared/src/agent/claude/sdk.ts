@@ -2,8 +2,8 @@ import { lazyModule } from '../../utils/lazy-module.ts';
 
 type Sdk = typeof import('@anthropic-ai/claude-agent-sdk');
 
-const load = lazyModule<Sdk>('@anthropic-ai/claude-agent-sdk');
+export const loadSdk = lazyModule<Sdk>('@anthropic-ai/claude-agent-sdk');
 
-export const query: Sdk['query'] = (request) => load().query(request);
-export const createSdkMcpServer: Sdk['createSdkMcpServer'] = (options) => load().createSdkMcpServer(options);
-export const tool: Sdk['tool'] = (...definition) => load().tool(...definition);
+export const query: Sdk['query'] = (request) => loadSdk().query(request);
+export const createSdkMcpServer: Sdk['createSdkMcpServer'] = (options) => loadSdk().createSdkMcpServer(options);
+export const tool: Sdk['tool'] = (...definition) => loadSdk().tool(...definition);
