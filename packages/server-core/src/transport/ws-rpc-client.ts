@@ -114,7 +114,8 @@ export class WsRpcClient implements RpcClient {
   }
 
   async invoke(channel: string, ...args: unknown[]): Promise<unknown> {
-    await this.#connection.ensureConnected(channel);
+    // Without a pause where it can be sent at once: a page would draw first, and what it asked for waits meanwhile.
+    if (!this.isConnected) await this.#connection.ensureConnected(channel);
     const id = crypto.randomUUID();
     const text = serializeEnvelope({ id, type: 'request', channel, args });
     const answer = this.#calls.wait(id, channel, channelLimit(channel, this.#requestTimeout));
