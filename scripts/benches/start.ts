@@ -51,16 +51,19 @@ export default async function run(): Promise<string[]> {
 async function measure(startProgram: (home: TestHome) => Promise<Running>, home: TestHome): Promise<Measured> {
   const began = performance.now();
   const program = await startProgram(home);
-  await program.page.getByRole('textbox').first().waitFor();
-  const start = performance.now() - began;
-  const processor = processorMsOf(program.pid);
-  await wait(SETTLE_MS);
-  const one = megabytesOf(program.pid);
-  const added = [await program.openWindow(), await program.openWindow()];
-  await wait(SETTLE_MS);
-  const three = megabytesOf(program.pid);
-  // The next start brings back the windows that are open at the end.
-  for (const page of added) await page.close();
-  await program.quit();
-  return { start, processor, megabytes: [one, three] };
+  try {
+    await program.page.getByRole('textbox').first().waitFor();
+    const start = performance.now() - began;
+    const processor = processorMsOf(program.pid);
+    await wait(SETTLE_MS);
+    const one = megabytesOf(program.pid);
+    const added = [await program.openWindow(), await program.openWindow()];
+    await wait(SETTLE_MS);
+    const three = megabytesOf(program.pid);
+    // The next start brings back the windows that are open at the end.
+    for (const page of added) await page.close();
+    return { start, processor, megabytes: [one, three] };
+  } finally {
+    await program.quit();
+  }
 }
