@@ -1,5 +1,5 @@
 import { initializeBackendHostRuntime } from '@velto/shared/agent/backend/factory';
-import { buildBackendHostRuntimeContext } from '../handlers/utils/index.ts';
+import { buildBackendHostRuntimeContext } from '../domain/index.ts';
 import { setFetcherPlatform } from '../models/index.ts';
 import type { PlatformServices } from '../platform/types.ts';
 import { setImageProcessor } from '../services/image.ts';

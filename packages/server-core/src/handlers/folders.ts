@@ -9,7 +9,7 @@ import type { Logger } from '../platform/types.ts';
 import { pushTyped } from '../transport/push-typed.ts';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps } from './deps.ts';
-import { getWorkspaceOrThrow } from './utils/index.ts';
+import { getWorkspaceOrThrow } from '../domain/index.ts';
 
 const { folders, projectFolders, entityFolders } = C;
 

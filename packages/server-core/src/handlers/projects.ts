@@ -20,7 +20,7 @@ import { unbindProjectFromSessions } from '@velto/shared/sessions/storage';
 import { pushTyped } from '../transport/push-typed.ts';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps } from './deps.ts';
-import { getWorkspaceAllowedDirs, getWorkspaceOrThrow, validateFilePath } from './utils/index.ts';
+import { getWorkspaceAllowedDirs, getWorkspaceOrThrow, validateFilePath } from '../domain/index.ts';
 
 const C = RPC_CHANNELS.projects;
 

@@ -11,7 +11,7 @@ import {
 } from '@velto/shared/resources/bundles';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps } from './deps.ts';
-import { getWorkspaceOrThrow } from './utils/index.ts';
+import { getWorkspaceOrThrow } from '../domain/index.ts';
 
 const C = RPC_CHANNELS.resources;
 

@@ -4,7 +4,7 @@ import { listViews, saveViews } from '@velto/shared/views/storage';
 import type { ViewConfig } from '@velto/shared/views/types';
 import type { RpcServer } from '../transport/types.ts';
 import { pushLabelsChanged } from './labels.ts';
-import { getWorkspaceOrThrow } from './utils/index.ts';
+import { getWorkspaceOrThrow } from '../domain/index.ts';
 
 export const HANDLED_CHANNELS = [C.views.LIST, C.views.SAVE] as const;
 

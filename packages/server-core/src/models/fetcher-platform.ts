@@ -4,7 +4,7 @@ import {
   createScopedLogger,
   type BackendHostRuntimeContext,
   type Logger,
-} from '../handlers/utils/index.ts';
+} from '../domain/index.ts';
 import type { PlatformServices } from '../platform/types.ts';
 
 let platform: PlatformServices | undefined;

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { resolveBackendHostTooling } from '@velto/shared/agent/backend/factory';
 import type { SessionSearchResult } from '@velto/shared/protocol/sessions';
-import { CONSOLE_LOGGER, createScopedLogger } from '../handlers/utils/scoped-logger.ts';
+import { CONSOLE_LOGGER, createScopedLogger } from '../domain/scoped-logger.ts';
 import type { PlatformServices } from '../platform/types.ts';
 import { extractSnippetFast } from './search-snippet.ts';
 

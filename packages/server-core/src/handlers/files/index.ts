@@ -6,7 +6,7 @@ import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transpor
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
-import { getWorkspaceAllowedDirs, validateFilePath } from '../utils/index.ts';
+import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
 import { listDirectory } from './list-directory.ts';
 import { searchFiles } from './search.ts';
 import { storeAttachment } from './store-attachment.ts';

@@ -8,7 +8,7 @@ import { ensureAttachmentsDir, validateSessionId } from '@velto/shared/sessions/
 import type { PlatformServices } from '../../platform/types.ts';
 import { convertOfficeToMarkdown } from '../../services/office-to-markdown.ts';
 import type { HandlerDeps, SessionOperations } from '../deps.ts';
-import { sanitizeFilename } from '../utils/index.ts';
+import { sanitizeFilename } from '../../domain/index.ts';
 import { fitImageForModel } from './fit-image.ts';
 import { makeThumbnail } from './user-attachment.ts';
 

@@ -10,7 +10,7 @@ import type { LlmConnection } from '@velto/shared/config/llm-connections';
 import type { ConnectionActionResult } from '@velto/shared/protocol/llm-connections';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { getModelRefreshService } from '../../models/index.ts';
-import { getWorkspaceOrThrow } from '../utils/index.ts';
+import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import { messageOf, type LlmConnectionsDeps } from './deps.ts';
 
 const failure = (error: string): ConnectionActionResult => ({ success: false, error });

@@ -13,7 +13,7 @@ import type {
 } from '@velto/shared/protocol/llm-connections';
 import { getModelRefreshService } from '../../models/index.ts';
 import type { PlatformServices } from '../../platform/types.ts';
-import { buildBackendHostRuntimeContext } from '../utils/index.ts';
+import { buildBackendHostRuntimeContext } from '../../domain/index.ts';
 import { messageOf } from './deps.ts';
 import { validateSetupTestInput } from './setup-rules.ts';
 

@@ -6,7 +6,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import type { Logger } from '../../platform/types.ts';
-import { getWorkspaceOrThrow } from '../utils/index.ts';
+import { getWorkspaceOrThrow } from '../../domain/index.ts';
 
 const SETTING_KEYS = [
   'name',

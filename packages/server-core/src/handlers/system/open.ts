@@ -11,7 +11,7 @@ import {
 import { pushTyped } from '../../transport/push-typed.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import type { Logger } from '../../platform/types.ts';
-import { getWorkspaceAllowedDirs, validateFilePath } from '../utils/index.ts';
+import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
 import { parseInternalDeepLink } from './deep-link.ts';
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');

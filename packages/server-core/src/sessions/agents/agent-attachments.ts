@@ -1,6 +1,6 @@
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { readFileAttachment } from '@velto/shared/utils/files';
-import { getWorkspaceAllowedDirs, validateFilePath } from '../../handlers/utils/index.ts';
+import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 

@@ -1,4 +1,4 @@
-import type { PlatformServices } from '../../platform/types.ts';
+import type { PlatformServices } from '../platform/types.ts';
 
 /** Where agent backends find the programs that ship with the application. */
 export type BackendHostRuntimeContext = Pick<PlatformServices, 'appRootPath' | 'resourcesPath' | 'isPackaged'>;

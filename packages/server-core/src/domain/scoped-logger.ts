@@ -1,4 +1,4 @@
-import type { Logger } from '../../platform/types.ts';
+import type { Logger } from '../platform/types.ts';
 
 /** Serves until the platform's own logger is known. */
 export const CONSOLE_LOGGER: Logger = {

@@ -3,4 +3,4 @@ export { buildBackendHostRuntimeContext, type BackendHostRuntimeContext } from '
 export { sanitizeFilename } from './sanitize-filename.ts';
 export { CONSOLE_LOGGER, createScopedLogger } from './scoped-logger.ts';
 export { getWorkspaceAllowedDirs, getWorkspaceOrThrow } from './workspaces.ts';
-export type { Logger } from '../../platform/types.ts';
+export type { Logger } from '../platform/types.ts';
