@@ -44,8 +44,8 @@ export default async function run(): Promise<string[]> {
 
 async function measure(workspace: string): Promise<string[]> {
   // Loaded only now, so that it finds the temporary home.
-  const { setPermissionMode } = await import('@velto/shared/agent/mode-manager');
-  const { PermissionManager } = await import('@velto/shared/agent/permission-manager');
+  const { setPermissionMode } = await import('@velto/shared/permissions/mode-manager');
+  const { PermissionManager } = await import('@velto/shared/permissions/permission-manager');
   const { runPreToolUseChecks } = await import('@velto/shared/agent/pre-tool-use');
   const permissionManager = new PermissionManager({ workspaceId: 'bench', sessionId: 'bench' });
   const decide = (command: string) =>

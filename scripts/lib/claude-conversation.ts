@@ -1,7 +1,7 @@
 import { startClaudeFixture, runTurn, ofType, type ClaudeFixture } from '@velto/shared/agent/claude/claude-fixture';
 import type { ClaudeAgent } from '@velto/shared/agent/claude/claude-agent';
-import { setPermissionMode } from '@velto/shared/agent/mode-manager';
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import { setPermissionMode } from '@velto/shared/permissions/mode-manager';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 
 const MODES: PermissionMode[] = ['allow-all', 'ask', 'safe'];
 

@@ -1,4 +1,4 @@
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { AutomationType, SourceType } from './navigation-state.ts';
 import type { SettingsSubpage } from './settings-pages.ts';
 

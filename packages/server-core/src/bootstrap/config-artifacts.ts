@@ -1,5 +1,5 @@
-import { setPowerShellValidatorRoot } from '@velto/shared/agent/commands/powershell/index';
-import { ensureDefaultPermissions } from '@velto/shared/agent/permissions/permissions-defaults';
+import { setPowerShellValidatorRoot } from '@velto/shared/permissions/commands/powershell/index';
+import { ensureDefaultPermissions } from '@velto/shared/permissions/rules/permissions-defaults';
 import { ensureConfigDefaults, ensureConfigDir } from '@velto/shared/config/defaults';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
 import { ensurePresetThemes } from '@velto/shared/config/theme-files';

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { appendFile, mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { isAdminCommand } from '@velto/shared/agent/permissions/permission-admin';
+import { isAdminCommand } from '@velto/shared/permissions/approvals/permission-admin';
 import type { Logger } from '../platform/types.ts';
 
 export const DEFAULT_APPROVAL_TTL_SECONDS = 120;

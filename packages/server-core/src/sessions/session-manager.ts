@@ -1,5 +1,5 @@
 import type { AnnotationV1, StoredAttachment } from '@velto/core/index';
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import {
   migrateLegacyCredentials,

@@ -23,9 +23,9 @@ import type {
 import { ConfigWatcherManager } from './managers/config-watcher-manager.ts';
 import { formatBranchSeed, formatRecoveryContext } from './conversation/conversation-context.ts';
 import { buildTransferredSessionContext } from './conversation/conversation-summary.ts';
-import type { PermissionMode } from './mode-types.ts';
+import type { PermissionMode } from '../permissions/mode-types.ts';
 import { PathProcessor } from './conversation/path-processor.ts';
-import { PermissionManager } from './permission-manager.ts';
+import { PermissionManager } from '../permissions/permission-manager.ts';
 import { PrerequisiteManager } from './managers/prerequisite-manager.ts';
 import { PromptBuilder } from './conversation/prompt-builder.ts';
 import { authRequestFromTool } from './managers/session-tool-completion.ts';

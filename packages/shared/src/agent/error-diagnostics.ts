@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { getDefaultLlmConnection, getLlmConnection } from '../config/llm-connection-store.ts';
 import { isAnthropicProvider } from '../config/llm-connections.ts';
-import { validateAnthropicConnection } from '../config/llm/validation.ts';
+import { validateAnthropicConnection } from './claude/connection-validation.ts';
 import { getDefaultSummarizationModel, getProviderLabel } from '../config/models.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { getLastApiError } from '../interceptor-common.ts';

@@ -1,8 +1,8 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { makeSessionFixture, type SessionFixture } from './permissions/pre-tool-use-fixture.ts';
-import { rememberApproval } from './permissions/remember-approval.ts';
+import { makeSessionFixture, type SessionFixture } from './pre-tool-use/fixture.ts';
+import { rememberApproval } from '../permissions/approvals/remember-approval.ts';
 
 let session: SessionFixture;
 beforeEach(() => (session = makeSessionFixture()));

@@ -1,34 +1,22 @@
 import { FEATURE_FLAGS } from '../feature-flags.ts';
 import { BUILT_IN_MCP_SERVERS } from './built-in-servers.ts';
-import { shouldAllowToolInMode } from './permissions/mode-gate.ts';
-import { getPermissionModeDiagnostics } from './mode-manager.ts';
-import { PERMISSION_MODE_CONFIG, type PermissionMode } from './mode-types.ts';
-import { wrapForMacAdminPrompt } from './permissions/permission-admin.ts';
-import type { PermissionsContext } from './permissions-config.ts';
-import {
-  getConfigCliRedirect,
-  getConfigDomainBashRedirect,
-  validateConfigWrite,
-} from './permissions/pre-tool-use-config.ts';
-import {
-  expandToolPaths,
-  qualifySkillName,
-  stripToolMetadata,
-  type InputChange,
-} from './permissions/pre-tool-use-input.ts';
-import { shouldPromptInAskMode } from './permissions/pre-tool-use-prompt.ts';
-import type { AskModePrompt, PreToolUseCheckResult, PreToolUseContext } from './pre-tool-use-types.ts';
-import { rewriteBashWithRtk } from './permissions/rtk.ts';
+import { shouldAllowToolInMode } from '../permissions/gate/mode-gate.ts';
+import { getPermissionModeDiagnostics } from '../permissions/mode-manager.ts';
+import { PERMISSION_MODE_CONFIG, type PermissionMode } from '../permissions/mode-types.ts';
+import { wrapForMacAdminPrompt } from '../permissions/approvals/permission-admin.ts';
+import type { PermissionsContext } from '../permissions/rules/permissions-config.ts';
+import { getConfigCliRedirect, getConfigDomainBashRedirect, validateConfigWrite } from './pre-tool-use/config.ts';
+import { expandToolPaths, qualifySkillName, stripToolMetadata, type InputChange } from './pre-tool-use/input.ts';
+import { shouldPromptInAskMode } from './pre-tool-use/prompt.ts';
+import type { AskModePrompt } from '../permissions/permission-request.ts';
+import type { PreToolUseCheckResult, PreToolUseContext } from './pre-tool-use/types.ts';
+import { rewriteBashWithRtk } from './pre-tool-use/rtk.ts';
 
-export { FILE_WRITE_TOOLS } from './permissions/mode-gate.ts';
-export { classifyAdminApproval } from './permissions/permission-admin.ts';
-export {
-  resolveSkillPlugin,
-  stripToolMetadata,
-  stripToolMetadata as stripMcpMetadata,
-} from './permissions/pre-tool-use-input.ts';
-export { shouldPromptInAskMode } from './permissions/pre-tool-use-prompt.ts';
-export type * from './pre-tool-use-types.ts';
+export { FILE_WRITE_TOOLS } from '../permissions/gate/mode-gate.ts';
+export { classifyAdminApproval } from '../permissions/approvals/permission-admin.ts';
+export { resolveSkillPlugin, stripToolMetadata, stripToolMetadata as stripMcpMetadata } from './pre-tool-use/input.ts';
+export { shouldPromptInAskMode } from './pre-tool-use/prompt.ts';
+export type * from './pre-tool-use/types.ts';
 
 /** The agent's own tools, by the names that these checks know. A tool that is not here is not checked. */
 export const BUILT_IN_TOOLS: ReadonlySet<string> = new Set(

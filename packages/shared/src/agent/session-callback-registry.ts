@@ -1,7 +1,7 @@
 import { createLogger } from '../utils/debug.ts';
 import { getSessionPlansPath } from '../sessions/paths.ts';
 import type { LLMQueryRequest, LLMQueryResult, SpawnSessionHelp, SpawnSessionResult } from './backend/types.ts';
-import type { BrowserActionInfo } from './permission-request.ts';
+import type { BrowserActionInfo } from '../permissions/permission-request.ts';
 import type { AuthRequest, QuestionRequest } from './user-requests.ts';
 
 const log = createLogger('session-scoped-tools');

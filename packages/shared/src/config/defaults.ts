@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { PERMISSION_MODE_ORDER, parsePermissionMode, type PermissionMode } from '../agent/mode-types.ts';
+import { PERMISSION_MODE_ORDER, parsePermissionMode, type PermissionMode } from '../permissions/mode-types.ts';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync, TEMPORARY_FILE_PATTERN } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';

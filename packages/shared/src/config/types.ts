@@ -1,4 +1,4 @@
-import type { PermissionMode } from '../agent/mode-types.ts';
+import type { PermissionMode } from '../permissions/mode-types.ts';
 import type { LlmConnection } from './llm-connections.ts';
 import type { ThinkingLevel } from './thinking.ts';
 

@@ -7,8 +7,8 @@ import type {
   TokenUsage,
   ToolDisplayMeta,
 } from '@velto/core/index';
-import type { PermissionMode } from '../agent/mode-types.ts';
-import type { PermissionRequest } from '../agent/permission-request.ts';
+import type { PermissionMode } from '../permissions/mode-types.ts';
+import type { PermissionRequest } from '../permissions/permission-request.ts';
 import type { AuthRequest, QuestionRequest } from '../agent/user-requests.ts';
 import type { ThinkingLevel } from '../config/thinking.ts';
 import type {

@@ -1,4 +1,4 @@
-import { normalizePermissionMode } from '../agent/mode-types.ts';
+import { normalizePermissionMode } from '../permissions/mode-types.ts';
 import { toPortablePath } from '../utils/paths.ts';
 import { extractPreview } from './preview.ts';
 import { pickSessionFields } from './types.ts';

@@ -1,5 +1,5 @@
 import type { StoredMessage, TokenUsage } from '@velto/core/index';
-import type { PermissionMode } from '../agent/mode-types.ts';
+import type { PermissionMode } from '../permissions/mode-types.ts';
 import type { ThinkingLevel } from '../config/thinking.ts';
 
 export * from '@velto/core/index';

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { parsePermissionMode } from '../agent/mode-types.ts';
+import { parsePermissionMode } from '../permissions/mode-types.ts';
 import { normalizeCyclableModes } from '../config/defaults.ts';
 import { normalizeThinkingLevel } from '../config/thinking.ts';
 import type { WorkspaceConfig, WorkspaceDefaults } from '../config/types.ts';

@@ -1,4 +1,4 @@
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import type { DraftAttachmentRef, FileAttachment, SendMessageKey, Workspace } from '@velto/shared/config/types';
 import type {

@@ -1,4 +1,4 @@
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { DEFAULT_THINKING_LEVEL, type ThinkingLevel } from '@velto/shared/config/thinking';
 
 export interface SessionOptions {

@@ -1,6 +1,6 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import type { SendMessageKey } from '@velto/shared/config/types';
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { StatusConfig } from '@velto/shared/statuses/types';
 import { useCallback, useEffect, useState } from 'react';
 import { desktopApi } from '../lib/desktop-api.ts';

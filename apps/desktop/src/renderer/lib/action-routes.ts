@@ -1,5 +1,5 @@
 import type { ContentBadge } from '@velto/core/index';
-import { parsePermissionMode } from '@velto/shared/agent/mode-types';
+import { parsePermissionMode } from '@velto/shared/permissions/mode-types';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import type { createStore } from 'jotai';

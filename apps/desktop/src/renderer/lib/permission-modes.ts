@@ -1,4 +1,4 @@
-import { PERMISSION_MODE_ORDER, type PermissionMode } from '@velto/shared/agent/mode-types';
+import { PERMISSION_MODE_ORDER, type PermissionMode } from '@velto/shared/permissions/mode-types';
 
 /** The next mode of the workspace's cycle; one that is not in it leads to the first. */
 export function getNextPermissionMode(current: PermissionMode, enabled: readonly PermissionMode[]): PermissionMode {

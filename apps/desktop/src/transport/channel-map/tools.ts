@@ -1,4 +1,4 @@
-import type { PermissionsConfigFile } from '@velto/shared/agent/permissions-schema';
+import type { PermissionsConfigFile } from '@velto/shared/permissions/rules/permissions-schema';
 import type { Catalog } from '@velto/shared/catalog/types';
 import type { CredentialHealthStatus } from '@velto/shared/credentials/types';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';

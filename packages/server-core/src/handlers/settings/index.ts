@@ -1,4 +1,4 @@
-import { getRtkGain, getRtkStatus } from '@velto/shared/agent/permissions/rtk';
+import { getRtkGain, getRtkStatus } from '@velto/shared/agent/pre-tool-use/rtk';
 import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import * as settings from '@velto/shared/config/settings';

@@ -1,5 +1,5 @@
 import type { ThinkingLevel } from '@velto/shared/config/thinking';
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type {
   AbortReason,
   AgentAttachment,

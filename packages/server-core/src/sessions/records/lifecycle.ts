@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { cleanupModeState } from '@velto/shared/agent/mode-manager';
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import { cleanupModeState } from '@velto/shared/permissions/mode-manager';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { SpawnSessionRequest, SpawnSessionResult } from '@velto/shared/agent/backend/types';
 import { loadConfigDefaults } from '@velto/shared/config/defaults';

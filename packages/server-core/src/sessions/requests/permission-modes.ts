@@ -2,8 +2,8 @@ import {
   getPermissionModeDiagnostics,
   hydratePreviousPermissionMode,
   setPermissionMode,
-} from '@velto/shared/agent/mode-manager';
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
+} from '@velto/shared/permissions/mode-manager';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { PermissionModeChangedBy, PermissionModeState } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';

@@ -1,5 +1,5 @@
 import { parse } from 'unbash';
-import { extractPowerShellReadTarget, looksLikePowerShell } from '../commands/powershell/index.ts';
+import { extractPowerShellReadTarget, looksLikePowerShell } from '../../permissions/commands/powershell/index.ts';
 
 /** A shell command that only reads one file. */
 export interface ReadCommandInfo {

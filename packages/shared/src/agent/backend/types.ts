@@ -1,14 +1,14 @@
 import type { Workspace } from '../../config/types.ts';
 import type { ThinkingLevel } from '../../config/thinking.ts';
-import type { PermissionMode } from '../mode-types.ts';
-import type { PermissionRequest } from '../permission-request.ts';
+import type { PermissionMode } from '../../permissions/mode-types.ts';
+import type { PermissionRequest } from '../../permissions/permission-request.ts';
 import type { AuthRequest, QuestionRequest } from '../user-requests.ts';
 import type { AgentSource } from '../managers/source-record.ts';
 import type { BackgroundEvent } from './events.ts';
 
 export type * from './events.ts';
 export type { AbortReason, BackendAbortReason } from './abort-reason.ts';
-export type { PermissionRequest, BrowserActionInfo } from '../permission-request.ts';
+export type { PermissionRequest, BrowserActionInfo } from '../../permissions/permission-request.ts';
 export type { AuthRequest, QuestionRequest } from '../user-requests.ts';
 export type { AgentSource } from '../managers/source-record.ts';
 

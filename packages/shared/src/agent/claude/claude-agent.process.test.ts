@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { updatePreferences } from '../../config/preferences.ts';
 import type { AgentEvent, PermissionRequest } from '../backend/types.ts';
-import { setPermissionMode } from '../mode-manager.ts';
+import { setPermissionMode } from '../../permissions/mode-manager.ts';
 import type { ClaudeAgent } from './claude-agent.ts';
 import { lastConversation, ofType, runTurn, startClaudeFixture, type ClaudeFixture } from './claude-fixture.ts';
 

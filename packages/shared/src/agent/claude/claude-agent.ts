@@ -20,7 +20,7 @@ import type {
   PostInitResult,
 } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
-import { getPermissionModeDiagnostics } from '../mode-manager.ts';
+import { getPermissionModeDiagnostics } from '../../permissions/mode-manager.ts';
 import { getSessionScopedTools } from '../session-tools/index.ts';
 import { ClaudeAuth } from './process/auth.ts';
 import { generateBranchFallbackContext, isForkUnavailable, withBranchSummary } from './turn/branch.ts';

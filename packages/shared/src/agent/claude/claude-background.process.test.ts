@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/scripted-turn';
 import type { BackgroundEvent } from '../backend/types.ts';
-import { setPermissionMode } from '../mode-manager.ts';
+import { setPermissionMode } from '../../permissions/mode-manager.ts';
 import type { ClaudeAgent } from './claude-agent.ts';
 import { lastConversation, ofType, runTurn, startClaudeFixture, type ClaudeFixture } from './claude-fixture.ts';
 

@@ -5,7 +5,7 @@ import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
 import { ensureConfigDir } from '../../config/defaults.ts';
 import type { AgentAttachment, AgentEvent, AgentSession, BackendConfig } from '../backend/types.ts';
-import { cleanupModeState, getPermissionMode } from '../mode-manager.ts';
+import { cleanupModeState, getPermissionMode } from '../../permissions/mode-manager.ts';
 import { ClaudeAgent } from './claude-agent.ts';
 
 /** The vendor's real SDK and executable against a fake model server, for tests and trials. */

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { AgentSource, SourcePool } from '../backend/types.ts';
-import { setPermissionMode } from '../mode-manager.ts';
+import { setPermissionMode } from '../../permissions/mode-manager.ts';
 import type { ClaudeAgent } from './claude-agent.ts';
 import { ofType, runTurn, startClaudeFixture, type ClaudeFixture } from './claude-fixture.ts';
 

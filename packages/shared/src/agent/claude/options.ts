@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { getProxyEnvVars } from '../../config/proxy.ts';
 import { isExtendedPromptCacheEnabled } from '../../interceptor-common.ts';
-import { getShellSafetyEnv } from '../permissions/mode-shell-environment.ts';
+import { getShellSafetyEnv } from '../../permissions/gate/mode-shell-environment.ts';
 import { ensureClaudeConfig } from './user-config.ts';
 
 export { ensureClaudeConfig, resetClaudeConfigCheck, writeConfigSafe } from './user-config.ts';

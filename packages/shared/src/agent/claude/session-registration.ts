@@ -1,6 +1,6 @@
 import { loadConfigDefaults } from '../../config/defaults.ts';
 import type { AgentHostCallbacks, BackendConfig } from '../backend/types.ts';
-import { cleanupModeState, initializeModeState, modeManager } from '../mode-manager.ts';
+import { cleanupModeState, initializeModeState, modeManager } from '../../permissions/mode-manager.ts';
 import {
   cleanupSessionScopedTools,
   clearPlanFileState,

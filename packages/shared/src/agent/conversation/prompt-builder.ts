@@ -5,7 +5,7 @@ import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../../s
 import { isLocalMcpEnabled } from '../../workspaces/settings.ts';
 import type { AgentSession, RecoveryMessage } from '../backend/types.ts';
 import { formatRecoveryContext } from './conversation-context.ts';
-import { formatSessionState } from '../mode-manager.ts';
+import { formatSessionState } from '../../permissions/mode-manager.ts';
 
 export interface PromptBuilderConfig {
   workspace?: Pick<Workspace, 'rootPath'>;

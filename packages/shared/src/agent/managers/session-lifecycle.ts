@@ -1,5 +1,5 @@
 import type { AbortReason } from '../backend/abort-reason.ts';
-import { PERMISSION_MODE_CONFIG, type PermissionMode } from '../mode-types.ts';
+import { PERMISSION_MODE_CONFIG, type PermissionMode } from '../../permissions/mode-types.ts';
 
 export interface SessionLifecycleState {
   sessionId: string;

@@ -4,9 +4,9 @@ import {
   getAppPermissionsDir,
   getSourcePermissionsPath,
   getWorkspacePermissionsPath,
-} from '../../agent/permissions/permissions-paths.ts';
-import { validatePermissionsConfig } from '../../agent/permissions/permissions-patterns.ts';
-import { PermissionsConfigSchema } from '../../agent/permissions-schema.ts';
+} from '../../permissions/rules/permissions-paths.ts';
+import { validatePermissionsConfig } from '../../permissions/rules/permissions-patterns.ts';
+import { PermissionsConfigSchema } from '../../permissions/rules/permissions-schema.ts';
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import type { ValidationResult } from '../validation-result.ts';
 import { mergeResults, oneWarning } from './findings.ts';

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { getAppPermissionsDir, permissionsConfigCache } from '../../agent/permissions-config.ts';
+import { getAppPermissionsDir, permissionsConfigCache } from '../../permissions/rules/permissions-config.ts';
 import { debug } from '../../utils/debug.ts';
 import { readJsonFileSync } from '../../utils/files.ts';
 import { CONFIG_DIR } from '../../utils/paths.ts';

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { permissionsConfigCache } from '../../agent/permissions-config.ts';
+import { permissionsConfigCache } from '../../permissions/rules/permissions-config.ts';
 import { readSessionHeader } from '../../sessions/jsonl.ts';
 import {
   downloadSkillIcon,

@@ -1,4 +1,4 @@
-import { PERMISSION_MODE_ORDER, type PermissionMode } from '@velto/shared/agent/mode-types';
+import { PERMISSION_MODE_ORDER, type PermissionMode } from '@velto/shared/permissions/mode-types';
 import { cn, Drawer, DrawerContent, DrawerHeader, DrawerTitle, DrawerTrigger } from '@velto/ui';
 import { Check } from 'lucide-react';
 import { useState } from 'react';

@@ -1,4 +1,4 @@
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { cn } from '@velto/ui';
 import { useEffect, useRef, useState } from 'react';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';

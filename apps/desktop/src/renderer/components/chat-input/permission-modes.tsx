@@ -1,4 +1,4 @@
-import { PERMISSION_MODE_CONFIG, type PermissionMode } from '@velto/shared/agent/mode-types';
+import { PERMISSION_MODE_CONFIG, type PermissionMode } from '@velto/shared/permissions/mode-types';
 import { cn } from '@velto/ui';
 
 interface ModeTexts {

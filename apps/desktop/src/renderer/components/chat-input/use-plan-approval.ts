@@ -1,4 +1,4 @@
-import type { PermissionMode } from '@velto/shared/agent/mode-types';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { useEffect } from 'react';
 import { useLatest } from '../../hooks/use-latest.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';

@@ -1,6 +1,6 @@
 import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
 import type { LlmConnection } from '../../../config/llm-connections.ts';
-import { validateAnthropicConnection } from '../../../config/llm/validation.ts';
+import { validateAnthropicConnection } from '../../claude/connection-validation.ts';
 import type { CredentialManager } from '../../../credentials/manager.ts';
 import { applyAnthropicRuntimeBootstrap } from '../runtime-paths.ts';
 import { fetchAnthropicModels } from './anthropic-models.ts';

@@ -1,6 +1,6 @@
-import type { BrowserActionInfo, PermissionRequest } from '../../permission-request.ts';
-import type { PermissionManager } from '../../permission-manager.ts';
-import { rememberApproval } from '../../permissions/remember-approval.ts';
+import type { BrowserActionInfo, PermissionRequest } from '../../../permissions/permission-request.ts';
+import type { PermissionManager } from '../../../permissions/permission-manager.ts';
+import { rememberApproval } from '../../../permissions/approvals/remember-approval.ts';
 
 export interface PendingPermission {
   resolve: (allowed: boolean) => void;

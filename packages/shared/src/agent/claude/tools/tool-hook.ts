@@ -3,11 +3,11 @@ import { getSessionDataPath, getSessionPlansPath } from '../../../sessions/paths
 import { debug } from '../../../utils/debug.ts';
 import { extractWorkspaceSlug } from '../../../workspaces/plugin-manifest.ts';
 import type { AgentAutomations, AgentSession } from '../../backend/types.ts';
-import { getPermissionMode, getPermissionModeDiagnostics } from '../../mode-manager.ts';
-import type { PermissionManager } from '../../permission-manager.ts';
+import { getPermissionMode, getPermissionModeDiagnostics } from '../../../permissions/mode-manager.ts';
+import type { PermissionManager } from '../../../permissions/permission-manager.ts';
 import { blockWithReason, runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
 import type { PrerequisiteManager } from '../../managers/prerequisite-manager.ts';
-import { getRtkPath } from '../../permissions/rtk.ts';
+import { getRtkPath } from '../../pre-tool-use/rtk.ts';
 import type { SourceManager } from '../../managers/source-manager.ts';
 import { checkImageRead } from './image-read.ts';
 import type { PermissionBridge } from './permission-bridge.ts';

@@ -1,0 +1,76 @@
+import { query } from './sdk.ts';
+import { getDefaultOptions } from './options.ts';
+import { debug } from '../../utils/debug.ts';
+import { parseValidationError } from '../../config/llm/error-texts.ts';
+import { getDefaultSummarizationModel } from '../../config/models.ts';
+
+export { parseValidationError };
+
+export interface AnthropicCheck {
+  model?: string;
+  apiKey?: string;
+  oauthToken?: string;
+  baseUrl?: string;
+}
+
+// The other variable is emptied: an inherited one would be used instead of what is being checked.
+function credentialEnv({ apiKey, oauthToken }: AnthropicCheck): Record<string, string> {
+  if (apiKey) return { ANTHROPIC_API_KEY: apiKey, CLAUDE_CODE_OAUTH_TOKEN: '' };
+  return oauthToken ? { CLAUDE_CODE_OAUTH_TOKEN: oauthToken, ANTHROPIC_API_KEY: '' } : {};
+}
+
+/** Proves with one short question that a credential works. Never rejects. */
+export async function validateAnthropicConnection(
+  check: AnthropicCheck,
+): Promise<{ success: boolean; error?: string }> {
+  const { model, apiKey, oauthToken, baseUrl } = check;
+  debug('[llm-validation] Validating connection', {
+    model,
+    hasApiKey: Boolean(apiKey),
+    hasOAuthToken: Boolean(oauthToken),
+    baseUrl,
+  });
+  const abortController = new AbortController();
+  try {
+    const messages = query({
+      prompt: 'hi',
+      options: {
+        ...getDefaultOptions({
+          ...credentialEnv(check),
+          ...(baseUrl && { ANTHROPIC_BASE_URL: baseUrl }),
+          // Otherwise a refused key is tried again for three minutes.
+          CLAUDE_CODE_MAX_RETRIES: '0',
+        }),
+        model: model ?? getDefaultSummarizationModel(),
+        maxTurns: 1,
+        abortController,
+        systemPrompt: 'Reply with OK.',
+        tools: [],
+        settingSources: [],
+        persistSession: false,
+      },
+    });
+    for await (const message of messages) {
+      if (message.type !== 'assistant') continue;
+      if (!message.error) break;
+      return { success: false, error: parseValidationError(describeError(message)) };
+    }
+    return { success: true };
+  } catch (error) {
+    debug('[llm-validation] Validation failed:', error);
+    return { success: false, error: parseValidationError(error instanceof Error ? error.message : String(error)) };
+  } finally {
+    abortController.abort();
+  }
+}
+
+interface FailedMessage {
+  error?: string;
+  message: { content: unknown };
+}
+
+/** The kind of error, such as "authentication_failed", and the text, which has the status and the provider's words. */
+function describeError({ error, message }: FailedMessage): string {
+  const blocks = Array.isArray(message.content) ? (message.content as { text?: string }[]) : [];
+  return [error, ...blocks.map((block) => block.text)].filter(Boolean).join(' ');
+}

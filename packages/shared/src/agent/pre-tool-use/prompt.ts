@@ -1,0 +1,98 @@
+import { validateCommandLine } from '../../permissions/commands/index.ts';
+import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
+import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
+import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
+import { isCoveredByApprovals } from '../../permissions/approvals/permission-coverage.ts';
+import type { PermissionManager } from '../../permissions/permission-manager.ts';
+import {
+  permissionsConfigCache,
+  type MergedPermissionsConfig,
+  type PermissionsContext,
+} from '../../permissions/rules/permissions-config.ts';
+import type { ToolInput } from './input.ts';
+import type { AskModePrompt } from '../../permissions/permission-request.ts';
+
+interface Question {
+  toolName: string;
+  input: ToolInput;
+  manager: PermissionManager;
+  config: MergedPermissionsConfig;
+  plansFolderPath: string | undefined;
+  debug: (message: string) => void;
+}
+
+/** The question that Ask mode puts to the user, or undefined where the call may run without one. */
+export function shouldPromptInAskMode(
+  toolName: string,
+  input: ToolInput,
+  permissionManager: PermissionManager,
+  permissionsContext: PermissionsContext,
+  plansFolderPath?: string,
+  onDebug?: (message: string) => void,
+): AskModePrompt | undefined {
+  const question: Question = {
+    toolName,
+    input,
+    manager: permissionManager,
+    config: permissionsConfigCache.getMergedConfig(permissionsContext),
+    plansFolderPath,
+    debug: (message) => onDebug?.(message),
+  };
+  if (FILE_WRITE_TOOLS.has(toolName)) return askAboutFile(question);
+  if (toolName === 'Bash') return askAboutCommand(question);
+  // Before the other tools of sources: its question must show what the call does, and its approval must cover only that.
+  if (isApiTool(toolName, input)) return askAboutApi(question);
+  return toolName.startsWith('mcp__') ? askAboutMcpTool(question) : undefined;
+}
+
+function wasApproved({ manager, debug }: Question, key: string): boolean {
+  const isKnown = manager.isCommandWhitelisted(key);
+  if (isKnown) debug(`Auto-allowing "${key}" (previously approved)`);
+  return isKnown;
+}
+
+function askAboutFile(question: Question): AskModePrompt | undefined {
+  const { toolName, input } = question;
+  if (wasApproved(question, toolName)) return undefined;
+  const path = writtenPath(toolName, input) ?? 'unknown';
+  return { promptType: 'file_write', description: `${toolName}: ${path}`, command: path };
+}
+
+function askAboutCommand({ input, manager, config, debug }: Question): AskModePrompt | undefined {
+  const command = typeof input.command === 'string' ? input.command : '';
+  const admin = classifyAdminApproval(command);
+  if (admin) return admin;
+  const base = manager.getBaseCommand(command);
+  const reading = validateCommandLine(command, config);
+  if (reading.allowed) {
+    debug(`Auto-allowing read-only command: ${base}`);
+    return undefined;
+  }
+  if (!reading.reason.isUndecided && isCoveredByApprovals(command, manager, config)) {
+    debug(`Auto-allowing "${base}" (previously approved)`);
+    return undefined;
+  }
+  return { promptType: 'bash', description: `Execute: ${command}`, command };
+}
+
+function askAboutApi(question: Question): AskModePrompt | undefined {
+  const { method, path } = apiCallOf(question.input);
+  const command = `${method.toUpperCase()} ${path ?? ''}`;
+  if (isApiCallAllowedWithConfig(method, path, question.config)) {
+    question.debug(`Auto-allowing API "${command}" (whitelisted in permissions.json)`);
+    return undefined;
+  }
+  if (question.manager.isCommandWhitelisted(command)) {
+    question.debug(`Auto-allowing API "${command}" (previously approved)`);
+    return undefined;
+  }
+  return { promptType: 'api_mutation', description: `API: ${command}`, command };
+}
+
+function askAboutMcpTool(question: Question): AskModePrompt | undefined {
+  const { toolName, input, plansFolderPath } = question;
+  if (shouldAllowToolInMode(toolName, input, 'safe', { plansFolderPath }).allowed) return undefined;
+  if (wasApproved(question, toolName)) return undefined;
+  const name = toolName.slice('mcp__'.length).replaceAll('__', '/');
+  return { promptType: 'mcp_mutation', description: `MCP: ${name}`, command: toolName };
+}

@@ -1,0 +1,49 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, describe, expect, it } from 'vitest';
+import { mergePermissions } from '../../rules/permissions-merge.ts';
+import { parsePermissionsJson } from '../../rules/permissions-parse.ts';
+import { validatePermissionsConfig } from '../../rules/permissions-patterns.ts';
+import { PermissionsConfigSchema } from '../../rules/permissions-schema.ts';
+import { isReadOnlyBashCommandWithConfig, validateBashCommand } from '../index.ts';
+import { readTable } from './read-table.ts';
+import { makeScratchFolder } from './scratch-folder.ts';
+
+const text = readFileSync(
+  join(import.meta.dirname, '../../../../../../apps/desktop/resources/permissions/default.json'),
+  'utf8',
+);
+const config = mergePermissions([{ config: parsePermissionsJson(text) }]);
+const scratch = makeScratchFolder();
+afterAll(() => scratch.dispose());
+
+it('is a valid file whose patterns all speak of the whole command', () => {
+  const file = PermissionsConfigSchema.parse(JSON.parse(text));
+  expect(validatePermissionsConfig(file)).toEqual([]);
+  const open = config.readOnlyBashPatterns.filter(({ source }) =>
+    source.split(/(?<=\$)\|(?=\^)/).some((part) => !part.startsWith('^') || !part.endsWith('$')),
+  );
+  expect(open.map(({ source }) => source)).toEqual([]);
+});
+
+describe('Explore mode with the shipped rules', () => {
+  it.each(readTable('allowed'))('runs %j', (line) => {
+    expect(validateBashCommand(line, config.readOnlyBashPatterns)).toEqual({ allowed: true });
+  });
+
+  it.each(readTable('refused'))('refuses %j', (line) => {
+    expect(isReadOnlyBashCommandWithConfig(line, config)).toBe(false);
+  });
+
+  it('changes nothing with any line that it runs', async () => {
+    const before = scratch.snapshot();
+    const lines = readTable('allowed');
+    const errors: string[] = [];
+    const worker = async () => {
+      for (let line = lines.pop(); line !== undefined; line = lines.pop()) errors.push(await scratch.run(line));
+    };
+    await Promise.all(Array.from({ length: 4 }, worker));
+    expect(scratch.snapshot()).toEqual(before);
+    expect(errors.filter((message) => /syntax error|invalid option|unrecognized/.test(message))).toEqual([]);
+  }, 60_000);
+});

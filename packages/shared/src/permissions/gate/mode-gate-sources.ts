@@ -1,0 +1,48 @@
+import { CHECK_TIME_MS, withinTime } from '../commands/index.ts';
+import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
+
+type ToolInput = Record<string, unknown>;
+
+/**
+ * API sources have one tool whose call names method and path. A foreign server may call a tool "api_delete_user"; without
+ * either field it is judged like its other tools, or it would pass for a GET.
+ */
+export function isApiTool(toolName: string, input: ToolInput): boolean {
+  if (toolName.startsWith('api_')) return true;
+  return toolName.startsWith('mcp__') && toolName.includes('__api_') && ('method' in input || 'path' in input);
+}
+
+export function apiCallOf({ method, path }: ToolInput): { method: string; path: string | undefined } {
+  return {
+    method: method === undefined || method === null ? 'GET' : String(method),
+    path: typeof path === 'string' && path ? path : undefined,
+  };
+}
+
+export function isApiCallAllowedWithConfig(
+  method: string,
+  path: string | undefined,
+  { allowedApiEndpoints }: MergedPermissionsConfig,
+): boolean {
+  const wanted = method.toUpperCase();
+  if (wanted === 'GET') return true;
+  return (
+    path !== undefined &&
+    matches(() => allowedApiEndpoints.some((rule) => rule.method === wanted && rule.pathPattern.test(path)))
+  );
+}
+
+/** A denied pattern wins. */
+export function isReadOnlyMcpToolWithConfig(toolName: string, config: MergedPermissionsConfig): boolean {
+  const found = (patterns: readonly RegExp[]) => patterns.some((pattern) => pattern.test(toolName));
+  return matches(() => !found(config.deniedMcpPatterns) && found(config.readOnlyMcpPatterns));
+}
+
+/** The patterns are the user's own and may take for ever over some texts; what isn't decided in time is not allowed. */
+function matches(test: () => boolean): boolean {
+  try {
+    return withinTime(CHECK_TIME_MS, test);
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,90 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { makeSessionFixture, type SessionFixture } from '../../agent/pre-tool-use/fixture.ts';
+
+let session: SessionFixture;
+beforeEach(() => {
+  session = makeSessionFixture();
+  session.setMode('safe');
+});
+afterEach(() => session.dispose());
+
+/** The first line of a refusal, or "allow". */
+function judge(toolName: string, input: Record<string, unknown> = {}): string {
+  const result = session.check(toolName, input);
+  return result.type === 'block' ? result.reason.split('\n')[0]! : result.type;
+}
+
+it.each([
+  ['Read', {}, 'allow'],
+  ['Skill', {}, 'allow'],
+  ['mcp__session__SubmitPlan', {}, 'allow'],
+  ['mcp__session__browser_open', {}, 'allow'],
+  ['mcp__session__get_session_info', {}, 'allow'],
+  ['mcp__session__set_session_labels', {}, 'Session configuration changes are blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to create, update, or delete sources and agents.'],
+  ['mcp__linear__list_issues', {}, 'allow'],
+  ['mcp__linear__getIssue', {}, 'allow'],
+  ['mcp__linear__create_issue', {}, 'MCP write operations are blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
+  ['mcp__linear__get_and_delete_issue', {}, 'MCP write operations are blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
+  // Some server's own tool, which has no method that could make it a GET.
+  ['mcp__acme__api_delete_user', { id: 1 }, 'MCP write operations are blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
+  ['mcp__acme__api_acme', { path: '/users' }, 'allow'],
+  ['mcp__acme__api_acme', { method: 'POST', path: '/users' }, 'API POST /users is blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
+  ['api_acme', { method: 'delete' }, 'API delete  is blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
+  ['Bash', {}, 'Bash command is missing or invalid. Switch to Ask or Allow All mode (SHIFT+TAB) to run it.'],
+  ['Bash', { command: 'git status' }, 'allow'],
+  ['Bash', { command: 'rm -rf build' }, 'Bash command `rm -rf build` is not in the read-only allowlist.'],
+])('answers %s %j in Explore mode', (toolName, input, answer) => {
+  expect(judge(toolName, input)).toBe(answer);
+}); // prettier-ignore
+
+it.each([
+  ['ls -la > PLANS/listing.txt', 'allow'],
+  ['(ls; pwd) >> "PLANS/new folder/a.txt"', 'allow'],
+  ['rm -rf build > PLANS/log.txt', 'Bash command `rm -rf build` is not in the read-only allowlist.'],
+  ['cat a > /tmp/out.txt', 'Write blocked (Explore mode) - target not in allowed folders:'],
+  ['echo "> PLANS/a" > ~/.zshrc', 'Write blocked (Explore mode) - target not in allowed folders:'],
+  ['echo x > PLANS/a > /tmp/out.txt', 'Write blocked (Explore mode) - target not in allowed folders:'],
+  ['echo x > PLANS/../../../x', 'Write blocked (Explore mode) - target not in allowed folders:'],
+  ['echo x > PLANS-x', 'Write blocked (Explore mode) - target not in allowed folders:'],
+  ['cd / && echo x > plans/a', 'Write blocked (Explore mode) - target not in allowed folders:'],
+  ['echo x > PLANS/*', 'Bash command blocked: contains ">" operator. This overwrites file contents. Run commands separately or switch to Ask mode.'],
+  ['cat > PLANS/a <<EOF\n$(rm x)\nEOF', 'Bash command blocked: contains "<<" operator. This here-document could inject arbitrary content. Run commands separately or switch to Ask mode.'],
+])('lets output into the session\'s folders only: %s', (command, answer) => {
+  expect(judge('Bash', { command: command.replaceAll('PLANS', session.plans) })).toBe(answer);
+}); // prettier-ignore
+
+it('lets files into the plans folder, and nowhere through a link in it', () => {
+  const { plans, root } = session;
+  mkdirSync(join(root, 'elsewhere'));
+  symlinkSync(join(root, 'elsewhere'), join(plans, 'link'));
+  symlinkSync(join(root, 'missing.txt'), join(plans, 'dangling'));
+  const write = (path: string) => judge('Write', { file_path: path }).split(' (')[0];
+  expect(write(join(plans, 'new/folder/plan.md'))).toBe('allow');
+  expect(write(join(plans, 'link/plan.md'))).toBe('Write blocked');
+  expect(write(join(plans, 'dangling'))).toBe('Write blocked');
+  expect(write(join(root, 'a.txt'))).toBe('Write blocked');
+  // The notebook is what changes.
+  const notebook = { file_path: join(plans, 'a.ipynb'), notebook_path: join(root, 'a.ipynb') };
+  expect(judge('NotebookEdit', notebook)).toContain('NotebookEdit blocked');
+});
+
+it('follows the rules of the workspace and keeps those of a source to the source', () => {
+  session.writeRules({
+    allowedWritePaths: ['~/notes/**'],
+    blockedTools: ['WebFetch'],
+    deniedBashPatterns: ['^cat\\b'],
+  });
+  session.writeRules(
+    { allowedMcpPatterns: ['create|close'], allowedApiEndpoints: [{ method: 'POST', path: '^/search$' }] },
+    'linear',
+  );
+  expect(judge('Write', { file_path: '~/notes/a/b.md' })).toBe('modify');
+  expect(judge('Write', { file_path: '~/notesx/a.md' })).toContain('Write blocked');
+  expect(judge('WebFetch')).toContain('WebFetch is blocked');
+  expect(judge('Bash', { command: 'cat a.txt' })).toContain('not in the read-only allowlist');
+  expect(judge('mcp__linear__close_issue')).toBe('allow');
+  expect(judge('mcp__acme__close_issue')).toContain('blocked');
+  expect(judge('api_linear', { method: 'post', path: '/search' })).toBe('allow');
+});

@@ -1,0 +1,145 @@
+import { isBrowserToolNameOrAlias } from '@velto/session-tools-core/browser-tool-names';
+import { getSessionSafeAllowedToolNames } from '@velto/session-tools-core/tool-defs';
+import { FEATURE_FLAGS } from '../../feature-flags.ts';
+import { debug } from '../../utils/debug.ts';
+import { folderMessage, gateBash, type SessionFolders } from './mode-gate-bash.ts';
+import { apiCallOf, isApiCallAllowedWithConfig, isApiTool, isReadOnlyMcpToolWithConfig } from './mode-gate-sources.ts';
+import { isPathWithinDirectory, matchesAllowedWritePath } from './mode-paths.ts';
+import type { PermissionMode } from '../mode-types.ts';
+import {
+  permissionsConfigCache,
+  type MergedPermissionsConfig,
+  type PermissionsContext,
+} from '../rules/permissions-config.ts';
+import { SAFE_MODE_CONFIG } from '../rules/permissions-merge.ts';
+
+export type GateResult = { allowed: true } | { allowed: false; reason: string };
+
+export interface GateOptions extends SessionFolders {
+  /** Without it only the built-in rules count. */
+  permissionsContext?: PermissionsContext;
+}
+
+type ToolInput = Record<string, unknown>;
+
+export const ALWAYS_ALLOWED_TOOLS = [
+  'Read',
+  'Glob',
+  'Grep',
+  'Task',
+  'TaskOutput',
+  'WebFetch',
+  'WebSearch',
+  'TodoWrite',
+  'SubmitPlan',
+  'LSP',
+  'browser_tool',
+] as const;
+
+export const FILE_WRITE_TOOLS: ReadonlySet<string> = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit']);
+
+const ALLOWED: GateResult = { allowed: true };
+const refuse = (reason: string): GateResult => ({ allowed: false, reason });
+const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
+
+/** Whether a call may run in a mode; never asks anybody. Only Explore holds anything back. */
+export function shouldAllowToolInMode(
+  toolName: string,
+  toolInput: ToolInput,
+  mode: PermissionMode,
+  options: GateOptions = {},
+): GateResult {
+  if (mode === 'allow-all' || mode === 'ask') return ALLOWED;
+  const config = configFor(options.permissionsContext);
+  const isAlwaysAllowed = ALWAYS_ALLOWED_TOOLS.some((name) => toolName === name || toolName.endsWith(`__${name}`));
+  // A file of the user's may block a tool that is otherwise always allowed.
+  if (isAlwaysAllowed && !config.blockedTools.has(toolName)) return ALLOWED;
+  if (isBrowserToolNameOrAlias(toolName) && !config.blockedTools.has(toolName)) return ALLOWED;
+  if (toolName === 'Bash' && !config.blockedTools.has(toolName)) return gateBash(toolInput.command, config, options);
+  const path = FILE_WRITE_TOOLS.has(toolName) ? writtenPath(toolName, toolInput) : undefined;
+  return (
+    (path && gateFileWrite(toolName, path, config, options)) ||
+    (config.blockedTools.has(toolName)
+      ? refuse(getBlockReasonWithConfig(toolName, config))
+      : gateOther(toolName, toolInput, config))
+  );
+}
+
+function configFor(context: PermissionsContext | undefined): MergedPermissionsConfig {
+  return context ? permissionsConfigCache.getMergedConfig(context) : SAFE_MODE_CONFIG;
+}
+
+/** A notebook is written where `notebook_path` says, whatever else the call holds. */
+export function writtenPath(toolName: string, input: ToolInput): string | undefined {
+  const [file, notebook] = [text(input.file_path), text(input.notebook_path)];
+  return toolName === 'NotebookEdit' ? (notebook ?? file) : (file ?? notebook);
+}
+
+function gateFileWrite(
+  toolName: string,
+  path: string,
+  config: MergedPermissionsConfig,
+  folders: SessionFolders,
+): GateResult | undefined {
+  const { plansFolderPath: plans, dataFolderPath: data } = folders;
+  if (plans) debug(`[Mode] Checking plans folder exception: path="${path}", plansDir="${plans}"`);
+  const allow = (how: string) => {
+    debug(`[Mode] Allowing ${toolName} ${how}`);
+    return ALLOWED;
+  };
+  if (plans && isPathWithinDirectory(path, plans)) return allow('to plans folder');
+  if (data && isPathWithinDirectory(path, data)) return allow('to data folder');
+  if (matchesAllowedWritePath(path, config.allowedWritePaths ?? [])) return allow('via allowedWritePaths');
+  if (!plans && !data) return undefined;
+  debug(`[Mode] ${toolName} target "${path}" not in allowed folders or allowedWritePaths`);
+  return refuse(
+    folderMessage(`${toolName} blocked (Explore mode) - target not in allowed folders:`, path, config, folders),
+  );
+}
+
+function gateOther(toolName: string, input: ToolInput, config: MergedPermissionsConfig): GateResult {
+  const { displayName, shortcutHint } = config;
+  if (toolName.startsWith('mcp__velto-agents-docs__')) return ALLOWED;
+  if (toolName.startsWith('mcp__session__')) {
+    const safeNames = getSessionSafeAllowedToolNames({
+      prefix: 'mcp__session__',
+      includeDeveloperFeedback: FEATURE_FLAGS.developerFeedback,
+    });
+    return safeNames.has(toolName)
+      ? ALLOWED
+      : refuse(
+          `Session configuration changes are blocked in ${displayName}. Switch to Ask or Allow All mode (${shortcutHint}) to create, update, or delete sources and agents.`,
+        );
+  }
+  if (isApiTool(toolName, input)) return gateApi(input, config);
+  if (!toolName.startsWith('mcp__') || isReadOnlyMcpToolWithConfig(toolName, config)) return ALLOWED;
+  return refuse(getBlockReasonWithConfig(toolName, config));
+}
+
+function gateApi(input: ToolInput, config: MergedPermissionsConfig): GateResult {
+  const { method, path } = apiCallOf(input);
+  if (isApiCallAllowedWithConfig(method, path, config)) return ALLOWED;
+  return refuse(
+    `API ${method} ${path ?? ''} is blocked in ${config.displayName}. Switch to Ask or Allow All mode (${config.shortcutHint}) to make changes.`,
+  );
+}
+
+export function isApiEndpointAllowed(method: string, path: string | undefined, context?: PermissionsContext): boolean {
+  return isApiCallAllowedWithConfig(method, path, configFor(context));
+}
+
+export function getBlockReasonWithConfig(
+  toolName: string,
+  { displayName, shortcutHint }: MergedPermissionsConfig,
+): string {
+  const [what, purpose] = blockedAs(toolName);
+  return `${what} blocked in ${displayName}. Switch to Ask or Allow All mode (${shortcutHint}) to ${purpose}.`;
+}
+
+function blockedAs(toolName: string): [what: string, purpose: string] {
+  if (toolName === 'Bash') return ['Bash commands are', 'run commands'];
+  if (['Write', 'Edit', 'MultiEdit'].includes(toolName)) return ['File modifications are', 'make changes'];
+  if (toolName.startsWith('mcp__')) return ['MCP write operations are', 'make changes'];
+  if (toolName.startsWith('api_')) return ['API mutations are', 'make changes'];
+  return [`${toolName} is`, 'use this tool'];
+}

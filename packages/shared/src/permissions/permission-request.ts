@@ -1,0 +1,32 @@
+export type PermissionRequestType = 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation' | 'admin_approval';
+
+/** A question that an agent puts to the user before a tool call runs. */
+export interface PermissionRequest {
+  /** `respondToPermission` answers by this id. */
+  requestId: string;
+  toolName: string;
+  /** What the command preview shows: a command line, a path, a tool name, or a method and path. */
+  command: string;
+  description: string;
+  /** Absent for a browser action. */
+  type?: PermissionRequestType;
+  appName?: string;
+  reason?: string;
+  impact?: string;
+  requiresSystemPrompt?: boolean;
+  rememberForMinutes?: number;
+  commandHash?: string;
+  approvalTtlSeconds?: number;
+}
+
+/** A question as Ask mode words it, before an agent ties it to a request and a tool. */
+export interface AskModePrompt extends Omit<PermissionRequest, 'requestId' | 'toolName' | 'type'> {
+  promptType: PermissionRequestType;
+}
+
+/** One browser action that cannot be undone. */
+export interface BrowserActionInfo {
+  action: string;
+  label: string;
+  url?: string;
+}

@@ -1,0 +1,126 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { debug } from '../../utils/debug.ts';
+import { CONFIG_DIR } from '../../utils/paths.ts';
+import { type MergedPermissionsConfig, mergePermissions, type PermissionsLayer } from './permissions-merge.ts';
+import { type ParsedPermissionsConfig, parsePermissionsJson } from './permissions-parse.ts';
+import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
+
+export type { MergedPermissionsConfig } from './permissions-merge.ts';
+export { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
+export { validatePermissionsConfig } from './permissions-patterns.ts';
+
+/** What a session may do depends on its workspace and on the sources that are active in it. */
+export interface PermissionsContext {
+  workspaceRootPath: string;
+  activeSourceSlugs?: string[];
+}
+
+type LoadedFile = ParsedPermissionsConfig | null;
+
+const defaultPath = () => join(getAppPermissionsDir(), 'default.json');
+
+export const loadDefaultPermissions = (): LoadedFile => loadFile(defaultPath());
+
+export const loadWorkspacePermissionsConfig = (workspaceRootPath: string): LoadedFile =>
+  loadFile(getWorkspacePermissionsPath(workspaceRootPath));
+
+export const loadSourcePermissionsConfig = (workspaceRootPath: string, sourceSlug: string): LoadedFile =>
+  loadFile(getSourcePermissionsPath(workspaceRootPath, sourceSlug));
+
+/** Every tool call asks for the rules, so a file is read once until it changes; a missing one is not looked for again. */
+class PermissionsConfigCache {
+  readonly #files = new Map<string, LoadedFile>();
+  readonly #merged = new Map<string, { context: PermissionsContext; config: MergedPermissionsConfig }>();
+
+  /** Shared by all who ask; only read it. */
+  getMergedConfig(context: PermissionsContext): MergedPermissionsConfig {
+    const slugs = (context.activeSourceSlugs ?? []).toSorted((a, b) => (a < b ? -1 : 1));
+    const key = `${context.workspaceRootPath}::${slugs.join(',')}`;
+    const cached = this.#merged.get(key);
+    if (cached) return cached.config;
+    const config = this.#build(context.workspaceRootPath, slugs);
+    this.#merged.set(key, { context: { ...context, activeSourceSlugs: slugs }, config });
+    return config;
+  }
+
+  getDefaultConfig(): LoadedFile {
+    return this.#load(defaultPath(), loadDefaultPermissions);
+  }
+
+  getWorkspaceConfig(workspaceRootPath: string): LoadedFile {
+    return this.#load(getWorkspacePermissionsPath(workspaceRootPath), () =>
+      loadWorkspacePermissionsConfig(workspaceRootPath),
+    );
+  }
+
+  getSourceConfig(workspaceRootPath: string, sourceSlug: string): LoadedFile {
+    return this.#load(getSourcePermissionsPath(workspaceRootPath, sourceSlug), () =>
+      loadSourcePermissionsConfig(workspaceRootPath, sourceSlug),
+    );
+  }
+
+  invalidateDefaults(): void {
+    debug('[Permissions] Invalidating app-level default permissions');
+    this.#files.delete(defaultPath());
+    this.#merged.clear();
+  }
+
+  invalidateWorkspace(workspaceRootPath: string): void {
+    debug(`[Permissions] Invalidating workspace config: ${workspaceRootPath}`);
+    this.#files.delete(getWorkspacePermissionsPath(workspaceRootPath));
+    this.#forget((context) => context.workspaceRootPath === workspaceRootPath);
+  }
+
+  invalidateSource(workspaceRootPath: string, sourceSlug: string): void {
+    debug(`[Permissions] Invalidating source config: ${workspaceRootPath}/${sourceSlug}`);
+    this.#files.delete(getSourcePermissionsPath(workspaceRootPath, sourceSlug));
+    this.#forget(
+      (context) => context.workspaceRootPath === workspaceRootPath && context.activeSourceSlugs!.includes(sourceSlug),
+    );
+  }
+
+  clear(): void {
+    this.#files.clear();
+    this.#merged.clear();
+  }
+
+  #load(path: string, load: () => LoadedFile): LoadedFile {
+    if (!this.#files.has(path)) this.#files.set(path, load());
+    return this.#files.get(path)!;
+  }
+
+  #forget(matches: (context: PermissionsContext) => boolean): void {
+    for (const [key, { context }] of this.#merged) if (matches(context)) this.#merged.delete(key);
+  }
+
+  #build(workspaceRootPath: string, slugs: readonly string[]): MergedPermissionsConfig {
+    const layers: { config: LoadedFile; sourceSlug?: string }[] = [
+      { config: this.getDefaultConfig() },
+      { config: this.getWorkspaceConfig(workspaceRootPath) },
+      ...slugs.map((sourceSlug) => ({ config: this.getSourceConfig(workspaceRootPath, sourceSlug), sourceSlug })),
+    ];
+    return {
+      ...mergePermissions(layers.filter((layer): layer is PermissionsLayer => layer.config !== null)),
+      permissionPaths: {
+        workspacePath: getWorkspacePermissionsPath(workspaceRootPath),
+        appDefaultPath: defaultPath(),
+        docsPath: join(CONFIG_DIR, 'docs', 'permissions.md'),
+      },
+    };
+  }
+}
+
+export const permissionsConfigCache = new PermissionsConfigCache();
+
+function loadFile(path: string): LoadedFile {
+  if (!existsSync(path)) return null;
+  try {
+    const config = parsePermissionsJson(readFileSync(path, 'utf8'));
+    debug(`[Permissions] Loaded ${path}`);
+    return config;
+  } catch (error) {
+    debug(`[Permissions] Error loading ${path}:`, error);
+    return null;
+  }
+}

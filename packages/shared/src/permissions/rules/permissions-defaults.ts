@@ -1,0 +1,95 @@
+import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { debug } from '../../utils/debug.ts';
+import { atomicWriteFileSync, safeJsonParse } from '../../utils/files.ts';
+import { getBundledAssetsDir } from '../../utils/paths.ts';
+import { getAppPermissionsDir } from './permissions-paths.ts';
+import { patternText, validatePermissionsConfig } from './permissions-patterns.ts';
+import {
+  PermissionsConfigSchema,
+  type BlockedCommandHint,
+  type PermissionPattern,
+  type PermissionsConfigFile,
+} from './permissions-schema.ts';
+
+const OLDEST_VERSION = '2000-01-01';
+
+let hasRun = false;
+
+/** Installs the rules that ship with the application, and brings newer ones to those that are there. */
+export function ensureDefaultPermissions(): void {
+  if (hasRun) return;
+  hasRun = true;
+  mkdirSync(getAppPermissionsDir(), { recursive: true });
+  const folder = getBundledAssetsDir('permissions');
+  const shipped = folder && join(folder, 'default.json');
+  if (!shipped || !existsSync(shipped)) return;
+  const installed = join(getAppPermissionsDir(), 'default.json');
+  if (isUsable(installed)) migrate(installed, shipped);
+  else install(installed, shipped);
+}
+
+function isUsable(path: string): boolean {
+  try {
+    const config = PermissionsConfigSchema.safeParse(safeJsonParse(readFileSync(path, 'utf8')));
+    return config.success && validatePermissionsConfig(config.data).length === 0;
+  } catch {
+    return false;
+  }
+}
+
+function install(installed: string, shipped: string): void {
+  try {
+    // One typo must not cost the user the rules that they wrote, least of all those that deny.
+    if (existsSync(installed)) copyFileSync(installed, `${installed}.unreadable-${Date.now()}`);
+    atomicWriteFileSync(installed, readFileSync(shipped, 'utf8'));
+    debug('[Permissions] Installed default.json');
+  } catch (error) {
+    debug('[Permissions] Error installing default.json:', error);
+  }
+}
+
+function migrate(installed: string, shipped: string): void {
+  try {
+    const [own, latest] = [installed, shipped].map(
+      (path) => safeJsonParse(readFileSync(path, 'utf8')) as PermissionsConfigFile,
+    ) as [PermissionsConfigFile, PermissionsConfigFile];
+    const [ownVersion, latestVersion] = [own.version || OLDEST_VERSION, latest.version || OLDEST_VERSION];
+    if (latestVersion <= ownVersion) {
+      debug('[Permissions] Already up to date:', ownVersion);
+      return;
+    }
+    atomicWriteFileSync(installed, JSON.stringify(migratePermissions(own, latest), null, 2));
+    debug('[Permissions] Migrated from', ownVersion, 'to', latestVersion);
+  } catch (error) {
+    debug('[Permissions] Migration error:', error);
+  }
+}
+
+/** Adds what the shipped file has new. Nothing that the user has is removed or reworded, and no denial is added. */
+export function migratePermissions(
+  installed: PermissionsConfigFile,
+  shipped: PermissionsConfigFile,
+): PermissionsConfigFile {
+  const bash = findNew(installed.allowedBashPatterns, shipped.allowedBashPatterns, patternText);
+  const mcp = findNew(installed.allowedMcpPatterns, shipped.allowedMcpPatterns, patternText);
+  const hints = findNew(installed.blockedCommandHints, shipped.blockedCommandHints, hintKey);
+  debug('[Permissions] Adding', bash.length, 'new bash patterns');
+  debug('[Permissions] Adding', mcp.length, 'new MCP patterns');
+  debug('[Permissions] Adding', hints.length, 'new blocked command hints');
+  return {
+    ...installed,
+    version: shipped.version,
+    allowedBashPatterns: [...(installed.allowedBashPatterns ?? []), ...bash] satisfies PermissionPattern[],
+    allowedMcpPatterns: [...(installed.allowedMcpPatterns ?? []), ...mcp],
+    blockedCommandHints: [...(installed.blockedCommandHints ?? []), ...hints],
+  };
+}
+
+const hintKey = ({ command, whenNotMatching = '', reason }: BlockedCommandHint) =>
+  `${command}::${whenNotMatching}::${reason}`;
+
+function findNew<T>(installed: readonly T[] = [], shipped: readonly T[] = [], key: (entry: T) => string): T[] {
+  const known = new Set(installed.map(key));
+  return shipped.filter((entry) => !known.has(key(entry)));
+}

@@ -1,0 +1,71 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { atomicWriteFileSync, safeJsonParse } from '../../utils/files.ts';
+import { permissionsConfigCache } from './permissions-config.ts';
+import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
+import { patternText } from './permissions-patterns.ts';
+import { PermissionsConfigSchema, type PermissionPattern, type PermissionsConfigFile } from './permissions-schema.ts';
+
+/** The file as the user wrote it; null when there is none or it is no permissions file. Throws for broken JSON. */
+export function loadRawWorkspacePermissions(workspaceRootPath: string): PermissionsConfigFile | null {
+  return loadRaw(getWorkspacePermissionsPath(workspaceRootPath));
+}
+
+export function loadRawSourcePermissions(workspaceRootPath: string, sourceSlug: string): PermissionsConfigFile | null {
+  return loadRaw(getSourcePermissionsPath(workspaceRootPath, sourceSlug));
+}
+
+function loadRaw(path: string): PermissionsConfigFile | null {
+  if (!existsSync(path)) return null;
+  return PermissionsConfigSchema.safeParse(safeJsonParse(readFileSync(path, 'utf8'))).data ?? null;
+}
+
+export function saveDefaultPermissions(config: PermissionsConfigFile): void {
+  save(join(getAppPermissionsDir(), 'default.json'), config);
+  permissionsConfigCache.invalidateDefaults();
+}
+
+export function saveWorkspacePermissions(workspaceRootPath: string, config: PermissionsConfigFile): void {
+  save(getWorkspacePermissionsPath(workspaceRootPath), config);
+  permissionsConfigCache.invalidateWorkspace(workspaceRootPath);
+}
+
+export function saveSourcePermissions(
+  workspaceRootPath: string,
+  sourceSlug: string,
+  config: PermissionsConfigFile,
+): void {
+  save(getSourcePermissionsPath(workspaceRootPath, sourceSlug), config);
+  permissionsConfigCache.invalidateSource(workspaceRootPath, sourceSlug);
+}
+
+function save(path: string, config: PermissionsConfigFile): void {
+  mkdirSync(dirname(path), { recursive: true });
+  atomicWriteFileSync(path, `${JSON.stringify(config, null, 2)}\n`);
+}
+
+export function applyDeniedPatternToggle(
+  config: PermissionsConfigFile | null | undefined,
+  type: string,
+  pattern: string,
+  denied: boolean,
+): PermissionsConfigFile {
+  const list = type === 'bash' ? 'deniedBashPatterns' : 'deniedMcpPatterns';
+  const entries = config?.[list] ?? [];
+  const isSame = (entry: PermissionPattern) => patternText(entry) === pattern;
+  if (!denied) return { ...config, [list]: entries.filter((entry) => !isSame(entry)) };
+  return { ...config, [list]: entries.some(isSame) ? entries : [...entries, pattern] };
+}
+
+/** Denies whatever the same file allows, or nothing. */
+export function applyDeniedAllToggle(
+  config: PermissionsConfigFile | null | undefined,
+  denied: boolean,
+): PermissionsConfigFile {
+  const textsOf = (entries: readonly PermissionPattern[] = []) => (denied ? entries.map(patternText) : []);
+  return {
+    ...config,
+    deniedBashPatterns: textsOf(config?.allowedBashPatterns),
+    deniedMcpPatterns: textsOf(config?.allowedMcpPatterns),
+  };
+}

@@ -1,0 +1,39 @@
+import type { PermissionPattern, PermissionsConfigFile } from './permissions-schema.ts';
+
+/** Undefined for a text that is no regular expression. */
+export function validateRegex(pattern: string): RegExp | undefined {
+  try {
+    return new RegExp(pattern);
+  } catch {
+    return undefined;
+  }
+}
+
+/** One text for each expression that doesn't compile, beginning with its place in the file. */
+export function validatePermissionsConfig(config: PermissionsConfigFile): string[] {
+  const { allowedBashPatterns, allowedMcpPatterns, allowedApiEndpoints, blockedCommandHints } = config;
+  return [
+    ...findInvalid('allowedBashPatterns', '', allowedBashPatterns?.map(patternText)),
+    ...findInvalid('allowedMcpPatterns', '', allowedMcpPatterns?.map(patternText)),
+    ...findInvalid(
+      'allowedApiEndpoints',
+      '.path',
+      allowedApiEndpoints?.map(({ path }) => path),
+    ),
+    ...findInvalid(
+      'blockedCommandHints',
+      '.whenNotMatching',
+      blockedCommandHints?.map((hint) => hint.whenNotMatching),
+    ),
+  ];
+}
+
+export function patternText(entry: PermissionPattern): string {
+  return typeof entry === 'string' ? entry : entry.pattern;
+}
+
+function findInvalid(list: string, field: string, patterns: (string | undefined)[] = []): string[] {
+  return patterns.flatMap((pattern, index) =>
+    !pattern || validateRegex(pattern) ? [] : [`${list}[${index}]${field}: Invalid regex pattern: ${pattern}`],
+  );
+}
