@@ -6,16 +6,16 @@ import { useTranslation } from 'react-i18next';
 import { ActionRegistryProvider } from './actions/registry.tsx';
 import { windowWorkspaceIdAtom } from './atoms/sessions.ts';
 import { ApiKeyScreen } from './components/onboarding/ApiKeyScreen.tsx';
-import { ReadyWindow } from './components/ReadyWindow.tsx';
-import { SplashScreen } from './components/SplashScreen.tsx';
 import { Button } from './components/ui/button.tsx';
 import { ConfirmDialogHost } from './components/ui/confirm-dialog.tsx';
-import { useWindowCloseHandler } from './hooks/use-window-close.ts';
-import { useSystemWarnings } from './hooks/use-system-warnings.ts';
-import { useLlmConnections } from './hooks/use-window-data.ts';
+import { findWindowWorkspace, type WindowWorkspace } from './components/window/find-workspace.ts';
+import { ReadyWindow } from './components/window/ReadyWindow.tsx';
+import { SplashScreen } from './components/window/SplashScreen.tsx';
+import { useSystemWarnings } from './components/window/use-system-warnings.ts';
+import { useWindowCloseHandler } from './components/window/use-window-close.ts';
+import { useLlmConnections } from './components/window/use-window-data.ts';
 import { formatSessionLoadFailure } from './lib/connection/index.ts';
 import { desktopApi } from './lib/desktop-api.ts';
-import { findWindowWorkspace, type WindowWorkspace } from './lib/find-workspace.ts';
 
 function useWindowWorkspace() {
   const store = useStore();

@@ -4,13 +4,13 @@ import { createRoot } from 'react-dom/client';
 import { initReactI18next } from 'react-i18next';
 import { App } from './App.tsx';
 import { windowWorkspaceIdAtom } from './atoms/sessions.ts';
-import { CrashGuard } from './components/CrashGuard.tsx';
 import { Toaster } from './components/ui/toaster.tsx';
+import { CrashGuard } from './components/window/CrashGuard.tsx';
 import { ThemeProvider } from './context/ThemeContext.tsx';
-import { limitBrowserMenu } from './lib/browser-menu.ts';
 import { desktopApi } from './lib/desktop-api.ts';
-import { LANGUAGE_KEY, languageDetector } from './lib/language-detector.ts';
-import { restCaret } from './lib/resting-caret.ts';
+import { limitBrowserMenu } from './lib/page-setup/browser-menu.ts';
+import { LANGUAGE_KEY, languageDetector } from './lib/page-setup/language-detector.ts';
+import { restCaret } from './lib/page-setup/resting-caret.ts';
 import './styles/index.css';
 
 function Root() {

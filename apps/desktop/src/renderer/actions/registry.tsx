@@ -1,5 +1,5 @@
 import { createContext, useContext, useEffect, useState, type DependencyList, type ReactNode } from 'react';
-import { useLatest } from '../hooks/use-latest.ts';
+import { useLatest } from '../lib/use-latest.ts';
 import { actionList, actions, type ActionDefinition, type ActionId } from './definitions.ts';
 import { formatHotkey, matchesHotkey } from './hotkeys.ts';
 import { evaluateWhen, getKeybindingContext } from './keybinding-context.ts';

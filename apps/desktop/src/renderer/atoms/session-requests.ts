@@ -1,6 +1,10 @@
 import { atom, type Getter, type Setter, type WritableAtom } from 'jotai';
 import type { PendingCredentialRequest, PendingPermissionRequest } from '../event-processor/index.ts';
-import { mergeSessionOptions, type SessionOptions, type SessionOptionUpdates } from '../hooks/session-options.ts';
+import {
+  mergeSessionOptions,
+  type SessionOptions,
+  type SessionOptionUpdates,
+} from '../lib/sessions/session-options.ts';
 
 type Queues<Request> = ReadonlyMap<string, readonly Request[]>;
 

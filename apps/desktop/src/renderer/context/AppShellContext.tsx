@@ -9,7 +9,7 @@ import type {
 import type { StatusConfig } from '@velto/shared/statuses/types';
 import { createContext, useContext } from 'react';
 import type { Session } from '../../shared/types.ts';
-import type { SessionOptionUpdates } from '../hooks/session-options.ts';
+import type { SessionOptionUpdates } from '../lib/sessions/session-options.ts';
 
 export interface NewChatActionParams {
   name?: string;

@@ -13,9 +13,9 @@ import {
   updateFocusedPanelRouteAtom,
 } from '../atoms/panel-stack.ts';
 import { sessionIdsAtom, sessionMetaMapAtom } from '../atoms/sessions.ts';
-import { useLatest } from '../hooks/use-latest.ts';
-import { resolveAutoSelection } from '../lib/auto-selection.ts';
+import { resolveAutoSelection } from '../lib/sessions/auto-selection.ts';
 import { get, KEYS, set } from '../lib/storage.ts';
+import { useLatest } from '../lib/use-latest.ts';
 import { readAddress, writeAddress } from '../lib/window-address.ts';
 
 export interface NavigateOptions {

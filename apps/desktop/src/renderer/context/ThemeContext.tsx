@@ -17,13 +17,6 @@ import {
   useState,
   type ReactNode,
 } from 'react';
-import {
-  useAppTheme,
-  useConfiguredColorTheme,
-  usePresetTheme,
-  useWorkspaceColorTheme,
-  type LoadedPreset,
-} from '../hooks/use-theme-files.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { reportError } from '../lib/error-reporter.ts';
 import { decideLook, layOver, type ColorMode } from '../lib/theme/document-look.ts';
@@ -36,6 +29,13 @@ import {
   type StoredTheme,
   type ThemeMode,
 } from '../lib/theme/stored-theme.ts';
+import {
+  useAppTheme,
+  useConfiguredColorTheme,
+  usePresetTheme,
+  useWorkspaceColorTheme,
+  type LoadedPreset,
+} from '../lib/theme/use-theme-files.ts';
 
 interface ThemeContextValue extends LoadedPreset {
   mode: ThemeMode;

@@ -10,14 +10,14 @@ import {
   sessionMetaMapAtom,
   type SessionMeta,
 } from '../atoms/sessions.ts';
-import { PanelHeader } from '../components/app-shell/PanelHeader.tsx';
-import { usePanel } from '../components/app-shell/PanelStack.tsx';
-import { SessionMenu } from '../components/app-shell/SessionMenu.tsx';
+import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
+import { SessionMenu } from '../components/app-shell/session-list/SessionMenu.tsx';
 import { ChatDisplay } from '../components/chat/ChatDisplay.tsx';
 import { RenameDialog } from '../components/ui/rename-dialog.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
+import { usePanel } from '../context/PanelContext.tsx';
 import { deriveSessionMessagesLoadState, formatSessionLoadFailure } from '../lib/connection/index.ts';
-import { getSessionTitle } from '../lib/session-title.ts';
+import { getSessionTitle } from '../lib/sessions/session-title.ts';
 
 /** Loads the messages when the page opens, and again when they should be there and are not. */
 function useSessionMessages(session: Session | null, meta: SessionMeta | undefined, sessionId: string) {

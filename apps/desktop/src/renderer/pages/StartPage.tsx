@@ -4,17 +4,17 @@ import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../actions/registry.tsx';
-import { PanelHeader } from '../components/app-shell/PanelHeader.tsx';
-import { usePanel } from '../components/app-shell/PanelStack.tsx';
+import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { InputContainer } from '../components/chat-input/InputContainer.tsx';
-import { ModelMenu } from '../components/chat-input/ModelMenu.tsx';
-import { PermissionModeDropdown } from '../components/chat-input/PermissionModeDropdown.tsx';
-import { WorkingDirectorySelector } from '../components/chat-input/WorkingDirectorySelector.tsx';
+import { ModelMenu } from '../components/chat-input/pickers/ModelMenu.tsx';
+import { PermissionModeDropdown } from '../components/chat-input/pickers/PermissionModeDropdown.tsx';
+import { WorkingDirectorySelector } from '../components/chat-input/working-directory/WorkingDirectorySelector.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { useNavigation } from '../context/NavigationContext.tsx';
-import { defaultSessionOptions } from '../hooks/session-options.ts';
+import { usePanel } from '../context/PanelContext.tsx';
 import { reportError } from '../lib/error-reporter.ts';
-import { getNextPermissionMode } from '../lib/permission-modes.ts';
+import { getNextPermissionMode } from '../lib/sessions/permission-modes.ts';
+import { defaultSessionOptions } from '../lib/sessions/session-options.ts';
 
 /** Where nothing is open: the first message makes the chat, so that none stays empty. */
 export function StartPage() {

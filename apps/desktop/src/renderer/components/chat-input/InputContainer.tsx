@@ -2,9 +2,13 @@ import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { cn } from '@velto/ui';
 import { useEffect, useRef, useState } from 'react';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
-import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
-import { getStructuredInputMaxHeight, type StructuredInputState, type StructuredResponse } from './structured-input.ts';
-import { StructuredInput } from './StructuredInput.tsx';
+import { FreeFormInput, type FreeFormInputProps } from './composer/FreeFormInput.tsx';
+import {
+  getStructuredInputMaxHeight,
+  type StructuredInputState,
+  type StructuredResponse,
+} from './requests/structured-input.ts';
+import { StructuredInput } from './requests/StructuredInput.tsx';
 
 /** In a mode that asks nothing the frame itself reminds of it. */
 const FRAMES: Readonly<Record<PermissionMode, string>> = {

@@ -4,19 +4,19 @@ import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { pendingCredentialsAtom, pendingPermissionsAtom, sessionOptionsAtom } from '../../atoms/session-requests.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { defaultSessionOptions } from '../../hooks/session-options.ts';
+import { usePanel } from '../../context/PanelContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
-import { usePanel } from '../app-shell/PanelStack.tsx';
-import { CompactPermissionModeSelector } from '../chat-input/CompactPermissionModeSelector.tsx';
+import { defaultSessionOptions } from '../../lib/sessions/session-options.ts';
 import { InputContainer } from '../chat-input/InputContainer.tsx';
 import { InputErrorBoundary } from '../chat-input/InputErrorBoundary.tsx';
-import { ModelMenu } from '../chat-input/ModelMenu.tsx';
-import { PermissionModeDropdown } from '../chat-input/PermissionModeDropdown.tsx';
-import { usePlanApproval } from '../chat-input/use-plan-approval.ts';
-import { useRequestedChanges } from '../chat-input/use-requested-changes.ts';
-import { WorkingDirectorySelector } from '../chat-input/WorkingDirectorySelector.tsx';
-import type { StructuredInputState, StructuredResponse } from '../chat-input/structured-input.ts';
+import { CompactPermissionModeSelector } from '../chat-input/pickers/CompactPermissionModeSelector.tsx';
+import { ModelMenu } from '../chat-input/pickers/ModelMenu.tsx';
+import { PermissionModeDropdown } from '../chat-input/pickers/PermissionModeDropdown.tsx';
+import { usePlanApproval } from '../chat-input/plan/use-plan-approval.ts';
+import { useRequestedChanges } from '../chat-input/plan/use-requested-changes.ts';
+import type { StructuredInputState, StructuredResponse } from '../chat-input/requests/structured-input.ts';
+import { WorkingDirectorySelector } from '../chat-input/working-directory/WorkingDirectorySelector.tsx';
 
 /** The request that the user answers next; a permission goes before a credential. */
 function useStructuredInput({ id: sessionId, messages }: Session) {

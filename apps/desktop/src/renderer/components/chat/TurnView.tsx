@@ -8,9 +8,9 @@ import {
   type Turn,
 } from '@velto/ui';
 import { memo } from 'react';
-import { AuthRequestCard } from './AuthRequestCard.tsx';
-import { MessageBubble } from './MessageBubble.tsx';
-import { QuestionCard } from './QuestionCard.tsx';
+import { AuthRequestCard } from './messages/AuthRequestCard.tsx';
+import { MessageBubble } from './messages/MessageBubble.tsx';
+import { QuestionCard } from './messages/QuestionCard.tsx';
 
 export interface TurnActions {
   openFile: (path: string) => void;

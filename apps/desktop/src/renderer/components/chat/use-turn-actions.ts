@@ -7,8 +7,8 @@ import {
 import { useMemo, useState } from 'react';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { useLatest } from '../../hooks/use-latest.ts';
-import { approvePlan } from '../chat-input/use-plan-approval.ts';
+import { useLatest } from '../../lib/use-latest.ts';
+import { approvePlan } from '../chat-input/plan/use-plan-approval.ts';
 import type { TurnActions } from './TurnView.tsx';
 
 export type OverlayState =

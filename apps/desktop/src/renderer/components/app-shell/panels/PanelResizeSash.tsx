@@ -1,0 +1,64 @@
+import { useAtomValue, useSetAtom } from 'jotai';
+import { useTranslation } from 'react-i18next';
+import { panelStackAtom, resizePanelsAtom } from '../../../atoms/panel-stack.ts';
+import { PANEL_MIN_WIDTH } from './panel-constants.ts';
+
+interface PanelResizeSashProps {
+  leftIndex: number;
+  rightIndex: number;
+}
+
+/** The left one's part of what both have; the right one's minimum counts more than the left one's. */
+export function getLeftShare(leftWidth: number, rightWidth: number, delta: number): number {
+  const total = leftWidth + rightWidth;
+  const left = Math.max(leftWidth + delta, PANEL_MIN_WIDTH);
+  return Math.min(left, total - PANEL_MIN_WIDTH) / total;
+}
+
+const KEY_STEPS: Partial<Record<string, number>> = { ArrowLeft: -32, ArrowRight: 32 };
+
+/** The seam between two panels, by which the user divides their room. */
+export function PanelResizeSash({ leftIndex, rightIndex }: PanelResizeSashProps) {
+  const { t } = useTranslation();
+  const panels = useAtomValue(panelStackAtom);
+  const resize = useSetAtom(resizePanelsAtom);
+  const left = panels[leftIndex]?.proportion ?? 0.5;
+  const combined = left + (panels[rightIndex]?.proportion ?? 0.5);
+  const share = (leftShare: number) => {
+    const leftProportion = combined * leftShare;
+    resize({ leftIndex, rightIndex, leftProportion, rightProportion: combined - leftProportion });
+  };
+  const measure = (sash: HTMLElement) => {
+    const widthOf = (panel: Element | null) => panel?.getBoundingClientRect().width ?? 0;
+    return [widthOf(sash.previousElementSibling), widthOf(sash.nextElementSibling)] as const;
+  };
+  const start = (event: React.PointerEvent<HTMLDivElement>) => {
+    event.preventDefault();
+    const sash = event.currentTarget;
+    const startX = event.clientX;
+    const [leftWidth, rightWidth] = measure(sash);
+    const move = (moved: PointerEvent) => share(getLeftShare(leftWidth, rightWidth, moved.clientX - startX));
+    sash.setPointerCapture(event.pointerId);
+    sash.addEventListener('pointermove', move);
+    sash.addEventListener('lostpointercapture', () => sash.removeEventListener('pointermove', move), { once: true });
+  };
+  const nudge = (event: React.KeyboardEvent<HTMLDivElement>) => {
+    const step = KEY_STEPS[event.key];
+    if (!step) return;
+    event.preventDefault();
+    share(getLeftShare(...measure(event.currentTarget), step));
+  };
+  return (
+    <div
+      role="separator"
+      aria-orientation="vertical"
+      aria-label={t('panel.resize')}
+      aria-valuenow={Math.round((left / combined) * 100)}
+      tabIndex={0}
+      className="hover:after:bg-accent/40 focus-visible:after:bg-accent active:after:bg-accent/60 relative z-20 w-0 shrink-0 cursor-col-resize touch-none outline-none before:absolute before:inset-y-0 before:-left-1 before:w-2 after:absolute after:inset-y-0 after:-left-px after:w-0.5 after:transition-colors"
+      onPointerDown={start}
+      onDoubleClick={() => share(0.5)}
+      onKeyDown={nudge}
+    />
+  );
+}

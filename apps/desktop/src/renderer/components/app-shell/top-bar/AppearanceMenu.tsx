@@ -1,0 +1,99 @@
+import type { PresetTheme, ThemeFile } from '@velto/shared/config/theme';
+import {
+  DropdownMenuRadioGroup,
+  DropdownMenuSub,
+  StyledDropdownMenuCheckboxItem,
+  StyledDropdownMenuRadioItem,
+  StyledDropdownMenuSeparator,
+  StyledDropdownMenuSubContent,
+  StyledDropdownMenuSubTrigger,
+} from '@velto/ui';
+import { Palette, SunMoon } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useTheme } from '../../../context/ThemeContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { reportError } from '../../../lib/error-reporter.ts';
+import type { ThemeMode } from '../../../lib/theme/stored-theme.ts';
+
+const MODES: ThemeMode[] = ['system', 'light', 'dark'];
+
+/** The theme's ground and its accent, as the window would show them now. */
+function Swatch({ theme, isDark }: { theme: ThemeFile; isDark: boolean }) {
+  const { paper, background, accent } = isDark ? { ...theme, ...theme.dark } : theme;
+  return (
+    <span
+      aria-hidden
+      className="ring-line-strong flex size-4 shrink-0 items-center justify-center rounded-full ring-1"
+      style={{ background: paper ?? background }}
+    >
+      <span className="size-1.5 rounded-full" style={{ background: accent }} />
+    </span>
+  );
+}
+
+function ThemeItems() {
+  const { t } = useTranslation();
+  const theme = useTheme();
+  const [presets, setPresets] = useState<PresetTheme[]>([]);
+  useEffect(() => void desktopApi().loadPresetThemes().then(setPresets, reportError), []);
+  const current = theme.workspaceColorTheme ?? theme.colorTheme;
+  const isOwn = theme.workspaceColorTheme !== null;
+  const choose = isOwn ? theme.setWorkspaceColorTheme : theme.setColorTheme;
+  return (
+    <>
+      <StyledDropdownMenuCheckboxItem
+        checked={isOwn}
+        onCheckedChange={(isChecked) => theme.setWorkspaceColorTheme(isChecked ? current : null)}
+        onFocus={() => theme.setPreviewColorTheme(null)}
+      >
+        {t('appearance.onlyThisWorkspace')}
+      </StyledDropdownMenuCheckboxItem>
+      <StyledDropdownMenuSeparator />
+      <DropdownMenuRadioGroup value={current} onValueChange={(id) => choose(id as string)}>
+        {presets.map(({ id, theme: preset }) => (
+          <StyledDropdownMenuRadioItem
+            key={id}
+            value={id}
+            icon={<Swatch theme={preset} isDark={theme.resolvedMode === 'dark'} />}
+            onFocus={() => theme.setPreviewColorTheme(id)}
+          >
+            {preset.name || id}
+          </StyledDropdownMenuRadioItem>
+        ))}
+      </DropdownMenuRadioGroup>
+    </>
+  );
+}
+
+export function AppearanceMenu() {
+  const { t } = useTranslation();
+  const { mode, setMode, setPreviewColorTheme } = useTheme();
+  return (
+    <DropdownMenuSub>
+      <StyledDropdownMenuSubTrigger>
+        <SunMoon />
+        {t('menu.appearance')}
+      </StyledDropdownMenuSubTrigger>
+      <StyledDropdownMenuSubContent>
+        <DropdownMenuRadioGroup value={mode} onValueChange={(value) => setMode(value as ThemeMode)}>
+          {MODES.map((option) => (
+            <StyledDropdownMenuRadioItem key={option} value={option}>
+              {t(`appearance.${option}`)}
+            </StyledDropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+        <StyledDropdownMenuSeparator />
+        <DropdownMenuSub onOpenChange={(isOpen) => !isOpen && setPreviewColorTheme(null)}>
+          <StyledDropdownMenuSubTrigger>
+            <Palette />
+            {t('appearance.theme')}
+          </StyledDropdownMenuSubTrigger>
+          <StyledDropdownMenuSubContent minWidth="min-w-52">
+            <ThemeItems />
+          </StyledDropdownMenuSubContent>
+        </DropdownMenuSub>
+      </StyledDropdownMenuSubContent>
+    </DropdownMenuSub>
+  );
+}

@@ -1,0 +1,30 @@
+import { useEffect } from 'react';
+import { toQueryString, type Route } from '../../../shared/routes.ts';
+import { useNavigation } from '../../context/NavigationContext.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
+
+export interface DeepLinkNavigation {
+  view?: string;
+  action?: string;
+  actionParams?: Record<string, string>;
+}
+
+/** A link of the outside world as the route it stands for. */
+export function toRoute({ view, action, actionParams = {} }: DeepLinkNavigation): Route | undefined {
+  if (view) return view;
+  if (!action) return undefined;
+  const { id, ...params } = actionParams;
+  return `action/${action}${id ? `/${id}` : ''}${toQueryString(Object.entries(params))}`;
+}
+
+export function useDeepLinks(): void {
+  const { navigate } = useNavigation();
+  useEffect(
+    () =>
+      desktopApi().onDeepLinkNavigate((link) => {
+        const route = toRoute(link);
+        if (route) navigate(route);
+      }),
+    [navigate],
+  );
+}

@@ -1,0 +1,30 @@
+import { useAtomValue, useStore } from 'jotai';
+import { useEffect, useRef } from 'react';
+import { visibleSessionIdsAtom } from '../../atoms/panel-stack.ts';
+import { sessionAtomFamily } from '../../atoms/sessions.ts';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { reportError } from '../../lib/error-reporter.ts';
+import { isUntouchedChat } from '../../lib/sessions/unused-chats.ts';
+import { useLatest } from '../../lib/use-latest.ts';
+
+/** Deletes chats that were opened and left without a word: they would only litter the list. */
+export function useUnusedChats(): void {
+  const store = useStore();
+  const visible = useAtomValue(visibleSessionIdsAtom);
+  const before = useRef(visible);
+  const latest = useLatest(useAppShellContext());
+  useEffect(() => {
+    const left = [...before.current].filter((id) => !visible.has(id));
+    before.current = visible;
+    const tidy = async (id: string) => {
+      const { getDraft, getDraftAttachmentRefs, onDeleteSession } = latest();
+      const session = store.get(sessionAtomFamily(id));
+      if (!session || !isUntouchedChat(session) || getDraft(id) || getDraftAttachmentRefs(id).length > 0) return;
+      // Another window may show it as well, and hold what was typed there.
+      const drafts = await desktopApi().getAllDrafts();
+      if (!drafts[id]) await onDeleteSession(id, true);
+    };
+    for (const id of left) tidy(id).catch(reportError);
+  }, [visible, store, latest]);
+}

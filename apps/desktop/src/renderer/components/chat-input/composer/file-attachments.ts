@@ -1,0 +1,39 @@
+import type { AttachmentType, FileAttachment } from '@velto/shared/config/types';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+
+export const MAX_ATTACHMENT_SIZE = 20 * 1024 * 1024;
+
+const OFFICE = /\.(docx?|xlsx?|pptx?|odt|ods|odp)$/i;
+const TEXT =
+  /\.(txt|md|csv|tsv|json|ya?ml|toml|xml|html?|css|[cm]?[jt]sx?|py|rb|go|rs|java|c|h|cpp|sh|sql|log|ini|conf)$/i;
+
+export function getAttachmentType({ name, type }: Pick<File, 'name' | 'type'>): AttachmentType {
+  if (type.startsWith('image/')) return 'image';
+  if (type.startsWith('audio/')) return 'audio';
+  if (type === 'application/pdf') return 'pdf';
+  if (OFFICE.test(name)) return 'office';
+  return type.startsWith('text/') || TEXT.test(name) ? 'text' : 'unknown';
+}
+
+async function toBase64(file: File): Promise<string> {
+  const { promise, resolve, reject } = Promise.withResolvers<string>();
+  const reader = new FileReader();
+  reader.addEventListener('load', () => resolve(String(reader.result).replace(/^[^,]*,/, '')));
+  reader.addEventListener('error', () => reject(reader.error ?? new Error('The file could not be read')));
+  reader.readAsDataURL(file);
+  return promise;
+}
+
+/** A file from this machine keeps its path; a pasted one has only its name. */
+export async function readFileAttachment(file: File): Promise<FileAttachment> {
+  const type = getAttachmentType(file);
+  const content = type === 'text' ? { text: await file.text() } : { base64: await toBase64(file) };
+  return {
+    type,
+    path: desktopApi().getFilePath(file) ?? file.name,
+    name: file.name,
+    mimeType: file.type || 'application/octet-stream',
+    size: file.size,
+    ...content,
+  };
+}

@@ -1,0 +1,45 @@
+import { useEffect, type RefObject } from 'react';
+import { consumePendingFocusForSession, shouldHandleScopedInputEvent } from '../../../lib/focus-input.ts';
+import { useLatest } from '../../../lib/use-latest.ts';
+
+interface ComposerEventOptions {
+  sessionId?: string;
+  isFocusedPanel: boolean;
+  disabled: boolean;
+  field: RefObject<HTMLTextAreaElement | null>;
+  setText: (text: string) => void;
+  addFiles: (files: File[]) => Promise<void>;
+}
+
+interface EventDetail {
+  sessionId?: string;
+  text?: string;
+  files?: File[];
+}
+
+/** What other parts of the window ask of a composer: focus, text that comes back, pasted files. */
+export function useComposerEvents(options: ComposerEventOptions): void {
+  const latest = useLatest(options);
+  const { sessionId, field } = options;
+  useEffect(() => {
+    if (sessionId && consumePendingFocusForSession(sessionId)) field.current?.focus();
+    const listen = (name: string, handle: (detail: EventDetail) => void) => {
+      const listener = (event: Event) => {
+        const detail = (event as CustomEvent<EventDetail>).detail ?? {};
+        if (shouldHandleScopedInputEvent(detail, latest())) handle(detail);
+      };
+      window.addEventListener(name, listener);
+      return () => window.removeEventListener(name, listener);
+    };
+    const stops = [
+      listen('velto:focus-input', () => field.current?.focus()),
+      listen('velto:restore-input', ({ text }) => latest().setText(text ?? '')),
+      listen('velto:paste-files', ({ files }) => {
+        if (files && !latest().disabled) void latest().addFiles(files);
+      }),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [sessionId, field, latest]);
+}

@@ -1,0 +1,132 @@
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
+import { useEffect } from 'react';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { reportError } from '../../../lib/error-reporter.ts';
+import { useLatest } from '../../../lib/use-latest.ts';
+import { buildPlanApprovalMessage } from './plan-approval.ts';
+
+export interface PlanApprovalEventDetail {
+  sessionId?: string;
+  planPath?: string;
+  /** False leaves the composer's text where it is. */
+  includeDraftInput?: boolean;
+  source: string;
+}
+
+const APPROVE = 'velto:approve-plan';
+const APPROVE_WITH_COMPACT = 'velto:approve-plan-with-compact';
+const COMPACTION_COMPLETE = 'velto:compaction-complete';
+/** The server needs a moment to note the end, and the window that accepted the plan goes first. */
+const SERVER_DELAY_MS = 100;
+
+/** Asks the composer of a session to accept its plan. */
+export function approvePlan(compactFirst: boolean, detail: PlanApprovalEventDetail): void {
+  window.dispatchEvent(new CustomEvent(compactFirst ? APPROVE_WITH_COMPACT : APPROVE, { detail }));
+}
+
+const EXPECTED_ON_RECONNECT = ['Connection closed', 'Client disconnected', 'transport', 'socket'];
+const isExpectedReconnectError = (error: unknown): boolean =>
+  EXPECTED_ON_RECONNECT.some((part) => String((error as Error)?.message ?? error).includes(part));
+
+interface PlanApprovalOptions {
+  sessionId: string;
+  permissionMode: PermissionMode;
+  onPermissionModeChange: (mode: PermissionMode) => void;
+  onSubmit: (message: string) => void;
+  /** Empties the composer and gives what it held. */
+  takeDraft: () => string;
+  putBackDraft: (text: string) => void;
+}
+
+interface SessionDetail {
+  sessionId?: string;
+}
+
+function listen<Detail>(name: string, handle: (detail: Detail) => void): () => void {
+  const listener = (event: Event) => handle((event as CustomEvent<Detail>).detail);
+  window.addEventListener(name, listener);
+  return () => window.removeEventListener(name, listener);
+}
+
+const command = (sessionId: string, type: 'markPendingPlanExecutionDispatched' | 'clearPendingPlanExecution') =>
+  desktopApi().sessionCommand(sessionId, { type });
+
+/** Marked first: a failed clean-up afterwards must not make a later check send the plan once more. */
+async function sendOnce(sessionId: string, send: () => void): Promise<void> {
+  await command(sessionId, 'markPendingPlanExecutionDispatched');
+  send();
+  await command(sessionId, 'clearPendingPlanExecution');
+}
+
+/** Sends an accepted plan on its way; after a compaction even when the window was loaded anew in between. */
+export function usePlanApproval(options: PlanApprovalOptions): void {
+  const latest = useLatest(options);
+  const { sessionId } = options;
+
+  useEffect(() => {
+    const submit = (planPath: string | undefined, draftInput: string) =>
+      latest().onSubmit(buildPlanApprovalMessage({ planPath, draftInput }));
+
+    const prepare = ({ includeDraftInput }: PlanApprovalEventDetail): string => {
+      const { permissionMode, onPermissionModeChange, takeDraft } = latest();
+      const draft = includeDraftInput === false ? '' : takeDraft();
+      // A plan is there to be carried out, which a mode that only reads would not allow.
+      if (permissionMode === 'safe') onPermissionModeChange('allow-all');
+      return draft;
+    };
+
+    const approveWithCompact = async (detail: PlanApprovalEventDetail) => {
+      const draft = prepare(detail);
+      const planPath = detail.planPath ?? '';
+      try {
+        await desktopApi().sessionCommand(sessionId, {
+          type: 'setPendingPlanExecution',
+          planPath,
+          draftInputSnapshot: draft,
+        });
+      } catch (error) {
+        latest().putBackDraft(draft);
+        throw error;
+      }
+      latest().onSubmit('/compact');
+      // Outlives the composer: the user may look at another chat until the compaction is over.
+      const stop = listen<SessionDetail>(COMPACTION_COMPLETE, (done) => {
+        if (done.sessionId !== sessionId) return;
+        stop();
+        sendOnce(sessionId, () => submit(planPath, draft)).catch(reportError);
+      });
+    };
+
+    /** For a plan whose window was loaded anew, and so lost the listener above. */
+    const resume = async () => {
+      const pending = await desktopApi().getPendingPlanExecution(sessionId);
+      if (!pending || pending.awaitingCompaction || pending.executionDispatched) return;
+      await sendOnce(sessionId, () => submit(pending.planPath, pending.draftInputSnapshot));
+    };
+    const tryToResume = () =>
+      void resume().catch((error) => {
+        if (!isExpectedReconnectError(error)) console.error('Failed to resume pending plan execution:', error);
+      });
+
+    const isOwn = (detail: SessionDetail) => !detail.sessionId || detail.sessionId === sessionId;
+    let timer: ReturnType<typeof setTimeout>;
+    const stops = [
+      listen<PlanApprovalEventDetail>(APPROVE, (detail) => {
+        if (isOwn(detail)) submit(detail.planPath, prepare(detail));
+      }),
+      listen<PlanApprovalEventDetail>(APPROVE_WITH_COMPACT, (detail) => {
+        if (isOwn(detail)) approveWithCompact(detail).catch(reportError);
+      }),
+      listen<SessionDetail>(COMPACTION_COMPLETE, (detail) => {
+        if (detail.sessionId !== sessionId) return;
+        clearTimeout(timer);
+        timer = setTimeout(tryToResume, SERVER_DELAY_MS);
+      }),
+    ];
+    tryToResume();
+    return () => {
+      clearTimeout(timer);
+      for (const stop of stops) stop();
+    };
+  }, [sessionId, latest]);
+}

@@ -1,0 +1,58 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { Check, X } from 'lucide-react';
+import { useId, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button } from '../../ui/button.tsx';
+import { RequestCard } from './RequestCard.tsx';
+import type { AdminApprovalRequestData, AdminApprovalResponse } from './structured-input.ts';
+
+const DEFAULT_REMEMBER_MINUTES = 10;
+
+interface AdminApprovalRequestProps {
+  data: AdminApprovalRequestData;
+  onResponse: (response: AdminApprovalResponse) => void;
+}
+
+export function AdminApprovalRequest({ data, onResponse }: AdminApprovalRequestProps) {
+  const { t } = useTranslation();
+  const id = useId();
+  const [isRemembered, setRemembered] = useState(false);
+  const minutes = data.rememberForMinutes ?? DEFAULT_REMEMBER_MINUTES;
+  const approve = () =>
+    onResponse({ type: 'admin_approval', approved: true, ...(isRemembered && { rememberForMinutes: minutes }) });
+  return (
+    <RequestCard
+      title={t('chat.adminApprovalRequired')}
+      command={data.command}
+      actions={
+        <>
+          <Button size="sm" onClick={approve}>
+            <Check />
+            {t('permission.approve')}
+          </Button>
+          <Button variant="ghost" size="sm" onClick={() => onResponse({ type: 'admin_approval', approved: false })}>
+            <X />
+            {t('common.cancel')}
+          </Button>
+          <label htmlFor={id} className="text-muted ml-auto flex items-center gap-2 text-sm select-none">
+            <input
+              id={id}
+              type="checkbox"
+              className="accent-accent"
+              checked={isRemembered}
+              onChange={(event) => setRemembered(event.target.checked)}
+            />
+            {t('permission.rememberFor', { count: minutes })}
+          </label>
+        </>
+      }
+    >
+      <p>
+        {t('permission.adminBody', { app: data.appName ?? data.command })}
+        {data.requiresSystemPrompt && ` ${t('permission.systemPrompt')}`}
+      </p>
+      {data.reason && <p className="text-muted">{translateEngineText(data.reason)}</p>}
+      {data.impact && <p className="text-muted">{translateEngineText(data.impact)}</p>}
+    </RequestCard>
+  );
+}

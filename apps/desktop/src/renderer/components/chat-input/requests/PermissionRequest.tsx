@@ -1,0 +1,74 @@
+import type { PermissionRequest as Request } from '@velto/shared/protocol/sessions';
+import { Check, Repeat, X } from 'lucide-react';
+import type { FileChange } from '@velto/ui';
+import { lazy, Suspense, useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button } from '../../ui/button.tsx';
+import { RequestCard } from './RequestCard.tsx';
+import type { PermissionResponse } from './structured-input.ts';
+
+// Its highlighter is large, and most sessions ask about commands.
+const ChangesView = lazy(() => import('../../chat/activity/ChangesView.tsx'));
+
+interface PermissionRequestProps {
+  request: Request;
+  /** What the call would do to files; null while that is being read. */
+  changes: FileChange[] | null;
+  takesFocus: boolean;
+  onResponse: (response: PermissionResponse) => void;
+}
+
+const repeatsCommand = ({ command, description }: Request): boolean =>
+  Boolean(command && description?.replace(/^[\w ]+: /, '').trim() === command.trim());
+
+export function PermissionRequest({ request, changes, takesFocus, onResponse }: PermissionRequestProps) {
+  const { t } = useTranslation();
+  const card = useRef<HTMLDivElement>(null);
+  const answer = (allowed: boolean, alwaysAllow: boolean) => onResponse({ type: 'permission', allowed, alwaysAllow });
+  useEffect(() => {
+    // The card and not a button: a key that was meant for the text must not answer.
+    if (takesFocus) card.current?.focus();
+  }, [takesFocus]);
+  return (
+    <div ref={card} tabIndex={-1} className="flex min-h-0 flex-col outline-none">
+      <RequestCard
+        title={t('chat.permissionRequired')}
+        tutorialAnchor="permission-banner"
+        command={request.command}
+        preview={
+          changes?.length !== 0 && (
+            <div className="bg-popover ring-line mt-2.5 min-h-32 overflow-clip rounded-md ring-1 ring-inset">
+              <Suspense>{changes && <ChangesView changes={changes} consolidated />}</Suspense>
+            </div>
+          )
+        }
+        actions={
+          <>
+            <Button data-tutorial="permission-allow-button" size="sm" onClick={() => answer(true, false)}>
+              <Check />
+              {t('permission.allow')}
+            </Button>
+            <Button variant="outline" size="sm" className="bg-paper" onClick={() => answer(true, true)}>
+              <Repeat />
+              {t('permission.alwaysAllow')}
+            </Button>
+            <Button
+              variant="ghost"
+              size="sm"
+              className="text-destructive-ink hover:bg-destructive/10 hover:text-destructive-ink"
+              onClick={() => answer(false, false)}
+            >
+              <X />
+              {t('permission.deny')}
+            </Button>
+            <span className="text-faint text-sm sm:ml-auto">{t('permission.alwaysAllowHint')}</span>
+          </>
+        }
+      >
+        <span className="text-muted">{t('permission.tool')}</span>{' '}
+        <strong className="font-semibold">{request.toolName}</strong>
+        {!repeatsCommand(request) && <p className="text-muted line-clamp-3">{request.description}</p>}
+      </RequestCard>
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { toast } from '../../ui/toaster.tsx';
+import { addRecentWorkingDir, getRecentWorkingDirs, removeRecentWorkingDir } from './recent-working-dirs.ts';
+import { deriveSelectionFlags, deriveSortedRecent, type SelectionFlags } from './working-directory.ts';
+
+export interface WorkingDirectoryInput {
+  workingDirectory?: string;
+  onWorkingDirectoryChange: (path: string) => void;
+  /** The session's own folder, which a reset leads back to. */
+  sessionFolderPath?: string;
+  workspaceId?: string;
+}
+
+interface WorkingDirectoryState extends SelectionFlags {
+  homeDir: string;
+  gitBranch: string | null;
+  sortedRecent: string[];
+  reload: () => void;
+  selectRecent: (path: string) => void;
+  removeRecent: (path: string) => void;
+  chooseFolder: () => Promise<void>;
+  reset: () => void;
+}
+
+function useHomeDir(): string {
+  const [homeDir, setHomeDir] = useState('');
+  useEffect(() => {
+    desktopApi()
+      .getHomeDir()
+      .then((path) => setHomeDir(path || ''))
+      .catch(() => undefined);
+  }, []);
+  return homeDir;
+}
+
+function useGitBranch(path?: string): string | null {
+  const [found, setFound] = useState<{ path: string; branch: string | null }>();
+  useEffect(() => {
+    if (!path) return undefined;
+    let isCurrent = true;
+    desktopApi()
+      .getGitBranch(path)
+      .then((branch) => isCurrent && setFound({ path, branch }))
+      .catch(() => undefined);
+    return () => {
+      isCurrent = false;
+    };
+  }, [path]);
+  return found && found.path === path ? found.branch : null;
+}
+
+/** The folder that an agent works in, and the folders that were chosen before. */
+export function useWorkingDirectory(input: WorkingDirectoryInput): WorkingDirectoryState {
+  const { workingDirectory, onWorkingDirectoryChange, sessionFolderPath, workspaceId } = input;
+  const { t } = useTranslation();
+  const [recentDirs, setRecentDirs] = useState(() => getRecentWorkingDirs(workspaceId));
+  const homeDir = useHomeDir();
+  const gitBranch = useGitBranch(workingDirectory);
+  const select = (path: string) => {
+    setRecentDirs(addRecentWorkingDir(path, workspaceId));
+    onWorkingDirectoryChange(path);
+  };
+  return {
+    ...deriveSelectionFlags(workingDirectory, sessionFolderPath),
+    homeDir,
+    gitBranch,
+    sortedRecent: deriveSortedRecent(recentDirs, workingDirectory),
+    reload: () => setRecentDirs(getRecentWorkingDirs(workspaceId)),
+    selectRecent: select,
+    removeRecent: (path) => setRecentDirs(removeRecentWorkingDir(path, workspaceId)),
+    chooseFolder: async () => {
+      try {
+        const path = await desktopApi().openFolderDialog();
+        if (path) select(path);
+      } catch (error) {
+        toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
+      }
+    },
+    reset: () => sessionFolderPath && onWorkingDirectoryChange(sessionFolderPath),
+  };
+}

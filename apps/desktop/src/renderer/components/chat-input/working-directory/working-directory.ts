@@ -1,0 +1,28 @@
+import { getPathBasename, PATH_SEP } from '../../../lib/platform.ts';
+
+export interface SelectionFlags {
+  hasFolder: boolean;
+  folderName?: string;
+  showReset: boolean;
+}
+
+/** "in code/app" for a folder in the home directory, "in /opt/tools" for any other. */
+export function formatPathForDisplay(path: string | undefined, homeDir: string): string {
+  if (!path) return '';
+  const isAtHome = homeDir !== '' && (path === homeDir || path.startsWith(homeDir + PATH_SEP));
+  return `in ${isAtHome ? path.slice(homeDir.length + 1) || PATH_SEP : path}`;
+}
+
+export function deriveSortedRecent(recentDirs: readonly string[], workingDirectory?: string): string[] {
+  const nameOf = (path: string) => getPathBasename(path).toLowerCase();
+  return recentDirs.filter((path) => path !== workingDirectory).toSorted((a, b) => nameOf(a).localeCompare(nameOf(b)));
+}
+
+export function deriveSelectionFlags(workingDirectory?: string, sessionFolderPath?: string): SelectionFlags {
+  const hasFolder = Boolean(workingDirectory) && workingDirectory !== sessionFolderPath;
+  return {
+    hasFolder,
+    folderName: hasFolder ? getPathBasename(workingDirectory ?? '') || undefined : undefined,
+    showReset: hasFolder && Boolean(sessionFolderPath),
+  };
+}

@@ -1,0 +1,69 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { DiffViewer } from '@velto/ui/diff';
+import { countChangedLines, type FileChange } from '@velto/ui';
+import { useEffect, useMemo, useRef } from 'react';
+import { useTheme } from '../../../context/ThemeContext.tsx';
+
+interface ChangesViewProps {
+  changes: FileChange[];
+  /** Grouped by file, or each change by itself. */
+  consolidated: boolean;
+  focusedChangeId?: string;
+}
+
+interface FileGroup {
+  key: string;
+  filePath: string;
+  changes: FileChange[];
+}
+
+function groupChanges(changes: FileChange[], consolidated: boolean): FileGroup[] {
+  if (!consolidated) {
+    return changes.map((change, index) => ({
+      key: `${change.id}-${index}`,
+      filePath: change.filePath,
+      changes: [change],
+    }));
+  }
+  const byFile = Map.groupBy(changes, ({ filePath }) => filePath);
+  return [...byFile].map(([filePath, members]) => ({ key: filePath, filePath, changes: members }));
+}
+
+function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolean }) {
+  const { isDark } = useTheme();
+  const section = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (isFocused) section.current?.scrollIntoView({ block: 'start' });
+  }, [isFocused]);
+  const { added, removed } = countChangedLines(group.changes);
+  return (
+    <section ref={section}>
+      <h3 className="bg-popover border-line sticky top-0 z-10 flex h-9 items-center gap-3 border-b px-5 font-mono text-[12px]">
+        <span className="min-w-0 truncate [direction:rtl]" title={group.filePath}>
+          <bdi>{group.filePath}</bdi>
+        </span>
+        <span className="ml-auto flex gap-2 tabular-nums">
+          {added > 0 && <span className="text-success-ink">+{added}</span>}
+          {removed > 0 && <span className="text-destructive-ink">−{removed}</span>}
+        </span>
+      </h3>
+      {group.changes.map((change, index) => (
+        <div key={`${change.id}-${index}`} className="border-line border-b">
+          {change.error && <p className="text-destructive-ink px-5 py-2">{translateEngineText(change.error)}</p>}
+          <DiffViewer change={change} theme={isDark ? 'dark' : 'light'} />
+        </div>
+      ))}
+    </section>
+  );
+}
+
+export default function ChangesView({ changes, consolidated, focusedChangeId }: ChangesViewProps) {
+  const groups = useMemo(() => groupChanges(changes, consolidated), [changes, consolidated]);
+  return groups.map((group) => (
+    <FileSection
+      key={group.key}
+      group={group}
+      isFocused={focusedChangeId !== undefined && group.changes.some(({ id }) => id === focusedChangeId)}
+    />
+  ));
+}

@@ -1,0 +1,155 @@
+import type { Message } from '@velto/core/index';
+import { describeFailure, translateEngineText } from '@velto/shared/i18n/engine-text';
+import type { CredentialResponse } from '@velto/shared/protocol/sessions';
+import { cn, Spinner } from '@velto/ui';
+import { Check, KeyRound, X } from 'lucide-react';
+import { memo, useState, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { reportError } from '../../../lib/error-reporter.ts';
+import { specFromMessage } from '../../credential/credential-form.ts';
+import { CredentialForm } from '../../credential/CredentialForm.tsx';
+import { Button } from '../../ui/button.tsx';
+import { toast } from '../../ui/toaster.tsx';
+
+/** The services as they call themselves; no language changes these names. */
+const PROVIDERS: Partial<Record<string, string>> = {
+  'oauth-google': 'Google',
+  'oauth-slack': 'Slack',
+  'oauth-microsoft': 'Microsoft',
+};
+
+interface AuthRequestCardProps {
+  message: Message;
+  sessionId: string;
+  /** False once the user's next message follows: the card then only tells how it ended. */
+  isInteractive?: boolean;
+}
+
+const OUTCOMES = {
+  completed: { Icon: Check, titleKey: 'auth.titleConnected', look: 'text-success-ink' },
+  cancelled: { Icon: X, titleKey: 'auth.titleCancelled', look: 'text-muted' },
+  failed: { Icon: X, titleKey: 'auth.titleFailed', look: 'text-destructive-ink' },
+} as const;
+
+function Outcome({ message, isInteractive }: { message: Message; isInteractive: boolean }) {
+  const { t } = useTranslation();
+  const { authStatus, authSourceName: name, authEmail: email, authWorkspace: workspace, authError } = message;
+  const { Icon, titleKey, look } = OUTCOMES[authStatus as keyof typeof OUTCOMES];
+  return (
+    <div role="status" className="my-3 flex items-start gap-2">
+      <Icon className={cn('mt-0.5 size-4 shrink-0', look)} strokeWidth={2} />
+      <div className="min-w-0 [overflow-wrap:anywhere]">
+        <p className={cn('font-medium', look)}>{t(titleKey, { name })}</p>
+        {authStatus === 'completed' && email && <p className="text-muted">{t('auth.signedInAs', { email })}</p>}
+        {authStatus === 'completed' && workspace && isInteractive && (
+          <p className="text-muted">{t('auth.workspace', { name: workspace })}</p>
+        )}
+        {authStatus === 'failed' && authError && <p className="text-muted">{translateEngineText(authError)}</p>}
+      </div>
+    </div>
+  );
+}
+
+function Frame({ title, description, children }: { title: string; description?: string; children: ReactNode }) {
+  return (
+    <section aria-label={title} className="ring-line-strong my-4 rounded-lg p-4 ring-1 ring-inset">
+      <h3 className="flex items-center gap-2 font-semibold">
+        <KeyRound className="text-faint size-4" strokeWidth={1.75} />
+        {title}
+      </h3>
+      {description && <p className="text-muted mt-1 [overflow-wrap:anywhere]">{description}</p>}
+      {children}
+    </section>
+  );
+}
+
+function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId: string; onCancel: () => void }) {
+  const { t } = useTranslation();
+  const [isSigningIn, setSigningIn] = useState(false);
+  const { authRequestId, authSourceSlug: sourceSlug, authSourceName: name, authRequestType = 'oauth' } = message;
+  const provider = PROVIDERS[authRequestType];
+
+  const signIn = async () => {
+    if (!authRequestId || !sourceSlug) return;
+    setSigningIn(true);
+    try {
+      const { success, error } = await desktopApi().performOAuth({ sourceSlug, sessionId, authRequestId });
+      if (!success)
+        toast.error(t('auth.signInFailed'), { description: describeFailure(error) ?? t('auth.signInNotStarted') });
+    } catch (failure) {
+      toast.error(t('auth.signInFailed'), { description: describeFailure(failure) ?? t('auth.browserNotOpened') });
+    } finally {
+      setSigningIn(false);
+    }
+  };
+
+  if (isSigningIn) {
+    return (
+      <Frame title={t('auth.signingIn', { name })}>
+        <p role="status" className="text-muted mt-2 flex items-center gap-2">
+          <Spinner />
+          {t('auth.completeInBrowser')}
+        </p>
+      </Frame>
+    );
+  }
+  return (
+    <Frame title={t('auth.titleSignIn', { name })} description={message.authDescription}>
+      <div className="mt-3 flex gap-2">
+        <Button size="sm" data-tutorial="oauth-sign-in-button" onClick={() => void signIn()}>
+          {t('auth.signInWith', { provider: provider ?? 'OAuth' })}
+        </Button>
+        <Button size="sm" variant="ghost" onClick={onCancel}>
+          {t('common.cancel')}
+        </Button>
+      </div>
+    </Frame>
+  );
+}
+
+function EnterCredential({ message, respond }: { message: Message; respond: (answer: CredentialResponse) => void }) {
+  const { t } = useTranslation();
+  const [isSent, setSent] = useState(false);
+  const send = (response: CredentialResponse) => {
+    setSent(true);
+    respond(response);
+  };
+  return (
+    <Frame title={t('auth.titleCredential', { name: message.authSourceName })} description={message.authDescription}>
+      <CredentialForm spec={specFromMessage(message)} disabled={isSent} onResponse={send}>
+        {(fields, isComplete, cancel) => (
+          <>
+            {fields}
+            {message.authHint && <p className="text-faint mt-2 text-sm">{message.authHint}</p>}
+            <div className="mt-3 flex flex-wrap items-center gap-2">
+              <Button type="submit" size="sm" disabled={!isComplete || isSent}>
+                {isSent && <Spinner />}
+                {t('common.save')}
+              </Button>
+              <Button type="button" size="sm" variant="ghost" disabled={isSent} onClick={cancel}>
+                {t('common.cancel')}
+              </Button>
+              <span className="text-faint ml-auto text-sm">{t('auth.encrypted')}</span>
+            </div>
+          </>
+        )}
+      </CredentialForm>
+    </Frame>
+  );
+}
+
+/** An agent's request to sign in to a service, or to enter its key; afterwards, how it ended. */
+export const AuthRequestCard = memo(function AuthRequestCard(props: AuthRequestCardProps) {
+  const { message, sessionId, isInteractive = true } = props;
+  const { authRequestId, authRequestType, authStatus = 'pending' } = message;
+  const respond = (response: CredentialResponse) => {
+    if (authRequestId) desktopApi().respondToCredential(sessionId, authRequestId, response).catch(reportError);
+  };
+  if (authStatus !== 'pending') return <Outcome message={message} isInteractive={isInteractive} />;
+  if (authRequestType && authRequestType !== 'credential') {
+    const cancel = () => respond({ type: 'credential', cancelled: true });
+    return <SignIn message={message} sessionId={sessionId} onCancel={cancel} />;
+  }
+  return <EnterCredential message={message} respond={respond} />;
+});

@@ -1,0 +1,81 @@
+import type { Message } from '@velto/core/index';
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { cn } from '@velto/ui';
+import { ChevronRight } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useActionRegistry } from '../../../actions/registry.tsx';
+import { Button } from '../../ui/button.tsx';
+import { canRunErrorMessageAction, handleErrorMessageAction } from './error-message-actions.ts';
+
+const RAW_LENGTH = 200;
+
+/** Detail lines, and the raw error unless one of them holds it already. */
+export function getTechnicalDetails({ errorDetails = [], errorOriginal }: Message): string[] {
+  if (!errorOriginal || errorDetails.some((line) => line.includes('Raw error:'))) return errorDetails;
+  const raw = errorOriginal.slice(0, RAW_LENGTH) + (errorOriginal.length > RAW_LENGTH ? '...' : '');
+  return [...errorDetails, `Raw: ${raw}`];
+}
+
+interface ErrorMessageProps {
+  message: Message;
+  sessionId: string;
+  onOpenUrl?: (url: string) => void;
+  onRetry?: () => void;
+}
+
+export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMessageProps) {
+  const { t } = useTranslation();
+  const registry = useActionRegistry();
+  const onOpenSettings = () => registry.execute('app.settings');
+  const [isOpen, setOpen] = useState(false);
+  const details = getTechnicalDetails(message);
+  const actions = (message.errorActions ?? []).filter((action) => canRunErrorMessageAction(action, { onOpenUrl }));
+  const canRetry = onRetry && !actions.some(({ action }) => action === 'retry');
+  return (
+    <div role="alert" className="bg-destructive/5 ring-destructive/20 my-3 rounded-lg px-4 py-3 ring-1 ring-inset">
+      <p className="text-destructive-ink font-semibold">
+        {message.errorTitle ? translateEngineText(message.errorTitle) : t('common.error')}
+      </p>
+      <p className="mt-0.5 text-pretty [overflow-wrap:anywhere] whitespace-pre-wrap">
+        {translateEngineText(message.content.replace(`${message.errorTitle}: `, ''))}
+      </p>
+      <div className="mt-2.5 flex flex-wrap items-center gap-1.5 empty:hidden">
+        {actions.map((action) => (
+          <Button
+            key={action.key}
+            variant="outline"
+            size="sm"
+            onClick={() => handleErrorMessageAction(action, { sessionId, onOpenUrl, onOpenSettings, onRetry })}
+          >
+            {translateEngineText(action.label)}
+            {action.action === 'open_url' && ' ↗'}
+          </Button>
+        ))}
+        {canRetry && (
+          <Button variant="outline" size="sm" onClick={onRetry}>
+            {t('common.retry')}
+          </Button>
+        )}
+        {details.length > 0 && (
+          <button
+            type="button"
+            aria-expanded={isOpen}
+            className="text-faint hover:text-foreground flex h-7 items-center gap-1 rounded-sm px-1.5 text-sm"
+            onClick={() => setOpen(!isOpen)}
+          >
+            <ChevronRight className={cn('size-3 transition-transform', isOpen && 'rotate-90')} />
+            {t(isOpen ? 'chat.hideTechnicalDetails' : 'chat.showTechnicalDetails')}
+          </button>
+        )}
+      </div>
+      {isOpen && (
+        <ul className="text-muted mt-2 font-mono text-[11.5px] leading-4.5 [overflow-wrap:anywhere]">
+          {details.map((line) => (
+            <li key={line}>{translateEngineText(line)}</li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}

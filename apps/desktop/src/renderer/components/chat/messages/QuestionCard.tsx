@@ -1,0 +1,70 @@
+import type { Message } from '@velto/core/index';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { reportError } from '../../../lib/error-reporter.ts';
+import { Button } from '../../ui/button.tsx';
+import { Input } from '../../ui/input.tsx';
+
+/** A question of the agent. It is answered here, in its own place in the conversation. */
+export function QuestionCard({ message, sessionId }: { message: Message; sessionId: string }) {
+  const { t } = useTranslation();
+  const [text, setText] = useState('');
+  const [isSent, setSent] = useState(false);
+  const { questionOptions = [], questionStatus, questionAnswer, questionAllowFreeText } = message;
+  const isOpen = questionStatus === 'pending' && !isSent;
+  const answer = (value: string, isCancelled = false) => {
+    setSent(true);
+    desktopApi().answerQuestion(sessionId, value, isCancelled).catch(reportError);
+  };
+  const skip = (
+    <Button type="button" variant="ghost" className="self-start" onClick={() => answer('', true)}>
+      {t('question.skip')}
+    </Button>
+  );
+  return (
+    <section aria-label={t('question.title')} className="ring-line-strong my-4 rounded-lg p-4 ring-1 ring-inset">
+      <p className="text-md font-medium whitespace-pre-wrap">{message.questionText || message.content}</p>
+      {isOpen ? (
+        <form
+          className="mt-3 flex flex-col gap-2"
+          onSubmit={(event) => {
+            event.preventDefault();
+            if (text.trim()) answer(text.trim());
+          }}
+        >
+          {questionOptions.map((option) => (
+            <Button
+              key={option}
+              type="button"
+              variant="outline"
+              className="h-auto min-h-[34px] justify-start py-1.5 text-left whitespace-normal"
+              onClick={() => answer(option)}
+            >
+              {option}
+            </Button>
+          ))}
+          {questionAllowFreeText !== false && (
+            <div className="flex gap-2">
+              <Input
+                value={text}
+                aria-label={t('question.answer')}
+                placeholder={t('question.answer')}
+                onChange={(event) => setText(event.target.value)}
+              />
+              <Button type="submit" disabled={!text.trim()}>
+                {t('common.send')}
+              </Button>
+              {skip}
+            </div>
+          )}
+          {questionAllowFreeText === false && skip}
+        </form>
+      ) : (
+        <p className="text-muted mt-2">
+          {questionAnswer ?? t(questionStatus === 'cancelled' ? 'question.skipped' : 'question.answered')}
+        </p>
+      )}
+    </section>
+  );
+}

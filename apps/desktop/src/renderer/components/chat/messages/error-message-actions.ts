@@ -1,0 +1,28 @@
+import type { ErrorAction } from '@velto/core/index';
+import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
+
+export interface HandleErrorMessageActionOptions {
+  sessionId?: string;
+  onOpenUrl?: (url: string) => void;
+  onOpenSettings?: () => void;
+  onRetryFocus?: (target: { sessionId?: string }) => void;
+  onRetry?: () => void;
+}
+
+/** Agents also offer commands that only a terminal could run; a button that does nothing would mislead. */
+export function canRunErrorMessageAction({ action, url }: ErrorAction, { onOpenUrl }: HandleErrorMessageActionOptions) {
+  if (action === 'open_url') return Boolean(url && onOpenUrl);
+  return action === 'retry' || action === 'settings' || action === 'reauth';
+}
+
+/** Runs a button of an error message. Without a way to send again, a retry leads the user to the input. */
+export function handleErrorMessageAction(
+  { action, url }: ErrorAction,
+  options: HandleErrorMessageActionOptions = {},
+): void {
+  const { sessionId, onOpenUrl, onOpenSettings, onRetry, onRetryFocus = dispatchFocusInputEvent } = options;
+  if (action === 'open_url' && url) onOpenUrl?.(url);
+  // Credentials are entered again where connections are set up.
+  if (action === 'settings' || action === 'reauth') onOpenSettings?.();
+  if (action === 'retry') (onRetry ?? (() => onRetryFocus({ sessionId })))();
+}

@@ -1,0 +1,114 @@
+import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import type { Workspace } from '@velto/shared/config/types';
+import { useStore } from 'jotai';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import type { ParsedRoute } from '../../../shared/route-parser.ts';
+import { AppShellProvider, type AppShellContextType } from '../../context/AppShellContext.tsx';
+import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
+import { useSessionNotifications } from '../../hooks/use-notifications.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { DraftKeeper } from '../../lib/drafts/draft-keeper.ts';
+import { reportError } from '../../lib/error-reporter.ts';
+import { useLatest } from '../../lib/use-latest.ts';
+import { AppShell } from '../app-shell/AppShell.tsx';
+import { createActionRouteHandler } from './action-routes.ts';
+import { SessionLoadErrorScreen } from './SessionLoadErrorScreen.tsx';
+import { useSessionOperations } from './sessions/use-session-operations.ts';
+import { useSessions } from './sessions/use-sessions.ts';
+import { SplashScreen } from './SplashScreen.tsx';
+import { TransportConnectionBanner } from './TransportConnectionBanner.tsx';
+import { useCompactMode } from './use-compact-mode.ts';
+import { BEFORE_CLOSE } from './use-window-close.ts';
+import { useWorkspaceData } from './use-window-data.ts';
+
+interface ReadyWindowProps {
+  workspaces: Workspace[];
+  workspaceId: string;
+  llmConnections: LlmConnectionWithStatus[];
+  refreshLlmConnections: () => Promise<void>;
+  onSelectWorkspace: AppShellContextType['onSelectWorkspace'];
+}
+
+function useDrafts(): DraftKeeper {
+  const [drafts] = useState(() => new DraftKeeper());
+  useEffect(() => {
+    desktopApi()
+      .getAllDrafts()
+      .then((stored) => drafts.load(stored), reportError);
+    // The window may close before the pause after the last key is over.
+    const endings = [BEFORE_CLOSE, 'pagehide'];
+    for (const name of endings) window.addEventListener(name, drafts.flush);
+    return () => {
+      for (const name of endings) window.removeEventListener(name, drafts.flush);
+      drafts.flush();
+    };
+  }, [drafts]);
+  return drafts;
+}
+
+/** The main state of a window: one workspace with its sessions. */
+export function ReadyWindow(props: ReadyWindowProps) {
+  const { workspaces, workspaceId, llmConnections, refreshLlmConnections, onSelectWorkspace } = props;
+  const store = useStore();
+  const drafts = useDrafts();
+  const isCompactMode = useCompactMode();
+  const operations = useSessionOperations(workspaceId);
+  const data = useWorkspaceData(workspaceId);
+  const notify = useSessionNotifications(workspaceId);
+  const { isLoaded, loadError, reload } = useSessions(drafts, notify);
+  const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
+
+  const context = useMemo<AppShellContextType>(
+    () => ({
+      ...operations,
+      ...data,
+      workspaces,
+      activeWorkspaceId: workspaceId,
+      activeWorkspaceSlug: slug,
+      llmConnections,
+      refreshLlmConnections,
+      isCompactMode,
+      onSelectWorkspace,
+      onOpenFile: (path) => void desktopApi().openFile(path).catch(reportError),
+      onOpenUrl: (url) => void desktopApi().openUrl(url).catch(reportError),
+      getDraft: drafts.getText,
+      getDraftAttachmentRefs: drafts.getAttachmentRefs,
+      hydrateDraftAttachments: drafts.hydrateAttachments,
+      onInputChange: drafts.setText,
+      onAttachmentsChange: drafts.setAttachments,
+    }),
+    [
+      operations,
+      data,
+      workspaces,
+      workspaceId,
+      slug,
+      llmConnections,
+      refreshLlmConnections,
+      isCompactMode,
+      onSelectWorkspace,
+      drafts,
+    ],
+  );
+  const latest = useLatest(context);
+  const runAction = useMemo(() => createActionRouteHandler(store, latest), [store, latest]);
+  const onAction = useCallback(
+    (action: ParsedRoute, options?: NavigateOptions) => void runAction(action, options).catch(reportError),
+    [runAction],
+  );
+
+  if (loadError !== undefined) return <SessionLoadErrorScreen message={loadError} onRetry={() => void reload()} />;
+  if (!isLoaded) return <SplashScreen />;
+  return (
+    <AppShellProvider value={context}>
+      <NavigationProvider workspaceId={workspaceId} workspaceSlug={slug} isCompact={isCompactMode} onAction={onAction}>
+        <div className="flex h-full flex-col">
+          <TransportConnectionBanner />
+          <div className="min-h-0 flex-1">
+            <AppShell />
+          </div>
+        </div>
+      </NavigationProvider>
+    </AppShellProvider>
+  );
+}

@@ -1,0 +1,127 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import type { SessionCommand } from '@velto/shared/protocol/sessions';
+import { useStore } from 'jotai';
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  changeSessionOptionsAtom,
+  removeCredentialRequestAtom,
+  removePermissionRequestAtom,
+} from '../../../atoms/session-requests.ts';
+import { addSessionAtom, removeSessionAtom, sessionMetaMapAtom, updateSessionAtom } from '../../../atoms/sessions.ts';
+import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { reportError } from '../../../lib/error-reporter.ts';
+import { sendSessionMessage } from '../../../lib/sessions/send-message.ts';
+import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';
+import { confirm } from '../../ui/confirm-dialog.tsx';
+import { toast } from '../../ui/toaster.tsx';
+
+type SessionOperations = Pick<
+  AppShellContextType,
+  | 'onCreateSession'
+  | 'onSendMessage'
+  | 'onRenameSession'
+  | 'onFlagSession'
+  | 'onUnflagSession'
+  | 'onArchiveSession'
+  | 'onUnarchiveSession'
+  | 'onMarkSessionRead'
+  | 'onMarkSessionUnread'
+  | 'onSetActiveViewingSession'
+  | 'onSessionStatusChange'
+  | 'onDeleteSession'
+  | 'onSessionOptionsChange'
+  | 'onRespondToPermission'
+  | 'onRespondToCredential'
+>;
+
+/** What the user does to sessions. Results come back as events to every window, this one included. */
+export function useSessionOperations(workspaceId: string): SessionOperations {
+  const store = useStore();
+  const { t } = useTranslation();
+  return useMemo(() => {
+    const fail = (error: unknown) => {
+      reportError(error);
+      toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
+    };
+    const command = (sessionId: string, record: SessionCommand) =>
+      desktopApi()
+        .sessionCommand(sessionId, record)
+        .then(() => undefined, fail);
+    const plain = (type: 'flag' | 'unflag' | 'archive' | 'unarchive' | 'markRead' | 'markUnread') => (id: string) =>
+      void command(id, { type } as SessionCommand);
+
+    return {
+      onFlagSession: plain('flag'),
+      onUnflagSession: plain('unflag'),
+      onArchiveSession: plain('archive'),
+      onUnarchiveSession: plain('unarchive'),
+      onMarkSessionUnread: (id) => {
+        store.set(updateSessionAtom, {
+          sessionId: id,
+          update: (session) => session && { ...session, hasUnread: true },
+        });
+        void command(id, { type: 'markUnread' });
+      },
+      onMarkSessionRead: (id) => {
+        store.set(updateSessionAtom, {
+          sessionId: id,
+          update: (session) => session && { ...session, hasUnread: false },
+        });
+        void command(id, { type: 'markRead' });
+      },
+      onRenameSession: (id, name) => void command(id, { type: 'rename', name }),
+      onSetActiveViewingSession: (id) => void command(id, { type: 'setActiveViewing', workspaceId }),
+      onSessionStatusChange: (id, state) => void command(id, { type: 'setSessionStatus', state }),
+
+      onCreateSession: async (workspace, options) => {
+        // The server announces sessions to other windows only, so this one lists its own.
+        const session = await desktopApi().createSession(workspace, options);
+        store.set(addSessionAtom, {
+          ...session,
+          messages: session.messages ?? [],
+          messageCount: session.messageCount ?? 0,
+        });
+        syncSessionOptions(store, session);
+        return session;
+      },
+      onSendMessage: (sessionId, text, attachments, skillSlugs) =>
+        sendSessionMessage(store, { sessionId, text, attachments, skillSlugs }),
+
+      onDeleteSession: async (sessionId, skipConfirmation = false) => {
+        const meta = store.get(sessionMetaMapAtom).get(sessionId);
+        const isEmpty = !meta || (!meta.lastFinalMessageId && !meta.name);
+        if (!skipConfirmation && !isEmpty) {
+          const isConfirmed = await confirm({
+            title: t('dialog.deleteSessionConfirmation', { name: meta.name || t('common.untitled') }),
+            description: t('dialog.cannotBeUndone'),
+            confirmLabel: t('common.delete'),
+            destructive: true,
+          });
+          if (!isConfirmed) return false;
+        }
+        await desktopApi().deleteSession(sessionId);
+        store.set(removeSessionAtom, sessionId);
+        return true;
+      },
+
+      onSessionOptionsChange: (sessionId, updates) => {
+        store.set(changeSessionOptionsAtom, sessionId, updates);
+        const { permissionMode, thinkingLevel } = updates;
+        if (permissionMode) void command(sessionId, { type: 'setPermissionMode', mode: permissionMode });
+        if (thinkingLevel) void command(sessionId, { type: 'setThinkingLevel', level: thinkingLevel });
+      },
+
+      // The request goes away whatever the answer's fate: an agent that is gone must not block the input.
+      onRespondToPermission: async (sessionId, requestId, allowed, alwaysAllow, options) => {
+        await desktopApi().respondToPermission(sessionId, requestId, allowed, alwaysAllow, options).catch(fail);
+        store.set(removePermissionRequestAtom, sessionId, requestId);
+      },
+      onRespondToCredential: async (sessionId, requestId, response) => {
+        await desktopApi().respondToCredential(sessionId, requestId, response).catch(fail);
+        store.set(removeCredentialRequestAtom, sessionId, requestId);
+      },
+    };
+  }, [store, t, workspaceId]);
+}

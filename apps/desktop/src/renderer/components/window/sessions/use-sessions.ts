@@ -1,0 +1,84 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { useStore } from 'jotai';
+import { useCallback, useEffect, useState } from 'react';
+import { focusedSessionIdAtom } from '../../../atoms/panel-stack.ts';
+import { useEventProcessor } from '../../../event-processor/index.ts';
+import type { ShowSessionNotification } from '../../../hooks/use-notifications.ts';
+import {
+  formatSessionLoadFailure,
+  shouldTreatSessionLoadFailureAsTransportFallback,
+} from '../../../lib/connection/index.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import type { DraftKeeper } from '../../../lib/drafts/draft-keeper.ts';
+import { appendRestoredInput } from '../../../lib/drafts/input-text.ts';
+import { reportError } from '../../../lib/error-reporter.ts';
+import { getNotificationPreview, getPermissionNotificationText } from '../../../lib/notification-text.ts';
+import { createSessionEventIntake } from '../../../lib/sessions/session-event-intake.ts';
+import { loadSessions, recoverAfterStaleReconnect, refreshSession } from '../../../lib/sessions/session-list.ts';
+import { toast } from '../../ui/toaster.tsx';
+import { useStaleSessionRecovery } from './use-stale-session-recovery.ts';
+
+/** Answers what the user must be told; trouble of a remote connection has its own banner. */
+async function tryToLoadSessions(store: ReturnType<typeof useStore>): Promise<string | undefined> {
+  try {
+    await loadSessions(store);
+    return undefined;
+  } catch (failure) {
+    const connection = await desktopApi()
+      .getTransportConnectionState()
+      .catch(() => null);
+    if (shouldTreatSessionLoadFailureAsTransportFallback(connection)) return undefined;
+    console.error('Failed to load sessions:', failure);
+    return formatSessionLoadFailure(failure);
+  }
+}
+
+/** Loads the sessions of the window's workspace and keeps them in step with the server. */
+export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification) {
+  const store = useStore();
+  const processor = useEventProcessor();
+  const [isLoaded, setLoaded] = useState(false);
+  const [loadError, setLoadError] = useState<string>();
+  const trackSessionActivity = useStaleSessionRecovery({
+    store,
+    refreshSessionFromServer: (sessionId) => refreshSession(store, sessionId),
+  });
+
+  useEffect(() => {
+    const restoreInput = (sessionId: string, restored: string) => {
+      const text = appendRestoredInput(drafts.getText(sessionId), restored);
+      drafts.setText(sessionId, text);
+      window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text } }));
+    };
+    const showError = (message: string) => toast.error(translateEngineText(message));
+    const intake = createSessionEventIntake({
+      store,
+      processor,
+      trackSessionActivity,
+      restoreInput,
+      showError,
+      onComplete: (session) => notify(session, getNotificationPreview(session.messages)),
+      onPermissionRequest: (session, request) => notify(session, getPermissionNotificationText(request)),
+    });
+    return desktopApi().onSessionEvent(intake);
+  }, [store, processor, trackSessionActivity, drafts, notify]);
+
+  useEffect(
+    () =>
+      desktopApi().onReconnected((isStale) => {
+        if (isStale) recoverAfterStaleReconnect(store, store.get(focusedSessionIdAtom)).catch(reportError);
+      }),
+    [store],
+  );
+
+  const load = useCallback(
+    () =>
+      tryToLoadSessions(store).then((error) => {
+        setLoadError(error);
+        setLoaded(true);
+      }),
+    [store],
+  );
+  useEffect(() => void load(), [load]);
+  return { isLoaded, loadError, reload: load };
+}

@@ -1,0 +1,12 @@
+import { createContext, useContext, type ReactNode } from 'react';
+
+export interface PanelContextValue {
+  isFocusedPanel: boolean;
+  leadingAction?: ReactNode;
+  rightSidebarButton?: ReactNode;
+}
+
+export const PanelContext = createContext<PanelContextValue>({ isFocusedPanel: true });
+
+/** What a page needs to know of the panel it is shown in. */
+export const usePanel = (): PanelContextValue => useContext(PanelContext);

@@ -1,0 +1,78 @@
+import type { FileAttachment } from '@velto/shared/config/types';
+import { createStore } from 'jotai';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Session } from '../../../shared/types.ts';
+import { addSessionAtom, sessionAtomFamily } from '../../atoms/sessions.ts';
+import { setErrorSink } from '../error-reporter.ts';
+import { sendSessionMessage } from './send-message.ts';
+
+const sendMessage = vi.fn();
+const storeAttachment = vi.fn();
+let store: ReturnType<typeof createStore>;
+let restore: () => void;
+beforeEach(() => {
+  store = createStore();
+  restore = setErrorSink(() => undefined);
+  sendMessage.mockReset().mockResolvedValue({ accepted: true });
+  storeAttachment.mockReset();
+  vi.stubGlobal('desktopAPI', { sendMessage, storeAttachment });
+});
+afterEach(() => {
+  restore();
+  sessionAtomFamily.remove('s');
+});
+
+const open = (fields: Partial<Session> = {}) =>
+  store.set(addSessionAtom, {
+    id: 's',
+    workspaceId: 'w',
+    workspaceName: '',
+    lastMessageAt: 0,
+    messages: [],
+    isProcessing: false,
+    ...fields,
+  });
+const read = () => store.get(sessionAtomFamily('s'))!;
+
+describe('sending a message', () => {
+  it('shows it at once, under the id that the server hands back', async () => {
+    open();
+    const sent = sendSessionMessage(store, { sessionId: 's', text: 'hello' });
+    await vi.waitFor(() => expect(sendMessage).toHaveBeenCalled());
+    const [message] = read().messages;
+    expect(message).toMatchObject({ role: 'user', content: 'hello', isPending: true, isQueued: false });
+    expect(read()).toMatchObject({ isProcessing: true, preview: 'hello' });
+    expect(sendMessage.mock.calls[0]![4]).toMatchObject({ optimisticMessageId: message!.id });
+    await sent;
+  });
+
+  it.each([
+    ['leaves a running turn alone when it fails', true],
+    ['ends the turn that it should have started when it fails', false],
+  ])('%s', async (_name, isProcessing) => {
+    open({ isProcessing });
+    sendMessage.mockRejectedValue(new Error('no connection'));
+    await sendSessionMessage(store, { sessionId: 's', text: 'hello' });
+    expect(read().isProcessing).toBe(isProcessing);
+    expect(read().messages.at(-1)).toMatchObject({
+      role: 'error',
+      content: 'Failed to send message: no connection',
+    });
+  });
+
+  it('goes without the files that could not be stored, and names them', async () => {
+    open();
+    vi.spyOn(console, 'error').mockReturnValue();
+    storeAttachment.mockImplementation(async (_id, { name }: FileAttachment) => {
+      if (name === 'lost.txt') throw new Error('disk full');
+      return { id: 'f', name, storedPath: `/stored/${name}`, resizedBase64: 'small' };
+    });
+    const attachments = ['kept.png', 'lost.txt'].map((name) => ({ name, base64: 'large' }) as FileAttachment);
+    await sendSessionMessage(store, { sessionId: 's', text: 'look', attachments });
+    expect(read().messages.map(({ role }) => role)).toEqual(['warning', 'user']);
+    expect(read().messages[0]!.content).toContain('lost.txt');
+    expect(sendMessage.mock.calls[0]![2]).toEqual([
+      expect.objectContaining({ name: 'kept.png', base64: 'small', storedPath: '/stored/kept.png' }),
+    ]);
+  });
+});

@@ -1,0 +1,130 @@
+import type { PermissionRequest, SessionEvent } from '@velto/shared/protocol/sessions';
+import type { createStore } from 'jotai';
+import type { Session } from '../../../shared/types.ts';
+import {
+  addCredentialRequestAtom,
+  addPermissionRequestAtom,
+  changeSessionOptionsAtom,
+  clearRequestsAtom,
+  pendingPermissionsAtom,
+  removePermissionRequestAtom,
+} from '../../atoms/session-requests.ts';
+import {
+  addSessionAtom,
+  initializeSessionsAtom,
+  removeSessionAtom,
+  replaceLoadedSessionAtom,
+  sessionAtomFamily,
+  sessionMetaMapAtom,
+  updateSessionAtom,
+  windowWorkspaceIdAtom,
+} from '../../atoms/sessions.ts';
+import {
+  applyQuestionEvent,
+  type AgentEvent,
+  type Effect,
+  type UseEventProcessorResult,
+} from '../../event-processor/index.ts';
+import { desktopApi } from '../desktop-api.ts';
+import { reportError } from '../error-reporter.ts';
+import { applyPermissionModeState, reconcilePermissionMode } from './permission-mode-sync.ts';
+import { syncSessionOptions } from './session-list.ts';
+
+type Store = ReturnType<typeof createStore>;
+
+export interface SessionEventIntakeOptions {
+  store: Store;
+  processor: UseEventProcessorResult;
+  /** Every event shows that its session is alive. */
+  trackSessionActivity: (sessionId: string) => void;
+  restoreInput: (sessionId: string, text: string) => void;
+  showError: (message: string) => void;
+  /** A turn of a listed session ended. */
+  onComplete?: (session: Session) => void;
+  onPermissionRequest?: (session: Session, request: PermissionRequest) => void;
+}
+
+async function takeCreatedSession(store: Store, sessionId: string): Promise<void> {
+  const session = await desktopApi().getSessionMessages(sessionId);
+  if (!session) {
+    store.set(initializeSessionsAtom, await desktopApi().getSessions());
+    return;
+  }
+  const isListed = store.get(sessionMetaMapAtom).has(sessionId);
+  store.set(isListed ? replaceLoadedSessionAtom : addSessionAtom, session);
+  syncSessionOptions(store, session);
+}
+
+/** A result shows that its question was answered, perhaps in another window, which no event tells. */
+function dropAnsweredRequests(store: Store, session: Session, toolUseId: string): void {
+  const requests = store.get(pendingPermissionsAtom).get(session.id) ?? [];
+  const call = requests.length > 0 && session.messages.find((message) => message.toolUseId === toolUseId);
+  if (!call) return;
+  // A question names a file by its whole path, which the call may not.
+  const isAbout = (command: string) =>
+    Object.values(call.toolInput ?? {}).some((value) => value === command || command.endsWith(`/${String(value)}`));
+  const answered = requests.find(
+    ({ toolName, command }) => toolName === call.toolName && (!command || isAbout(command)),
+  );
+  if (answered) store.set(removePermissionRequestAtom, session.id, answered.requestId);
+}
+
+function carryOut(effect: Effect, session: Session, options: SessionEventIntakeOptions): void {
+  const { store } = options;
+  const sessionId = session.id;
+  switch (effect.type) {
+    case 'permission_request':
+      store.set(addPermissionRequestAtom, sessionId, effect.request);
+      return session.hidden ? undefined : options.onPermissionRequest?.(session, effect.request);
+    case 'credential_request':
+      return store.set(addCredentialRequestAtom, sessionId, effect.request);
+    case 'restore_input':
+      return options.restoreInput(sessionId, effect.text);
+    case 'toast_error':
+      return options.showError(effect.message);
+    case 'permission_mode_changed': {
+      const { permissionMode, modeVersion, changedAt, changedBy } = effect;
+      if (modeVersion !== undefined && changedAt && changedBy) {
+        return applyPermissionModeState(store, effect.sessionId, { permissionMode, modeVersion });
+      }
+      store.set(changeSessionOptionsAtom, effect.sessionId, { permissionMode });
+      reconcilePermissionMode(store, effect.sessionId).catch(reportError);
+    }
+  }
+}
+
+/** Returns the function that brings one pushed event into the window's state. */
+export function createSessionEventIntake(options: SessionEventIntakeOptions): (event: SessionEvent) => void {
+  const { store, processor } = options;
+
+  const reduce = (event: AgentEvent): { session: Session; effects: Effect[] } => {
+    const current = store.get(sessionAtomFamily(event.sessionId));
+    const result = processor.processAgentEvent(event, current, store.get(windowWorkspaceIdAtom) ?? '');
+    if (event.type !== 'question_request' && event.type !== 'question_answered') return result;
+    return { ...result, session: applyQuestionEvent(result.session, event) };
+  };
+
+  return (event) => {
+    const { sessionId } = event;
+    if (!sessionId) return;
+    if (event.type === 'session_created') {
+      takeCreatedSession(store, sessionId).catch(reportError);
+      return;
+    }
+    if (event.type === 'session_deleted') {
+      store.set(removeSessionAtom, sessionId);
+      return;
+    }
+    options.trackSessionActivity(sessionId);
+    if (event.type === 'info' && event.statusType === 'compaction_complete') {
+      window.dispatchEvent(new CustomEvent('velto:compaction-complete', { detail: { sessionId } }));
+    }
+    const { session, effects } = reduce(event);
+    store.set(updateSessionAtom, { sessionId, update: () => session });
+    for (const effect of effects) carryOut(effect, session, options);
+    if (event.type === 'tool_result') dropAnsweredRequests(store, session, event.toolUseId);
+    if (event.type !== 'complete') return;
+    store.set(clearRequestsAtom, sessionId);
+    if (!session.hidden) options.onComplete?.(session);
+  };
+}

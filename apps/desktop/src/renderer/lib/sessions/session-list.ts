@@ -1,0 +1,108 @@
+import { DEFAULT_THINKING_LEVEL } from '@velto/shared/config/thinking';
+import type { createStore } from 'jotai';
+import type { Session } from '../../../shared/types.ts';
+import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
+import {
+  forceSessionMessagesReloadAtom,
+  initializeSessionsAtom,
+  loadedSessionsAtom,
+  refreshSessionsMetadataAtom,
+  sessionAtomFamily,
+  sessionMetaMapAtom,
+  type SessionMeta,
+} from '../../atoms/sessions.ts';
+import { getSessionsToRefreshAfterStaleReconnect } from '../connection/index.ts';
+import { desktopApi } from '../desktop-api.ts';
+import { reconcilePermissionMode } from './permission-mode-sync.ts';
+import { mergeSessionOptions, type SessionOptions } from './session-options.ts';
+
+type Store = ReturnType<typeof createStore>;
+
+function optionsOf({ permissionMode, thinkingLevel }: Session): SessionOptions | undefined {
+  const isDefault =
+    (!permissionMode || permissionMode === 'ask') && (!thinkingLevel || thinkingLevel === DEFAULT_THINKING_LEVEL);
+  if (isDefault) return undefined;
+  return mergeSessionOptions(undefined, {
+    ...(permissionMode && { permissionMode }),
+    ...(thinkingLevel && { thinkingLevel }),
+  });
+}
+
+/** Brings a session's options in line with its record; the version of the mode stays. */
+export function syncSessionOptions(store: Store, session: Session): void {
+  const all = new Map(store.get(sessionOptionsAtom));
+  const known = all.get(session.id);
+  const fresh = optionsOf(session);
+  if (!fresh && !known) return;
+  all.set(session.id, mergeSessionOptions(known, fresh ?? mergeSessionOptions(undefined, {})));
+  store.set(sessionOptionsAtom, all);
+}
+
+const reconcileModes = (store: Store, sessions: Session[]) =>
+  Promise.allSettled(sessions.map(({ id }) => reconcilePermissionMode(store, id)));
+
+/** The first list of a workspace. */
+export async function loadSessions(store: Store): Promise<void> {
+  const sessions = await desktopApi().getSessions();
+  store.set(initializeSessionsAtom, sessions);
+  const options = sessions.map((session) => [session.id, optionsOf(session)] as const);
+  store.set(sessionOptionsAtom, new Map(options.filter((entry): entry is [string, SessionOptions] => !!entry[1])));
+  // The records say the same but for changes of the last moments: the list need not wait for it.
+  void reconcileModes(store, sessions);
+}
+
+/** Brings list records up to date without dropping what is loaded. */
+export async function refreshSessionList(
+  store: Store,
+  removeMissing = true,
+): Promise<ReadonlyMap<string, SessionMeta>> {
+  const sessions = await desktopApi().getSessions();
+  const metas = store.set(refreshSessionsMetadataAtom, {
+    sessions,
+    loadedSessionIds: store.get(loadedSessionsAtom),
+    removeMissing,
+  });
+  for (const session of sessions) syncSessionOptions(store, session);
+  await reconcileModes(store, sessions);
+  return metas;
+}
+
+export type RefreshOutcome = 'refreshed' | 'preserved_stale_messages' | 'failed';
+
+/** Takes a session's whole record from the server, its processing flag included. */
+export async function refreshSession(store: Store, sessionId: string): Promise<RefreshOutcome> {
+  try {
+    const stored = await desktopApi().getSessionMessages(sessionId);
+    if (!stored) return 'failed';
+    const local = store.get(sessionAtomFamily(sessionId));
+    if (local?.messages.length && !stored.messages.length) return 'preserved_stale_messages';
+    store.set(refreshSessionsMetadataAtom, {
+      sessions: [stored],
+      loadedSessionIds: new Set<string>(),
+      removeMissing: false,
+    });
+    store.set(loadedSessionsAtom, new Set(store.get(loadedSessionsAtom)).add(sessionId));
+    return 'refreshed';
+  } catch {
+    return 'failed';
+  }
+}
+
+const RETRY_DELAYS_MS = [2000, 4000];
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+async function refreshWithRetries(store: Store, sessionId: string): Promise<void> {
+  for (const delay of [0, ...RETRY_DELAYS_MS]) {
+    if (delay > 0) await wait(delay);
+    if ((await refreshSession(store, sessionId)) === 'refreshed') return;
+  }
+}
+
+/** Events were lost: reloads the list, the open session and those at work. */
+export async function recoverAfterStaleReconnect(store: Store, selectedSessionId: string | null): Promise<void> {
+  const metas = await refreshSessionList(store, false).catch(() => store.get(sessionMetaMapAtom));
+  for (const id of getSessionsToRefreshAfterStaleReconnect(metas, selectedSessionId))
+    await refreshWithRetries(store, id);
+  const selected = selectedSessionId && store.get(sessionAtomFamily(selectedSessionId));
+  if (selected && selected.messages.length === 0) await store.set(forceSessionMessagesReloadAtom, selected.id);
+}

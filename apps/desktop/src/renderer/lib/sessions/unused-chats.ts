@@ -1,0 +1,26 @@
+import type { Session } from '../../../shared/types.ts';
+
+/** What a user may have settled in a chat before the first word. */
+const CHOICES = [
+  'name',
+  'workingDirectory',
+  'model',
+  'llmConnection',
+  'sessionStatus',
+  'isFlagged',
+  'isArchived',
+] as const satisfies readonly (keyof Session)[];
+
+const created = new Map<string, Session>();
+
+/** Chats that this window began; those of others are none of its business. */
+export const noteCreatedChat = (session: Session): void => void created.set(session.id, session);
+/** Its first message may still wait for its files while the user is elsewhere. */
+export const noteUsedChat = (sessionId: string): void => void created.delete(sessionId);
+
+/** Whether nothing at all has happened in a chat since this window began it. */
+export function isUntouchedChat(session: Session): boolean {
+  const first = created.get(session.id);
+  if (!first || session.messages.length > 0 || session.messageCount || session.isProcessing) return false;
+  return CHOICES.every((choice) => (session[choice] || undefined) === (first[choice] || undefined));
+}
