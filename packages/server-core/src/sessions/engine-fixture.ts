@@ -7,7 +7,7 @@ import type { SessionEvent, SessionEventOf, SessionEventType } from '@velto/shar
 import { createHeadlessPlatform } from '../platform/headless.ts';
 import type { Logger } from '../platform/types.ts';
 import type { EventSink, PushTarget } from '../transport/types.ts';
-import type { SessionAgent } from './agents/agent.ts';
+import type { SessionAgent } from './agent.ts';
 import type { CreateAgent } from './agents/agent-runtime.ts';
 import { setSessionPlatform } from './runtime-hooks.ts';
 import { SessionManager } from './session-manager.ts';

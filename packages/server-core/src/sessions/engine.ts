@@ -17,7 +17,7 @@ import type { ManagedSession } from './types.ts';
 import type { UserRequests } from './requests/user-requests.ts';
 import type { WorkspaceWatch } from './records/workspace-watch.ts';
 
-/** The concerns of the session manager, as each of them sees the others. */
+/** The concerns of the session manager, as they see one another. Each takes a `Pick` of those that it needs. */
 export interface SessionEngine {
   readonly sessions: Map<string, ManagedSession>;
   readonly events: SessionEvents;

@@ -1,12 +1,14 @@
 import type { Message, StoredAttachment, TokenUsage } from '@velto/core/index';
 import type { AgentAttachment, AuthRequest, QuestionRequest } from '@velto/shared/agent/backend/types';
 import type { Workspace } from '@velto/shared/config/types';
-import { normalizeThinkingLevel } from '@velto/shared/config/thinking';
-import type { SendMessageOptions, SystemPromptPreset } from '@velto/shared/protocol/sessions';
+import type {
+  BackgroundTaskEndStatus,
+  CompletionTokenUsage,
+  SendMessageOptions,
+  SystemPromptPreset,
+} from '@velto/shared/protocol/sessions';
 import type { SessionFields } from '@velto/shared/sessions/types';
-import { createBackgroundWork, type BackgroundWork } from './background/background-tasks.ts';
-import type { RunUsage } from './turns/completion.ts';
-import type { SessionAgent } from './agents/agent.ts';
+import type { SessionAgent } from './agent.ts';
 
 /** A message that waits for the running turn to end. */
 export interface QueuedSend {
@@ -25,6 +27,8 @@ export interface AutoRetry {
   deadlineMs: number;
   committed: boolean;
 }
+
+export type RunUsage = Omit<CompletionTokenUsage, keyof TokenUsage>;
 
 /** One run of the agent, from its message to the end of its stream. */
 export interface Turn {
@@ -59,7 +63,33 @@ export interface StreamingReply {
   parentToolUseId?: string;
 }
 
-interface SummaryFields {
+export interface BackgroundTask {
+  taskId: string;
+  toolUseId: string;
+  intent?: string;
+  status: 'running' | BackgroundTaskEndStatus;
+  startTime: number;
+  elapsedSeconds?: number;
+  lastProgressAt?: number;
+  completedAt?: number;
+}
+
+interface TaskOutput {
+  outputFile: string;
+  summary?: string;
+  status: string;
+  completedAt: number;
+}
+
+/** The background work of one session; it lives in memory only. */
+export interface BackgroundWork {
+  tasks: Map<string, BackgroundTask>;
+  outputs: Map<string, TaskOutput>;
+  /** Shell id to the command that runs in it. */
+  shellCommands: Map<string, string>;
+}
+
+export interface SummaryFields {
   preview?: string;
   lastMessageRole?: string;
   tokenUsage?: TokenUsage;
@@ -102,46 +132,4 @@ interface RuntimeFields {
 export interface ManagedSession
   extends Partial<Omit<SessionFields, 'id' | 'isFlagged' | 'lastMessageAt'>>, SummaryFields, RuntimeFields {
   id: string;
-}
-
-/** Any stored form of a session: a header, an entry of a listing or a whole session. */
-type Source = { id: string } & Partial<Omit<SessionFields, 'id'>> & SummaryFields;
-
-function definedFields<T extends object>(record: T): Partial<T> {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Partial<T>;
-}
-
-export function createManagedSession(
-  source: Source,
-  workspace: Workspace,
-  overrides: Partial<ManagedSession> = {},
-): ManagedSession {
-  const fields = definedFields(source);
-  const thinkingLevel = normalizeThinkingLevel(fields.thinkingLevel);
-  if (thinkingLevel) fields.thinkingLevel = thinkingLevel;
-  else delete fields.thinkingLevel;
-
-  const session: ManagedSession = {
-    ...fields,
-    id: source.id,
-    workspace,
-    agent: null,
-    messages: [],
-    messagesLoaded: false,
-    isProcessing: false,
-    lastMessageAt: source.lastMessageAt ?? source.lastUsedAt ?? Date.now(),
-    isFlagged: source.isFlagged ?? false,
-    processingGeneration: 0,
-    messageQueue: [],
-    background: createBackgroundWork(),
-    isDeleted: false,
-    ...overrides,
-  };
-  if (session.branchFromMessageId) {
-    session.branchContextStrategy ??= session.branchFromSdkSessionId ? 'sdk-fork' : 'seeded-fresh-session';
-  }
-  if (session.branchContextStrategy === 'seeded-fresh-session') {
-    session.branchSeedApplied ??= Boolean(session.sdkSessionId);
-  }
-  return session;
 }

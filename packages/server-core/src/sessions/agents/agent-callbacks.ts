@@ -1,5 +1,5 @@
 import type { BackgroundEvent } from '@velto/shared/agent/backend/types';
-import type { SessionAgent } from './agent.ts';
+import type { SessionAgent } from '../agent.ts';
 import { applyAgentEvent } from '../turns/agent-events.ts';
 import type { SessionEngine } from '../engine.ts';
 import { createMessage } from '../turns/message-records.ts';
@@ -8,10 +8,25 @@ import { registerSessionTools } from './session-tools.ts';
 import { createAgentEventHost } from '../turns/turn-host.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<
+  SessionEngine,
+  | 'sessions'
+  | 'events'
+  | 'history'
+  | 'inbox'
+  | 'retries'
+  | 'background'
+  | 'permissions'
+  | 'modes'
+  | 'requests'
+  | 'properties'
+  | 'lifecycle'
+>;
+
 const BLOCK_MARKER = '__PERMISSION_BLOCK__';
 
 /** Gives an agent its ways back into the engine. */
-export function connectAgent(engine: SessionEngine, session: ManagedSession, agent: SessionAgent): void {
+export function connectAgent(engine: Engine, session: ManagedSession, agent: SessionAgent): void {
   const { permissions, modes, requests, lifecycle } = engine;
   agent.onDebug = logAgentLine;
   agent.onPermissionRequest = (request) => permissions.request(session, request);
@@ -38,7 +53,7 @@ function logAgentLine(line: string): void {
 }
 
 /** Background work that ends between two turns. */
-function backgroundEvent(engine: SessionEngine, session: ManagedSession, event: BackgroundEvent): void {
+function backgroundEvent(engine: Engine, session: ManagedSession, event: BackgroundEvent): void {
   switch (event.type) {
     case 'task_completed':
       applyAgentEvent(session, event, createAgentEventHost(engine, session));
@@ -58,7 +73,7 @@ function backgroundEvent(engine: SessionEngine, session: ManagedSession, event: 
   }
 }
 
-function authRequired(engine: SessionEngine, session: ManagedSession, message: string): void {
+function authRequired(engine: Engine, session: ManagedSession, message: string): void {
   const error = { code: 'expired_oauth_token', message };
   const record = createMessage('error', message, { errorCode: error.code });
   session.messages.push(record);

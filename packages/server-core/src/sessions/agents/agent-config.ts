@@ -7,7 +7,7 @@ import type { ManagedSession } from '../types.ts';
 
 /** What an agent is built with, whatever its backend. */
 export function coreConfigOf(
-  engine: SessionEngine,
+  engine: Pick<SessionEngine, 'history'>,
   session: ManagedSession,
   { connection }: BackendContext,
 ): CoreBackendConfig {

@@ -34,7 +34,7 @@ function forgetFork(session: ManagedSession): void {
 }
 
 /** What a backend asks and reports while it opens or resumes its own conversation. */
-export function backendHooks({ history }: SessionEngine, session: ManagedSession): Hooks {
+export function backendHooks({ history }: Pick<SessionEngine, 'history'>, session: ManagedSession): Hooks {
   const { id } = session;
   const saveNow = () => {
     history.persist(session);

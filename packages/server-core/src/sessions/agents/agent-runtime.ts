@@ -9,7 +9,7 @@ import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/sessio
 import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm/auth-env';
 import { getMiniModel } from '@velto/shared/config/llm-connections';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
-import type { SessionAgent } from './agent.ts';
+import type { SessionAgent } from '../agent.ts';
 import { connectAgent } from './agent-callbacks.ts';
 import { agentEnvironment, coreConfigOf, filterAttachmentsForModelInput } from './agent-config.ts';
 import { hasLiveBackgroundTasks } from '../background/background-tasks.ts';
@@ -21,6 +21,22 @@ import {
   customModelsForUpdate,
 } from './runtime-signature.ts';
 import type { ManagedSession } from '../types.ts';
+
+type Engine = Pick<
+  SessionEngine,
+  | 'sessions'
+  | 'events'
+  | 'history'
+  | 'inbox'
+  | 'turns'
+  | 'retries'
+  | 'background'
+  | 'permissions'
+  | 'modes'
+  | 'requests'
+  | 'properties'
+  | 'lifecycle'
+>;
 
 /** How an agent comes into being; tests put their own here. */
 export type CreateAgent = (
@@ -56,7 +72,7 @@ const signaturesOf = (context: BackendContext): Signatures => ({
 
 /** Builds the agents of sessions when they are first needed and keeps them in step with their connections. */
 export class AgentRuntime {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
   readonly #createAgent: CreateAgent;
   readonly #building = new Map<string, Promise<SessionAgent>>();
   readonly #refreshing = new Map<string, Promise<void>>();
@@ -65,7 +81,7 @@ export class AgentRuntime {
   /** When a user was last seen writing to a session. */
   readonly #expectedAt = new WeakMap<ManagedSession, number>();
 
-  constructor(engine: SessionEngine, createAgent: CreateAgent = createRealAgent) {
+  constructor(engine: Engine, createAgent: CreateAgent = createRealAgent) {
     this.#engine = engine;
     this.#createAgent = createAgent;
   }

@@ -16,6 +16,8 @@ import { readAgentAttachments } from './agent-attachments.ts';
 import type { SessionEngine } from '../engine.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'sessions' | 'requests' | 'properties'>;
+
 const DEFAULT_PAGE = 20;
 const MAX_PAGE = 100;
 
@@ -77,7 +79,7 @@ export function resolveStatus(rootPath: string, text: string): StatusResolution 
 
 /** Settles as soon as the message is stored: its turn may take hours, and the sender is promised not to wait. */
 async function sendToSession(
-  engine: SessionEngine,
+  engine: Engine,
   sender: ManagedSession,
   sessionId: string,
   message: string,
@@ -92,7 +94,7 @@ async function sendToSession(
 }
 
 /** Gives the tools of a session's agent their ways into the engine. */
-export function registerSessionTools(engine: SessionEngine, own: ManagedSession): void {
+export function registerSessionTools(engine: Engine, own: ManagedSession): void {
   const { rootPath, id: workspaceId } = own.workspace;
   const find = (sessionId?: string | null) => engine.sessions.get(sessionId ?? own.id);
   /** An agent must not believe that it changed a session that does not exist. */

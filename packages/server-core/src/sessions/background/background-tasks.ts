@@ -1,48 +1,18 @@
 import { readFile } from 'node:fs/promises';
 import type { AgentEventOf } from '@velto/shared/agent/backend/types';
-import type { BackgroundTaskEndStatus, SuccessResult } from '@velto/shared/protocol/sessions';
+import type { SuccessResult } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from '../engine.ts';
 import { killDescendantsRunning } from './kill-shell.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { completeTask } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents'>;
+
 const HOUR_MS = 3_600_000;
 const MINUTE_MS = 60_000;
 /** How long a task that has reported progress may stay silent before it counts as dead. */
 export const SILENT_DEATH_MS = 15 * MINUTE_MS;
-
-export interface BackgroundTask {
-  taskId: string;
-  toolUseId: string;
-  intent?: string;
-  status: 'running' | BackgroundTaskEndStatus;
-  startTime: number;
-  elapsedSeconds?: number;
-  lastProgressAt?: number;
-  completedAt?: number;
-}
-
-interface TaskOutput {
-  outputFile: string;
-  summary?: string;
-  status: string;
-  completedAt: number;
-}
-
-/** The background work of one session; it lives in memory only. */
-export interface BackgroundWork {
-  tasks: Map<string, BackgroundTask>;
-  outputs: Map<string, TaskOutput>;
-  /** Shell id to the command that runs in it. */
-  shellCommands: Map<string, string>;
-}
-
-export const createBackgroundWork = (): BackgroundWork => ({
-  tasks: new Map(),
-  outputs: new Map(),
-  shellCommands: new Map(),
-});
 
 export const hasLiveBackgroundTasks = ({ background }: ManagedSession): boolean =>
   [...background.tasks.values()].some(({ status }) => status === 'running');
@@ -64,13 +34,13 @@ export function evictStaleBackgroundTasks({ background }: ManagedSession, now = 
 
 /** Work that outlives its tool call: sub-agents, workflows and shells. */
 export class BackgroundTasks {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
   readonly #drainListeners = new Set<(sessionId: string) => void>();
   /** Task id to session id, so that output can be fetched by the task alone. */
   readonly #outputIndex = new Map<string, string>();
   #watchdog: NodeJS.Timeout | undefined;
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

@@ -3,6 +3,8 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history'>;
+
 const MAX_ANNOTATIONS_PER_MESSAGE = 200;
 const MAX_ANNOTATION_JSON_BYTES = 32 * 1024;
 
@@ -73,7 +75,7 @@ export function removeAnnotation(message: Message, annotationId: string): Outcom
   return { refusal: `annotation ${annotationId} not found on message ${message.id}` };
 }
 
-export function updateMessageContent(engine: SessionEngine, sessionId: string, messageId: string, content: string) {
+export function updateMessageContent(engine: Engine, sessionId: string, messageId: string, content: string) {
   const refuse = (reason: string) => sessionLogger().warn(`Cannot update message: ${reason}`);
   const session = engine.sessions.get(sessionId);
   if (!session) return refuse(`session ${sessionId} not found`);
@@ -86,7 +88,7 @@ export function updateMessageContent(engine: SessionEngine, sessionId: string, m
 
 /** Changes the notes on one message; what is refused is logged and changes nothing. */
 export function changeAnnotations(
-  engine: SessionEngine,
+  engine: Engine,
   sessionId: string,
   messageId: string,
   verb: 'add' | 'update' | 'remove',

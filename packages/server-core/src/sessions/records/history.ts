@@ -8,6 +8,8 @@ import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage, settleAfterRestart, withReply } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'inbox'>;
+
 /** The queue writes after a pause; a busy turn makes none, and a crash would cost all of it. */
 const MAX_UNSAVED_MS = 700;
 /** Each write is of the whole conversation: a long one, or a slow disk, takes its time less often. */
@@ -17,13 +19,13 @@ const RETRY_MS = 10_000;
 
 /** The way of a session's messages from its file into memory and back. */
 export class SessionHistory {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
   readonly #unsaved = new Map<string, NodeJS.Timeout>();
   /** Sessions whose latest state exists in memory only. */
   readonly #unwritable = new Set<string>();
   readonly #writeMs = new WeakMap<ManagedSession, number>();
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

@@ -19,7 +19,13 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { withStreamingReply } from './history.ts';
 import { managedToSession } from './session-record.ts';
-import { createManagedSession, type ManagedSession } from '../types.ts';
+import type { ManagedSession } from '../types.ts';
+import { createManagedSession } from './managed-session.ts';
+
+type Engine = Pick<
+  SessionEngine,
+  'sessions' | 'events' | 'history' | 'agents' | 'inbox' | 'turns' | 'permissions' | 'modes' | 'readState'
+>;
 
 const ABORT_GRACE_MS = 100;
 
@@ -31,9 +37,9 @@ const atMost = (mode: PermissionMode, limit: PermissionMode): PermissionMode =>
 
 /** How sessions come and go. */
 export class SessionLifecycle {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

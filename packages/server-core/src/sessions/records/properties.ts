@@ -7,11 +7,13 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'events' | 'history' | 'agents' | 'readState' | 'watch'>;
+
 /** Changes of what a session is, rather than what it says. */
 export class SessionProperties {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

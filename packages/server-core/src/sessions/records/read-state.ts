@@ -6,17 +6,19 @@ import { lastFinalReply } from '../turns/message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history'>;
+
 const countsAsUnread = ({ hasUnread, hidden, isArchived }: ManagedSession) => hasUnread && !hidden && !isArchived;
 
 const logFailure = (error: unknown) => sessionLogger().warn('Failed to mark a session as read:', error);
 
 /** Which answers the user has seen. */
 export class ReadState {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
   /** Workspace id to the session that is open there; the window that opened one last wins. */
   readonly #viewed = new Map<string, string>();
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

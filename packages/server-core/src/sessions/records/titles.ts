@@ -2,11 +2,13 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { selectSpreadMessages } from '@velto/shared/agent/conversation/session-titles';
 import { resolveTitleLanguageName } from '@velto/shared/config/preferences';
 import type { RefreshTitleResult } from '@velto/shared/protocol/sessions';
-import type { SessionAgent } from '../agents/agent.ts';
+import type { SessionAgent } from '../agent.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { sanitizeForTitle, titleInput } from './title-text.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
+
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'properties' | 'watch'>;
 
 const AGENT_POLL_MS = 100;
 const AGENT_POLLS = 10;
@@ -17,9 +19,9 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 
 /** Names sessions after what is said in them. */
 export class SessionTitles {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

@@ -12,6 +12,8 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'readState'>;
+
 type Changes = Partial<SessionFields>;
 
 /** What a live session may do and what its user has read is decided here, not in its file. */
@@ -34,13 +36,13 @@ const valueOf = (value: unknown) => (Array.isArray(value) && !value.length ? und
 
 /** Follows what other windows, programs and the user change in the files of the workspaces. */
 export class WorkspaceWatch {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
   readonly #watchers = new Map<string, ConfigWatcher>();
   /** By folder; one that was taken off the list and added again has a new id. */
   readonly #workspaceIds = new Map<string, string>();
   readonly #stopListening: () => void;
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
     this.#stopListening = onSessionMetadataSaved((root, sessionId, changes) => {
       const session = engine.sessions.get(sessionId);

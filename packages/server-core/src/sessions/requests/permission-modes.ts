@@ -9,6 +9,8 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'events' | 'history'>;
+
 /** Windows outlive a restart of the server, and ignore a version that is older than the one they know. */
 const FIRST_VERSION = Math.floor(Date.now() / 1000);
 
@@ -24,9 +26,9 @@ function readState(session: ManagedSession): PermissionModeState {
 
 /** Keeps the session record, the mode store that the agents ask, and the clients at one mode. */
 export class PermissionModes {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

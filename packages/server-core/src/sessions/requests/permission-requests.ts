@@ -5,6 +5,8 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'sessions' | 'events'>;
+
 const MAX_ADMIN_REMEMBER_MINUTES = 60;
 
 type ShownRequest = SessionEventFields['permission_request']['request'];
@@ -30,12 +32,12 @@ const rememberKey = (sessionId: string, commandHash: string) => `${sessionId}::$
 
 /** Tool calls that wait for the user's yes or no; the agent stays inside the call meanwhile. */
 export class PermissionRequests {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
   readonly #broker: PrivilegedExecutionBroker;
   readonly #pending = new Map<string, PendingRequest>();
   readonly #remembered = new Map<string, RememberWindow>();
 
-  constructor(engine: SessionEngine, broker = new PrivilegedExecutionBroker(sessionLogger())) {
+  constructor(engine: Engine, broker = new PrivilegedExecutionBroker(sessionLogger())) {
     this.#engine = engine;
     this.#broker = broker;
   }

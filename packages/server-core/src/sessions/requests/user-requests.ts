@@ -7,6 +7,8 @@ import { createMessage } from '../turns/message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'inbox' | 'interruptions' | 'modes'>;
+
 export const PLAN_APPROVAL_MESSAGE = 'Plan approved, please execute.';
 
 export type NeedsUser = 'awaiting-auth' | 'awaiting-answer' | null;
@@ -14,10 +16,10 @@ type Listener = (session: ManagedSession, status: NeedsUser) => void;
 
 /** Plans and questions: they end the running turn, and the user's answer starts the next one. */
 export class UserRequests {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
   readonly #listeners = new Set<Listener>();
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

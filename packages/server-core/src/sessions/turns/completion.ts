@@ -2,8 +2,7 @@ import type { TokenUsage } from '@velto/core/index';
 import type { TurnUsage } from '@velto/shared/agent/backend/types';
 import type { CompletionTokenUsage, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
 import { sessionLogger } from '../runtime-hooks.ts';
-
-export type RunUsage = Omit<CompletionTokenUsage, keyof TokenUsage>;
+import type { RunUsage } from '../types.ts';
 
 export const emptyRunUsage = (): RunUsage => ({
   runInputTokens: 0,

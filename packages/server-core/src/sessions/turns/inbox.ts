@@ -9,6 +9,8 @@ import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { claimAutoRetryPending } from './turn-retries.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'turns'>;
+
 export interface SendRequest {
   message: string;
   attachments?: AgentAttachment[];
@@ -20,10 +22,10 @@ export interface SendRequest {
 
 /** Takes the messages to the agents: each starts a turn, joins the running one, or waits for its own. */
 export class Inbox {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
   #isClosed = false;
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

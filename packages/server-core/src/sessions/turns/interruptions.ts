@@ -6,11 +6,13 @@ import { sessionLogger } from '../runtime-hooks.ts';
 import { STOP_PATIENCE_MS } from './turns.ts';
 import type { ManagedSession, Turn } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'inbox' | 'turns' | 'background'>;
+
 /** Ends turns before their agents are done. */
 export class Interruptions {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

@@ -7,8 +7,10 @@ import { sessionLogger } from '../runtime-hooks.ts';
 import { resolveToolDisplayMeta } from './tool-display.ts';
 import type { ManagedSession } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'events' | 'inbox' | 'retries' | 'background' | 'requests'>;
+
 /** Connects the stream of a session's agent to the rest of the engine. */
-export function createAgentEventHost(engine: SessionEngine, session: ManagedSession): AgentEventHost {
+export function createAgentEventHost(engine: Engine, session: ManagedSession): AgentEventHost {
   const { events, background, inbox, retries, requests } = engine;
   return {
     emit: (type, fields) => events.emit(session, type, fields),

@@ -4,6 +4,8 @@ import { createMessage } from './message-records.ts';
 import { sessionRuntimeHooks } from '../runtime-hooks.ts';
 import type { ManagedSession, Turn } from '../types.ts';
 
+type Engine = Pick<SessionEngine, 'events' | 'agents' | 'turns'>;
+
 /** How long after the end of its turn a message is still recognised as the one that is sent again by itself. */
 const AUTO_RETRY_WINDOW_MS = 30_000;
 
@@ -25,9 +27,9 @@ export function claimAutoRetryPending(holder: Holder, message: string, now = Dat
 
 /** Turns that run again by themselves: with fresh credentials, or with a source that came online. */
 export class TurnRetries {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

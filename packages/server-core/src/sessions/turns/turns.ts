@@ -10,6 +10,22 @@ import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { createAgentEventHost } from './turn-host.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
 
+type Engine = Pick<
+  SessionEngine,
+  | 'sessions'
+  | 'events'
+  | 'history'
+  | 'agents'
+  | 'inbox'
+  | 'retries'
+  | 'completion'
+  | 'background'
+  | 'requests'
+  | 'titles'
+  | 'readState'
+  | 'properties'
+>;
+
 /** How long an agent may take to stop before the engine goes on without it. */
 export const STOP_PATIENCE_MS = 5_000;
 
@@ -43,12 +59,12 @@ const replayFailure = (originalError: string): AgentEvent => ({
 
 /** Runs the agents: one turn at a time for each session, from a user message to the agent's complete answer. */
 export class Turns {
-  readonly #engine: SessionEngine;
+  readonly #engine: Engine;
   readonly starts = new AgentStarts();
   /** Whether background work outlives the turn that started it. */
   readonly keepBackgroundTasksAlive = resolveKeepBackgroundTasksAlive();
 
-  constructor(engine: SessionEngine) {
+  constructor(engine: Engine) {
     this.#engine = engine;
   }
 

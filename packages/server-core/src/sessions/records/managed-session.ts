@@ -1,0 +1,46 @@
+import { normalizeThinkingLevel } from '@velto/shared/config/thinking';
+import type { Workspace } from '@velto/shared/config/types';
+import type { SessionFields } from '@velto/shared/sessions/types';
+import type { ManagedSession, SummaryFields } from '../types.ts';
+
+/** Any stored form of a session: a header, an entry of a listing or a whole session. */
+type Source = { id: string } & Partial<Omit<SessionFields, 'id'>> & SummaryFields;
+
+function definedFields<T extends object>(record: T): Partial<T> {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Partial<T>;
+}
+
+export function createManagedSession(
+  source: Source,
+  workspace: Workspace,
+  overrides: Partial<ManagedSession> = {},
+): ManagedSession {
+  const fields = definedFields(source);
+  const thinkingLevel = normalizeThinkingLevel(fields.thinkingLevel);
+  if (thinkingLevel) fields.thinkingLevel = thinkingLevel;
+  else delete fields.thinkingLevel;
+
+  const session: ManagedSession = {
+    ...fields,
+    id: source.id,
+    workspace,
+    agent: null,
+    messages: [],
+    messagesLoaded: false,
+    isProcessing: false,
+    lastMessageAt: source.lastMessageAt ?? source.lastUsedAt ?? Date.now(),
+    isFlagged: source.isFlagged ?? false,
+    processingGeneration: 0,
+    messageQueue: [],
+    background: { tasks: new Map(), outputs: new Map(), shellCommands: new Map() },
+    isDeleted: false,
+    ...overrides,
+  };
+  if (session.branchFromMessageId) {
+    session.branchContextStrategy ??= session.branchFromSdkSessionId ? 'sdk-fork' : 'seeded-fresh-session';
+  }
+  if (session.branchContextStrategy === 'seeded-fresh-session') {
+    session.branchSeedApplied ??= Boolean(session.sdkSessionId);
+  }
+  return session;
+}
