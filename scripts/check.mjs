@@ -7,6 +7,7 @@ ensurePackages();
 const checks = {
   'types of the engines': 'tsc -p tsconfig.node.json',
   'types of the windows': 'tsc -p tsconfig.web.json',
+  'types of the tests of the windows': 'tsc -p tsconfig.web-tests.json',
   'types of the tools': 'tsc -p tsconfig.tools.json',
   lint: 'oxlint --quiet',
   'format (npm run format mends it)': 'oxfmt --check .',
