@@ -1,5 +1,5 @@
 import { Cron } from 'croner';
-import { type Findings, messageOf } from '../config/validators/findings.ts';
+import { type Findings, messageOf } from '../config/checks/findings.ts';
 import { isAction } from './action-schema.ts';
 import type { AutomationCondition, StateCondition, TimeCondition } from './condition-schema.ts';
 import { CONDITION_DEPTH_WARNING_THRESHOLD, MAX_CONDITION_DEPTH_EXCLUSIVE } from './constants.ts';

@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { connectionModelId, getDefaultModelsForConnection } from '../config/llm-connections.ts';
 import { getLlmConnection } from '../config/llm-connection-store.ts';
-import type { Findings } from '../config/validators/findings.ts';
+import type { Findings } from '../config/checks/findings.ts';
 import { isValidLabelId } from '../labels/operations.ts';
 import { extractLabelId } from '../labels/values.ts';
 

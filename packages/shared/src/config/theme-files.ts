@@ -6,8 +6,8 @@ import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/json-store.ts';
 import { CONFIG_DIR, getBundledAssetsDir } from '../utils/paths.ts';
+import { PresetThemeSchema } from './schemas/theme.ts';
 import { ALL_COLOR_KEYS, type PresetTheme, type ThemeColors, type ThemeFile, type ThemeOverrides } from './theme.ts';
-import { isValidThemeFile } from './validators/themes.ts';
 
 export const APP_THEME_FILE: string = join(CONFIG_DIR, 'theme.json');
 export const APP_THEMES_DIR: string = join(CONFIG_DIR, 'themes');
@@ -76,6 +76,14 @@ export function resetPresetTheme(id: string): boolean {
     mkdirSync(APP_THEMES_DIR, { recursive: true });
     atomicWriteFileSync(join(APP_THEMES_DIR, `${id}.json`), text);
     return true;
+  } catch {
+    return false;
+  }
+}
+
+function isValidThemeFile(path: string): boolean {
+  try {
+    return PresetThemeSchema.safeParse(readJsonFileSync(path)).success;
   } catch {
     return false;
   }

@@ -2,7 +2,7 @@ import { validateAutomations, validateAutomationsContent } from '../../automatio
 import type { ValidationResult } from '../validation-result.ts';
 import { validateConfig, validatePreferences } from './app-config.ts';
 import type { ConfigFileDetection, ConfigFileType } from './detection.ts';
-import { mergeResults } from './findings.ts';
+import { mergeResults } from '../checks/findings.ts';
 import { validateLabels, validateLabelsContent } from './labels.ts';
 import { validateAllPermissions, validatePermissionsContent } from './permissions.ts';
 import { validateAllSkills, validateSkillContent } from './skills.ts';

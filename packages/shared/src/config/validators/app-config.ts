@@ -5,8 +5,8 @@ import { CONFIG_FILE, PREFERENCES_FILE } from '../paths.ts';
 import { StoredConfigSchema } from '../schemas/app-config.ts';
 import { UserPreferencesSchema } from '../schemas/preferences.ts';
 import type { ValidationResult } from '../validation-result.ts';
-import { type Findings, oneError, oneWarning } from './findings.ts';
-import { checkJsonFile, checkValue } from './json-file.ts';
+import { type Findings, oneError, oneWarning } from '../checks/findings.ts';
+import { checkJsonFile, checkValue } from '../checks/json-file.ts';
 
 type Config = z.infer<typeof StoredConfigSchema>;
 

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ValidationResult } from '../validation-result.ts';
-import { mergeResults, oneWarning } from './findings.ts';
+import { mergeResults, oneWarning } from '../checks/findings.ts';
 
 /** Names of the folders inside a folder; one behind a link counts. Throws when an entry can't be looked at. */
 export function listFolders(path: string): string[] {

@@ -4,8 +4,8 @@ import { LABEL_CONFIG_FILE } from '../../labels/config.ts';
 import type { AutoLabelRule, LabelConfig } from '../../labels/types.ts';
 import { WorkspaceLabelConfigSchema } from '../schemas/labels.ts';
 import type { ValidationResult } from '../validation-result.ts';
-import { type Findings, oneWarning } from './findings.ts';
-import { checkFile, checkJsonText } from './json-file.ts';
+import { type Findings, oneWarning } from '../checks/findings.ts';
+import { checkFile, checkJsonText } from '../checks/json-file.ts';
 
 /** Levels of a label tree, the top one included. */
 export const MAX_LABEL_DEPTH = 5;

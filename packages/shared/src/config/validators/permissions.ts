@@ -9,9 +9,9 @@ import { validatePermissionsConfig } from '../../permissions/rules/permissions-p
 import { PermissionsConfigSchema } from '../../permissions/rules/permissions-schema.ts';
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import type { ValidationResult } from '../validation-result.ts';
-import { mergeResults, oneWarning } from './findings.ts';
+import { mergeResults, oneWarning } from '../checks/findings.ts';
 import { listFolders } from './folders.ts';
-import { checkFile, checkJsonText } from './json-file.ts';
+import { checkFile, checkJsonText } from '../checks/json-file.ts';
 
 export function validatePermissionsContent(text: string, file = 'permissions.json'): ValidationResult {
   return checkJsonText(text, file, PermissionsConfigSchema, (config, findings) => {

@@ -4,9 +4,9 @@ import { splitFrontMatter } from '../../skills/front-matter.ts';
 import { getWorkspaceSkillsPath } from '../../workspaces/paths.ts';
 import { SkillMetadataSchema } from '../schemas/skill.ts';
 import type { ValidationResult } from '../validation-result.ts';
-import { Findings, messageOf, oneError } from './findings.ts';
+import { Findings, messageOf, oneError } from '../checks/findings.ts';
 import { validateEach } from './folders.ts';
-import { checkFile, checkValue } from './json-file.ts';
+import { checkFile, checkValue } from '../checks/json-file.ts';
 
 const ICON_FILES = ['icon.svg', 'icon.png', 'icon.jpg', 'icon.jpeg'];
 const ICON_SITES = 'lucide.dev, simpleicons.org, or heroicons.com';

@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import { FolderSourceConfigSchema } from '../schemas/source.ts';
 import type { ValidationResult } from '../validation-result.ts';
-import { mergeResults, oneError, oneWarning } from './findings.ts';
+import { mergeResults, oneError, oneWarning } from '../checks/findings.ts';
 import { validateEach } from './folders.ts';
-import { checkJsonFile, checkJsonText, checkValue } from './json-file.ts';
+import { checkJsonFile, checkJsonText, checkValue } from '../checks/json-file.ts';
 
 const CONTENT_FILE = 'config.json';
 

@@ -4,8 +4,8 @@ import { REQUIRED_FIXED_STATUS_IDS } from '../../statuses/defaults.ts';
 import { STATUS_CONFIG_FILE } from '../../statuses/store.ts';
 import { WorkspaceStatusConfigSchema } from '../schemas/statuses.ts';
 import type { ValidationResult } from '../validation-result.ts';
-import { type Findings, oneWarning } from './findings.ts';
-import { checkFile, checkJsonText } from './json-file.ts';
+import { type Findings, oneWarning } from '../checks/findings.ts';
+import { checkFile, checkJsonText } from '../checks/json-file.ts';
 
 type StatusFile = z.infer<typeof WorkspaceStatusConfigSchema>;
 

@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs';
 import { PresetThemeSchema, ThemeOverrideSchema } from '../schemas/theme.ts';
 import type { ValidationResult } from '../validation-result.ts';
-import { checkJsonText } from './json-file.ts';
+import { checkJsonText } from '../checks/json-file.ts';
 
 export function validateThemeContent(text: string, file = 'theme.json'): ValidationResult {
   return checkJsonText(text, file, PresetThemeSchema);
@@ -9,12 +8,4 @@ export function validateThemeContent(text: string, file = 'theme.json'): Validat
 
 export function validateThemeOverrideContent(text: string, file = 'theme.json'): ValidationResult {
   return checkJsonText(text, file, ThemeOverrideSchema);
-}
-
-export function isValidThemeFile(path: string): boolean {
-  try {
-    return validateThemeContent(readFileSync(path, 'utf8')).valid;
-  } catch {
-    return false;
-  }
 }

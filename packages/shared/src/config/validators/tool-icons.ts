@@ -6,8 +6,8 @@ import { safeJsonParse } from '../../utils/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { ToolIconsConfigSchema, type ToolIconEntrySchema } from '../schemas/tool-icons.ts';
 import type { ValidationResult } from '../validation-result.ts';
-import { Findings, mergeResults, oneWarning } from './findings.ts';
-import { checkFile, checkJsonText } from './json-file.ts';
+import { Findings, mergeResults, oneWarning } from '../checks/findings.ts';
+import { checkFile, checkJsonText } from '../checks/json-file.ts';
 
 type Tool = z.infer<typeof ToolIconEntrySchema>;
 
