@@ -30,17 +30,7 @@ export const [getExtendedPromptCache, setExtendedPromptCache] = settingOf('exten
 export const [getAllowRemoteEvaluate, setAllowRemoteEvaluate] = settingOf('allowRemoteEvaluate');
 export const [getEnable1MContext, setEnable1MContext] = settingOf('enable1MContext');
 export const [getRtkEnabled, setRtkEnabled] = settingOf('rtkEnabled');
-
-const [getBrowserToolEnabled, storeBrowserToolEnabled] = settingOf('browserToolEnabled');
-export { getBrowserToolEnabled };
-
-export function setBrowserToolEnabled(enabled: boolean): void {
-  storeBrowserToolEnabled(enabled);
-  // Loaded only now, since the agents' code imports this file.
-  void import('../agent/session-callback-registry.ts')
-    .then((registry) => registry.invalidateAllSessionToolsCaches())
-    .catch(() => {});
-}
+export const [getBrowserToolEnabled, setBrowserToolEnabled] = settingOf('browserToolEnabled');
 
 export function getDefaultThinkingLevel(): ThinkingLevel {
   return (

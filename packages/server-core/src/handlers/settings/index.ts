@@ -1,4 +1,5 @@
 import { getRtkGain, getRtkStatus } from '@velto/shared/agent/pre-tool-use/rtk';
+import { invalidateAllSessionToolsCaches } from '@velto/shared/agent/session-callback-registry';
 import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import * as settings from '@velto/shared/config/settings';
@@ -29,7 +30,7 @@ const SWITCHES = [
   [C.rtk.GET_ENABLED, settings.getRtkEnabled],
   [C.rtk.SET_ENABLED, settings.setRtkEnabled],
   [C.tools.GET_BROWSER_TOOL_ENABLED, settings.getBrowserToolEnabled],
-  [C.tools.SET_BROWSER_TOOL_ENABLED, settings.setBrowserToolEnabled],
+  [C.tools.SET_BROWSER_TOOL_ENABLED, setBrowserToolEnabled],
   [C.settings.GET_NETWORK_PROXY, getNetworkProxySettings],
 ] as const satisfies readonly (readonly [string, (value: never) => unknown])[];
 
@@ -51,6 +52,12 @@ export const HANDLED_CHANNELS = [
   C.drafts.GET_ALL,
   ...SWITCHES.map(([channel]) => channel),
 ] as const;
+
+function setBrowserToolEnabled(enabled: boolean): void {
+  settings.setBrowserToolEnabled(enabled);
+  // The sessions' tools were built with or without the browser.
+  invalidateAllSessionToolsCaches();
+}
 
 function setDefaultThinkingLevel(level: unknown): { success: true } {
   if (!isValidThinkingLevel(level)) {
