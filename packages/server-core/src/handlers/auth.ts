@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
+import { loadDefaultLlmConnection } from '@velto/shared/config/llm-connection-store';
 import { CONFIG_FILE } from '@velto/shared/config/paths';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -57,7 +58,7 @@ export function registerAuthHandlers(server: RpcServer, { platform }: Pick<Handl
       throw error;
     }
   });
-  server.handle(CREDENTIALS.HEALTH_CHECK, () => getCredentialManager().checkHealth());
+  server.handle(CREDENTIALS.HEALTH_CHECK, () => getCredentialManager().checkHealth(loadDefaultLlmConnection));
 }
 
 /** Every secret and setting. The folders of the workspaces stay as they are. */

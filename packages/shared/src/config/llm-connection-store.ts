@@ -41,6 +41,11 @@ export const getLlmConnection = (slug: string): LlmConnection | null =>
 
 export const getDefaultLlmConnection = (): string | null => readStoredConfig()?.defaultLlmConnection ?? null;
 
+export function loadDefaultLlmConnection(): LlmConnection | null {
+  const slug = getDefaultLlmConnection();
+  return slug ? getLlmConnection(slug) : null;
+}
+
 /** Points the application default at a stored connection; true when that changed it. */
 export function ensureDefaultLlmConnection(config: StoredConfig): boolean {
   const connections = config.llmConnections ?? [];

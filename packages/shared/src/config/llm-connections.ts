@@ -1,3 +1,4 @@
+import type { LlmAuthType } from '../credentials/types.ts';
 /**
  * LLM connections as records: their types and what can be told from a record alone. Windows load this file;
  * the stored operations are in `llm-connection-store.ts`, the Claude environment in `llm-auth-env.ts`.
@@ -7,15 +8,7 @@ import { getPiProviderLabel, PI_PREFERRED_DEFAULTS } from './llm/models-provider
 
 export type LlmProviderType = 'anthropic' | 'pi' | 'pi_compat' | 'cursor';
 
-export type LlmAuthType =
-  | 'api_key'
-  | 'api_key_with_endpoint'
-  | 'bearer_token'
-  | 'oauth'
-  | 'iam_credentials'
-  | 'service_account_file'
-  | 'environment'
-  | 'none';
+export type { LlmAuthType };
 
 export type CustomEndpointApi = 'anthropic-messages' | 'openai-completions' | 'openai-responses';
 

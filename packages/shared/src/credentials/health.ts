@@ -1,7 +1,9 @@
-import { getDefaultLlmConnection, getLlmConnection } from '../config/llm-connection-store.ts';
 import { debug } from '../utils/debug.ts';
 import type { CredentialManager } from './manager.ts';
-import type { CredentialHealthIssue, CredentialHealthStatus } from './types.ts';
+import type { CredentialHealthIssue, CredentialHealthStatus, LlmAuthType } from './types.ts';
+
+/** Handed in, since the configuration that knows the connections keeps its own tokens in the credential store. */
+export type ReadDefaultConnection = () => { slug: string; name: string; authType: LlmAuthType; providerType: string } | null;
 
 const READ_ISSUES: [words: string[], type: CredentialHealthIssue['type'], message: string][] = [
   [
@@ -20,9 +22,8 @@ function describeReadError(error: unknown): CredentialHealthIssue {
   return { type, message, error: text };
 }
 
-async function findMissingDefault(manager: CredentialManager): Promise<CredentialHealthIssue | undefined> {
-  const slug = getDefaultLlmConnection();
-  const connection = slug ? getLlmConnection(slug) : null;
+async function findMissingDefault(manager: CredentialManager, readDefault: ReadDefaultConnection): Promise<CredentialHealthIssue | undefined> {
+  const connection = readDefault();
   if (!connection || connection.authType === 'none' || connection.authType === 'environment') return undefined;
   if (await manager.hasLlmCredentials(connection.slug, connection.authType, connection.providerType)) return undefined;
   return {
@@ -32,7 +33,7 @@ async function findMissingDefault(manager: CredentialManager): Promise<Credentia
 }
 
 /** Whether the secrets can be read, and whether the default connection has its own. */
-export async function checkCredentialHealth(manager: CredentialManager): Promise<CredentialHealthStatus> {
+export async function checkCredentialHealth(manager: CredentialManager, readDefault: ReadDefaultConnection): Promise<CredentialHealthStatus> {
   try {
     await manager.initialize();
     await manager.list({});
@@ -40,7 +41,7 @@ export async function checkCredentialHealth(manager: CredentialManager): Promise
     return { healthy: false, issues: [describeReadError(error)] };
   }
   try {
-    const issue = await findMissingDefault(manager);
+    const issue = await findMissingDefault(manager, readDefault);
     return { healthy: !issue, issues: issue ? [issue] : [] };
   } catch {
     debug('[CredentialManager] Skipping default connection check - config not available');

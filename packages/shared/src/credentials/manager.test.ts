@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { addLlmConnection } from '../config/llm-connection-store.ts';
+import { addLlmConnection, loadDefaultLlmConnection } from '../config/llm-connection-store.ts';
 import { saveConfig } from '../config/storage.ts';
 import type { CredentialBackend } from './backend.ts';
 import { CredentialManager } from './manager.ts';
@@ -84,18 +84,18 @@ describe('what a connection needs', () => {
 });
 
 test('the health check names the default connection that lost its key', async () => {
-  expect(await manager.checkHealth()).toEqual({ healthy: true, issues: [] });
+  expect(await manager.checkHealth(loadDefaultLlmConnection)).toEqual({ healthy: true, issues: [] });
   saveConfig({ workspaces: [], activeWorkspaceId: null });
   addLlmConnection({ slug: 'c', name: 'Mine', providerType: 'anthropic', authType: 'api_key' });
   await manager.setLlmApiKey('c', 'key');
-  expect(await manager.checkHealth()).toEqual({ healthy: true, issues: [] });
+  expect(await manager.checkHealth(loadDefaultLlmConnection)).toEqual({ healthy: true, issues: [] });
   writeFileSync(credentialsFile(), 'of another program');
   const message = 'No credentials found for default connection "Mine".';
-  expect(await manager.checkHealth()).toEqual({
+  expect(await manager.checkHealth(loadDefaultLlmConnection)).toEqual({
     healthy: false,
     issues: [{ type: 'no_default_credentials', message }],
   });
 
   vi.spyOn(manager, 'list').mockRejectedValue(new Error('Unsupported state or unable to authenticate: bad decrypt'));
-  expect((await manager.checkHealth()).issues[0]?.type).toBe('decryption_failed');
+  expect((await manager.checkHealth(loadDefaultLlmConnection)).issues[0]?.type).toBe('decryption_failed');
 });

@@ -1,7 +1,7 @@
 import { debug } from '../utils/debug.ts';
-import type { LlmAuthType } from '../config/llm-connections.ts';
 import { CredentialBackends } from './backends.ts';
-import type { CredentialHealthStatus, CredentialId, LlmCredentialType, StoredCredential } from './types.ts';
+import { checkCredentialHealth, type ReadDefaultConnection } from './health.ts';
+import type { CredentialHealthStatus, CredentialId, LlmAuthType, LlmCredentialType, StoredCredential } from './types.ts';
 
 export interface ClaudeOAuthCredentials {
   accessToken: string;
@@ -202,10 +202,8 @@ export class CredentialManager extends CredentialBackends {
     return true;
   }
 
-  async checkHealth(): Promise<CredentialHealthStatus> {
-    // Loaded late: the configuration that it reads keeps its own tokens in this manager.
-    const { checkCredentialHealth } = await import('./health.ts');
-    return checkCredentialHealth(this);
+  checkHealth(readDefault: ReadDefaultConnection): Promise<CredentialHealthStatus> {
+    return checkCredentialHealth(this, readDefault);
   }
 }
 

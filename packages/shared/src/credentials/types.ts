@@ -122,3 +122,14 @@ export function accountToCredentialId(account: string): CredentialId | null {
   }
   return scope.length === 1 && scope[0] === 'global' ? { type } : null;
 }
+
+/** How a connection signs in, which says what secret it needs. */
+export type LlmAuthType =
+  | 'api_key'
+  | 'api_key_with_endpoint'
+  | 'bearer_token'
+  | 'oauth'
+  | 'iam_credentials'
+  | 'service_account_file'
+  | 'environment'
+  | 'none';
