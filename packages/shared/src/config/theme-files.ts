@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { isValidCSSColor } from '../colors/entity-color.ts';
+import { getExtension, imageTypesOf } from '../utils/file-types.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/json-store.ts';
@@ -89,14 +90,7 @@ function isValidThemeFile(path: string): boolean {
   }
 }
 
-const IMAGE_TYPES: Readonly<Record<string, string>> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-  svg: 'image/svg+xml',
-};
+const IMAGE_TYPES = imageTypesOf(['.png', '.jpg', '.jpeg', '.gif', '.webp', '.svg']);
 
 /** Windows may not read files, so an image beside the theme goes into it as a data URL. */
 export function resolveThemeBackgroundImage<T extends ThemeOverrides>(theme: T, themePath: string): T {
@@ -108,8 +102,7 @@ export function resolveThemeBackgroundImage<T extends ThemeOverrides>(theme: T, 
     return theme;
   }
   try {
-    const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase();
-    const type = Object.hasOwn(IMAGE_TYPES, extension) ? IMAGE_TYPES[extension] : 'application/octet-stream';
+    const type = IMAGE_TYPES[getExtension(path)] ?? 'application/octet-stream';
     return { ...theme, backgroundImage: `data:${type};base64,${readFileSync(path, 'base64')}` };
   } catch (error) {
     console.warn(`Failed to read theme background image: ${path}`, error);

@@ -1,4 +1,5 @@
 import type { PermissionMode } from '../permissions/mode-types.ts';
+import type { AttachmentType, FileAttachment } from '../utils/file-types.ts';
 import type { LlmConnection } from './llm-connections.ts';
 import type { ThinkingLevel } from './thinking.ts';
 
@@ -131,19 +132,7 @@ export interface UserPreferences {
   updatedAt?: number;
 }
 
-export type AttachmentType = 'image' | 'text' | 'pdf' | 'office' | 'audio' | 'unknown';
-
-export interface FileAttachment {
-  type: AttachmentType;
-  /** Absolute; for pasted content only a file name. */
-  path: string;
-  name: string;
-  mimeType: string;
-  size: number;
-  base64?: string;
-  text?: string;
-  thumbnailBase64?: string;
-}
+export type { AttachmentType, FileAttachment };
 
 export interface DraftAttachmentContent {
   type: AttachmentType;

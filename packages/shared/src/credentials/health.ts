@@ -3,7 +3,12 @@ import type { CredentialManager } from './manager.ts';
 import type { CredentialHealthIssue, CredentialHealthStatus, LlmAuthType } from './types.ts';
 
 /** Handed in, since the configuration that knows the connections keeps its own tokens in the credential store. */
-export type ReadDefaultConnection = () => { slug: string; name: string; authType: LlmAuthType; providerType: string } | null;
+export type ReadDefaultConnection = () => {
+  slug: string;
+  name: string;
+  authType: LlmAuthType;
+  providerType: string;
+} | null;
 
 const READ_ISSUES: [words: string[], type: CredentialHealthIssue['type'], message: string][] = [
   [
@@ -22,7 +27,10 @@ function describeReadError(error: unknown): CredentialHealthIssue {
   return { type, message, error: text };
 }
 
-async function findMissingDefault(manager: CredentialManager, readDefault: ReadDefaultConnection): Promise<CredentialHealthIssue | undefined> {
+async function findMissingDefault(
+  manager: CredentialManager,
+  readDefault: ReadDefaultConnection,
+): Promise<CredentialHealthIssue | undefined> {
   const connection = readDefault();
   if (!connection || connection.authType === 'none' || connection.authType === 'environment') return undefined;
   if (await manager.hasLlmCredentials(connection.slug, connection.authType, connection.providerType)) return undefined;
@@ -33,7 +41,10 @@ async function findMissingDefault(manager: CredentialManager, readDefault: ReadD
 }
 
 /** Whether the secrets can be read, and whether the default connection has its own. */
-export async function checkCredentialHealth(manager: CredentialManager, readDefault: ReadDefaultConnection): Promise<CredentialHealthStatus> {
+export async function checkCredentialHealth(
+  manager: CredentialManager,
+  readDefault: ReadDefaultConnection,
+): Promise<CredentialHealthStatus> {
   try {
     await manager.initialize();
     await manager.list({});

@@ -1,7 +1,13 @@
 import { debug } from '../utils/debug.ts';
 import { CredentialBackends } from './backends.ts';
 import { checkCredentialHealth, type ReadDefaultConnection } from './health.ts';
-import type { CredentialHealthStatus, CredentialId, LlmAuthType, LlmCredentialType, StoredCredential } from './types.ts';
+import type {
+  CredentialHealthStatus,
+  CredentialId,
+  LlmAuthType,
+  LlmCredentialType,
+  StoredCredential,
+} from './types.ts';
 
 export interface ClaudeOAuthCredentials {
   accessToken: string;

@@ -1,17 +1,15 @@
 import { join, extname } from 'node:path';
 import { debug } from '../utils/debug.ts';
+import { imageTypesOf } from '../utils/file-types.ts';
 import { atomicWriteFileSync } from '../utils/files.ts';
 import { ICON_EXTENSIONS } from './constants.ts';
 
 const CONTENT_TYPE_TO_EXT: Readonly<Record<string, string>> = {
-  'image/svg+xml': '.svg',
-  'image/png': '.png',
+  ...Object.fromEntries(Object.entries(imageTypesOf(ICON_EXTENSIONS)).map(([extension, type]) => [type, extension])),
+  // Of two endings for one type the usual one, and other names that servers give.
   'image/jpeg': '.jpg',
   'image/jpg': '.jpg',
-  'image/x-icon': '.ico',
   'image/vnd.microsoft.icon': '.ico',
-  'image/webp': '.webp',
-  'image/gif': '.gif',
 };
 
 const TIMEOUT_MS = 30_000;

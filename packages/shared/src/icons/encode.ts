@@ -1,21 +1,14 @@
 import { readFileSync, statSync } from 'node:fs';
 import { extname } from 'node:path';
+import { imageTypesOf } from '../utils/file-types.ts';
 import { atomicWriteFileSync } from '../utils/files.ts';
-import { isEmoji } from './constants.ts';
+import { ICON_EXTENSIONS, isEmoji } from './constants.ts';
 
 /** Edge of a thumbnail in pixels. */
 export const ICON_TARGET_SIZE = 32;
 const MAX_FILE_SIZE = 50 * 1024;
 
-const EXT_TO_MIME: Readonly<Record<string, string>> = {
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.ico': 'image/x-icon',
-  '.webp': 'image/webp',
-  '.gif': 'image/gif',
-};
+const EXT_TO_MIME = imageTypesOf(ICON_EXTENSIONS);
 
 type Bytes = Uint8Array;
 type Resized = Bytes | null | undefined;

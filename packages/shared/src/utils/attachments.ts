@@ -1,7 +1,6 @@
 import { readFileSync, statSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
-import type { FileAttachment } from '../config/types.ts';
-import { getFileType, getMimeType } from './file-types.ts';
+import { getFileType, getMimeType, type FileAttachment } from './file-types.ts';
 
 export const MAX_FILE_SIZE = 20 * 1024 * 1024;
 export const MAX_TEXT_SIZE = 100 * 1024;

@@ -1,8 +1,20 @@
-import type { FileAttachment } from '../config/types.ts';
+export type AttachmentType = 'image' | 'text' | 'pdf' | 'office' | 'audio' | 'unknown';
+
+export interface FileAttachment {
+  type: AttachmentType;
+  /** Absolute; for pasted content only a file name. */
+  path: string;
+  name: string;
+  mimeType: string;
+  size: number;
+  base64?: string;
+  text?: string;
+  thumbnailBase64?: string;
+}
 
 type TypeTable = Readonly<Record<string, string>>;
 
-export const IMAGE_EXTENSIONS: TypeTable = {
+const IMAGE_TYPES = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
   '.jpeg': 'image/jpeg',
@@ -16,7 +28,20 @@ export const IMAGE_EXTENSIONS: TypeTable = {
   '.heic': 'image/heic',
   '.heif': 'image/heif',
   '.svg': 'image/svg+xml',
+  '.avif': 'image/avif',
 };
+
+export type ImageExtension = keyof typeof IMAGE_TYPES;
+
+/** The media types of the endings that one place accepts, in the order given. */
+export function imageTypesOf(extensions: readonly ImageExtension[]): TypeTable {
+  return Object.fromEntries(extensions.map((extension) => [extension, IMAGE_TYPES[extension]]));
+}
+
+/** What counts as an image when it is attached. */
+export const IMAGE_EXTENSIONS: TypeTable = imageTypesOf(
+  (Object.keys(IMAGE_TYPES) as ImageExtension[]).filter((extension) => extension !== '.avif'),
+);
 
 const PDF_EXTENSIONS: TypeTable = { '.pdf': 'application/pdf' };
 

@@ -3,6 +3,7 @@ import { mkdir, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from 'node:http';
 import { dirname, extname, resolve, sep } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { imageTypesOf } from '@velto/shared/utils/file-types';
 
 /** Resolves to this machine in every browser, and keeps the pages' storage apart from other local sites'. */
 const HOST_NAME = 'velto.localhost';
@@ -18,11 +19,7 @@ const TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
   '.json': 'application/json',
   '.map': 'application/json',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.ico': 'image/x-icon',
+  ...imageTypesOf(['.svg', '.png', '.jpg', '.webp', '.ico']),
   '.woff2': 'font/woff2',
   '.woff': 'font/woff',
   '.ttf': 'font/ttf',

@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { getExtension, imageTypesOf } from '@velto/shared/utils/file-types';
 import { readFileAttachment } from '@velto/shared/utils/files';
 import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transport/capabilities.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
@@ -29,23 +30,13 @@ export const HANDLED_CHANNELS = [
   RPC_CHANNELS.fs.LIST_DIRECTORY,
 ] as const;
 
-const IMAGE_TYPES: Readonly<Record<string, string>> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-  svg: 'image/svg+xml',
-  bmp: 'image/bmp',
-  ico: 'image/x-icon',
-  avif: 'image/avif',
-};
+const IMAGE_TYPES = imageTypesOf(['.png', '.jpg', '.jpeg', '.gif', '.webp', '.svg', '.bmp', '.ico', '.avif']);
 
 const DIALOG: FileDialogSpec = {
   properties: ['openFile', 'multiSelections'],
   filters: [
     { name: 'All Files', extensions: ['*'] },
-    { name: 'Images', extensions: Object.keys(IMAGE_TYPES) },
+    { name: 'Images', extensions: Object.keys(IMAGE_TYPES).map((extension) => extension.slice(1)) },
     {
       name: 'Documents',
       extensions: ['pdf', 'docx', 'xlsx', 'pptx', 'doc', 'xls', 'ppt', 'txt', 'md', 'rtf'],
@@ -58,7 +49,7 @@ const DIALOG: FileDialogSpec = {
 };
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');
-const typeOf = (path: string) => IMAGE_TYPES[path.split('.').at(-1)?.toLowerCase() ?? ''] ?? 'application/octet-stream';
+const typeOf = (path: string) => IMAGE_TYPES[getExtension(path)] ?? 'application/octet-stream';
 
 /** Between 16 and 4096 pixels; 64 for anything that is no number. */
 export const previewEdge = (maxSize: unknown): number =>

@@ -2,20 +2,13 @@ import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { imageTypesOf } from '@velto/shared/utils/file-types';
 import { atomicWriteFileSync } from '@velto/shared/utils/files';
 import type { ImageProcessor } from '../../platform/types.ts';
 
 const MAX_EDGE = 256;
 
-const MIME_TYPES: Readonly<Record<string, string>> = {
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.ico': 'image/x-icon',
-  '.gif': 'image/gif',
-};
+const MIME_TYPES = imageTypesOf(['.svg', '.png', '.jpg', '.jpeg', '.webp', '.ico', '.gif']);
 const READABLE = Object.keys(MIME_TYPES);
 const WRITABLE = READABLE.filter((extension) => extension !== '.ico');
 
