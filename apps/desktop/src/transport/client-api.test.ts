@@ -39,11 +39,11 @@ it('builds functions that pass on arguments, results and subscriptions', async (
   const unsubscribe = () => {};
   const client = { invoke: vi.fn(() => answer), on: vi.fn(() => unsubscribe), handleCapability: vi.fn() };
   const map = {
-    getSessions: invoke<(id: string, count: number) => number>('sessions:get'),
-    getText: invoke<() => string>('sessions:get', String),
-    'browserPane.list': invoke<() => number>('browser-pane:list'),
+    getSessions: invoke('sessions:get'),
+    getText: invoke('sessions:get', String),
+    'browserPane.list': invoke('browser-pane:list'),
     'browserPane.on.moved': listener('browser-pane:removed'),
-    browserPane: invoke<() => void>('browser-pane:focus'),
+    browserPane: invoke('browser-pane:focus'),
     onRemoved: listener('browser-pane:removed'),
   };
   const api = buildClientApi(client, map) as unknown as Record<string, (...args: unknown[]) => unknown> & {

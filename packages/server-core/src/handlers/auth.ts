@@ -39,7 +39,7 @@ export function registerAuthHandlers(server: RpcServer, { platform }: Pick<Handl
       'All conversations will be deleted. This action cannot be undone.',
     ),
   );
-  server.handle(AUTH.SHOW_DELETE_SESSION_CONFIRMATION, (context, name: string) =>
+  server.handle(AUTH.SHOW_DELETE_SESSION_CONFIRMATION, (context, name) =>
     confirm(
       context,
       'Delete',

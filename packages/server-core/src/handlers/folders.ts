@@ -1,7 +1,7 @@
 import type { Workspace } from '@velto/shared/config/types';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import * as store from '@velto/shared/folders/storage';
-import type { CreateFolderInput, EntityFolderKind, FolderPatch } from '@velto/shared/folders/types';
+import type { CreateFolderInput, EntityFolderKind } from '@velto/shared/folders/types';
 import { loadWorkspaceProjects, updateProject } from '@velto/shared/projects/storage';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { unbindFolderFromSessions } from '@velto/shared/sessions/storage';
@@ -54,23 +54,23 @@ export function registerFoldersHandlers(server: RpcServer, { platform: { logger 
     pushTyped(server, folders.CHANGED, toWorkspace(workspace), workspace.id, list);
   };
 
-  server.handle(folders.GET, (_context, workspaceId: string) =>
+  server.handle(folders.GET, (_context, workspaceId) =>
     listOf(logger, 'FOLDERS', workspaceId, store.loadWorkspaceFolders),
   );
-  server.handle(folders.CREATE, (_context, workspaceId: string, input: Partial<CreateFolderInput> | null) => {
+  server.handle(folders.CREATE, (_context, workspaceId, input) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     const folder = store.createFolder(workspace.rootPath, named(input));
     logger.info(`Created folder: ${folder.id}`);
     push(workspace);
     return folder;
   });
-  server.handle(folders.UPDATE, (_context, workspaceId: string, id: string, patch: FolderPatch) => {
+  server.handle(folders.UPDATE, (_context, workspaceId, id, patch) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     const folder = store.updateFolder(workspace.rootPath, id, patch);
     push(workspace);
     return folder;
   });
-  server.handle(folders.DELETE, async (_context, workspaceId: string, id: string) => {
+  server.handle(folders.DELETE, async (_context, workspaceId, id) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     const unbound = await unbindFolderFromSessions(workspace.rootPath, id);
     store.deleteFolder(workspace.rootPath, id);
@@ -85,23 +85,23 @@ export function registerProjectFoldersHandlers(server: RpcServer, { platform: { 
     pushTyped(server, projectFolders.CHANGED, toWorkspace(workspace), workspace.id, list);
   };
 
-  server.handle(projectFolders.GET, (_context, workspaceId: string) =>
+  server.handle(projectFolders.GET, (_context, workspaceId) =>
     listOf(logger, 'PROJECT_FOLDERS', workspaceId, store.loadWorkspaceProjectFolders),
   );
-  server.handle(projectFolders.CREATE, (_context, workspaceId: string, input: Partial<CreateFolderInput> | null) => {
+  server.handle(projectFolders.CREATE, (_context, workspaceId, input) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     const folder = store.createProjectFolder(workspace.rootPath, named(input));
     logger.info(`Created project folder: ${folder.id}`);
     push(workspace);
     return folder;
   });
-  server.handle(projectFolders.UPDATE, (_context, workspaceId: string, id: string, patch: FolderPatch) => {
+  server.handle(projectFolders.UPDATE, (_context, workspaceId, id, patch) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     const folder = store.updateProjectFolder(workspace.rootPath, id, patch);
     push(workspace);
     return folder;
   });
-  server.handle(projectFolders.DELETE, (_context, workspaceId: string, id: string) => {
+  server.handle(projectFolders.DELETE, (_context, workspaceId, id) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     const unbound = unbindProjects(workspace.rootPath, id, logger);
     store.deleteProjectFolder(workspace.rootPath, id);
@@ -124,26 +124,20 @@ export function registerEntityFoldersHandlers(server: RpcServer, { platform: { l
     return result;
   };
 
-  server.handle(entityFolders.GET, (_context, workspaceId: string, kind: EntityFolderKind) =>
+  server.handle(entityFolders.GET, (_context, workspaceId, kind) =>
     listOf(logger, 'ENTITY_FOLDERS', workspaceId, (root) => store.loadEntityFolders(root, kind)),
   );
-  server.handle(
-    entityFolders.CREATE,
-    (_context, workspaceId: string, kind: EntityFolderKind, input: Partial<CreateFolderInput> | null) =>
-      change(workspaceId, kind, (root) => store.createEntityFolder(root, kind, named(input))),
+  server.handle(entityFolders.CREATE, (_context, workspaceId, kind, input) =>
+    change(workspaceId, kind, (root) => store.createEntityFolder(root, kind, named(input))),
   );
-  server.handle(
-    entityFolders.UPDATE,
-    (_context, workspaceId: string, kind: EntityFolderKind, id: string, patch: FolderPatch) =>
-      change(workspaceId, kind, (root) => store.updateEntityFolder(root, kind, id, patch)),
+  server.handle(entityFolders.UPDATE, (_context, workspaceId, kind, id, patch) =>
+    change(workspaceId, kind, (root) => store.updateEntityFolder(root, kind, id, patch)),
   );
-  server.handle(entityFolders.DELETE, (_context, workspaceId: string, kind: EntityFolderKind, id: string) =>
+  server.handle(entityFolders.DELETE, (_context, workspaceId, kind, id) =>
     change(workspaceId, kind, (root) => store.deleteEntityFolder(root, kind, id)),
   );
-  server.handle(
-    entityFolders.SET_MEMBER,
-    (_context, workspaceId: string, kind: EntityFolderKind, entityId: string, folderId: string | null) =>
-      change(workspaceId, kind, (root) => store.setEntityFolder(root, kind, entityId, folderId)),
+  server.handle(entityFolders.SET_MEMBER, (_context, workspaceId, kind, entityId, folderId) =>
+    change(workspaceId, kind, (root) => store.setEntityFolder(root, kind, entityId, folderId)),
   );
 }
 

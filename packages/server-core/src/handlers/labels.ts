@@ -19,16 +19,16 @@ const CreateInput = z.object({
 });
 
 export function registerLabelsHandlers(server: RpcServer): void {
-  server.handle(C.labels.LIST, (_context, workspaceId: string) => listLabels(findWorkspace(workspaceId).rootPath));
+  server.handle(C.labels.LIST, (_context, workspaceId) => listLabels(findWorkspace(workspaceId).rootPath));
 
-  server.handle(C.labels.CREATE, (_context, workspaceId: string, input: unknown) => {
+  server.handle(C.labels.CREATE, (_context, workspaceId, input: unknown) => {
     const workspace = findWorkspace(workspaceId);
     const label = createLabel(workspace.rootPath, CreateInput.parse(input));
     pushLabelsChanged(server, workspace.id);
     return label;
   });
 
-  server.handle(C.labels.DELETE, (_context, workspaceId: string, labelId: string) => {
+  server.handle(C.labels.DELETE, (_context, workspaceId, labelId) => {
     const workspace = findWorkspace(workspaceId);
     const result = deleteLabel(workspace.rootPath, labelId);
     pushLabelsChanged(server, workspace.id);

@@ -1,9 +1,7 @@
 import { findCursorAgent } from '@velto/shared/agent/cursor/installed-agent';
-import type { LlmConnection } from '@velto/shared/config/llm-connections';
 import { getPiProviderBaseUrl, getPiProviderModels } from '@velto/shared/config/models-pi';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { LlmConnectionSetup, TestLlmConnectionParams } from '@velto/shared/protocol/llm-connections';
 import type { RpcServer } from '../transport/types.ts';
 import { cancelChatGptSignIn, completeChatGptSignIn, startChatGptSignIn } from './llm-connections/chatgpt-sign-in.ts';
 import type { LlmConnectionsDeps } from './llm-connections/deps.ts';
@@ -47,30 +45,28 @@ export function registerLlmConnectionsHandlers(server: RpcServer, deps: LlmConne
   const { logger } = platform;
 
   server.handle(CONNECTIONS.LIST, () => listConnectionsWithStatus());
-  server.handle(CONNECTIONS.SAVE, (_context, connection: LlmConnection) => saveConnection(connection, deps));
-  server.handle(CONNECTIONS.DELETE, (_context, slug: string) => removeConnection(slug, deps));
-  server.handle(CONNECTIONS.SET_DEFAULT, (_context, slug: string) => makeDefaultConnection(slug, deps));
-  server.handle(CONNECTIONS.SET_WORKSPACE_DEFAULT, (_context, workspaceId: string, slug?: string | null) =>
+  server.handle(CONNECTIONS.SAVE, (_context, connection) => saveConnection(connection, deps));
+  server.handle(CONNECTIONS.DELETE, (_context, slug) => removeConnection(slug, deps));
+  server.handle(CONNECTIONS.SET_DEFAULT, (_context, slug) => makeDefaultConnection(slug, deps));
+  server.handle(CONNECTIONS.SET_WORKSPACE_DEFAULT, (_context, workspaceId, slug) =>
     setWorkspaceDefault(workspaceId, slug, deps),
   );
-  server.handle(CONNECTIONS.SETUP, (_context, setup: LlmConnectionSetup) => setupConnection(setup, deps));
-  server.handle(CONNECTIONS.TEST, (_context, slug: string) => testStoredConnection(slug, platform));
-  server.handle(CONNECTIONS.TEST_SETUP, (_context, params: TestLlmConnectionParams) =>
-    testConnectionSetup(params, platform),
-  );
-  server.handle(CONNECTIONS.GET_API_KEY, (_context, slug: string) => getCredentialManager().getLlmApiKey(slug));
-  server.handle(CONNECTIONS.GET_PI_PROVIDER_BASE_URL, (_context, provider: string) => getPiProviderBaseUrl(provider));
-  server.handle(CONNECTIONS.GET_PI_PROVIDER_MODELS, (_context, provider: string) => getPiProviderModels(provider));
+  server.handle(CONNECTIONS.SETUP, (_context, setup) => setupConnection(setup, deps));
+  server.handle(CONNECTIONS.TEST, (_context, slug) => testStoredConnection(slug, platform));
+  server.handle(CONNECTIONS.TEST_SETUP, (_context, params) => testConnectionSetup(params, platform));
+  server.handle(CONNECTIONS.GET_API_KEY, (_context, slug) => getCredentialManager().getLlmApiKey(slug));
+  server.handle(CONNECTIONS.GET_PI_PROVIDER_BASE_URL, (_context, provider) => getPiProviderBaseUrl(provider));
+  server.handle(CONNECTIONS.GET_PI_PROVIDER_MODELS, (_context, provider) => getPiProviderModels(provider));
   server.handle(CONNECTIONS.IS_CURSOR_INSTALLED, () => ({ installed: findCursorAgent() !== undefined }));
 
-  server.handle(CONNECTIONS.START_PI_OAUTH, ({ clientId }, providerId: string, connectionSlug: string) =>
+  server.handle(CONNECTIONS.START_PI_OAUTH, ({ clientId }, providerId, connectionSlug) =>
     runPiDeviceCodeOAuth(
       server,
       { providerId, connectionSlug, clientId, deviceCodeChannel: CONNECTIONS.PI_OAUTH_DEVICE_CODE },
       logger,
     ),
   );
-  server.handle(CONNECTIONS.START_COPILOT_OAUTH, ({ clientId }, connectionSlug: string) =>
+  server.handle(CONNECTIONS.START_COPILOT_OAUTH, ({ clientId }, connectionSlug) =>
     runPiDeviceCodeOAuth(
       server,
       {
@@ -83,9 +79,7 @@ export function registerLlmConnectionsHandlers(server: RpcServer, deps: LlmConne
     ),
   );
 
-  server.handle(CHATGPT.START_OAUTH, ({ clientId }, slug: string) => startChatGptSignIn(clientId, slug));
-  server.handle(CHATGPT.COMPLETE_OAUTH, ({ clientId }, answer: { flowId: string; code: string; state: string }) =>
-    completeChatGptSignIn(clientId, answer, logger),
-  );
-  server.handle(CHATGPT.CANCEL_OAUTH, (_context, { state }: { state: string }) => cancelChatGptSignIn(state));
+  server.handle(CHATGPT.START_OAUTH, ({ clientId }, slug) => startChatGptSignIn(clientId, slug));
+  server.handle(CHATGPT.COMPLETE_OAUTH, ({ clientId }, answer) => completeChatGptSignIn(clientId, answer, logger));
+  server.handle(CHATGPT.CANCEL_OAUTH, (_context, { state }) => cancelChatGptSignIn(state));
 }

@@ -52,14 +52,14 @@ export const HANDLED_CHANNELS = [
 export function registerOnboardingHandlers(server: RpcServer, { platform, mcp }: OnboardingDeps): void {
   const { logger } = platform;
   server.handle(ONBOARDING.GET_AUTH_STATE, readOnboardingState);
-  server.handle(ONBOARDING.VALIDATE_MCP, (_context, mcpUrl: string, mcpAccessToken?: string | null) =>
+  server.handle(ONBOARDING.VALIDATE_MCP, (_context, mcpUrl, mcpAccessToken) =>
     checkMcp(mcp, mcpUrl, mcpAccessToken ?? undefined),
   );
-  server.handle(ONBOARDING.START_MCP_OAUTH, (_context, mcpUrl: string, callbackPort?: number) =>
-    startMcpSignIn(mcp, mcpUrl, callbackPort, logger),
+  server.handle(ONBOARDING.START_MCP_OAUTH, (_context, mcpUrl, callbackPort) =>
+    startMcpSignIn(mcp, mcpUrl, callbackPort ?? undefined, logger),
   );
   server.handle(ONBOARDING.START_CLAUDE_OAUTH, () => startClaudeSignIn(logger));
-  server.handle(ONBOARDING.EXCHANGE_CLAUDE_CODE, (_context, code: string, connectionSlug: string) =>
+  server.handle(ONBOARDING.EXCHANGE_CLAUDE_CODE, (_context, code, connectionSlug) =>
     finishClaudeSignIn(code, connectionSlug, logger),
   );
   server.handle(ONBOARDING.HAS_CLAUDE_OAUTH_STATE, () => hasValidOAuthState());

@@ -11,9 +11,7 @@ import {
   loadWorkspaceProjects,
   updateProject,
   uploadProjectAsset,
-  type CreateProjectInput,
   type ProjectPatch,
-  type UploadProjectAssetInput,
 } from '@velto/shared/projects/storage';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { unbindProjectFromSessions } from '@velto/shared/sessions/storage';
@@ -43,19 +41,19 @@ export function registerProjectsHandlers(server: RpcServer, { platform }: Pick<H
   const pushProjects = ({ id, rootPath }: Workspace) =>
     pushTyped(server, C.CHANGED, { to: 'workspace', workspaceId: id }, id, loadWorkspaceProjects(rootPath));
 
-  server.handle(C.GET, (_context, workspaceId: string) => {
+  server.handle(C.GET, (_context, workspaceId) => {
     const workspace = getWorkspaceByNameOrId(workspaceId);
     if (workspace) return loadWorkspaceProjects(workspace.rootPath);
     logger.error(`PROJECTS_GET: Workspace not found: ${workspaceId}`);
     return [];
   });
 
-  server.handle(C.GET_ONE, (_context, workspaceId: string, idOrSlug: string) => {
+  server.handle(C.GET_ONE, (_context, workspaceId, idOrSlug) => {
     const root = getWorkspaceByNameOrId(workspaceId)?.rootPath;
     return root ? (loadProject(root, idOrSlug) ?? loadProjectById(root, idOrSlug)) : null;
   });
 
-  server.handle(C.CREATE, (_context, workspaceId: string, input: Partial<CreateProjectInput> | null) => {
+  server.handle(C.CREATE, (_context, workspaceId, input) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     const { name, description, workingDirectory, details, colorTheme } = input ?? {};
     const fields = { description, workingDirectory, details, colorTheme };
@@ -65,14 +63,14 @@ export function registerProjectsHandlers(server: RpcServer, { platform }: Pick<H
     return config;
   });
 
-  server.handle(C.UPDATE, (_context, workspaceId: string, slug: string, patch: unknown) => {
+  server.handle(C.UPDATE, (_context, workspaceId, slug, patch: unknown) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     const config = updateProject(workspace.rootPath, slug, Patch.parse(patch) as ProjectPatch);
     pushProjects(workspace);
     return config;
   });
 
-  server.handle(C.DELETE, async (_context, workspaceId: string, slug: string) => {
+  server.handle(C.DELETE, async (_context, workspaceId, slug) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     const project = loadProject(workspace.rootPath, slug);
     if (!project) return logger.warn(`PROJECTS_DELETE: project ${slug} not found`);
@@ -82,12 +80,12 @@ export function registerProjectsHandlers(server: RpcServer, { platform }: Pick<H
     logger.info(`Deleted project ${slug} (unbound ${unbound} sessions)`);
   });
 
-  server.handle(C.LIST_ASSETS, (_context, workspaceId: string, slug: string) => {
+  server.handle(C.LIST_ASSETS, (_context, workspaceId, slug) => {
     const workspace = getWorkspaceByNameOrId(workspaceId);
     return workspace ? listProjectAssets(workspace.rootPath, slug) : [];
   });
 
-  server.handle(C.UPLOAD_ASSET, async (_context, workspaceId: string, slug: string, input: UploadProjectAssetInput) => {
+  server.handle(C.UPLOAD_ASSET, async (_context, workspaceId, slug, input) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     // What lies among the assets can be read, so a client must not get a private key copied there.
     const sourcePath = input.sourcePath
@@ -99,7 +97,7 @@ export function registerProjectsHandlers(server: RpcServer, { platform }: Pick<H
     return asset;
   });
 
-  server.handle(C.DELETE_ASSET, (_context, workspaceId: string, slug: string, filename: string) => {
+  server.handle(C.DELETE_ASSET, (_context, workspaceId, slug, filename) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     deleteProjectAsset(workspace.rootPath, slug, filename);
     pushProjects(workspace);

@@ -4,9 +4,7 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import {
   exportResources,
   importResources,
-  type ExportResourcesOptions,
   type ResourceBundle,
-  type ResourceImportMode,
   type ResourceImportResult,
 } from '@velto/shared/resources/bundles';
 import type { RpcServer } from '../transport/types.ts';
@@ -22,7 +20,7 @@ type Deps = Pick<HandlerDeps, 'platform'> & {
 };
 
 export function registerResourcesHandlers(server: RpcServer, { platform, sessionManager }: Deps): void {
-  server.handle(C.EXPORT, (_context, workspaceId: string, options: ExportResourcesOptions | null) => {
+  server.handle(C.EXPORT, (_context, workspaceId, options) => {
     const result = exportResources(getWorkspaceOrThrow(workspaceId).rootPath, options ?? {});
     const { sources = [], skills = [], automations = [] } = result.bundle.resources;
     const counts = `${sources.length} sources, ${skills.length} skills, ${automations.length} automations`;
@@ -31,7 +29,7 @@ export function registerResourcesHandlers(server: RpcServer, { platform, session
     return result;
   });
 
-  server.handle(C.IMPORT, async (_context, workspaceId: string, bundle: ResourceBundle, mode: ResourceImportMode) => {
+  server.handle(C.IMPORT, async (_context, workspaceId, bundle, mode) => {
     const { rootPath } = getWorkspaceOrThrow(workspaceId);
     const result = await importResources(rootPath, bundle, mode, { clearSourceCredentials });
     platform.logger.info(`RESOURCES_IMPORT: Imported into ${workspaceId} (mode=${mode}): ${describe(result)}`);

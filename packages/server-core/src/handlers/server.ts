@@ -90,7 +90,7 @@ export function registerServerHandlers(server: RpcServer, deps: HandlerDeps, con
     platform.logger.info(`[server:getWorkspaces] returning ${workspaces.length} workspaces: ${list}`);
     return workspaces;
   });
-  server.handle(C.CREATE_WORKSPACE, (_context, name?: string | null) => createWorkspace(deps, name));
+  server.handle(C.CREATE_WORKSPACE, (_context, name) => createWorkspace(deps, name));
   server.handle(C.GET_STATUS, () => getStatus(deps, context));
   server.handle(C.GET_HEALTH, () => getHealth(deps));
   server.handle(C.GET_ACTIVE_SESSIONS, () => sessionManager.getActiveSessionsInfo());

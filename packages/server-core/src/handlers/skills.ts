@@ -32,7 +32,7 @@ const Metadata = z.looseObject({ name: z.string().min(1), description: z.string(
 export function registerSkillsHandlers(server: RpcServer, { platform }: Pick<HandlerDeps, 'platform'>): void {
   const { logger } = platform;
 
-  server.handle(C.GET, (_context, workspaceId: string, workingDirectory?: string | null) => {
+  server.handle(C.GET, (_context, workspaceId, workingDirectory) => {
     const directory = workingDirectory ? `, workingDirectory: ${workingDirectory}` : '';
     logger.info(`SKILLS_GET: Loading skills for workspace: ${workspaceId}${directory}`);
     const root = getWorkspaceByNameOrId(workspaceId)?.rootPath;
@@ -46,7 +46,7 @@ export function registerSkillsHandlers(server: RpcServer, { platform }: Pick<Han
     return skills;
   });
 
-  server.handle(C.GET_FILES, (_context, workspaceId: string, slug: string) => {
+  server.handle(C.GET_FILES, (_context, workspaceId, slug) => {
     const workspace = getWorkspaceByNameOrId(workspaceId);
     if (workspace && isPathSegment(slug)) return scan(join(getWorkspaceSkillsPath(workspace.rootPath), slug), logger);
     logger.error(
@@ -55,32 +55,30 @@ export function registerSkillsHandlers(server: RpcServer, { platform }: Pick<Han
     return [];
   });
 
-  server.handle(
-    C.CREATE,
-    async (_context, workspaceId: string, slug: string, metadata: unknown, content?: string | null) => {
-      const { rootPath } = findWorkspace(workspaceId);
-      const skill = await createSkill(rootPath, slug, Metadata.parse(metadata) as SkillMetadata, content ?? '');
-      logger.info(`Created skill: ${slug}`);
-      return skill;
-    },
-  );
+  server.handle(C.CREATE, async (_context, workspaceId, slug, metadata: unknown, content) => {
+    const { rootPath } = findWorkspace(workspaceId);
+    const skill = await createSkill(rootPath, slug, Metadata.parse(metadata) as SkillMetadata, content ?? '');
+    if (!skill) throw new Error(`Skill could not be read after it was written: ${slug}`);
+    logger.info(`Created skill: ${slug}`);
+    return skill;
+  });
 
-  server.handle(C.RENAME, (_context, workspaceId: string, slug: string, name: string) => {
+  server.handle(C.RENAME, (_context, workspaceId, slug, name) => {
     renameSkill(findWorkspace(workspaceId).rootPath, slug, name);
     logger.info(`Renamed skill: ${slug}`);
   });
 
-  server.handle(C.DELETE, (_context, workspaceId: string, slug: string) => {
+  server.handle(C.DELETE, (_context, workspaceId, slug) => {
     deleteSkill(findWorkspace(workspaceId).rootPath, checkSlug(slug));
     logger.info(`Deleted skill: ${slug}`);
   });
 
-  server.handle(C.OPEN_EDITOR, (_context, workspaceId: string, slug: string) => {
+  server.handle(C.OPEN_EDITOR, (_context, workspaceId, slug) => {
     const folder = findLocalFolder(workspaceId, slug, 'Open in editor');
     return platform.openPath?.(join(folder, 'SKILL.md'));
   });
 
-  server.handle(C.OPEN_FINDER, (_context, workspaceId: string, slug: string) => {
+  server.handle(C.OPEN_FINDER, (_context, workspaceId, slug) => {
     const folder = findLocalFolder(workspaceId, slug, 'Show in Finder');
     platform.showItemInFolder?.(folder);
   });

@@ -16,8 +16,6 @@ function rootOf(workspaceId: string): string {
 
 /** The windows hear of a change once the workspace's watcher has seen the file. */
 export function registerStatusesHandlers(server: RpcServer): void {
-  server.handle(C.LIST, (_context, workspaceId: string) => listStatuses(rootOf(workspaceId)));
-  server.handle(C.REORDER, (_context, workspaceId: string, orderedIds: string[]) =>
-    reorderStatuses(rootOf(workspaceId), orderedIds),
-  );
+  server.handle(C.LIST, (_context, workspaceId) => listStatuses(rootOf(workspaceId)));
+  server.handle(C.REORDER, (_context, workspaceId, orderedIds) => reorderStatuses(rootOf(workspaceId), orderedIds));
 }

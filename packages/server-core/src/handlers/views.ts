@@ -12,9 +12,9 @@ export const HANDLED_CHANNELS = [C.views.LIST, C.views.SAVE] as const;
 const Views = z.array(z.looseObject({ id: z.string() }));
 
 export function registerViewsHandlers(server: RpcServer): void {
-  server.handle(C.views.LIST, (_context, workspaceId: string) => listViews(getWorkspaceOrThrow(workspaceId).rootPath));
+  server.handle(C.views.LIST, (_context, workspaceId) => listViews(getWorkspaceOrThrow(workspaceId).rootPath));
 
-  server.handle(C.views.SAVE, (_context, workspaceId: string, views: unknown) => {
+  server.handle(C.views.SAVE, (_context, workspaceId, views: unknown) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     saveViews(workspace.rootPath, Views.parse(views) as unknown as ViewConfig[]);
     // Windows load their views together with the labels.

@@ -3,6 +3,7 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { TransferRequest } from '@velto/shared/protocol/contract/transfer';
 import { createLogger } from '@velto/shared/utils/debug';
 import { parseJsonPieces } from './json-pieces.ts';
 import type { HandlerFn, RequestContext, RpcServer } from './types.ts';
@@ -11,17 +12,6 @@ import type { HandlerFn, RequestContext, RpcServer } from './types.ts';
 const IDLE_LIMIT_MS = 10 * 60_000;
 
 const log = createLogger('Transfer:server');
-
-interface TransferRequest {
-  totalBytes: number;
-  chunkCount: number;
-  /** The channel whose handler gets the payload. */
-  channel: string;
-  /** Its arguments, with null where the payload belongs. */
-  args: unknown[];
-  largeArgIndex: number;
-  checksum?: string;
-}
 
 interface TransferState extends TransferRequest {
   id: string;

@@ -1,3 +1,5 @@
+import type { RequestArgs, RequestChannel, RequestResult } from '@velto/shared/protocol/contract/index';
+
 /** What every handler gets with a request. */
 export interface RequestContext {
   clientId: string;
@@ -7,11 +9,20 @@ export interface RequestContext {
   webContentsId?: number;
 }
 
+/** An argument that the caller left undefined arrives as null, so default parameters do not apply to it. */
+type Arrived<Args extends unknown[]> = { [I in keyof Args]: undefined extends Args[I] ? Args[I] | null : Args[I] };
+
+export type HandlerArgs<K extends RequestChannel> = Arrived<RequestArgs<K>>;
+export type HandlerResult<K extends RequestChannel> = RequestResult<K> | Promise<RequestResult<K>>;
+
 /**
- * Answers a request. Arguments arrive as the client sent them, unchecked; an absent one in the middle of the list
- * arrives as null, so default parameters do not apply to it.
+ * Answers a channel's requests as the contract says. The arguments' types are what a client promises: they arrive
+ * as it sent them, unchecked.
  */
-// oxlint-disable-next-line typescript/no-explicit-any -- each group declares the arguments it expects
+export type Handler<K extends RequestChannel> = (context: RequestContext, ...args: HandlerArgs<K>) => HandlerResult<K>;
+
+/** Any handler, as the transport keeps and calls it. */
+// oxlint-disable-next-line typescript/no-explicit-any -- the transport carries every channel's arguments
 export type HandlerFn = (context: RequestContext, ...args: any[]) => unknown;
 
 export type PushTarget =
@@ -25,7 +36,7 @@ export type EventSink = (channel: string, target: PushTarget, ...args: unknown[]
 /** The server as handler groups see it. */
 export interface RpcServer {
   /** Registers the one handler of a channel; a second one for the same channel throws. */
-  handle(channel: string, handler: HandlerFn): void;
+  handle<K extends RequestChannel>(channel: K, handler: NoInfer<Handler<K>>): void;
   push(channel: string, target: PushTarget, ...args: unknown[]): void;
   /** Calls a capability that the client declared. */
   invokeClient(clientId: string, channel: string, ...args: unknown[]): Promise<unknown>;

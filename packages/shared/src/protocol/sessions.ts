@@ -437,3 +437,13 @@ export interface SessionHost {
   setSessionStatus(sessionId: string, status: string): Promise<void>;
   setTaskNodeCount(sessionId: string, count: number): Promise<void>;
 }
+
+export interface ActiveSessionInfo {
+  sessionId: string;
+  workspaceId: string;
+  workspaceName: string;
+  title?: string;
+  status: 'processing' | 'idle';
+  triggeredBy?: { automationName: string; timestamp: number; depth?: number };
+  createdAt: number;
+}

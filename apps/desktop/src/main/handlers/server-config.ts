@@ -11,7 +11,7 @@ const { settings: SETTINGS } = RPC_CHANNELS;
 /** The settings of the host's own server; a change counts from the next start. */
 export function registerServerConfigHandlers(server: RpcServer, running: () => RunningServer): void {
   server.handle(SETTINGS.GET_SERVER_CONFIG, () => getServerConfig());
-  server.handle(SETTINGS.SET_SERVER_CONFIG, (_context, config: ServerConfig) => setServerConfig(config));
+  server.handle(SETTINGS.SET_SERVER_CONFIG, (_context, config) => setServerConfig(config));
   server.handle(SETTINGS.GET_SERVER_STATUS, () => serverStatus(running(), getServerConfig(), networkInterfaces()));
 }
 

@@ -1,6 +1,5 @@
 import type { RpcServer } from '@velto/server-core/transport/types';
 import { setKeepAwakeWhileRunning } from '@velto/shared/config/settings';
-import type { NetworkProxySettings } from '@velto/shared/config/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { updateConfiguredProxySettings } from '../services/network-proxy.ts';
 import type { DesktopServices } from './index.ts';
@@ -15,11 +14,11 @@ export function registerSettingsGuiHandlers(
   server: RpcServer,
   { power, shell }: Pick<DesktopServices, 'power' | 'shell'>,
 ): void {
-  server.handle(RPC_CHANNELS.power.SET_KEEP_AWAKE, (_context, enabled: boolean) => {
+  server.handle(RPC_CHANNELS.power.SET_KEEP_AWAKE, (_context, enabled) => {
     setKeepAwakeWhileRunning(enabled);
     power.setKeepAwakeSetting(enabled);
   });
-  server.handle(RPC_CHANNELS.settings.SET_NETWORK_PROXY, (_context, settings: NetworkProxySettings) =>
+  server.handle(RPC_CHANNELS.settings.SET_NETWORK_PROXY, (_context, settings) =>
     updateConfiguredProxySettings(shell, settings),
   );
 }

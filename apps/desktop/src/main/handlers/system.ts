@@ -1,5 +1,5 @@
 import type { HandlerDeps } from '@velto/server-core/handlers/deps';
-import type { RequestContext, RpcServer } from '@velto/server-core/transport/types';
+import type { RpcServer } from '@velto/server-core/transport/types';
 import {
   getDismissedUpdateVersion,
   getNotificationsEnabled,
@@ -8,6 +8,7 @@ import {
 } from '@velto/shared/config/settings';
 import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { RequestChannel, RequestResult } from '@velto/shared/protocol/contract/index';
 import type { NotificationService } from '../services/notifications.ts';
 import { getUpdateInfo, installUpdate } from '../services/updates.ts';
 import type { EditCommand, Page } from '../shell/types.ts';
@@ -22,7 +23,7 @@ const LARGEST_ZOOM = 3;
 const edit = (command: EditCommand) => (page: Page) => page.edit(command);
 
 /** What the application menu of a window asks of the window itself. */
-const WINDOW_COMMANDS: Readonly<Record<string, (page: Page) => void>> = {
+const WINDOW_COMMANDS = {
   [MENU.MINIMIZE]: (page) => page.minimise(),
   [MENU.MAXIMIZE]: (page) => page.maximise(page.state() !== 'maximised'),
   [MENU.ZOOM_IN]: (page) => page.zoom(Math.min(page.zoom() + ZOOM_STEP, LARGEST_ZOOM)),
@@ -35,7 +36,8 @@ const WINDOW_COMMANDS: Readonly<Record<string, (page: Page) => void>> = {
   [MENU.COPY]: edit('copy'),
   [MENU.PASTE]: edit('paste'),
   [MENU.SELECT_ALL]: edit('selectAll'),
-};
+} satisfies { [K in RequestChannel]?: (page: Page) => RequestResult<K> };
+const WINDOW_CHANNELS = Object.keys(WINDOW_COMMANDS) as (keyof typeof WINDOW_COMMANDS)[];
 
 export const GUI_HANDLED_CHANNELS: readonly string[] = [
   UPDATE.CHECK,
@@ -51,7 +53,7 @@ export const GUI_HANDLED_CHANNELS: readonly string[] = [
   NOTIFICATION.SET_ENABLED,
   MENU.QUIT,
   MENU.NEW_WINDOW,
-  ...Object.keys(WINDOW_COMMANDS),
+  ...WINDOW_CHANNELS,
 ];
 
 /** Updates, menu commands, notifications and badge: what acts on this desktop itself. */
@@ -64,11 +66,11 @@ export function registerSystemGuiHandlers(
   registerUpdates(server);
   registerMenu(server, deps, windows);
 
-  server.handle(NOTIFICATION.SHOW, (_context, title: string, body: string, workspaceId, sessionId, route) =>
+  server.handle(NOTIFICATION.SHOW, (_context, title, body, workspaceId, sessionId, route) =>
     notifications.show(title, body, { workspaceId, sessionId, route: route ?? undefined }),
   );
   server.handle(NOTIFICATION.GET_ENABLED, () => getNotificationsEnabled());
-  server.handle(NOTIFICATION.SET_ENABLED, (_context, enabled: boolean) => {
+  server.handle(NOTIFICATION.SET_ENABLED, (_context, enabled) => {
     setNotificationsEnabled(enabled);
     if (!enabled) return;
     const [title, body] = [i18n.t('notifications.enabledTitle'), i18n.t('notifications.enabledBody')];
@@ -88,21 +90,21 @@ function registerUpdates(server: RpcServer): void {
   server.handle(UPDATE.CHECK, () => getUpdateInfo());
   server.handle(UPDATE.GET_INFO, () => getUpdateInfo());
   server.handle(UPDATE.INSTALL, () => installUpdate());
-  server.handle(UPDATE.DISMISS, (_context, version: string) => setDismissedUpdateVersion(version));
+  server.handle(UPDATE.DISMISS, (_context, version) => setDismissedUpdateVersion(version));
   server.handle(UPDATE.GET_DISMISSED, () => getDismissedUpdateVersion());
 }
 
 function registerMenu(server: RpcServer, { platform }: HandlerDeps, windows: WindowManager): void {
   server.handle(MENU.QUIT, () => platform.quit?.());
-  server.handle(MENU.NEW_WINDOW, async ({ workspaceId, webContentsId }: RequestContext) => {
+  server.handle(MENU.NEW_WINDOW, async ({ workspaceId, webContentsId }) => {
     const ofWindow = webContentsId === undefined ? null : windows.getWorkspaceForWindow(webContentsId);
     const wanted = workspaceId || ofWindow;
     if (wanted) await windows.createWindow({ workspaceId: wanted });
   });
-  for (const [channel, command] of Object.entries(WINDOW_COMMANDS)) {
-    server.handle(channel, ({ webContentsId }: RequestContext) => {
+  for (const channel of WINDOW_CHANNELS) {
+    server.handle(channel, ({ webContentsId }) => {
       const page = webContentsId === undefined ? null : windows.getWindowByWebContentsId(webContentsId);
-      if (page) command(page);
+      if (page) WINDOW_COMMANDS[channel](page);
     });
   }
 }

@@ -26,11 +26,11 @@ export function registerWorkspaceGuiHandlers(server: RpcServer, windows: WindowM
       if (webContentsId !== undefined) act(webContentsId);
     };
 
-  server.handle(REMOTE.TEST_CONNECTION, (_context, url: string, token: string) => testConnection(url, token));
-  server.handle(WINDOW.OPEN_WORKSPACE, async (_context, workspaceId: string) => {
+  server.handle(REMOTE.TEST_CONNECTION, (_context, url, token) => testConnection(url, token));
+  server.handle(WINDOW.OPEN_WORKSPACE, async (_context, workspaceId) => {
     await windows.focusOrCreateWindow(workspaceId);
   });
-  server.handle(WINDOW.OPEN_SESSION_IN_NEW_WINDOW, async (_context, workspaceId: string, sessionId: string) => {
+  server.handle(WINDOW.OPEN_SESSION_IN_NEW_WINDOW, async (_context, workspaceId, sessionId) => {
     const initialDeepLink = `velto://allSessions/session/${encodeURIComponent(sessionId)}`;
     await windows.createWindow({ workspaceId, focused: true, initialDeepLink });
   });

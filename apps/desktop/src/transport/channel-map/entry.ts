@@ -1,5 +1,6 @@
-import type { RECONNECTED_CHANNEL, RpcChannel } from '@velto/shared/protocol/channels';
+import type { RECONNECTED_CHANNEL } from '@velto/shared/protocol/channels';
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
+import type { RequestChannel, RpcContract } from '@velto/shared/protocol/contract/index';
 
 type Signature = (...args: never[]) => unknown;
 
@@ -23,10 +24,10 @@ export type ChannelMapEntry = InvokeEntry | Omit<ListenerEntry, 'payload'>;
 /** From method name to operation; "browserPane.list" is the method `list` of the namespace `browserPane`. */
 export type ChannelMap = Readonly<Record<string, ChannelMapEntry>>;
 
-export function invoke<F extends Signature>(
-  channel: RpcChannel,
+export function invoke<K extends RequestChannel>(
+  channel: K,
   transform?: (result: unknown) => unknown,
-): InvokeEntry<F> {
+): InvokeEntry<RpcContract[K]> {
   return transform ? { type: 'invoke', channel, transform } : { type: 'invoke', channel };
 }
 

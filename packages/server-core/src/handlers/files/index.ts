@@ -1,5 +1,4 @@
 import { readFile, writeFile } from 'node:fs/promises';
-import type { FileAttachment } from '@velto/shared/config/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getExtension, imageTypesOf } from '@velto/shared/utils/file-types';
 import { readFileAttachment } from '@velto/shared/utils/files';
@@ -60,50 +59,59 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
   const { imageProcessor, logger } = deps.platform;
 
   /** A request about a path that must lie where the caller's workspace may look; failures name what was tried. */
-  const handlePath = <Args extends unknown[]>(
-    channel: string,
-    what: string,
-    logName: string,
-    use: (path: string, ...args: Args) => Promise<unknown>,
-  ) =>
-    server.handle(channel, async (context: RequestContext, path: string, ...args: unknown[]) => {
+  const onPath =
+    <Args extends unknown[], Result>(
+      what: string,
+      logName: string,
+      use: (path: string, ...args: Args) => Promise<Result>,
+    ) =>
+    async (context: RequestContext, path: string, ...args: Args) => {
       try {
         const allowed = getWorkspaceAllowedDirs(callerWorkspace(deps, context));
-        return await use(await validateFilePath(String(path), allowed), ...(args as Args));
+        return await use(await validateFilePath(String(path), allowed), ...args);
       } catch (error) {
         const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
         if (isMissing) logger.debug(`${logName}: file not found:`, path);
         else logger.error(`${logName} error:`, path, messageOf(error));
         throw new Error(`Failed to ${what}: ${messageOf(error)}`, { cause: error });
       }
-    });
+    };
 
-  handlePath(C.READ, 'read file', 'readFile', (path) => readFile(path, 'utf8'));
-  handlePath(C.WRITE, 'write file', 'writeFile', (path, content: string) => writeFile(path, content, 'utf8'));
-  handlePath(
+  server.handle(
+    C.READ,
+    onPath('read file', 'readFile', (path) => readFile(path, 'utf8')),
+  );
+  server.handle(
+    C.WRITE,
+    onPath('write file', 'writeFile', (path, content: string) => writeFile(path, content, 'utf8')),
+  );
+  server.handle(
     C.READ_BINARY,
-    'read file as binary',
-    'readFileBinary',
-    async (path) => new Uint8Array(await readFile(path)),
+    onPath('read file as binary', 'readFileBinary', async (path) => new Uint8Array(await readFile(path))),
   );
-  handlePath(
+  server.handle(
     C.READ_DATA_URL,
-    'read file as data URL',
-    'readFileDataUrl',
-    async (path) => `data:${typeOf(path)};base64,${await readFile(path, 'base64')}`,
+    onPath(
+      'read file as data URL',
+      'readFileDataUrl',
+      async (path) => `data:${typeOf(path)};base64,${await readFile(path, 'base64')}`,
+    ),
   );
-  handlePath(C.READ_PREVIEW_DATA_URL, 'read file preview', 'readFilePreviewDataUrl', async (path, maxSize: unknown) => {
-    const edge = previewEdge(maxSize);
-    const preview = await imageProcessor.process(path, { resize: { width: edge, height: edge } });
-    return `data:image/png;base64,${preview.toString('base64')}`;
-  });
+  server.handle(
+    C.READ_PREVIEW_DATA_URL,
+    onPath('read file preview', 'readFilePreviewDataUrl', async (path, maxSize?: unknown) => {
+      const edge = previewEdge(maxSize);
+      const preview = await imageProcessor.process(path, { resize: { width: edge, height: edge } });
+      return `data:image/png;base64,${preview.toString('base64')}`;
+    }),
+  );
 
   server.handle(C.OPEN_DIALOG, async ({ clientId }) => {
     const { canceled, filePaths } = await requestClientOpenFileDialog(server, clientId, DIALOG);
     return canceled ? [] : filePaths;
   });
 
-  server.handle(C.READ_ATTACHMENT, async (context, path: string) => {
+  server.handle(C.READ_ATTACHMENT, async (context, path) => {
     try {
       const allowed = getWorkspaceAllowedDirs(callerWorkspace(deps, context));
       const attachment = readFileAttachment(await validateFilePath(String(path), allowed));
@@ -126,7 +134,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
     return readUserAttachment(imageProcessor, logger, checked);
   });
 
-  server.handle(C.GENERATE_THUMBNAIL, async (_context, base64: string) => {
+  server.handle(C.GENERATE_THUMBNAIL, async (_context, base64) => {
     try {
       return (await makeThumbnail(imageProcessor, Buffer.from(base64, 'base64'))).toString('base64');
     } catch (error) {
@@ -134,12 +142,10 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
       return null;
     }
   });
-  server.handle(C.STORE_ATTACHMENT, (context, sessionId: string, attachment: FileAttachment) =>
+  server.handle(C.STORE_ATTACHMENT, (context, sessionId, attachment) =>
     storeAttachment(deps, callerWorkspace(deps, context), sessionId, attachment),
   );
 
-  server.handle(RPC_CHANNELS.fs.SEARCH, (_context, basePath: string, query: string) =>
-    searchFiles(basePath, query, logger),
-  );
-  server.handle(RPC_CHANNELS.fs.LIST_DIRECTORY, (_context, path: string) => listDirectory(path));
+  server.handle(RPC_CHANNELS.fs.SEARCH, (_context, basePath, query) => searchFiles(basePath, query, logger));
+  server.handle(RPC_CHANNELS.fs.LIST_DIRECTORY, (_context, path) => listDirectory(path));
 }

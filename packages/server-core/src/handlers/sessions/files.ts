@@ -26,7 +26,7 @@ export function registerSessionFileHandlers(server: RpcServer, deps: HandlerDeps
   const { sessionManager: sessions, platform } = deps;
   const { logger } = platform;
 
-  server.handle(C.GET_FILES, async (_context, sessionId: string) => {
+  server.handle(C.GET_FILES, async (_context, sessionId) => {
     const folder = sessions.getSessionPath(sessionId);
     if (!folder) return [];
     return scanSessionDirectory(folder).catch((error: unknown) => {
@@ -35,7 +35,7 @@ export function registerSessionFileHandlers(server: RpcServer, deps: HandlerDeps
     });
   });
 
-  server.handle(RPC_CHANNELS.file.LIST_WORKSPACE_FILES, async (context, workspaceId?: string | null) => {
+  server.handle(RPC_CHANNELS.file.LIST_WORKSPACE_FILES, async (context, workspaceId) => {
     const files: WorkspaceFile[] = [];
     for (const { id: sessionId, name } of sessions.getSessions(workspaceId ?? callerWorkspace(deps, context))) {
       const folder = sessions.getSessionPath(sessionId);
@@ -51,18 +51,18 @@ export function registerSessionFileHandlers(server: RpcServer, deps: HandlerDeps
     return files.toSorted((a, b) => (b.mtime ?? 0) - (a.mtime ?? 0));
   });
 
-  server.handle(C.WATCH_FILES, ({ clientId }, sessionId: string) => {
+  server.handle(C.WATCH_FILES, ({ clientId }, sessionId) => {
     cleanupSessionFileWatchForClient(clientId);
     const folder = sessions.getSessionPath(sessionId);
     if (folder) watchSessionFiles(server, logger, clientId, sessionId, folder);
   });
   server.handle(C.UNWATCH_FILES, ({ clientId }) => cleanupSessionFileWatchForClient(clientId));
 
-  server.handle(C.GET_NOTES, async (_context, sessionId: string) => {
+  server.handle(C.GET_NOTES, async (_context, sessionId) => {
     const folder = sessions.getSessionPath(sessionId);
     return folder ? readFile(join(folder, NOTES), 'utf8').catch(() => '') : '';
   });
-  server.handle(C.SET_NOTES, (_context, sessionId: string, content: string) => {
+  server.handle(C.SET_NOTES, (_context, sessionId, content) => {
     const folder = sessions.getSessionPath(sessionId);
     if (!folder) throw new Error(`Session not found: ${sessionId}`);
     try {

@@ -1,7 +1,7 @@
 import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { PermissionResponseOptions, SessionCommand, SessionEvent } from '@velto/shared/protocol/sessions';
+import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { listSessionScreenshots } from '@velto/shared/sessions/screenshots';
 import { perf } from '@velto/shared/utils/perf';
 import type { RpcServer } from '../../transport/types.ts';
@@ -10,7 +10,7 @@ import type { HandlerDeps } from '../deps.ts';
 import { createSessionOptions, runSessionCommand } from './commands.ts';
 import { registerSessionFileHandlers, SESSION_FILE_CHANNELS } from './files.ts';
 import { findInSessions } from './search.ts';
-import { sendMessage, type SendArguments } from './send-message.ts';
+import { sendMessage } from './send-message.ts';
 
 const C = RPC_CHANNELS.sessions;
 
@@ -69,13 +69,13 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
     await initialised('LIST_UNREAD');
     return sessions.listUnreadSessions();
   });
-  server.handle(C.MARK_ALL_READ, (_context, workspaceId: string) => sessions.markAllSessionsRead(workspaceId));
-  server.handle(C.GET_SLASH_COMMANDS, (_context, sessionId: string) => sessions.getSessionSlashCommands(sessionId));
-  server.handle(C.GET_WORKSPACE_SLASH_COMMANDS, (_context, workspaceId: string) => {
+  server.handle(C.MARK_ALL_READ, (_context, workspaceId) => sessions.markAllSessionsRead(workspaceId));
+  server.handle(C.GET_SLASH_COMMANDS, (_context, sessionId) => sessions.getSessionSlashCommands(sessionId));
+  server.handle(C.GET_WORKSPACE_SLASH_COMMANDS, (_context, workspaceId) => {
     const workspace = getWorkspaceByNameOrId(workspaceId);
     return workspace ? sessions.getWorkspaceSlashCommands(workspace.rootPath) : { slashCommands: [], skills: [] };
   });
-  server.handle(C.GET_MESSAGES, async ({ clientId }, sessionId: string) => {
+  server.handle(C.GET_MESSAGES, async ({ clientId }, sessionId) => {
     await initialised('GET_MESSAGES');
     const session = await perf.measure('rpc.getSessionMessages', () => sessions.getSession(sessionId));
     for (const request of sessions.getOpenPermissionRequests(sessionId)) {
@@ -84,7 +84,7 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
     }
     return session;
   });
-  server.handle(C.CREATE, async (_context, workspaceId: string, options: unknown) => {
+  server.handle(C.CREATE, async (_context, workspaceId, options: unknown) => {
     const create = () =>
       sessions.createSession(workspaceId, createSessionOptions.parse(options ?? {}), { emitCreatedEvent: false });
     const session = await perf.measure('rpc.createSession', create, { workspaceId });
@@ -92,62 +92,40 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
     void sessions.warmSession(session.id);
     return session;
   });
-  server.handle(C.DELETE, (_context, sessionId: string) => sessions.deleteSession(sessionId));
-  server.handle(
-    C.SEND_MESSAGE,
-    async (
-      context,
-      sessionId: string,
-      message: string,
-      attachments: SendArguments['attachments'],
-      storedAttachments: SendArguments['storedAttachments'],
-      options: SendArguments['options'],
-    ) => {
-      await initialised('SEND_MESSAGE');
-      return sendMessage(server, deps, context, { sessionId, message, attachments, storedAttachments, options });
-    },
-  );
-  server.handle(C.CANCEL, (_context, sessionId: string, silent: boolean | null) =>
-    sessions.cancelProcessing(sessionId, silent ?? false),
-  );
-  server.handle(C.KILL_SHELL, (_context, sessionId: string, shellId: string) => sessions.killShell(sessionId, shellId));
-  server.handle(C.STOP_TASK, (_context, sessionId: string, taskId: string) =>
-    sessions.stopBackgroundTask(sessionId, taskId),
-  );
-  server.handle(RPC_CHANNELS.tasks.GET_OUTPUT, (_context, taskId: string) => sessions.getTaskOutput(taskId));
+  server.handle(C.DELETE, (_context, sessionId) => sessions.deleteSession(sessionId));
+  server.handle(C.SEND_MESSAGE, async (context, sessionId, message, attachments, storedAttachments, options) => {
+    await initialised('SEND_MESSAGE');
+    return sendMessage(server, deps, context, { sessionId, message, attachments, storedAttachments, options });
+  });
+  server.handle(C.CANCEL, (_context, sessionId, silent) => sessions.cancelProcessing(sessionId, silent ?? false));
+  server.handle(C.KILL_SHELL, (_context, sessionId, shellId) => sessions.killShell(sessionId, shellId));
+  server.handle(C.STOP_TASK, (_context, sessionId, taskId) => sessions.stopBackgroundTask(sessionId, taskId));
+  server.handle(RPC_CHANNELS.tasks.GET_OUTPUT, (_context, taskId) => sessions.getTaskOutput(taskId));
 
   server.handle(
     C.RESPOND_TO_PERMISSION,
-    (
-      _context,
-      sessionId: string,
-      requestId: string,
-      allowed: unknown,
-      alwaysAllow: unknown,
-      options: PermissionResponseOptions | null,
-    ) => sessions.respondToPermission(sessionId, requestId, allowed === true, alwaysAllow === true, options),
+    (_context, sessionId, requestId, allowed: unknown, alwaysAllow: unknown, options) =>
+      sessions.respondToPermission(sessionId, requestId, allowed === true, alwaysAllow === true, options),
   );
-  server.handle(C.RESPOND_TO_CREDENTIAL, (_context, sessionId: string, requestId: string) =>
+  server.handle(C.RESPOND_TO_CREDENTIAL, (_context, sessionId, requestId) =>
     sessions.respondToCredential(sessionId, requestId),
   );
-  server.handle(C.ANSWER_QUESTION, (_context, sessionId: string, answer: unknown, cancelled: unknown) =>
+  server.handle(C.ANSWER_QUESTION, (_context, sessionId, answer: unknown, cancelled: unknown) =>
     sessions.answerQuestion(sessionId, typeof answer === 'string' ? answer : '', cancelled === true),
   );
-  server.handle(C.COMMAND, async (_context, sessionId: string, command: SessionCommand) => {
+  server.handle(C.COMMAND, async (_context, sessionId, command) => {
     await initialised('COMMAND');
     return runSessionCommand(deps, sessionId, command);
   });
-  server.handle(C.GET_PENDING_PLAN_EXECUTION, (_context, sessionId: string) =>
-    sessions.getPendingPlanExecution(sessionId),
-  );
-  server.handle(C.GET_PERMISSION_MODE_STATE, (_context, sessionId: string) =>
+  server.handle(C.GET_PENDING_PLAN_EXECUTION, (_context, sessionId) => sessions.getPendingPlanExecution(sessionId));
+  server.handle(C.GET_PERMISSION_MODE_STATE, (_context, sessionId) =>
     sessions.getSessionPermissionModeState(sessionId),
   );
-  server.handle(C.GET_SCREENSHOTS, (_context, workspaceId: string, sessionId: string) => {
+  server.handle(C.GET_SCREENSHOTS, (_context, workspaceId, sessionId) => {
     const workspace = getWorkspaceByNameOrId(workspaceId);
     return workspace && isPathSegment(sessionId) ? listSessionScreenshots(workspace.rootPath, sessionId) : [];
   });
-  server.handle(C.SEARCH_CONTENT, (_context, workspaceId: string, query: string, searchId?: string | null) =>
+  server.handle(C.SEARCH_CONTENT, (_context, workspaceId, query, searchId) =>
     findInSessions(deps, workspaceId, query, searchId ?? undefined),
   );
   registerSessionFileHandlers(server, deps);

@@ -4,13 +4,15 @@ import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDra
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import * as settings from '@velto/shared/config/settings';
 import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/thinking';
-import type { SessionDraft } from '@velto/shared/config/types';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import type { RequestChannel } from '@velto/shared/protocol/contract/index';
 import { requestClientOpenFileDialog } from '../../transport/capabilities.ts';
-import type { RpcServer } from '../../transport/types.ts';
+import type { HandlerArgs, HandlerResult, RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { readPreferencesFile, writePreferencesFile } from './preferences-file.ts';
 import { readWorkspaceSettings, updateWorkspaceSetting } from './workspace-settings.ts';
+
+type Switch = { [K in RequestChannel]: readonly [K, (...args: HandlerArgs<K>) => HandlerResult<K>] }[RequestChannel];
 
 /** Switches of the whole application: the channel that reads one and the channel that changes it. */
 const SWITCHES = [
@@ -32,7 +34,7 @@ const SWITCHES = [
   [C.tools.GET_BROWSER_TOOL_ENABLED, settings.getBrowserToolEnabled],
   [C.tools.SET_BROWSER_TOOL_ENABLED, setBrowserToolEnabled],
   [C.settings.GET_NETWORK_PROXY, getNetworkProxySettings],
-] as const satisfies readonly (readonly [string, (value: never) => unknown])[];
+] as const satisfies readonly Switch[];
 
 export const HANDLED_CHANNELS = [
   C.settings.GET_DEFAULT_THINKING_LEVEL,
@@ -72,20 +74,14 @@ export function registerSettingsHandlers(server: RpcServer, { sessionManager, pl
   server.handle(C.settings.GET_DEFAULT_THINKING_LEVEL, () => settings.getDefaultThinkingLevel());
   server.handle(C.settings.SET_DEFAULT_THINKING_LEVEL, (_context, level: unknown) => setDefaultThinkingLevel(level));
 
-  server.handle(
-    C.sessions.GET_MODEL,
-    (_context, sessionId: string) => sessionManager.getSessionModel(sessionId) ?? null,
-  );
-  server.handle(
-    C.sessions.SET_MODEL,
-    async (_context, sessionId: string, workspaceId: string, model: string | null, connection?: string | null) => {
-      await sessionManager.updateSessionModel(sessionId, workspaceId, model, connection);
-      const suffix = connection ? ` (connection: ${connection})` : '';
-      logger.info(`Session ${sessionId} model updated to: ${model}${suffix}`);
-    },
-  );
+  server.handle(C.sessions.GET_MODEL, (_context, sessionId) => sessionManager.getSessionModel(sessionId) ?? null);
+  server.handle(C.sessions.SET_MODEL, async (_context, sessionId, workspaceId, model, connection) => {
+    await sessionManager.updateSessionModel(sessionId, workspaceId, model, connection);
+    const suffix = connection ? ` (connection: ${connection})` : '';
+    logger.info(`Session ${sessionId} model updated to: ${model}${suffix}`);
+  });
 
-  server.handle(C.rtk.GET_STATUS, (_context, options?: { refresh?: boolean } | null) => getRtkStatus(options ?? {}));
+  server.handle(C.rtk.GET_STATUS, (_context, options) => getRtkStatus(options ?? {}));
   server.handle(C.rtk.GET_GAIN, () => getRtkGain());
 
   server.handle(C.dialog.OPEN_FOLDER, async ({ clientId }) => {
@@ -96,24 +92,24 @@ export function registerSettingsHandlers(server: RpcServer, { sessionManager, pl
     return result.canceled ? null : (result.filePaths[0] ?? null);
   });
 
-  server.handle(C.workspace.SETTINGS_GET, (_context, workspaceId: string) =>
-    readWorkspaceSettings(workspaceId, logger),
-  );
-  server.handle(C.workspace.SETTINGS_UPDATE, (_context, workspaceId: string, key: string, value: unknown) =>
+  server.handle(C.workspace.SETTINGS_GET, (_context, workspaceId) => readWorkspaceSettings(workspaceId, logger));
+  server.handle(C.workspace.SETTINGS_UPDATE, (_context, workspaceId, key, value: unknown) =>
     updateWorkspaceSetting(workspaceId, key, value, logger),
   );
   server.handle(C.preferences.READ, () => readPreferencesFile());
-  server.handle(C.preferences.WRITE, (_context, content: string) => writePreferencesFile(content));
+  server.handle(C.preferences.WRITE, (_context, content) => writePreferencesFile(content));
 
-  server.handle(C.drafts.GET, (_context, sessionId: string) => getSessionDraft(sessionId));
-  server.handle(C.drafts.SET, (_context, sessionId: string, draft: SessionDraft) => {
+  server.handle(C.drafts.GET, (_context, sessionId) => getSessionDraft(sessionId));
+  server.handle(C.drafts.SET, (_context, sessionId, draft) => {
     setSessionDraft(sessionId, draft);
     if (draft.text) void sessionManager.expectMessage(sessionId);
   });
-  server.handle(C.drafts.DELETE, (_context, sessionId: string) => deleteSessionDraft(sessionId));
+  server.handle(C.drafts.DELETE, (_context, sessionId) => deleteSessionDraft(sessionId));
   server.handle(C.drafts.GET_ALL, () => getAllSessionDrafts());
 
   for (const [channel, access] of SWITCHES) {
-    server.handle(channel, (_context, value: unknown) => (access as (value: unknown) => unknown)(value));
+    server.handle(channel, (_context, value?: unknown) =>
+      (access as (value: unknown) => HandlerResult<typeof channel>)(value),
+    );
   }
 }

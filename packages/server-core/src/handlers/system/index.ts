@@ -49,16 +49,16 @@ export function registerSystemCoreHandlers(server: RpcServer, { platform }: Hand
   server.handle(C.system.IS_DEBUG_MODE, () => !platform.isPackaged);
   server.handle(C.debug.LOG, (_context, ...values: unknown[]) => logger.info('[renderer]', ...values));
 
-  server.handle(C.shell.OPEN_URL, (context, url: string) => openUrl(server, logger, context, url));
-  server.handle(C.shell.OPEN_FILE, (context, path: string) => openFile(server, logger, context, path));
-  server.handle(C.shell.SHOW_IN_FOLDER, (context, path: string) => showInFolder(server, logger, context, path));
+  server.handle(C.shell.OPEN_URL, (context, url) => openUrl(server, logger, context, url));
+  server.handle(C.shell.OPEN_FILE, (context, path) => openFile(server, logger, context, path));
+  server.handle(C.shell.SHOW_IN_FOLDER, (context, path) => showInFolder(server, logger, context, path));
 
   server.handle(C.releaseNotes.GET, () => getCombinedReleaseNotes());
   server.handle(C.releaseNotes.GET_LATEST_VERSION, () => getLatestReleaseVersion());
-  server.handle(C.git.GET_BRANCH, (_context, folder: string) => readBranch(folder));
+  server.handle(C.git.GET_BRANCH, (_context, folder) => readBranch(folder));
 
   server.handle(C.gitbash.CHECK, () => findGitBash());
-  server.handle(C.gitbash.SET_PATH, (_context, path: string) => chooseGitBash(path));
+  server.handle(C.gitbash.SET_PATH, (_context, path) => chooseGitBash(path));
   server.handle(C.gitbash.BROWSE, async ({ clientId }) => {
     const { canceled, filePaths } = await requestClientOpenFileDialog(server, clientId, {
       title: 'Select bash.exe',

@@ -40,16 +40,14 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
   const { sessionManager, platform } = deps;
 
   server.handle(C.workspaces.GET, () => sessionManager.getWorkspaces());
-  server.handle(
-    C.workspaces.CREATE,
-    (_context, folderPath: string, name: string, remoteServer?: RemoteServerConfig | null) =>
-      createWorkspace(deps, folderPath, name, remoteServer ?? undefined),
+  server.handle(C.workspaces.CREATE, (_context, folderPath, name, remoteServer) =>
+    createWorkspace(deps, folderPath, name, remoteServer ?? undefined),
   );
-  server.handle(C.workspaces.CHECK_SLUG, (_context, slug: string) => {
+  server.handle(C.workspaces.CHECK_SLUG, (_context, slug) => {
     const path = join(homedir(), '.velto', 'workspaces', slug);
     return { exists: existsSync(path), path };
   });
-  server.handle(C.workspaces.UPDATE_REMOTE, (_context, workspaceId: string, remoteServer: RemoteServerConfig) => {
+  server.handle(C.workspaces.UPDATE_REMOTE, (_context, workspaceId, remoteServer) => {
     updateWorkspaceRemoteServer(workspaceId, remoteServer);
     platform.logger.info(`Updated remote server for workspace ${workspaceId}: ${remoteServer?.url}`);
     return { success: true };
@@ -61,23 +59,17 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
     watchWorkspace(deps, workspaceId);
     return workspaceId;
   });
-  server.handle(C.window.SWITCH_WORKSPACE, (context, workspaceId: string) =>
+  server.handle(C.window.SWITCH_WORKSPACE, (context, workspaceId) =>
     perf.measureSync('ipc.switchWorkspace', () => switchWorkspace(server, deps, context, workspaceId), { workspaceId }),
   );
 
-  server.handle(C.workspace.READ_IMAGE, (_context, workspaceId: string, path: string) =>
-    readWorkspaceImage(workspaceId, path),
-  );
-  server.handle(
-    C.workspace.WRITE_IMAGE,
-    (_context, workspaceId: string, path: string, base64: string, mimeType: string) =>
-      writeWorkspaceImage(platform.imageProcessor, workspaceId, path, base64, mimeType),
+  server.handle(C.workspace.READ_IMAGE, (_context, workspaceId, path) => readWorkspaceImage(workspaceId, path));
+  server.handle(C.workspace.WRITE_IMAGE, (_context, workspaceId, path, base64, mimeType) =>
+    writeWorkspaceImage(platform.imageProcessor, workspaceId, path, base64, mimeType),
   );
   registerThemeHandlers(server);
   server.handle(C.toolIcons.GET_MAPPINGS, () => listToolIconMappings(getToolIconsDir()));
-  server.handle(C.logo.GET_URL, (_context, serviceUrl: string, provider?: string | null) =>
-    getLogoUrl(serviceUrl, provider),
-  );
+  server.handle(C.logo.GET_URL, (_context, serviceUrl, provider) => getLogoUrl(serviceUrl, provider));
 }
 
 function createWorkspace(

@@ -25,14 +25,14 @@ const rootOf = (workspaceId: string) => getWorkspaces().find(({ id }) => id === 
 export function registerThemeHandlers(server: RpcServer): void {
   server.handle(C.GET_APP, () => loadAppTheme());
   server.handle(C.GET_PRESETS, () => loadPresetThemes());
-  server.handle(C.LOAD_PRESET, (_context, themeId: string) => loadPresetTheme(themeId));
+  server.handle(C.LOAD_PRESET, (_context, themeId) => loadPresetTheme(themeId));
   server.handle(C.GET_COLOR_THEME, () => getColorTheme());
-  server.handle(C.SET_COLOR_THEME, (_context, themeId: string) => setColorTheme(themeId));
-  server.handle(C.GET_WORKSPACE_COLOR_THEME, (_context, workspaceId: string) => {
+  server.handle(C.SET_COLOR_THEME, (_context, themeId) => setColorTheme(themeId));
+  server.handle(C.GET_WORKSPACE_COLOR_THEME, (_context, workspaceId) => {
     const root = rootOf(workspaceId);
     return (root && getWorkspaceColorTheme(root)) ?? null;
   });
-  server.handle(C.SET_WORKSPACE_COLOR_THEME, (_context, workspaceId: string, themeId: string | null) => {
+  server.handle(C.SET_WORKSPACE_COLOR_THEME, (_context, workspaceId, themeId) => {
     const root = rootOf(workspaceId);
     if (root) setWorkspaceColorTheme(root, themeId);
   });
@@ -44,7 +44,7 @@ export function registerThemeHandlers(server: RpcServer): void {
   server.handle(C.BROADCAST_PREFERENCES, (_context, preferences: unknown) =>
     server.push(C.PREFERENCES_CHANGED, { to: 'all' }, preferences),
   );
-  server.handle(C.BROADCAST_WORKSPACE_THEME, (_context, workspaceId: string, themeId: string | null) =>
+  server.handle(C.BROADCAST_WORKSPACE_THEME, (_context, workspaceId, themeId) =>
     server.push(C.WORKSPACE_THEME_CHANGED, { to: 'all' }, { workspaceId, themeId }),
   );
 }

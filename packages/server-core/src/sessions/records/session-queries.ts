@@ -1,18 +1,8 @@
 import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, parse } from 'node:path';
-import type { SlashCommandLists } from '@velto/shared/protocol/sessions';
+import type { ActiveSessionInfo, SlashCommandLists } from '@velto/shared/protocol/sessions';
 import type { ManagedSession } from '../types.ts';
-
-export interface ActiveSessionInfo {
-  sessionId: string;
-  workspaceId: string;
-  workspaceName: string;
-  title?: string;
-  status: 'processing' | 'idle';
-  triggeredBy?: { automationName: string; timestamp: number; depth?: number };
-  createdAt: number;
-}
 
 /** The sessions that work right now. */
 export function activeSessionsInfo(sessions: Iterable<ManagedSession>): ActiveSessionInfo[] {

@@ -1,0 +1,59 @@
+/** An automation is named by its event and its place in that event's list. */
+type ActOnMatcher = (workspaceId: string, eventName: string, matcherIndex: number) => void;
+type OfRun<R> = (workspaceId: string, slug: string, runId: string) => R;
+
+export interface AutomationContract {
+  'automations:get': (workspaceId: string) => unknown;
+  /** Fails on a file that cannot be read, instead of starting a new one over it. */
+  'automations:create': (workspaceId: string, eventName: string, matcher: object) => void;
+  'automations:delete': ActOnMatcher;
+  'automations:duplicate': ActOnMatcher;
+  'automations:rename': (workspaceId: string, eventName: string, matcherIndex: number, name: string) => void;
+  'automations:setEnabled': (workspaceId: string, eventName: string, matcherIndex: number, enabled: boolean) => void;
+  'automations:test': (test: object) => { actions: unknown[] };
+  'automations:replay': (workspaceId: string, automationId: string, eventName: string) => { results: unknown[] };
+  'automations:getHistory': (workspaceId: string, automationId: string, limit?: number) => unknown[];
+  'automations:getLastExecuted': (workspaceId: string) => Record<string, number>;
+
+  'triggers:get': (workspaceId: string) => unknown[];
+  'triggers:save': (workspaceId: string, trigger: object) => void;
+  'triggers:delete': (workspaceId: string, triggerId: string) => void;
+  'triggers:reload': (workspaceId: string) => void;
+  /** Answers the new secret. */
+  'triggers:rotateSecret': (workspaceId: string, triggerId: string) => string;
+
+  'tasks:list': (workspaceId: string) => string[];
+  'tasks:get': (workspaceId: string, slug: string, runId?: string) => unknown;
+  'tasks:create': (workspaceId: string, request: object) => unknown;
+  /** Answers at once; `onTaskGenerated` brings the result. */
+  'tasks:generate': (workspaceId: string, request: object) => { orchestratorSessionId: string };
+  'tasks:validate': (workspaceId: string, yaml: string) => unknown;
+  'tasks:run': (workspaceId: string, request: object) => unknown;
+  'tasks:pause': OfRun<void>;
+  'tasks:resume': OfRun<void>;
+  'tasks:stop': OfRun<void>;
+  'tasks:getResults': (workspaceId: string, slug: string, runId?: string) => unknown;
+  'tasks:approve': (
+    workspaceId: string,
+    slug: string,
+    runId: string,
+    nodeId: string,
+    decision: 'approved' | 'rejected',
+    reason?: string,
+  ) => boolean;
+
+  'flows:list': (workspaceId: string) => unknown[];
+  'flows:get': (workspaceId: string, slug: string) => unknown;
+  'flows:save': (workspaceId: string, request: { yaml: string }) => unknown;
+  'flows:delete': (workspaceId: string, slug: string) => void;
+  'flows:validate': (workspaceId: string, yaml: string) => unknown;
+  'flows:run': (workspaceId: string, request: object) => unknown;
+  'flows:rerun': OfRun<unknown>;
+  'flows:pause': OfRun<void>;
+  'flows:resume': OfRun<void>;
+  'flows:stop': OfRun<void>;
+  'flows:listRuns': (workspaceId: string, slug: string) => unknown[];
+  'flows:getRun': OfRun<unknown>;
+  'flows:getRunResults': OfRun<unknown>;
+  'flows:getStepTranscript': (workspaceId: string, slug: string, runId: string, stepId: string) => unknown;
+}

@@ -1,0 +1,23 @@
+import type { DirectoryListingResult, FileSearchResult } from '../host.ts';
+import type { WorkspaceFile } from '../sessions.ts';
+
+export interface FilesContract {
+  'file:read': (path: string) => string;
+  'file:readBinary': (path: string) => Uint8Array<ArrayBuffer>;
+  'file:readDataUrl': (path: string) => string;
+  'file:readPreviewDataUrl': (path: string, maxSize?: number) => string;
+  'file:write': (path: string, content: string) => void;
+  'file:generateThumbnail': (base64: string, mimeType: string) => string | null;
+  'file:listWorkspaceFiles': (workspaceId?: string) => WorkspaceFile[];
+  'fs:listDirectory': (path: string) => DirectoryListingResult;
+  'fs:search': (basePath: string, query: string) => FileSearchResult[];
+  /** The text of an SVG, the data URL of any other image, or null. */
+  'workspace:readImage': (workspaceId: string, relativePath: string) => string | null;
+  'workspace:writeImage': (workspaceId: string, relativePath: string, base64: string, mimeType: string) => void;
+  'shell:openFile': (path: string) => void;
+  'shell:showInFolder': (path: string) => void;
+  'shell:openUrl': (url: string) => void;
+  /** Empty when the user cancels. */
+  'file:openDialog': () => string[];
+  'dialog:openFolder': () => string | null;
+}

@@ -1,0 +1,75 @@
+import type { StoredAttachment } from '@velto/core/index';
+import type { FileAttachment, SessionDraft } from '../../config/types.ts';
+import type {
+  CreateSessionOptions,
+  CredentialResponse,
+  PendingPlanExecution,
+  PermissionModeState,
+  PermissionResponseOptions,
+  SendMessageOptions,
+  SendMessageResult,
+  Session,
+  SessionCommand,
+  SessionFile,
+  SessionScreenshot,
+  SessionSearchResult,
+  SlashCommandLists,
+  SuccessResult,
+  UnreadSession,
+  UnreadSummary,
+} from '../sessions.ts';
+
+export interface SessionsContract {
+  'sessions:get': () => Session[];
+  'sessions:create': (workspaceId: string, options?: CreateSessionOptions) => Session;
+  'sessions:delete': (sessionId: string) => void;
+  'sessions:getMessages': (sessionId: string) => Session | null;
+  'sessions:sendMessage': (
+    sessionId: string,
+    message: string,
+    attachments?: FileAttachment[] | null,
+    storedAttachments?: StoredAttachment[] | null,
+    options?: SendMessageOptions,
+  ) => SendMessageResult;
+  'sessions:cancel': (sessionId: string, silent?: boolean) => void;
+  /** What each command answers stands beside it in `SessionCommand`. */
+  'sessions:command': (sessionId: string, command: SessionCommand) => unknown;
+  'sessions:answerQuestion': (sessionId: string, answer: string, cancelled: boolean) => void;
+  'sessions:respondToPermission': (
+    sessionId: string,
+    requestId: string,
+    allowed: boolean,
+    alwaysAllow: boolean,
+    options?: PermissionResponseOptions,
+  ) => boolean;
+  'sessions:respondToCredential': (sessionId: string, requestId: string, response: CredentialResponse) => boolean;
+  'sessions:getPendingPlanExecution': (sessionId: string) => PendingPlanExecution | null;
+  'sessions:getPermissionModeState': (sessionId: string) => PermissionModeState | null;
+  'sessions:getModel': (sessionId: string, workspaceId: string) => string | null;
+  'sessions:setModel': (sessionId: string, workspaceId: string, model: string | null, connection?: string) => void;
+  'sessions:getSlashCommands': (sessionId: string) => SlashCommandLists;
+  'sessions:getWorkspaceSlashCommands': (workspaceId: string) => SlashCommandLists;
+  'sessions:killShell': (sessionId: string, shellId: string) => SuccessResult;
+  'sessions:stopTask': (sessionId: string, taskId: string) => SuccessResult;
+  'tasks:getOutput': (taskId: string) => string | null;
+
+  'sessions:getUnreadSummary': () => UnreadSummary;
+  'sessions:listUnread': () => UnreadSession[];
+  'sessions:markAllRead': (workspaceId: string) => void;
+  'sessions:searchContent': (workspaceId: string, query: string, searchId?: string) => SessionSearchResult[];
+
+  'sessions:getFiles': (sessionId: string) => SessionFile[];
+  'sessions:watchFiles': (sessionId: string) => void;
+  'sessions:unwatchFiles': () => void;
+  'sessions:getScreenshots': (workspaceId: string, sessionId: string) => SessionScreenshot[];
+  'sessions:getNotes': (sessionId: string) => string;
+  'sessions:setNotes': (sessionId: string, content: string) => void;
+
+  'file:storeAttachment': (sessionId: string, attachment: FileAttachment) => StoredAttachment;
+  'file:readAttachment': (path: string) => FileAttachment | null;
+  'file:readUserAttachment': (path: string) => FileAttachment | null;
+  'drafts:getAll': () => Record<string, SessionDraft>;
+  'drafts:get': (sessionId: string) => SessionDraft | null;
+  'drafts:set': (sessionId: string, draft: SessionDraft) => void;
+  'drafts:delete': (sessionId: string) => void;
+}

@@ -1,0 +1,58 @@
+import type { RemoteServerConfig, Workspace } from '../../config/types.ts';
+import type {
+  ExportResourcesOptions,
+  ExportResult,
+  ResourceBundle,
+  ResourceImportMode,
+  ResourceImportResult,
+} from '../../resources/types.ts';
+import type { WorkspaceSwitchResult } from '../connection.ts';
+import type { RemoteConnectionTestResult, RemoteWorkspaceSummary, WorkspaceSettings } from '../host.ts';
+import type { ActiveSessionInfo } from '../sessions.ts';
+
+interface ServerReport {
+  serverId: string;
+  version: string;
+  /** In seconds. */
+  uptime: number;
+  connectedClients: number;
+  workspaces: (RemoteWorkspaceSummary & { activeSessions: number })[];
+  memory: { heapUsed: number; heapTotal: number; rss: number };
+}
+
+type SettingsUpdate = <K extends keyof WorkspaceSettings>(
+  workspaceId: string,
+  key: K,
+  value: WorkspaceSettings[K] | null,
+) => void;
+
+export interface WorkspacesContract {
+  'workspaces:get': () => Workspace[];
+  'workspaces:create': (folderPath: string, name: string, remoteServer?: RemoteServerConfig) => Workspace;
+  'workspaces:checkSlug': (slug: string) => { exists: boolean; path: string };
+  'workspaces:updateRemote': (workspaceId: string, remoteServer: RemoteServerConfig) => { success: boolean };
+  'workspace:settingsGet': (workspaceId: string) => WorkspaceSettings | null;
+  /** Null drops the workspace's own value, so that the application's counts. */
+  'workspace:settingsUpdate': SettingsUpdate;
+  'resources:export': (workspaceId: string, options: ExportResourcesOptions) => ExportResult;
+  'resources:import': (workspaceId: string, bundle: ResourceBundle, mode: ResourceImportMode) => ResourceImportResult;
+
+  'server:getWorkspaces': () => RemoteWorkspaceSummary[];
+  'server:createWorkspace': (name: string) => RemoteWorkspaceSummary;
+  'server:homeDir': () => string;
+  'server:getStatus': () => ServerReport;
+  'server:getHealth': () => { status: string; checks: { name: string; status: string; message: string }[] };
+  'server:getActiveSessions': () => ActiveSessionInfo[];
+  'remote:testConnection': (url: string, token: string) => RemoteConnectionTestResult;
+
+  'window:getWorkspace': () => string | null | undefined;
+  'window:getMode': () => 'main';
+  'window:switchWorkspace': (workspaceId: string) => WorkspaceSwitchResult;
+  'window:openWorkspace': (workspaceId: string) => void;
+  'window:openSessionInNewWindow': (workspaceId: string, sessionId: string) => void;
+  'window:close': () => void;
+  'window:confirmClose': () => void;
+  'window:cancelClose': () => void;
+  'window:setTrafficLights': (visible: boolean) => void;
+  'window:getFocusState': () => boolean;
+}
