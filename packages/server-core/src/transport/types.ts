@@ -1,3 +1,4 @@
+import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import type { RequestArgs, RequestChannel, RequestResult } from '@velto/shared/protocol/contract/index';
 
 /** What every handler gets with a request. */
@@ -31,13 +32,13 @@ export type PushTarget =
   | { to: 'client'; clientId: string };
 
 /** How engines push without knowing the server. Never throws. */
-export type EventSink = (channel: string, target: PushTarget, ...args: unknown[]) => void;
+export type EventSink = <K extends BroadcastChannel>(channel: K, target: PushTarget, ...args: BroadcastEventMap[K]) => void;
 
 /** The server as handler groups see it. */
 export interface RpcServer {
   /** Registers the one handler of a channel; a second one for the same channel throws. */
   handle<K extends RequestChannel>(channel: K, handler: NoInfer<Handler<K>>): void;
-  push(channel: string, target: PushTarget, ...args: unknown[]): void;
+  push: EventSink;
   /** Calls a capability that the client declared. */
   invokeClient(clientId: string, channel: string, ...args: unknown[]): Promise<unknown>;
   hasClientCapability(clientId: string, capability: string): boolean;
