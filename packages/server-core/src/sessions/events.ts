@@ -1,3 +1,4 @@
+import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { SessionEvent, SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
 import type { EventSink } from '../transport/types.ts';
@@ -26,7 +27,7 @@ export class SessionEvents {
   }
 
   /** Pushes to all clients, or to those of one workspace. */
-  push(channel: string, workspaceId: string | null, ...args: unknown[]): void {
+  push<K extends BroadcastChannel>(channel: K, workspaceId: string | null, ...args: BroadcastEventMap[K]): void {
     this.#sink?.(channel, workspaceId === null ? { to: 'all' } : { to: 'workspace', workspaceId }, ...args);
   }
 

@@ -1,7 +1,7 @@
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import type { PushTarget, RpcServer } from './types.ts';
 
-/** `push`, with the channel's payload checked by the compiler. */
+/** The server's `push` as a function; the compiler checks the channel's payload. */
 export function pushTyped<K extends BroadcastChannel>(
   server: Pick<RpcServer, 'push'>,
   channel: K,

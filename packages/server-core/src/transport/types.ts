@@ -32,7 +32,11 @@ export type PushTarget =
   | { to: 'client'; clientId: string };
 
 /** How engines push without knowing the server. Never throws. */
-export type EventSink = <K extends BroadcastChannel>(channel: K, target: PushTarget, ...args: BroadcastEventMap[K]) => void;
+export type EventSink = <K extends BroadcastChannel>(
+  channel: K,
+  target: PushTarget,
+  ...args: BroadcastEventMap[K]
+) => void;
 
 /** The server as handler groups see it. */
 export interface RpcServer {

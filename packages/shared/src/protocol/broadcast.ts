@@ -13,7 +13,7 @@ import type { DeviceCodeNotice } from './llm-connections.ts';
 import type { SessionEvent, SessionScreenshot, UnreadSummary } from './sessions.ts';
 
 /**
- * What each push carries, in order. The server's `pushTyped` and the window's listeners read this table,
+ * What each push carries, in order. The server's `push` and the window's listeners read this table,
  * so a push without a row, or with other arguments, does not compile.
  */
 export interface BroadcastEventMap {

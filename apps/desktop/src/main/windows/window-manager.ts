@@ -1,5 +1,6 @@
 import type { HandlerWindowManager } from '@velto/server-core/handlers/deps';
 import type { EventSink } from '@velto/server-core/transport/types';
+import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
 import { parseDeepLink } from '../links/deep-link.ts';
@@ -84,7 +85,7 @@ export class WindowManager implements HandlerWindowManager {
   getRpcEventSink = (): EventSink | undefined => this.#eventSink;
   getClientIdForWindow = (pageId: number): string | undefined => this.#clientResolver?.(pageId);
 
-  pushToWindow(window: Page, channel: string, ...args: unknown[]): void {
+  pushToWindow<K extends BroadcastChannel>(window: Page, channel: K, ...args: BroadcastEventMap[K]): void {
     const clientId = this.getClientIdForWindow(window.id);
     if (this.#eventSink && clientId) this.#eventSink(channel, { to: 'client', clientId }, ...args);
     else window.send(channel, ...args);

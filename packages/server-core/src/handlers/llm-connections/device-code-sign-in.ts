@@ -12,7 +12,7 @@ export interface DeviceCodeSignIn {
   /** Who asked: the code is shown there and nowhere else. */
   clientId: string;
   /** The push channel that this sign-in's window listens on. */
-  deviceCodeChannel: string;
+  deviceCodeChannel: 'llmConnections:piOAuthDeviceCode' | 'llmConnections:copilotDeviceCode';
 }
 
 /** One at a time in the whole process: a new sign-in ends the one before. */
