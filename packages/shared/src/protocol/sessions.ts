@@ -7,6 +7,7 @@ import type {
   TokenUsage,
   ToolDisplayMeta,
 } from '@velto/core/index';
+import type { BackgroundTaskEndStatus } from '@velto/core/message-rules';
 import type { PermissionMode } from '../permissions/mode-types.ts';
 import type { PermissionRequest } from '../permissions/permission-request.ts';
 import type { AuthRequest, QuestionRequest } from '../agent/user-requests.ts';
@@ -272,7 +273,7 @@ export type SessionCommand =
   | { type: 'removeAnnotation'; messageId: string; annotationId: string }
   | { type: 'updateAnnotation'; messageId: string; annotationId: string; patch: Partial<AnnotationV1> };
 
-export type BackgroundTaskEndStatus = 'completed' | 'failed' | 'stopped' | 'orphaned';
+export type { BackgroundTaskEndStatus };
 
 export interface SessionError {
   code: string;

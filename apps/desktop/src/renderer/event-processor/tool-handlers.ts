@@ -1,9 +1,7 @@
 import type { Message } from '@velto/core/index';
-import { isParentTaskTool } from '@velto/shared/utils/tool-names';
+import { afterBackgrounding, afterParentResult, afterTaskEnd, afterToolResult, closesChildren } from '@velto/core/message-rules';
 import { appendMessage, findToolMessage, generateMessageId, mapMessages, updateMessageAt } from './helpers.ts';
 import type { AgentEventOf, SessionState } from './types.ts';
-
-const isSettled = (message: Message) => message.toolStatus === 'completed' || message.toolStatus === 'error';
 
 export function handleToolStart(state: SessionState, event: AgentEventOf<'tool_start'>): SessionState {
   const { toolInput, toolIntent, toolDisplayName, toolDisplayMeta, turnId, parentToolUseId } = event;
@@ -23,40 +21,14 @@ export function handleToolStart(state: SessionState, event: AgentEventOf<'tool_s
   return { ...state, session };
 }
 
-/** A result too large to show was written to a file; its text reads like an error but is none. */
-function readOutcome({ isError, result }: AgentEventOf<'tool_result'>): { isError: boolean; errorCode?: string } {
-  const looksFailed = isError === true || /^\s*(\[ERROR\]|Error:|error:)/.test(result);
-  const wasSaved = looksFailed && /Output has been saved to|Full output saved to/.test(result);
-  return wasSaved
-    ? { isError: false, errorCode: 'response_too_large' }
-    : { isError: looksFailed, errorCode: undefined };
-}
-
-/** Results of a sub-agent's calls may never arrive; its parent's end closes them. */
-function completeChildren(session: SessionState['session'], toolUseId: string): SessionState['session'] {
-  const messages = mapMessages(session.messages, (message) =>
-    message.parentToolUseId === toolUseId && !isSettled(message)
-      ? { toolStatus: 'completed', toolResult: message.toolResult || '' }
-      : null,
-  );
-  return { ...session, messages };
-}
-
 export function handleToolResult(state: SessionState, event: AgentEventOf<'tool_result'>): SessionState {
-  const outcome = readOutcome(event);
-  const status = outcome.isError ? 'error' : 'completed';
   const index = findToolMessage(state.session.messages, event.toolUseId);
-  const message = state.session.messages[index];
-  if (message) {
-    const goesOn = message.toolStatus === 'backgrounded' || message.isBackground;
-    const session = updateMessageAt(state.session, index, {
-      toolResult: event.result,
-      toolStatus: goesOn ? 'backgrounded' : status,
-      ...outcome,
-    });
-    const { toolName = '' } = message;
-    const hasChildren = isParentTaskTool(toolName) || toolName === 'TaskOutput';
-    return { ...state, session: hasChildren ? completeChildren(session, event.toolUseId) : session };
+  const tool = state.session.messages[index];
+  if (tool) {
+    const session = updateMessageAt(state.session, index, afterToolResult(tool, event));
+    if (!closesChildren(tool)) return { ...state, session };
+    const messages = mapMessages(session.messages, (message) => afterParentResult(message, event.toolUseId));
+    return { ...state, session: { ...session, messages } };
   }
   const session = appendMessage(state.session, {
     id: generateMessageId(),
@@ -65,9 +37,7 @@ export function handleToolResult(state: SessionState, event: AgentEventOf<'tool_
     timestamp: event.timestamp || Date.now(),
     toolUseId: event.toolUseId,
     toolName: event.toolName,
-    toolResult: event.result,
-    toolStatus: status,
-    ...outcome,
+    ...afterToolResult({}, event),
     turnId: event.turnId,
     parentToolUseId: event.parentToolUseId,
   });
@@ -80,10 +50,10 @@ function updateTool(state: SessionState, toolUseId: string, changes: Partial<Mes
 }
 
 export const handleTaskBackgrounded = (state: SessionState, event: AgentEventOf<'task_backgrounded'>): SessionState =>
-  updateTool(state, event.toolUseId, { toolStatus: 'backgrounded', taskId: event.taskId, isBackground: true });
+  updateTool(state, event.toolUseId, afterBackgrounding({ taskId: event.taskId }));
 
 export const handleShellBackgrounded = (state: SessionState, event: AgentEventOf<'shell_backgrounded'>): SessionState =>
-  updateTool(state, event.toolUseId, { toolStatus: 'backgrounded', shellId: event.shellId, isBackground: true });
+  updateTool(state, event.toolUseId, afterBackgrounding({ shellId: event.shellId }));
 
 export const handleTaskProgress = (state: SessionState, event: AgentEventOf<'task_progress'>): SessionState =>
   updateTool(state, event.toolUseId, { elapsedSeconds: event.elapsedSeconds });
@@ -91,9 +61,5 @@ export const handleTaskProgress = (state: SessionState, event: AgentEventOf<'tas
 export function handleTaskCompleted(state: SessionState, event: AgentEventOf<'task_completed'>): SessionState {
   const index = state.session.messages.findIndex((message) => message.taskId === event.taskId);
   if (index < 0) return state;
-  const session = updateMessageAt(state.session, index, {
-    toolStatus: event.status === 'failed' ? 'error' : 'completed',
-    toolResult: event.summary || `Background task ${event.status}`,
-  });
-  return { ...state, session };
+  return { ...state, session: updateMessageAt(state.session, index, afterTaskEnd(event.status, event.summary)) };
 }

@@ -1,10 +1,8 @@
 import type { Message } from '@velto/core/index';
+import { afterTurnEnd, type TurnOutcome } from '@velto/core/message-rules';
 import type { Session } from '../../shared/types.ts';
 import { appendMessage, generateMessageId, mapMessages } from './helpers.ts';
 import type { AgentEventOf, ProcessResult, SessionState } from './types.ts';
-
-const isRunningTool = (message: Message) =>
-  message.role === 'tool' && message.toolStatus !== 'completed' && message.toolStatus !== 'error';
 
 const quiet = (state: SessionState): ProcessResult => ({ state, effects: [] });
 
@@ -14,20 +12,14 @@ const ended = (session: Session): SessionState => ({
   streaming: null,
 });
 
-const failRunningTools = (messages: Message[], toolResult: string): Message[] =>
-  mapMessages(messages, (message) =>
-    isRunningTool(message) && !message.toolResult ? { toolStatus: 'error', toolResult, isError: true } : null,
-  );
+const settleOpenTools = (messages: Message[], outcome: TurnOutcome): Message[] =>
+  mapMessages(messages, (message) => afterTurnEnd(message, outcome));
 
 export function handleComplete({ session }: SessionState, event: AgentEventOf<'complete'>): ProcessResult {
-  const messages = mapMessages(session.messages, (message) => {
-    const isBackgroundTask = message.isBackground && message.taskId;
-    if (isRunningTool(message) && !isBackgroundTask) {
-      return { toolStatus: 'completed', toolResult: message.toolResult || '' };
-    }
-    // A message taken straight into the running turn is never confirmed as running; its mark ends here.
-    return message.role === 'user' && message.isQueued ? { isQueued: false } : null;
-  });
+  // A message taken straight into the running turn is never confirmed as running; its mark ends here.
+  const messages = mapMessages(settleOpenTools(session.messages, 'complete'), (message) =>
+    message.role === 'user' && message.isQueued ? { isQueued: false } : null,
+  );
   return quiet(
     ended({
       ...session,
@@ -39,7 +31,7 @@ export function handleComplete({ session }: SessionState, event: AgentEventOf<'c
 }
 
 function endWithError(session: Session, error: Partial<Message>, timestamp?: number): ProcessResult {
-  const messages = failRunningTools(session.messages, 'Error occurred');
+  const messages = settleOpenTools(session.messages, 'error');
   const message: Message = {
     id: generateMessageId(),
     role: 'error',
@@ -111,7 +103,7 @@ export function handleInfo({ session, streaming }: SessionState, event: AgentEve
 export function handleInterrupted({ session }: SessionState, event: AgentEventOf<'interrupted'>): ProcessResult {
   const notice = event.message;
   const kept = session.messages.filter((message) => message.role !== 'status' && !(notice && message.isQueued));
-  const messages = mapMessages(failRunningTools(kept, 'Interrupted'), (message) =>
+  const messages = mapMessages(settleOpenTools(kept, 'interrupted'), (message) =>
     message.role === 'assistant' && message.isPending ? { isPending: false, isStreaming: false } : null,
   );
   const queued = event.queuedMessages ?? [];

@@ -1,7 +1,8 @@
 import type { Message } from '@velto/core/index';
+import { afterBackgrounding, reportsFailure } from '@velto/core/message-rules';
 import type { AgentEvent, AgentEventOf, TurnUsage } from '@velto/shared/agent/backend/types';
 import type { SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
-import { completeTask, completeTool, createMessage, findTool, looksLikeError, withReply } from './message-records.ts';
+import { completeTask, completeTool, createMessage, findTool, withReply } from './message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 /** What the stream of a turn causes outside the session's messages. */
@@ -72,15 +73,15 @@ const handlers: Handlers = {
       tool = createMessage('tool', '', { toolUseId, toolName, turnId, parentToolUseId });
       session.messages.push(tool);
     }
-    const failed = isError || looksLikeError(result);
-    completeTool(session.messages, tool, result, failed);
+    const failed = reportsFailure({ result, isError });
+    completeTool(session.messages, tool, { result, isError });
     const { timestamp } = tool;
     host.emit('tool_result', { toolUseId, toolName, result, isError: failed, turnId, parentToolUseId, timestamp });
   },
 
   task_backgrounded(session, event, host) {
     const tool = findTool(session.messages, event.toolUseId);
-    if (tool) Object.assign(tool, { toolStatus: 'backgrounded', taskId: event.taskId, isBackground: true });
+    if (tool) Object.assign(tool, afterBackgrounding({ taskId: event.taskId }));
     host.taskBackgrounded(event);
     const { type: _type, ...fields } = event;
     host.emit('task_backgrounded', fields);
@@ -89,7 +90,7 @@ const handlers: Handlers = {
   shell_backgrounded(session, event, host) {
     const { toolUseId, shellId, intent, turnId } = event;
     const tool = findTool(session.messages, toolUseId);
-    if (tool) Object.assign(tool, { toolStatus: 'backgrounded', shellId, isBackground: true });
+    if (tool) Object.assign(tool, afterBackgrounding({ shellId }));
     host.shellBackgrounded(event);
     host.emit('shell_backgrounded', { toolUseId, shellId, intent, turnId });
   },

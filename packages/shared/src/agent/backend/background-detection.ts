@@ -1,4 +1,4 @@
-import { isParentTaskTool } from '../../utils/tool-names.ts';
+import { isParentTaskTool } from '@velto/core/tool-names';
 import type { ShellBackgroundedEvent, ShellKilledEvent, TaskBackgroundedEvent } from './events.ts';
 import { parseWorkflowIdFromTranscriptPath } from './tool-content.ts';
 

@@ -1,6 +1,6 @@
+import { isParentTaskTool } from '@velto/core/tool-names';
 import { toolMetadataStore, type ToolMetadata } from '../../interceptor-common.ts';
 import { createLogger } from '../../utils/debug.ts';
-import { isParentTaskTool } from '../../utils/tool-names.ts';
 import { detectBackgroundEvents } from './background-detection.ts';
 import type { AgentEvent, ToolResultEvent, ToolStartEvent } from './events.ts';
 import { looksLikeToolError, toolResultText, withoutInternalFields } from './tool-content.ts';

@@ -1,7 +1,7 @@
+import { isParentTaskTool } from '@velto/core/tool-names';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
 import type { AgentEvent, AgentEventOf, BackgroundTaskOutcome } from '../../backend/events.ts';
 import { extractToolResults, extractToolStarts, ToolIndex, type ToolUseBlock } from '../../backend/tool-matching.ts';
-import { isParentTaskTool } from '../../../utils/tool-names.ts';
 import { writeDiagnostic } from '../../../utils/debug.ts';
 import type {
   SDKAssistantMessage,

@@ -1,0 +1,77 @@
+/**
+ * What events do to the tool calls of a conversation, for everything that keeps a copy of it. Each rule answers the
+ * fields that change, or null for none: the server assigns them, a window copies the message. A holder that decided
+ * for itself would show one thing live and another after a reload.
+ */
+import type { Message } from './message.ts';
+import { isParentTaskTool } from './tool-names.ts';
+
+export type MessageChanges = Partial<Message>;
+export type TurnOutcome = 'complete' | 'interrupted' | 'error';
+export type BackgroundTaskEndStatus = 'completed' | 'failed' | 'stopped' | 'orphaned';
+
+export interface ToolOutput {
+  result: string;
+  isError?: boolean;
+}
+
+type ToolState = Pick<Message, 'toolStatus' | 'isBackground'>;
+
+const isOpenTool = ({ role, toolStatus }: Message) =>
+  role === 'tool' && toolStatus !== 'completed' && toolStatus !== 'error';
+
+const closed = (tool: Message): MessageChanges => ({ toolStatus: 'completed', toolResult: tool.toolResult ?? '' });
+
+/** Tools often report a failure only in their text. */
+export const reportsFailure = ({ result, isError }: ToolOutput): boolean =>
+  isError === true || /^\s*(\[ERROR\]|Error:|error:)/.test(result);
+
+/** A large output that was saved to a file is no failure, though the agent reports it as one. */
+const wasSavedToFile = (result: string) => /Output has been saved to|Full output saved to/.test(result);
+
+export function afterToolResult(tool: ToolState, output: ToolOutput): MessageChanges {
+  const reported = reportsFailure(output);
+  const saved = reported && wasSavedToFile(output.result);
+  const isError = reported && !saved;
+  // The call only started work that goes on, and `afterTaskEnd` ends it.
+  const goesOn = tool.toolStatus === 'backgrounded' || tool.isBackground;
+  const status = isError ? 'error' : 'completed';
+  return {
+    toolResult: output.result,
+    toolStatus: goesOn ? 'backgrounded' : status,
+    isError,
+    errorCode: saved ? 'response_too_large' : undefined,
+  };
+}
+
+/** Results of a sub-agent's calls may never arrive; the result of such a call closes all that ran inside it. */
+export const closesChildren = ({ toolName = '' }: Message): boolean =>
+  isParentTaskTool(toolName) || toolName === 'TaskOutput';
+
+/** For every message, once a call that `closesChildren` has its result. */
+export const afterParentResult = (message: Message, parentToolUseId: string): MessageChanges | null =>
+  message.parentToolUseId === parentToolUseId && isOpenTool(message) ? closed(message) : null;
+
+export const afterBackgrounding = (work: { taskId: string } | { shellId: string }): MessageChanges => ({
+  ...work,
+  toolStatus: 'backgrounded',
+  isBackground: true,
+});
+
+export const afterTaskEnd = (status: BackgroundTaskEndStatus, summary?: string): MessageChanges => ({
+  toolStatus: status === 'failed' ? 'error' : 'completed',
+  toolResult: summary || `Background task ${status}`,
+});
+
+/** For every message: a call that is still open when its turn ends will never report back, unless it goes on. */
+export function afterTurnEnd(message: Message, outcome: TurnOutcome): MessageChanges | null {
+  if (!isOpenTool(message)) return null;
+  if (outcome === 'complete') return message.isBackground && message.taskId ? null : closed(message);
+  if (message.toolResult !== undefined) return null;
+  const toolResult = outcome === 'interrupted' ? 'Interrupted' : 'Error occurred';
+  return { toolStatus: 'error', toolResult, isError: true };
+}
+
+/** For every stored message: whatever was at work ended with its process. */
+export const afterRestart = (message: Message): MessageChanges | null =>
+  message.toolStatus === 'backgrounded' ? afterTaskEnd('orphaned') : afterTurnEnd(message, 'interrupted');
