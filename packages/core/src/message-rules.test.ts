@@ -19,7 +19,12 @@ const INTERRUPTED = { toolStatus: 'error', toolResult: 'Interrupted', isError: t
 it.each<[string, MessageChanges, ToolOutput, MessageChanges]>([
   ['that only mentions an error', {}, { result: 'no Error: here' }, { toolStatus: 'completed', isError: false }],
   ['marked as failed', {}, { result: 'no', isError: true }, { toolStatus: 'error', isError: true }],
-  ['that fails only in its text', {}, { result: '\n error: no', isError: false }, { toolStatus: 'error', isError: true }],
+  [
+    'that fails only in its text',
+    {},
+    { result: '\n error: no', isError: false },
+    { toolStatus: 'error', isError: true },
+  ],
   [
     'saved to a file',
     {},

@@ -4,6 +4,8 @@ export type PermissionRequestType = 'bash' | 'file_write' | 'mcp_mutation' | 'ap
 export interface PermissionRequest {
   /** `respondToPermission` answers by this id. */
   requestId: string;
+  /** The call that waits for the answer; absent for a browser action. */
+  toolUseId?: string;
   toolName: string;
   /** What the command preview shows: a command line, a path, a tool name, or a method and path. */
   command: string;

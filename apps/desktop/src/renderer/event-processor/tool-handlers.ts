@@ -1,5 +1,11 @@
 import type { Message } from '@velto/core/index';
-import { afterBackgrounding, afterParentResult, afterTaskEnd, afterToolResult, closesChildren } from '@velto/core/message-rules';
+import {
+  afterBackgrounding,
+  afterParentResult,
+  afterTaskEnd,
+  afterToolResult,
+  closesChildren,
+} from '@velto/core/message-rules';
 import { appendMessage, findToolMessage, generateMessageId, mapMessages, updateMessageAt } from './helpers.ts';
 import type { AgentEventOf, SessionState } from './types.ts';
 

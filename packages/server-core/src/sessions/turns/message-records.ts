@@ -1,5 +1,15 @@
 import { generateMessageId, type Message, type MessageRole } from '@velto/core/index';
-import { afterParentResult, afterRestart, afterTaskEnd, afterToolResult, afterTurnEnd, closesChildren, type BackgroundTaskEndStatus, type ToolOutput, type TurnOutcome } from '@velto/core/message-rules';
+import {
+  afterParentResult,
+  afterRestart,
+  afterTaskEnd,
+  afterToolResult,
+  afterTurnEnd,
+  closesChildren,
+  type BackgroundTaskEndStatus,
+  type ToolOutput,
+  type TurnOutcome,
+} from '@velto/core/message-rules';
 import { monotonic } from '../clock.ts';
 import type { StreamingReply } from '../types.ts';
 

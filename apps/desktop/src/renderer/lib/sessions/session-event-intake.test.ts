@@ -17,10 +17,25 @@ const session = (id: string, fields: Partial<Session> = {}): Session => ({
   isProcessing: true,
   ...fields,
 });
-const call = (id: string, toolInput: Record<string, unknown>): Message =>
-  ({ id, role: 'tool', content: '', timestamp: 1, toolUseId: id, toolName: 'Write', toolInput }) as Message;
-const request = (requestId: string, command: string): PermissionRequest =>
-  ({ requestId, sessionId: 's', toolName: 'Write', command, description: '' }) as PermissionRequest;
+const call = (id: string): Message =>
+  ({
+    id,
+    role: 'tool',
+    content: '',
+    timestamp: 1,
+    toolUseId: id,
+    toolName: 'Write',
+    toolInput: { file_path: '/p/notes.md' },
+  }) as Message;
+const request = (requestId: string, toolUseId: string): PermissionRequest =>
+  ({
+    requestId,
+    sessionId: 's',
+    toolUseId,
+    toolName: 'Write',
+    command: '/p/notes.md',
+    description: '',
+  }) as PermissionRequest;
 
 let store: ReturnType<typeof createStore>;
 const callbacks = {
@@ -51,11 +66,12 @@ const pending = () =>
 
 describe('events of the server', () => {
   it('bring questions to the window, which go once their call has a result or the turn is over', () => {
-    const messages = [call('a', { file_path: 'notes.md' }), call('b', { file_path: '/p/other.md' })];
+    // All about the same file: only the id tells the questions apart.
+    const messages = [call('a'), call('b')];
     store.set(addSessionAtom, session('s', { messages }));
-    send({ type: 'permission_request', request: request('r1', '/p/notes.md') });
-    send({ type: 'permission_request', request: request('r2', '/p/other.md') });
-    send({ type: 'permission_request', request: request('r3', '/p/third.md') });
+    send({ type: 'permission_request', request: request('r1', 'a') });
+    send({ type: 'permission_request', request: request('r2', 'b') });
+    send({ type: 'permission_request', request: request('r3', 'c') });
     expect(callbacks.onPermissionRequest).toHaveBeenCalledTimes(3);
     // Answered in another window.
     send({ type: 'tool_result', toolUseId: 'b', toolName: 'Write', result: 'ok' });

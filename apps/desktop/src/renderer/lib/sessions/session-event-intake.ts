@@ -56,17 +56,10 @@ async function takeCreatedSession(store: Store, sessionId: string): Promise<void
 }
 
 /** A result shows that its question was answered, perhaps in another window, which no event tells. */
-function dropAnsweredRequests(store: Store, session: Session, toolUseId: string): void {
-  const requests = store.get(pendingPermissionsAtom).get(session.id) ?? [];
-  const call = requests.length > 0 && session.messages.find((message) => message.toolUseId === toolUseId);
-  if (!call) return;
-  // A question names a file by its whole path, which the call may not.
-  const isAbout = (command: string) =>
-    Object.values(call.toolInput ?? {}).some((value) => value === command || command.endsWith(`/${String(value)}`));
-  const answered = requests.find(
-    ({ toolName, command }) => toolName === call.toolName && (!command || isAbout(command)),
-  );
-  if (answered) store.set(removePermissionRequestAtom, session.id, answered.requestId);
+function dropAnsweredRequests(store: Store, sessionId: string, toolUseId: string): void {
+  for (const request of store.get(pendingPermissionsAtom).get(sessionId) ?? []) {
+    if (request.toolUseId === toolUseId) store.set(removePermissionRequestAtom, sessionId, request.requestId);
+  }
 }
 
 function carryOut(effect: Effect, session: Session, options: SessionEventIntakeOptions): void {
@@ -122,7 +115,7 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     const { session, effects } = reduce(event);
     store.set(updateSessionAtom, { sessionId, update: () => session });
     for (const effect of effects) carryOut(effect, session, options);
-    if (event.type === 'tool_result') dropAnsweredRequests(store, session, event.toolUseId);
+    if (event.type === 'tool_result') dropAnsweredRequests(store, sessionId, event.toolUseId);
     if (event.type !== 'complete') return;
     store.set(clearRequestsAtom, sessionId);
     if (!session.hidden) options.onComplete?.(session);

@@ -67,7 +67,7 @@ export class PermissionBridge {
     if (toolName !== 'Bash') return { allowed: true, updatedInput: input };
     const command = typeof input.command === 'string' ? input.command : JSON.stringify(input);
     const description = `Execute bash command: ${command}`;
-    const allowed = await this.ask({ requestId: `perm-${toolUseId}`, toolName, command, description });
+    const allowed = await this.ask({ requestId: `perm-${toolUseId}`, toolUseId, toolName, command, description });
     return { allowed: allowed ?? false, updatedInput: input };
   }
 

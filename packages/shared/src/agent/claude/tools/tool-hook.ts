@@ -145,7 +145,7 @@ async function askUser(
   const { type: _type, promptType, modifiedInput, ...shown } = prompt;
   debug(`[PreToolUse] Requesting permission for ${toolName}: ${prompt.command}`);
   const allowed = await permissions.ask(
-    { requestId: `perm-${toolUseId}`, toolName, type: promptType, ...shown },
+    { requestId: `perm-${toolUseId}`, toolUseId, toolName, type: promptType, ...shown },
     signal,
   );
   if (allowed === undefined) return block('No permission handler available');
