@@ -1,0 +1,3 @@
+import { layers } from './layers.ts';
+
+export default { meta: { name: 'velto' }, rules: { layers } };

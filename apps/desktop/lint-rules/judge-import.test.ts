@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { judgeImport } from './judge-import.ts';
+
+const shared = 'packages/shared/src';
+const renderer = 'apps/desktop/src/renderer';
+
+test.each([
+  [`${shared}/agent/base-agent.ts`, '../utils/files.ts', 'values', true],
+  [`${shared}/utils/files.ts`, '../config/paths.ts', 'values', false],
+  [`${shared}/config/settings.ts`, './validators/index.ts', 'values', false],
+  [`${shared}/config/settings.ts`, '../agent/errors.ts', 'types', false],
+  [`${shared}/protocol/sessions.ts`, '../agent/errors.ts', 'types', true],
+  [`${shared}/protocol/sessions.ts`, '../config/types.ts', 'values', false],
+  [`${shared}/config/settings.test.ts`, '@velto/test-kit/test-home', 'values', true],
+  [`${shared}/config/settings.ts`, '@velto/test-kit/test-home', 'values', false],
+  [`${shared}/sessions-old/store.ts`, '../utils/files.ts', 'values', false],
+  [`${renderer}/pages/ChatPage.tsx`, '@velto/server-core/sessions/index', 'types', false],
+  [`${renderer}/pages/ChatPage.tsx`, '../../transport/channel-map.ts', 'types', true],
+  [`${renderer}/pages/ChatPage.tsx`, '../../transport/channel-map.ts', 'values', false],
+  [`${renderer}/components/ui/button.tsx`, '@/hooks/use-sessions.ts', 'values', false],
+  [`${renderer}/App.tsx`, './playground/mock-api.ts', 'values', false],
+  [`${renderer}/App.tsx`, 'react', 'values', true],
+] as const)('%s imports %s (%s): %s', (file, source, kind, isAllowed) => {
+  expect(judgeImport(file, source, kind) === undefined).toBe(isAllowed);
+});

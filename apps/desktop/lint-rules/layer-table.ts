@@ -1,0 +1,69 @@
+export interface Layer {
+  /** Folders and files from the repository's root, files without their ending. The longest one that fits decides. */
+  holds: string[];
+  /** What it may import, and with that everything that those stand on. */
+  standsOn: string[];
+  /** Where it may take types from besides. Types leave no trace in what runs. */
+  types?: string[];
+}
+
+const within = (folder: string, names: string) => names.split(/\s+/).map((name) => `${folder}/${name}`);
+const shared = (names: string) => within('packages/shared/src', names);
+const server = (names: string) => within('packages/server-core/src', names);
+const desktop = (names: string) => within('apps/desktop/src', names);
+const renderer = (names: string) => within('apps/desktop/src/renderer', names);
+
+/** Who may import whom, lowest first. A folder that stands nowhere here fails the check until it is given its place. */
+export const LAYERS: Record<string, Layer> = {
+  core: { holds: ['packages/core'], standsOn: [] },
+  'session tools': { holds: ['packages/session-tools-core'], standsOn: ['core'] },
+
+  ground: {
+    holds: shared('utils colors i18n icons docs mentions branding feature-flags version'),
+    standsOn: ['core'],
+  },
+  protocol: { holds: shared('protocol'), standsOn: ['ground'], types: ['agents'] },
+  stores: {
+    holds: shared(`config credentials workspaces sessions auth mcp sources skills labels statuses views projects
+      folders catalog release-notes permissions version-installer version-manifest`),
+    standsOn: ['protocol', 'session tools'],
+  },
+  rules: {
+    holds: shared('config/validators config/watcher automations tasks flows air colleagues'),
+    standsOn: ['stores'],
+  },
+  agents: {
+    holds: shared('agent interceptor interceptor-common unified-network-interceptor prompts resources'),
+    standsOn: ['rules'],
+  },
+  'helper programs': { holds: ['packages/pi-agent-server', 'packages/bridge-mcp-server'], standsOn: ['agents'] },
+
+  transport: { holds: server('transport'), standsOn: ['stores'] },
+  services: { holds: server('platform domain services models'), standsOn: ['agents', 'transport'] },
+  engines: { holds: server('sessions triggers runs tasks flows air'), standsOn: ['services'] },
+  handlers: { holds: server('handlers'), standsOn: ['engines'] },
+  server: { holds: server('bootstrap serve main'), standsOn: ['handlers'] },
+  messaging: { holds: ['packages/messaging-gateway', 'packages/messaging-whatsapp-worker'], standsOn: ['engines'] },
+
+  routes: { holds: desktop('shared'), standsOn: ['rules'] },
+  bridge: { holds: desktop('bridge transport'), standsOn: ['routes', 'transport'], types: ['agents'] },
+  application: { holds: desktop('main'), standsOn: ['server', 'bridge', 'messaging'] },
+
+  'shared components': { holds: ['packages/ui'], standsOn: ['rules'] },
+  'window state': {
+    holds: renderer('lib atoms event-processor actions'),
+    standsOn: ['routes', 'shared components'],
+    types: ['bridge'],
+  },
+  controls: { holds: renderer('components/ui'), standsOn: ['window state'] },
+  hooks: { holds: renderer('context hooks'), standsOn: ['controls'] },
+  screens: { holds: renderer('components pages'), standsOn: ['hooks'] },
+  window: { holds: ['apps/desktop/src/renderer'], standsOn: ['screens'] },
+  playground: { holds: renderer('playground'), standsOn: ['window', 'bridge'] },
+
+  'test kit': { holds: ['packages/test-kit'], standsOn: ['server'] },
+  tools: {
+    holds: ['scripts', 'vitest.config', ...within('apps/desktop', 'scripts e2e lint-rules vite.config')],
+    standsOn: ['application', 'playground', 'helper programs', 'test kit'],
+  },
+};
