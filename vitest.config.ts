@@ -21,7 +21,11 @@ export default defineConfig({
           ...shared,
           name: 'node',
           environment: 'node',
-          include: ['packages/*/src/**/*.test.ts', 'apps/desktop/src/**/*.test.ts', 'scripts/**/*.test.ts'],
+          include: [
+            'packages/*/src/**/*.test.ts',
+            'apps/desktop/{src,lint-rules}/**/*.test.ts',
+            'scripts/**/*.test.ts',
+          ],
           exclude: ['packages/ui/**', 'apps/desktop/src/renderer/**', '**/*.process.test.ts'],
         },
       },

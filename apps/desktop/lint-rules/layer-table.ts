@@ -19,13 +19,15 @@ export const LAYERS: Record<string, Layer> = {
   'session tools': { holds: ['packages/session-tools-core'], standsOn: ['core'] },
 
   ground: {
-    holds: shared('utils colors i18n icons docs mentions branding feature-flags version'),
+    holds: shared(
+      'utils colors i18n icons docs mentions branding feature-flags version version-installer version-manifest',
+    ),
     standsOn: ['core'],
   },
   protocol: { holds: shared('protocol'), standsOn: ['ground'], types: ['agents'] },
   stores: {
     holds: shared(`config credentials workspaces sessions auth mcp sources skills labels statuses views projects
-      folders catalog release-notes permissions version-installer version-manifest`),
+      folders catalog release-notes permissions`),
     standsOn: ['protocol', 'session tools'],
   },
   rules: {
