@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { atomicWriteFileSync } from '../utils/files.ts';
 import type { CredentialBackend } from './backend.ts';
 import { deriveLegacyKey, deriveMachineKey, getStableMachineId, userMachineId } from './machine-key.ts';
-import { withProcessLockSync } from './process-lock.ts';
+import { withProcessLockSync } from '../utils/process-lock.ts';
 import { encryptStore, readSalt, SALT_SIZE, tryDecrypt, type CredentialStore } from './store-file.ts';
 import {
   accountToCredentialId,

@@ -12,7 +12,7 @@ import { readHeaderLine } from './jsonl.ts';
 import { getSessionPath, listSessionFolders } from './paths.ts';
 import { countPlanFiles } from './plans.ts';
 import type { SessionHeader, SessionMetadata } from './types.ts';
-import { isSessionLocked } from './writing/session-lock.ts';
+import { isSessionLocked } from './writing/session-writer.ts';
 
 type CheckStatus = (status: string | undefined) => string;
 

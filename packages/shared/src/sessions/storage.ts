@@ -104,6 +104,8 @@ function readStoredSession(root: string, sessionId: string): StoredSession | und
   if (!existsSync(file)) return undefined;
   const content = readSessionFile(file);
   if (!content) return undefined;
+  // Somebody may have put a deleted folder back.
+  forgetSessionDeletion(getSessionPath(root, sessionId));
   if (content.unreadableLines > 0) reportUnreadableLines(file, content.unreadableLines);
   sessionPersistenceQueue.noteLoaded(root, sessionId, content.header);
   // The file may have come from another workspace or session, and a save goes where the record says.

@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { toPortablePath } from '../../utils/paths.ts';
+import { isProcessLockHeld, withProcessLock } from '../../utils/process-lock.ts';
 import {
   createSessionHeader,
   getHeaderMetadataSignature,
@@ -17,8 +19,15 @@ import type { SessionHeader, StoredSession } from '../types.ts';
 import { isSessionDeleted } from './deleted-sessions.ts';
 import { findOutsideChanges, readChanges } from './outside-changes.ts';
 import { joinLines, readRest, replaceFile } from './replace-file.ts';
-import { lockSession } from './session-lock.ts';
 import { keepUnreadableFile } from './unreadable-files.ts';
+
+/** Covers the time from reading the header on disk to the rename. The hidden name keeps it out of bundles. */
+const LOCK_NAME = '.session.lock';
+/** The lock of a process that died is free at once; the times are for one that hangs, or whose number was given anew. */
+const LOCK = { abandonedAfterMs: 120_000, patienceMs: 130_000, folderMustExist: true };
+
+/** True while any process saves the session. */
+export const isSessionLocked = (sessionDir: string): boolean => isProcessLockHeld(join(sessionDir, LOCK_NAME), LOCK);
 
 /** Saves one session, and keeps what somebody else changed in its header since this process last knew it. */
 export class SessionWriter {
@@ -72,11 +81,10 @@ export class SessionWriter {
   async #underLock(write: (file: string) => Promise<void>): Promise<void> {
     if (isSessionDeleted(this.folder)) return;
     ensureSessionDir(this.root, this.id);
-    const unlock = await lockSession(this.folder);
     try {
-      await write(getSessionFilePath(this.root, this.id));
-    } finally {
-      unlock();
+      await withProcessLock(join(this.folder, LOCK_NAME), LOCK, () => write(getSessionFilePath(this.root, this.id)));
+    } catch (error) {
+      if (!isSessionDeleted(this.folder)) throw error;
     }
   }
 

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 
 /**
- * Keeps work on the secrets apart between processes that share a home folder. A lock is a file with its holder's
+ * Keeps work on a file apart between processes that share it. A lock is a file with its holder's
  * process id; one whose holder died, or that is older than its work can last, is abandoned and taken over.
  */
 export interface ProcessLockOptions {
@@ -12,6 +12,8 @@ export interface ProcessLockOptions {
   abandonedAfterMs: number;
   /** How long to wait for another holder before giving up. */
   patienceMs: number;
+  /** Fail when the lock's folder is gone, instead of making it: somebody deleted it on purpose. */
+  folderMustExist?: boolean;
 }
 
 const RETRY_MS = 10;
@@ -51,13 +53,19 @@ export async function withProcessLock<T>(
   }
 }
 
+/** True while any process, this one too, works under the lock. */
+export function isProcessLockHeld(path: string, options: ProcessLockOptions): boolean {
+  const mark = readMark(path);
+  return mark !== undefined && !isAbandoned(path, mark, options.abandonedAfterMs);
+}
+
 const lockedError = (path: string) => new Error(`Another process keeps ${path} locked`);
 
 function tryLock(path: string, options: ProcessLockOptions): (() => void) | undefined {
   const mark = `${process.pid} ${randomUUID()}`;
-  if (!create(path, mark)) {
+  if (!create(path, mark, options)) {
     clearAbandoned(path, options.abandonedAfterMs);
-    if (!create(path, mark)) return undefined;
+    if (!create(path, mark, options)) return undefined;
   }
   held.add(mark);
   return () => {
@@ -67,7 +75,7 @@ function tryLock(path: string, options: ProcessLockOptions): (() => void) | unde
   };
 }
 
-function create(path: string, mark: string): boolean {
+function create(path: string, mark: string, options: ProcessLockOptions): boolean {
   try {
     writeFileSync(path, mark, { flag: 'wx', mode: 0o600 });
     return true;
@@ -76,9 +84,9 @@ function create(path: string, mark: string): boolean {
     if (code === 'EEXIST') return false;
     // Windows refuses a name whose old file is still being deleted.
     if (process.platform === 'win32' && (code === 'EPERM' || code === 'EBUSY')) return false;
-    if (code !== 'ENOENT') throw error;
+    if (code !== 'ENOENT' || options.folderMustExist) throw error;
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-    return create(path, mark);
+    return create(path, mark, options);
   }
 }
 

@@ -1,0 +1,53 @@
+import { cpSync, existsSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { getSessionFilePath, getSessionPath } from '../paths.ts';
+import { createSession, deleteSession, loadSession, saveSession } from '../storage.ts';
+
+let root: string;
+let id: string;
+let folder: string;
+beforeEach(async () => {
+  root = mkdtempSync(join(tmpdir(), 'velto-writer-'));
+  ({ id } = await createSession(root, { name: 'old' }));
+  folder = getSessionPath(root, id);
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+const rename = (name: string) => saveSession({ ...loadSession(root, id)!, name });
+
+function lockAsOtherProcess(ageSeconds: number): string {
+  const lock = join(folder, '.session.lock');
+  writeFileSync(lock, String(process.ppid));
+  utimesSync(lock, Date.now() / 1000 - ageSeconds, Date.now() / 1000 - ageSeconds);
+  return lock;
+}
+
+test('a slow save of a process that lives is waited for', async () => {
+  const lock = lockAsOtherProcess(20);
+  const saving = rename('new');
+  await nextTurn();
+  expect(existsSync(`${getSessionFilePath(root, id)}.tmp`)).toBe(false);
+  rmSync(lock);
+  await saving;
+  expect(loadSession(root, id)!.name).toBe('new');
+});
+
+test('a save that waits for the lock leaves no folder of a session that is deleted meanwhile', async () => {
+  lockAsOtherProcess(0);
+  const saving = rename('new');
+  await nextTurn();
+  deleteSession(root, id);
+  await saving;
+  expect(existsSync(folder)).toBe(false);
+});
+
+test('a folder that comes back after a deletion is saved again', async () => {
+  cpSync(folder, join(root, 'backup'), { recursive: true });
+  deleteSession(root, id);
+  cpSync(join(root, 'backup'), folder, { recursive: true });
+  await rename('back');
+  expect(loadSession(root, id)!.name).toBe('back');
+});
