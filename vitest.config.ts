@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 const shared = {
@@ -58,7 +59,9 @@ export default defineConfig({
           name: 'application',
           environment: 'node',
           include: ['apps/desktop/e2e/**/*.test.ts'],
-          fileParallelism: false,
+          // Each file has its own home, ports and browser, which keep about two processors busy.
+          maxWorkers: Math.min(3, Math.ceil(availableParallelism() / 3)),
+          expect: { poll: { timeout: 20_000 } },
           sequence: { groupOrder: 2 },
         },
       },

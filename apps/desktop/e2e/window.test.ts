@@ -1,71 +1,44 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { startApplication, type TestApplication } from '@velto/test-kit/application';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
-import { seedConnection } from '@velto/test-kit/server-process';
-import type { ScriptedTurn } from '@velto/test-kit/scripted-turn';
-import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { chooseFromMenu, composer, send, setUpDesktop, turnEnded } from './support/index.ts';
 
-const answers: ScriptedTurn[] = [];
-let home: TestHome;
-let model: FakeModelServer;
-let app: TestApplication;
-let page: Page;
-
-beforeAll(async () => {
-  home = makeTestHome();
-  model = await startFakeAnthropic(({ body }) => {
-    if (!(body.tools as unknown[] | undefined)?.length) return { text: 'A title' };
-    return answers.shift() ?? { text: 'All fine.' };
-  });
-  await seedConnection(home, model.url);
-  writeFileSync(join(home.configDir, 'preferences.json'), '{ "name": "Ada", ');
-  app = await startApplication(home);
-  page = await app.window();
-});
-
-afterAll(async () => {
-  await app?.quit();
-  await model?.close();
-  home?.dispose();
+const desktop = setUpDesktop({
+  prepare: (home) => writeFileSync(join(home.configDir, 'preferences.json'), '{ "name": "Ada", '),
 });
 
 const color = (window: Page, name: string) =>
   window.evaluate((property) => getComputedStyle(document.documentElement).getPropertyValue(property), name);
 
 test('tells of a settings file that was damaged, and where its text is', async () => {
+  const { page } = desktop;
   const notice = page.getByText('preferences.json could not be read and was replaced');
   await notice.waitFor();
   await page.getByText(/preferences\.json\.unreadable-\d+/).waitFor();
   await page.getByRole('button', { name: 'Close', includeHidden: true }).click();
   await notice.waitFor({ state: 'detached' });
   await page.reload();
-  await page.getByRole('textbox', { name: 'Message' }).waitFor();
+  await composer(page).waitFor();
   expect(await notice.count()).toBe(0);
 });
 
 test('a theme is chosen with a look at it first, and stands from the first paint on', async () => {
+  const { page } = desktop;
   const before = await color(page, '--background');
-  await page.getByRole('button', { name: 'Velto menu' }).click();
-  await page.getByRole('menuitem', { name: 'Appearance' }).click();
-  await page.getByRole('menuitem', { name: 'Theme' }).click();
+  await chooseFromMenu(page, 'Appearance', 'Theme');
   await page.getByRole('menuitemradio', { name: 'Dracula' }).hover();
   await expect.poll(() => color(page, '--background')).toBe('#1b1c25');
   await page.keyboard.press('Escape');
   await expect.poll(() => color(page, '--background')).toBe(before);
 
   // By hand in the file, as well as in the menu.
-  writeFileSync(join(home.configDir, 'theme.json'), '{ "accent": "#ff0000" }');
+  writeFileSync(join(desktop.home.configDir, 'theme.json'), '{ "accent": "#ff0000" }');
   await expect.poll(() => color(page, '--accent')).toBe('#ff0000');
 
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Velto menu' }).click();
-  await page.getByRole('menuitem', { name: 'Appearance' }).click();
-  await page.getByRole('menuitem', { name: 'Theme' }).click();
+  await chooseFromMenu(page, 'Appearance', 'Theme');
   await page.getByRole('menuitemradio', { name: 'Dracula' }).click();
   await expect.poll(() => color(page, '--background')).toBe('#1b1c25');
   await page.addInitScript(() => {
@@ -78,28 +51,27 @@ test('a theme is chosen with a look at it first, and stands from the first paint
     requestAnimationFrame(look);
   });
   await page.reload();
-  await page.getByRole('textbox', { name: 'Message' }).waitFor();
+  await composer(page).waitFor();
   const seen = await page.evaluate(() => [...(globalThis as unknown as { seen: Set<string> }).seen]);
   expect(seen).toEqual(['#1b1c25']);
 });
 
 test('who is asked about a file sees its new text and the end of the chat, and goes on typing after the answer', async () => {
-  const composer = page.getByRole('textbox', { name: 'Message' });
-  answers.push(
+  const { page } = desktop;
+  desktop.answer(
     { text: 'A long answer.\n\n'.repeat(60) },
     {
       text: 'I will write it.',
-      tools: [{ name: 'Write', input: { file_path: join(home.path, 'plan.txt'), content: 'Buy bread\n'.repeat(40) } }],
+      tools: [
+        { name: 'Write', input: { file_path: join(desktop.home.path, 'plan.txt'), content: 'Buy bread\n'.repeat(40) } },
+      ],
     },
     { text: 'It is written.' },
   );
-  await composer.fill('Tell me all');
-  await composer.press('Enter');
-  // A message that comes earlier joins the running turn, which then has only one answer.
+  await send(page, 'Tell me all');
   await page.getByText('A long answer.').last().waitFor();
-  await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
-  await composer.fill('Write the list');
-  await composer.press('Enter');
+  await turnEnded(page);
+  await send(page, 'Write the list');
   await page.getByText('Buy bread').first().waitFor();
   const isAtEnd = () =>
     page
@@ -109,5 +81,5 @@ test('who is asked about a file sees its new text and the end of the chat, and g
   await page.getByRole('button', { name: 'Allow', exact: true }).press('Enter');
   await page.getByText('It is written.').waitFor();
   await page.keyboard.type('Thanks');
-  expect(await composer.inputValue()).toBe('Thanks');
+  expect(await composer(page).inputValue()).toBe('Thanks');
 });

@@ -1,0 +1,102 @@
+import { join } from 'node:path';
+import { startApplication, type TestApplication } from '@velto/test-kit/application';
+import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
+import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/scripted-turn';
+import { seedConnection } from '@velto/test-kit/server-process';
+import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll } from 'vitest';
+import { said, send, turnEnded } from './window.ts';
+
+const SCREENSHOTS = join(import.meta.dirname, '../../../../.cache/e2e');
+
+export interface DesktopOptions {
+  /** Without a connection the application begins as at its very first start. */
+  connected?: boolean;
+  /** Puts files into the home before the application starts. */
+  prepare?(home: TestHome): void | Promise<void>;
+  env?: Record<string, string>;
+}
+
+/** The whole application in a home of its own, talking to a fake model. */
+export class Desktop {
+  home!: TestHome;
+  model!: FakeModelServer;
+  app!: TestApplication;
+  /** The first window; another one after each restart. */
+  page!: Page;
+  readonly #options: DesktopOptions;
+  readonly #answers: ScriptedTurn[] = [];
+
+  constructor(options: DesktopOptions = {}) {
+    this.#options = options;
+  }
+
+  async start(): Promise<void> {
+    const { connected = true, prepare } = this.#options;
+    this.home = makeTestHome();
+    this.model = await startFakeAnthropic((request) => this.#respond(request));
+    if (connected) await seedConnection(this.home, this.model.url);
+    await prepare?.(this.home);
+    await this.#launch();
+  }
+
+  /** Queues what the model says to the agent's next requests. */
+  answer(...turns: ScriptedTurn[]): void {
+    this.#answers.push(...turns);
+  }
+
+  /** One whole exchange in the first window. */
+  async chat(message: string, answer: string): Promise<void> {
+    this.answer({ text: answer });
+    await send(this.page, message);
+    await said(this.page, answer).waitFor();
+    await turnEnded(this.page);
+  }
+
+  async restart(how: 'quit' | 'kill' = 'quit'): Promise<void> {
+    await this.app[how]();
+    await this.#launch();
+  }
+
+  /** Saves what each window shows, and answers where. */
+  screenshot(name: string, folder = SCREENSHOTS): Promise<string[]> {
+    const save = async (window: Page, index: number) => {
+      const path = join(folder, `${name.replaceAll(/\W+/g, '-')}-${index + 1}.png`);
+      await window.screenshot({ path });
+      return path;
+    };
+    return Promise.all(this.app.windows().map(save));
+  }
+
+  /** Also after a start that failed half-way. */
+  async dispose(): Promise<void> {
+    await this.app?.quit();
+    await this.model?.close();
+    this.home?.dispose();
+  }
+
+  async #launch(): Promise<void> {
+    this.app = await startApplication(this.home, this.#options.env);
+    this.page = await this.app.window();
+  }
+
+  #respond({ body }: RecordedRequest): ScriptedTurn {
+    // Titles are asked for without any tool, at any moment; they must not take an answer away.
+    if (!(body.tools as unknown[] | undefined)?.length) return { text: 'A title' };
+    return this.#answers.shift() ?? { text: 'All fine.' };
+  }
+}
+
+/** One application for all tests of a file. A test that fails leaves pictures of its windows. */
+export function setUpDesktop(options?: DesktopOptions): Desktop {
+  const desktop = new Desktop(options);
+  beforeAll(() => desktop.start());
+  afterEach(async ({ task }) => {
+    if (task.result?.state !== 'fail') return;
+    console.log('What the windows showed:', ...(await desktop.screenshot(task.name)));
+  });
+  afterAll(() => desktop.dispose());
+  return desktop;
+}

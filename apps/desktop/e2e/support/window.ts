@@ -1,0 +1,25 @@
+import type { Locator, Page } from 'playwright-core';
+
+export const composer = (window: Page): Locator => window.getByRole('textbox', { name: 'Message' });
+export const button = (within: Page | Locator, name: string): Locator =>
+  within.getByRole('button', { name, exact: true });
+
+/** The last place in the open chat that holds this text. */
+export const said = (window: Page, text: string | RegExp): Locator => window.getByRole('main').getByText(text).last();
+
+export async function send(window: Page, text: string): Promise<void> {
+  await composer(window).fill(text);
+  await composer(window).press('Enter');
+}
+
+/** A message that is sent earlier joins the running turn, which then has only one answer. */
+export const turnEnded = (window: Page): Promise<void> => button(window, 'Stop').waitFor({ state: 'detached' });
+
+export const answerPermission = (window: Page, answer: 'Allow' | 'Deny'): Promise<void> =>
+  button(window, answer).click();
+
+/** Opens the application's menu and clicks along a path of its items. */
+export async function chooseFromMenu(window: Page, ...path: string[]): Promise<void> {
+  await button(window, 'Velto menu').click();
+  for (const name of path) await window.getByRole('menuitem', { name }).click();
+}
