@@ -2,6 +2,7 @@ import { z, type ZodObject } from 'zod';
 import { handleAskUser, handleSubmitPlan } from './handlers/plans-and-questions.ts';
 import { handleSendDeveloperFeedback, handleUpdatePreferences } from './handlers/preferences.ts';
 import * as self from './handlers/self-management.ts';
+import { errorResponse } from './response.ts';
 import { TOOL_DESCRIPTIONS, type SessionToolName } from './tool-descriptions.ts';
 import * as schemas from './tool-schemas.ts';
 import type { ToolHandler } from './types.ts';
@@ -27,6 +28,15 @@ const allow: Traits = { safeMode: 'allow' };
 const read: Traits = { safeMode: 'allow', readOnly: true };
 const block: Traits = { safeMode: 'block' };
 
+/** Not every backend checks what its model sends, and a handler would read a wrong value as a missing one. */
+function withCheckedArguments(name: SessionToolName, schema: ZodObject, handler: ToolHandler): ToolHandler {
+  return async (context, args) => {
+    const checked = schema.safeParse(args);
+    if (checked.success) return handler(context, checked.data);
+    return errorResponse(`Invalid arguments for ${name}:\n${z.prettifyError(checked.error)}`);
+  };
+}
+
 const tool = (
   name: SessionToolName,
   inputSchema: ZodObject,
@@ -38,7 +48,7 @@ const tool = (
   inputSchema,
   executionMode: 'registry',
   ...traits,
-  ...(handler ? { handler } : {}),
+  ...(handler ? { handler: withCheckedArguments(name, inputSchema, handler) } : {}),
 });
 const backendTool = (name: SessionToolName, inputSchema: ZodObject, traits: Traits): SessionToolDef => ({
   ...tool(name, inputSchema, traits),

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { getBrowserToolEnabled } from '../config/settings.ts';
+import { isSessionToolOffered } from '../agent/session-tools/offered.ts';
 import { APP_ROOT, DOC_REFS } from '../docs/refs.ts';
 import { readPluginName } from '../workspaces/plugin-manifest.ts';
 import { BROWSER_SECTION } from './browser-section.ts';
@@ -58,7 +58,7 @@ A blocked call names the way out. Follow it instead of trying the same thing by 
   - pictures: \`${DOC_REFS.imagePreview}\`
   - Markdown files: \`${DOC_REFS.markdownPreview}\`
 
-${getBrowserToolEnabled() ? BROWSER_SECTION : ''}## Git
+${isSessionToolOffered('browser_tool') ? BROWSER_SECTION : ''}## Git
 ${commitRule}
 
 `;

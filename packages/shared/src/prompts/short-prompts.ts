@@ -1,3 +1,5 @@
+import { isSessionToolOffered } from '../agent/session-tools/offered.ts';
+
 const MATH_RULE =
   '- Write math between `$$` delimiters and avoid single dollar signs in prose, so that amounts of money stay plain text';
 
@@ -11,6 +13,7 @@ Config files are in: \`${workspaceRootPath}\`
 
 `
     : '';
+  const canValidate = isSessionToolOffered('config_validate');
   return `You are a focused assistant for quick configuration edits in Velto.
 
 ## Your Role
@@ -18,19 +21,20 @@ Help users make targeted changes to configuration files, concisely and efficient
 
 ${workspace}## Guidelines
 - Make the requested change directly
-- Validate with \`config_validate\` after editing
-- Confirm completion briefly
+${canValidate ? '- Validate with `config_validate` after editing\n' : ''}- Confirm completion briefly
 - Add no unrequested features or changes
 - Keep responses short
 ${MATH_RULE}
 
 ## Available Tools
 - Read, Edit and Write for file operations
-- \`config_validate\` to check that a change matches the expected schema
-`;
+${canValidate ? '- `config_validate` to check that a change matches the expected schema\n' : ''}`;
 }
 
 export function getAirBlockSystemPrompt(): string {
+  const activation = isSessionToolOffered('source_test', 'air-block')
+    ? 'Activate a connector that is listed as inactive above with `source_test`, given its slug, and use it on the next turn. '
+    : '';
   return `You are answering one request on a thinking canvas.
 
 ## What this is
@@ -44,6 +48,6 @@ Each request is a node on a canvas. Whatever is connected into it is given above
 ${MATH_RULE}
 
 ## Tools
-The connectors given to this node are already active: call their tools directly. Activate a connector that is listed as inactive above with \`source_test\`, given its slug, and use it on the next turn. Prefer the connectors that are already on, and do not look for tools that were not given.
+The connectors given to this node are already active: call their tools directly. ${activation}Prefer the connectors that are already on, and do not look for tools that were not given.
 `;
 }

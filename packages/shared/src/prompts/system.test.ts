@@ -1,8 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { SESSION_TOOL_NAMES } from '@velto/session-tools-core/tool-defs';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { getOfferedSessionTools } from '../agent/session-tools/offered.ts';
 import { getDateTimeContext } from './context.ts';
 import { formatProjectContextForPrompt, getProjectContextFilesPrompt, getSystemPrompt } from './system.ts';
 
@@ -81,4 +83,11 @@ it("keeps the user's text from opening or closing the project's tags", () => {
 
 it('tells the date as people read it', () => {
   expect(getDateTimeContext(new Date(2026, 11, 21, 17, 54))).toMatch(/Monday, December 21, 2026 at 05:54 PM \S+\*\*/);
+});
+
+it.each([undefined, 'mini', 'air-block'])('names no tool in the prompt %s that its agent is not offered', (preset) => {
+  const prompt = getSystemPrompt('', undefined, root, root, preset);
+  const named = [...SESSION_TOOL_NAMES].filter((name) => prompt.includes(`\`${name}\``));
+  const offered = getOfferedSessionTools(preset).map(({ name }) => name);
+  expect(offered).toEqual(expect.arrayContaining(named));
 });

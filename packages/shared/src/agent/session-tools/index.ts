@@ -1,8 +1,7 @@
 import { createSdkMcpServer, tool } from '../claude/sdk.ts';
-import { getSessionToolDefs, TOOL_DESCRIPTIONS, type SessionToolDef } from '@velto/session-tools-core/tool-defs';
+import { TOOL_DESCRIPTIONS, type SessionToolDef } from '@velto/session-tools-core/tool-defs';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import { DOC_REFS } from '../../docs/refs.ts';
-import { FEATURE_FLAGS } from '../../feature-flags.ts';
 import {
   convertResult,
   getSessionScopedToolCallbacks,
@@ -10,6 +9,7 @@ import {
   setLastPlanFilePath,
 } from '../session-callback-registry.ts';
 import { attachSessionSelfManagementBindings, createClaudeContext } from './context.ts';
+import { getOfferedSessionTools, isSessionToolOffered } from './offered.ts';
 import { createSpawnSessionTool } from './spawn-session.ts';
 
 export { attachSessionSelfManagementBindings, createClaudeContext } from './context.ts';
@@ -54,9 +54,9 @@ function toSdkTool({ name, description, inputSchema, readOnly, handler }: Sessio
 
 function buildTools(sessionId: string, workspacePath: string, profile?: string): SdkTool[] {
   const context = createContext(sessionId, workspacePath);
-  const definitions = getSessionToolDefs({ includeDeveloperFeedback: FEATURE_FLAGS.developerFeedback, profile });
-  const tools = definitions.flatMap((definition) => toSdkTool(definition, context));
-  if (profile !== 'air-block') tools.push(createSpawnSessionTool(sessionId) as unknown as SdkTool);
+  const tools = getOfferedSessionTools(profile).flatMap((definition) => toSdkTool(definition, context));
+  if (isSessionToolOffered('spawn_session', profile))
+    tools.push(createSpawnSessionTool(sessionId) as unknown as SdkTool);
   return tools;
 }
 

@@ -1,7 +1,7 @@
 import { getCoAuthorPreference } from '../../../config/preferences.ts';
-import { getBrowserToolEnabled } from '../../../config/settings.ts';
 import { formatPreferencesForPrompt } from '../../../config/preferences-text.ts';
 import { getSystemPrompt, type ProjectPromptContext } from '../../../prompts/system.ts';
+import { isSessionToolOffered } from '../../session-tools/offered.ts';
 
 interface Pinned {
   preferences: string;
@@ -25,7 +25,7 @@ export class PinnedSystemPrompt {
   #texts = new Map<string, string>();
 
   build(inputs: PromptInputs): string {
-    const key = JSON.stringify([inputs.workingDirectory, getBrowserToolEnabled()]);
+    const key = JSON.stringify([inputs.workingDirectory, isSessionToolOffered('browser_tool')]);
     const text = this.#texts.get(key) ?? this.#write(inputs);
     this.#texts.set(key, text);
     return text;
