@@ -8,6 +8,7 @@ import type { PlatformServices } from '../platform/types.ts';
 import type { EventSink, RpcServer } from '../transport/types.ts';
 import { WsRpcServer, type WsRpcServerOptions } from '../transport/ws-rpc-server.ts';
 import { SHUTTING_DOWN_CHANNEL } from '@velto/shared/protocol/envelope';
+import { keepAgentRegister } from './agent-register.ts';
 import { bootstrapConfigArtifacts, ensureGlobalConfigExists } from './config-artifacts.ts';
 import { acquireServerLock, recordServerAddress, releaseServerLock } from './lock-file.ts';
 import { isSameToken, validateTokenEntropy } from './token.ts';
@@ -95,6 +96,7 @@ export async function bootstrapServer<Manager extends object>(
   const port = resolvePort(options.rpcPort);
   // Before anything is written, or two servers would write it together.
   acquireServerLock(logger);
+  const closeAgentRegister = keepAgentRegister(logger);
   bootstrapConfigArtifacts(platform);
   ensureGlobalConfigExists(platform);
 
@@ -121,7 +123,7 @@ export async function bootstrapServer<Manager extends object>(
   logger.info(`Velto server listening on ${protocol}://${address.host}:${address.port}`);
   recordServerAddress(address.host, address.port);
 
-  const stop = createStop(options, { platform, sessionManager, wsServer, oauthFlowStore, modelRefresh });
+  const stop = createStop(options, { platform, sessionManager, wsServer, oauthFlowStore, modelRefresh, closeAgentRegister });
   return { platform, sessionManager, wsServer, oauthFlowStore, ...address, serverHandlerContext, stop };
 }
 
@@ -160,6 +162,7 @@ interface Running<Manager> {
   wsServer: WsRpcServer;
   oauthFlowStore: OAuthFlowStore;
   modelRefresh: ModelRefresh;
+  closeAgentRegister: () => void;
 }
 
 function createStop<Manager>(
@@ -167,7 +170,7 @@ function createStop<Manager>(
     cleanupSessionManager,
     shutdownGraceMs = GRACE_MS,
   }: Pick<BootstrapServerOptions<Manager>, 'cleanupSessionManager' | 'shutdownGraceMs'>,
-  { platform, sessionManager, wsServer, oauthFlowStore, modelRefresh }: Running<Manager>,
+  { platform, sessionManager, wsServer, oauthFlowStore, modelRefresh, closeAgentRegister }: Running<Manager>,
 ): () => Promise<void> {
   const { logger } = platform;
   let isStopped = false;
@@ -191,6 +194,7 @@ function createStop<Manager>(
     await attempt('clean up session manager', () => cleanupSessionManager?.(sessionManager));
     await attempt('close WS server', () => wsServer.close());
     await attempt('dispose OAuth flow store', () => oauthFlowStore.dispose());
+    closeAgentRegister();
     releaseServerLock();
   };
 }

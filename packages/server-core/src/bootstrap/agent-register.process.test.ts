@@ -1,0 +1,43 @@
+import { spawn } from 'node:child_process';
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import { seedConnection, startTestServer } from '@velto/test-kit/server-process';
+import { makeTestHome } from '@velto/test-kit/test-home';
+import { expect, onTestFinished, test } from 'vitest';
+import { processIdentity } from './process-identity.ts';
+
+const PATIENT = { timeout: 30_000 };
+
+test('the next start ends the agents of a killed server, and no stranger that got the number of one', async () => {
+  const home = makeTestHome();
+  const model = await startFakeAnthropic(() => ({ text: 'word '.repeat(50), stallAfter: 2 }));
+  const stranger = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' });
+  await seedConnection(home, model.url);
+  let server = await startTestServer(home);
+  onTestFinished(async () => {
+    stranger.kill();
+    await server.stop();
+    await model.close();
+    home.dispose();
+  });
+  const client = await server.connect();
+  const [workspace] = (await client.invoke(C.workspaces.GET)) as { id: string }[];
+  const { id } = (await client.invoke(C.sessions.CREATE, workspace!.id, { name: 'Named' })) as { id: string };
+  await client.invoke(C.sessions.SEND_MESSAGE, id, 'Hello');
+  await expect.poll(() => model.requests.some(({ body }) => body.stream), PATIENT).toBe(true);
+  client.destroy();
+  await server.kill();
+
+  const register = join(home.configDir, '.server.agents');
+  const agents = readdirSync(register).map(Number);
+  const running = async () => (await Promise.all(agents.map(processIdentity))).filter(Boolean);
+  expect(await running()).not.toEqual([]);
+  writeFileSync(join(register, String(stranger.pid)), 'an agent of long ago');
+
+  server = await startTestServer(home);
+  await expect.poll(running, PATIENT).toEqual([]);
+  await expect.poll(() => readdirSync(register), PATIENT).toEqual([]);
+  expect(await processIdentity(stranger.pid!)).toBeDefined();
+}, 90_000);
