@@ -1,4 +1,4 @@
-import { useAtomValue, useSetAtom } from 'jotai';
+import { useAtomValue, useSetAtom, useStore } from 'jotai';
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../shared/types.ts';
@@ -17,6 +17,7 @@ import { RenameDialog } from '../components/ui/rename-dialog.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';
 import { deriveSessionMessagesLoadState, formatSessionLoadFailure } from '../lib/connection/index.ts';
+import { reconcilePermissionMode } from '../lib/sessions/permission-mode-sync.ts';
 import { getSessionTitle } from '../lib/sessions/session-title.ts';
 
 /** Loads the messages when the page opens, and again when they should be there and are not. */
@@ -43,6 +44,9 @@ function useSessionMessages(session: Session | null, meta: SessionMeta | undefin
     if (hasStaleLoadedFlag) load.again();
     else load.first();
   }, [load, hasStaleLoadedFlag]);
+  const store = useStore();
+  // The list's record says the same but for a change of the last moments, so a failure costs nothing.
+  useEffect(() => void reconcilePermissionMode(store, sessionId).catch(() => {}), [store, sessionId]);
   return { ...state, retry: load.again };
 }
 

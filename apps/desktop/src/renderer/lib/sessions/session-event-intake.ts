@@ -52,7 +52,7 @@ async function takeCreatedSession(store: Store, sessionId: string): Promise<void
   }
   const isListed = store.get(sessionMetaMapAtom).has(sessionId);
   store.set(isListed ? replaceLoadedSessionAtom : addSessionAtom, session);
-  syncSessionOptions(store, session);
+  syncSessionOptions(store, [session]);
 }
 
 /** A result shows that its question was answered, perhaps in another window, which no event tells. */

@@ -28,18 +28,20 @@ function optionsOf({ permissionMode, thinkingLevel }: Session): SessionOptions |
   });
 }
 
-/** Brings a session's options in line with its record; the version of the mode stays. */
-export function syncSessionOptions(store: Store, session: Session): void {
+/** Brings the options of sessions in line with their records; the versions of their modes stay. */
+export function syncSessionOptions(store: Store, sessions: Session[]): void {
   const all = new Map(store.get(sessionOptionsAtom));
-  const known = all.get(session.id);
-  const fresh = optionsOf(session);
-  if (!fresh && !known) return;
-  all.set(session.id, mergeSessionOptions(known, fresh ?? mergeSessionOptions(undefined, {})));
+  for (const session of sessions) {
+    const known = all.get(session.id);
+    const fresh = optionsOf(session);
+    if (fresh || known) all.set(session.id, mergeSessionOptions(known, fresh ?? mergeSessionOptions(undefined, {})));
+  }
   store.set(sessionOptionsAtom, all);
 }
 
-const reconcileModes = (store: Store, sessions: Session[]) =>
-  Promise.allSettled(sessions.map(({ id }) => reconcilePermissionMode(store, id)));
+/** Only for chats that were opened: any other asks when it is. */
+const reconcileModes = (store: Store) =>
+  Promise.allSettled([...store.get(loadedSessionsAtom)].map((id) => reconcilePermissionMode(store, id)));
 
 /** The first list of a workspace. */
 export async function loadSessions(store: Store): Promise<void> {
@@ -47,8 +49,6 @@ export async function loadSessions(store: Store): Promise<void> {
   store.set(initializeSessionsAtom, sessions);
   const options = sessions.map((session) => [session.id, optionsOf(session)] as const);
   store.set(sessionOptionsAtom, new Map(options.filter((entry): entry is [string, SessionOptions] => !!entry[1])));
-  // The records say the same but for changes of the last moments: the list need not wait for it.
-  void reconcileModes(store, sessions);
 }
 
 /** Brings list records up to date without dropping what is loaded. */
@@ -62,8 +62,8 @@ export async function refreshSessionList(
     loadedSessionIds: store.get(loadedSessionsAtom),
     removeMissing,
   });
-  for (const session of sessions) syncSessionOptions(store, session);
-  await reconcileModes(store, sessions);
+  syncSessionOptions(store, sessions);
+  await reconcileModes(store);
   return metas;
 }
 

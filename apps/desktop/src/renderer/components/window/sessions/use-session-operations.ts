@@ -83,7 +83,7 @@ export function useSessionOperations(workspaceId: string): SessionOperations {
           messages: session.messages ?? [],
           messageCount: session.messageCount ?? 0,
         });
-        syncSessionOptions(store, session);
+        syncSessionOptions(store, [session]);
         return session;
       },
       onSendMessage: (sessionId, text, attachments, skillSlugs) =>
