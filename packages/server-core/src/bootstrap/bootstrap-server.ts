@@ -123,7 +123,14 @@ export async function bootstrapServer<Manager extends object>(
   logger.info(`Velto server listening on ${protocol}://${address.host}:${address.port}`);
   recordServerAddress(address.host, address.port);
 
-  const stop = createStop(options, { platform, sessionManager, wsServer, oauthFlowStore, modelRefresh, closeAgentRegister });
+  const stop = createStop(options, {
+    platform,
+    sessionManager,
+    wsServer,
+    oauthFlowStore,
+    modelRefresh,
+    closeAgentRegister,
+  });
   return { platform, sessionManager, wsServer, oauthFlowStore, ...address, serverHandlerContext, stop };
 }
 

@@ -1,6 +1,6 @@
 import { debug } from '../utils/debug.ts';
 import type { SessionMetadataChanges } from './metadata-events.ts';
-import type { SessionHeader, StoredSession } from './types.ts';
+import type { SessionHeader, StoredMessage, StoredSession } from './types.ts';
 import { isSessionDeleted } from './writing/deleted-sessions.ts';
 import { SessionWriter } from './writing/session-writer.ts';
 
@@ -42,6 +42,24 @@ export class SessionPersistenceQueue {
   enqueueChanges(root: string, sessionId: string, changes: SessionMetadataChanges): void {
     const queued = this.#open(root, sessionId);
     this.#keep(queued, changeSnapshot(queued.pending ?? { changes: {} }, changes));
+  }
+
+  /**
+   * Puts one new message on the disk without writing the rest; the caller enqueues the whole session as well. False when
+   * that failed, or when the file is behind already: the message would follow a gap, or be written twice.
+   */
+  append(root: string, sessionId: string, message: StoredMessage): Promise<boolean> {
+    const queued = this.#open(root, sessionId);
+    if (queued.pending || queued.running || queued.failure !== undefined) return Promise.resolve(false);
+    const appended = queued.writer.append(message).catch((error: unknown) => {
+      debug(`[PersistenceQueue] Failed to append to session ${sessionId}:`, error);
+      return false;
+    });
+    const run = appended.then(() => {
+      if (queued.running === run) queued.running = undefined;
+    });
+    queued.running = run;
+    return appended;
   }
 
   async write(sessionId: string): Promise<void> {

@@ -14,6 +14,7 @@ import { connectAgent } from './agent-callbacks.ts';
 import { agentEnvironment, coreConfigOf, filterAttachmentsForModelInput } from './agent-config.ts';
 import { hasLiveBackgroundTasks } from '../background/background-tasks.ts';
 import type { SessionEngine } from '../engine.ts';
+import { IdleAgents } from './idle-agents.ts';
 import { sessionLogger, sessionPlatform } from '../runtime-hooks.ts';
 import {
   buildBackendRuntimeSignature,
@@ -57,9 +58,6 @@ const createRealAgent: CreateAgent = async (context, coreConfig, hostRuntime) =>
   });
 };
 
-/** A new process costs the next message a third of a second. */
-const IDLE_MS = 15 * 60_000;
-
 interface Signatures {
   runtime: string;
   restart: string;
@@ -78,12 +76,12 @@ export class AgentRuntime {
   readonly #refreshing = new Map<string, Promise<void>>();
   /** What the live agent of each session was built or last refreshed with. */
   readonly #signatures = new WeakMap<SessionAgent, Signatures>();
-  /** When a user was last seen writing to a session. */
-  readonly #expectedAt = new WeakMap<ManagedSession, number>();
+  readonly #idle: IdleAgents;
 
   constructor(engine: Engine, createAgent: CreateAgent = createRealAgent) {
     this.#engine = engine;
     this.#createAgent = createAgent;
+    this.#idle = new IdleAgents(engine.sessions);
   }
 
   /** The connection, backend and model that the session would run on now. */
@@ -125,6 +123,7 @@ export class AgentRuntime {
       throw error;
     }
     session.agent = agent;
+    this.#idle.noteUse(session);
     this.#signatures.set(agent, signaturesOf(context));
     return agent;
   }
@@ -239,12 +238,14 @@ export class AgentRuntime {
   }
 
   /** The processes of all sessions that were used in a day would fill the memory. */
-  releaseIdle(now = Date.now()): void {
-    for (const session of this.#engine.sessions.values()) {
-      const usedAt = Math.max(session.lastMessageAt, this.#expectedAt.get(session) ?? 0);
-      const isResting = !session.isProcessing && now - usedAt > IDLE_MS;
-      if (isResting && !hasLiveBackgroundTasks(session)) session.agent?.releaseIdleProcess?.();
-    }
+  releaseIdle(): void {
+    this.#idle.release();
+  }
+
+  /** Makes the session's agent the last used one, for which an older one may have to go. */
+  noteUse(session: ManagedSession): void {
+    this.#idle.noteUse(session);
+    this.#idle.release();
   }
 
   async refreshConnection(slug: string): Promise<void> {
@@ -271,7 +272,7 @@ export class AgentRuntime {
   async expectMessage(sessionId: string): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session || session.isProcessing) return;
-    this.#expectedAt.set(session, Date.now());
+    this.noteUse(session);
     try {
       await this.#engine.turns.starts.next();
       const agent = await this.getOrCreate(session);

@@ -17,12 +17,17 @@ const MAX_SHARE_OF_TIME = 0.1;
 /** How long a session waits that could not be written, as on a full disk. */
 const RETRY_MS = 10_000;
 
+/** A shorter conversation is written whole in about the time that one line takes. */
+const APPEND_FROM_MESSAGES = 200;
+
 /** The way of a session's messages from its file into memory and back. */
 export class SessionHistory {
   readonly #engine: Engine;
   readonly #unsaved = new Map<string, NodeJS.Timeout>();
   /** Sessions whose latest state exists in memory only. */
   readonly #unwritable = new Set<string>();
+  /** By message id: whether its line reached the file ahead of the next whole write. */
+  readonly #appended = new Map<string, Promise<boolean>>();
   readonly #writeMs = new WeakMap<ManagedSession, number>();
 
   constructor(engine: Engine) {
@@ -76,6 +81,23 @@ export class SessionHistory {
     }
     if (this.#unsaved.has(session.id)) return;
     this.#flushLater(session, Math.max(MAX_UNSAVED_MS, (this.#writeMs.get(session) ?? 0) / MAX_SHARE_OF_TIME));
+  }
+
+  /** Adds a message at the end. `secure` has to follow. */
+  add(session: ManagedSession, message: Message): void {
+    const { id, workspace, messages, streaming } = session;
+    if (messages.length >= APPEND_FROM_MESSAGES && !streaming) {
+      this.#appended.set(message.id, sessionPersistenceQueue.append(workspace.rootPath, id, messageToStored(message)));
+    }
+    messages.push(message);
+    this.persist(session);
+  }
+
+  /** Like `flush`, but settles as soon as this added message is on disk. */
+  async secure(session: ManagedSession, messageId: string): Promise<void> {
+    const appended = this.#appended.get(messageId);
+    this.#appended.delete(messageId);
+    if (!appended || !(await appended)) await this.flush(session.id);
   }
 
   #flushLater({ id }: ManagedSession, delay: number): void {

@@ -83,10 +83,9 @@ export class Inbox {
     });
     // A briefing is between us and the agent; the user did not write it.
     if (options?.hidden) return message.id;
-    session.messages.push(message);
     session.lastMessageAt = message.timestamp;
     session.lastMessageRole = 'user';
-    this.#engine.history.persist(session);
+    this.#engine.history.add(session, message);
     const { optimisticMessageId } = options ?? {};
     this.#engine.events.emit(session, 'user_message', { message, status, optimisticMessageId });
     return message.id;
@@ -94,7 +93,7 @@ export class Inbox {
 
   /** What the user is told has been accepted must survive a crash in the next moment. */
   async #acknowledge(session: ManagedSession, messageId: string, onAck: SendRequest['onAck']): Promise<void> {
-    await this.#engine.turns.starts.letPass(this.#engine.history.flush(session.id));
+    await this.#engine.turns.starts.letPass(this.#engine.history.secure(session, messageId));
     onAck?.(messageId);
   }
 

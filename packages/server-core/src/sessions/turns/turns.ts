@@ -197,6 +197,7 @@ export class Turns {
       });
     }
     history.persist(session);
+    if (session.agent) this.#engine.agents.noteUse(session);
     if (!turn) return;
     turn.over.resolve();
     // Its files may be large, and the session may rest for days.

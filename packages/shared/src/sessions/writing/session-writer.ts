@@ -15,7 +15,8 @@ import type { SessionMetadataChanges } from '../metadata-events.ts';
 import { ensureSessionDir, getSessionFilePath, getSessionPath } from '../paths.ts';
 import { makeSessionPathPortable } from '../portable-path.ts';
 import { pickSessionFields } from '../types.ts';
-import type { SessionHeader, StoredSession } from '../types.ts';
+import type { SessionHeader, StoredMessage, StoredSession } from '../types.ts';
+import { appendLine } from './append-line.ts';
 import { isSessionDeleted } from './deleted-sessions.ts';
 import { findOutsideChanges, readChanges } from './outside-changes.ts';
 import { joinLines, readRest, replaceFile } from './replace-file.ts';
@@ -76,6 +77,15 @@ export class SessionWriter {
       const line = `${makeSessionPathPortable(JSON.stringify(header), this.folder)}\n`;
       await this.#replace(file, header, readRest(file, length, line));
     });
+  }
+
+  /** Adds a message behind those in the file; the header follows with the next save. Tells whether it was added. */
+  async append(message: StoredMessage): Promise<boolean> {
+    let isAdded = false;
+    await this.#underLock(async (file) => {
+      isAdded = await appendLine(file, makeSessionPathPortable(JSON.stringify(message), this.folder));
+    });
+    return isAdded;
   }
 
   async #underLock(write: (file: string) => Promise<void>): Promise<void> {

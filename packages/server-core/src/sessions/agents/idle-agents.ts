@@ -1,0 +1,38 @@
+import { hasLiveBackgroundTasks } from '../background/background-tasks.ts';
+import type { ManagedSession } from '../types.ts';
+
+/** A new process costs the next message a third of a second; a resting one costs memory and processor time. */
+const IDLE_MS = 15 * 60_000;
+const MAX_IDLE_AGENTS = 3;
+
+const isBusy = (session: ManagedSession) =>
+  session.isProcessing || session.messageQueue.length > 0 || hasLiveBackgroundTasks(session);
+
+/** Decides which resting agents keep their process: the few that were used last, for a while. */
+export class IdleAgents {
+  readonly #sessions: ReadonlyMap<string, ManagedSession>;
+  /** When each session with a process was last used, the oldest first. */
+  readonly #usedAt = new Map<string, number>();
+
+  constructor(sessions: ReadonlyMap<string, ManagedSession>) {
+    this.#sessions = sessions;
+  }
+
+  /** Its agent has worked until now, or is about to. */
+  noteUse(session: ManagedSession, now = Date.now()): void {
+    this.#usedAt.delete(session.id);
+    this.#usedAt.set(session.id, now);
+  }
+
+  release(now = Date.now()): void {
+    let kept = 0;
+    for (const [id, usedAt] of [...this.#usedAt].reverse()) {
+      const session = this.#sessions.get(id);
+      if (session && isBusy(session)) this.noteUse(session, now);
+      else if (session && kept < MAX_IDLE_AGENTS && now - usedAt <= IDLE_MS) kept++;
+      // An agent that knows of work of its own refuses, so it is asked again for as long as it exists.
+      else if (session?.agent) session.agent.releaseIdleProcess?.();
+      else this.#usedAt.delete(id);
+    }
+  }
+}
