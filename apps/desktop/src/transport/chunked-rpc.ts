@@ -1,5 +1,4 @@
 import { bytesToBase64 } from '@velto/server-core/transport/base64';
-import { jsonFragments } from '@velto/server-core/transport/json-pieces';
 import type { RpcClient } from '@velto/server-core/transport/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 
@@ -26,41 +25,11 @@ export function getChunkCount(totalBytes: number): number {
 
 /** Takes plain JSON values only: byte arrays would not come back as such. */
 export async function prepareChunkedPayload(value: unknown): Promise<PreparedChunkedPayload> {
-  const bytes = await encodeJson(value);
+  const bytes = new TextEncoder().encode(JSON.stringify(value));
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
   const checksum = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
   return { bytes, checksum, chunkCount: getChunkCount(bytes.length) };
 }
-
-/** In slices, because this process serves windows while it prepares a whole conversation for another server. */
-async function encodeJson(value: unknown): Promise<Uint8Array<ArrayBuffer>> {
-  const encoder = new TextEncoder();
-  const slices: Uint8Array[] = [];
-  let text = '';
-  let length = 0;
-  const encode = () => {
-    slices.push(encoder.encode(text));
-    length += slices.at(-1)!.length;
-    text = '';
-  };
-  for (const fragment of jsonFragments(value)) {
-    text += fragment;
-    if (text.length < CHUNK_SIZE) continue;
-    encode();
-    await letOthersRun();
-  }
-  encode();
-  const bytes = new Uint8Array(length);
-  let offset = 0;
-  for (const slice of slices) {
-    bytes.set(slice, offset);
-    offset += slice.length;
-    await letOthersRun();
-  }
-  return bytes;
-}
-
-const letOthersRun = () => new Promise((resolve) => setTimeout(resolve));
 
 /**
  * Calls `channel` with one of its arguments sent in chunks, over a connected client. The answer is the handler's, as if

@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { TransferRequest } from '@velto/shared/protocol/contract/transfer';
 import { createLogger } from '@velto/shared/utils/debug';
-import { parseJsonPieces } from './json-pieces.ts';
 import type { HandlerFn, RequestContext, RpcServer } from './types.ts';
 
 /** Long enough for a slow line to bring one chunk, with its repetitions. */
@@ -94,8 +93,7 @@ async function commit(context: RequestContext, { transferId }: { transferId: str
   detach(transfer);
   const args = [...transfer.args];
   try {
-    await verifyChunks(transfer);
-    args[transfer.largeArgIndex] = await parsePayload(transfer);
+    args[transfer.largeArgIndex] = parsePayload(transfer, await readVerified(transfer));
   } finally {
     await removeFiles(transfer);
   }
@@ -130,23 +128,21 @@ function findOwned({ clientId }: RequestContext, transferId: string, unknownMess
   return transfer;
 }
 
-/** Piece by piece, like the reading that follows, so that other clients are answered in between. */
-async function verifyChunks(transfer: TransferState): Promise<void> {
-  const { totalBytes, checksum } = transfer;
+/** Read and summed chunk by chunk, so that other clients are answered in between. */
+async function readVerified(transfer: TransferState): Promise<Buffer[]> {
+  const { totalBytes, checksum, chunkCount } = transfer;
   const hash = createHash('sha256');
+  const chunks: Buffer[] = [];
   let length = 0;
-  for await (const chunk of readChunks(transfer)) {
+  for (let index = 0; index < chunkCount; index++) {
+    const chunk = Buffer.from(await readFile(chunkPath(transfer, index), 'latin1'), 'base64');
     hash.update(chunk);
+    chunks.push(chunk);
     length += chunk.length;
   }
   if (length !== totalBytes) throw new Error(`Payload size mismatch: expected ${totalBytes} bytes, got ${length}`);
   if (checksum !== undefined) checkSum(transfer, String(checksum), hash.digest('hex'));
-}
-
-async function* readChunks(transfer: TransferState): AsyncGenerator<Buffer> {
-  for (let index = 0; index < transfer.chunkCount; index++) {
-    yield Buffer.from(await readFile(chunkPath(transfer, index), 'latin1'), 'base64');
-  }
+  return chunks;
 }
 
 function checkSum(transfer: TransferState, expected: string, actual: string): void {
@@ -158,20 +154,13 @@ function checkSum(transfer: TransferState, expected: string, actual: string): vo
   log.info(`Checksum verified: ${actual.slice(0, 12)}...`);
 }
 
-async function parsePayload(transfer: TransferState): Promise<unknown> {
+function parsePayload(transfer: TransferState, chunks: Buffer[]): unknown {
   try {
-    return await parseJsonPieces(decodeText(readChunks(transfer)));
+    return JSON.parse(Buffer.concat(chunks).toString('utf8'));
   } catch {
     const { totalBytes, chunkCount } = transfer;
     throw new Error(`Failed to parse reassembled payload (${megabytes(totalBytes)}MB, ${chunkCount} chunks)`);
   }
-}
-
-async function* decodeText(chunks: AsyncIterable<Buffer>): AsyncGenerator<string> {
-  // A character can begin in one chunk and end in the next.
-  const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
-  for await (const chunk of chunks) yield decoder.decode(chunk, { stream: true });
-  yield decoder.decode();
 }
 
 function describeMissing({ chunkCount, received }: TransferState): string {

@@ -24,6 +24,8 @@ export interface WsRpcClientOptions extends ConnectionOptions {
 /** Servers ping more often than this, but a browser does not show its pages the pings. */
 const SILENCE_MS = HEARTBEAT_INTERVAL_MS;
 const PROBE_ANSWER_MS = 10_000;
+/** Calls that wait for a person, or without a limit, must not hide a dead line for ever. */
+const LONGEST_PROBE_MS = 6 * 60_000;
 
 type AnyEventListener = (channel: string, ...args: unknown[]) => void;
 
@@ -41,6 +43,7 @@ export class WsRpcClient implements RpcClient {
   #tickTimer: ReturnType<typeof setInterval> | undefined;
   #lastHeardAt = 0;
   #probedAt = 0;
+  #probeDeadline = 0;
 
   constructor(url: string, { requestTimeout = REQUEST_TIMEOUT_MS, ...options }: WsRpcClientOptions = {}) {
     this.#requestTimeout = requestTimeout;
@@ -147,25 +150,28 @@ export class WsRpcClient implements RpcClient {
     this.#calls.failAll(message);
   }
 
-  /** Lets the server forget what has arrived here. */
+  /** Lets the server forget what has arrived here, and shows life while its pings wait behind a large answer. */
   #acknowledge(): void {
     const lastSeq = this.#connection.lastSeenSeq;
-    if (lastSeq > 0) {
+    if (lastSeq > 0 || this.#probedAt > this.#lastHeardAt) {
       this.#connection.send(serializeEnvelope({ id: crypto.randomUUID(), type: 'sequence_ack', lastSeq }));
     }
   }
 
   /**
    * After a sleep or a change of network the line can be dead without any sign for many minutes. Every server answers
-   * a request without a channel, so silence after one means that nobody is there.
+   * a request without a channel, so silence after one means that nobody is there. But the probe queues behind the
+   * calls before it, and a page can't see a large message move: it gets as long as those calls have.
    */
   #checkLine(): void {
     const now = Date.now();
     if (now - this.#lastHeardAt < SILENCE_MS) return;
     if (this.#probedAt <= this.#lastHeardAt) {
       this.#probedAt = now;
+      const callsEnd = Math.min(this.#calls.latestDeadline(), now + LONGEST_PROBE_MS);
+      this.#probeDeadline = Math.max(now + PROBE_ANSWER_MS, callsEnd);
       this.#connection.send(serializeEnvelope({ id: crypto.randomUUID(), type: 'request', channel: '', args: [] }));
-    } else if (now - this.#probedAt >= PROBE_ANSWER_MS) {
+    } else if (now >= this.#probeDeadline) {
       this.#connection.connect();
     }
   }

@@ -5,7 +5,7 @@ import {
 } from '@velto/shared/protocol/envelope';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import { requestClientOpenExternal, requestClientOpenPath } from './capabilities.ts';
+import { CLIENT_OPEN_FILE_DIALOG, requestClientOpenExternal, requestClientOpenPath } from './capabilities.ts';
 import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
 import { WsRpcServer, type WsRpcServerOptions } from './ws-rpc-server.ts';
 
@@ -287,6 +287,37 @@ it('cuts a client that answers no pings', async () => {
     await eventually(() => expect(server.getConnectedClientCount()).toBe(connected));
   }
 });
+
+it('keeps a client whose pongs wait behind what it sends', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const server = await startServer();
+  const busy = await openRaw(server);
+  busy.ws.pong = () => {};
+  busy.handshake();
+  await busy.next();
+  for (let round = 1; round <= 5; round++) {
+    busy.send({ id: `${round}`, type: 'request', channel: 'test:context' });
+    await busy.next(round + 1);
+    vi.advanceTimersByTime(HEARTBEAT_INTERVAL_MS);
+  }
+  expect(server.getConnectedClientCount()).toBe(1);
+});
+
+it.each(['dialog:openFolder', 'file:openDialog', 'gitbash:browse', 'auth:showLogoutConfirmation'])(
+  'gives a person nine minutes to answer %s',
+  async (channel) => {
+    const server = await startServer();
+    server.handle(channel, ({ clientId }) => server.invokeClient(clientId, CLIENT_OPEN_FILE_DIALOG));
+    const client = connect(server, { clientCapabilities: [CLIENT_OPEN_FILE_DIALOG] });
+    client.handleCapability(CLIENT_OPEN_FILE_DIALOG, () => {
+      vi.advanceTimersByTime(9 * 60_000);
+      return 'chosen';
+    });
+    await idOf(client);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    expect(await client.invoke(channel)).toBe('chosen');
+  },
+);
 
 it('tells of every client that its end cuts off, and frees the port', async () => {
   const onClientDisconnected = vi.fn();

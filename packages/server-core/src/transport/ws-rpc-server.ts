@@ -2,13 +2,12 @@ import type { IncomingMessage, RequestListener } from 'node:http';
 import {
   CLOSE_CODES,
   HEARTBEAT_INTERVAL_MS,
-  HEARTBEAT_MAX_MISSED,
   PROTOCOL_VERSION,
   type MessageEnvelope,
 } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
 import { createLogger } from '@velto/shared/utils/debug';
-import { WebSocket } from 'ws';
+import type { WebSocket } from 'ws';
 import type { AdmissionOptions } from './server/admission.ts';
 import { ClientCalls } from './server/client-calls.ts';
 import {
@@ -25,6 +24,7 @@ import { ClientRegistry } from './server/client-registry.ts';
 import { eventSerializer } from './codec.ts';
 import { closeSocket, guardConnection } from './server/connection-gate.ts';
 import type { Replay } from './server/event-log.ts';
+import { Heartbeat } from './server/heartbeat.ts';
 import { RequestDispatcher } from './server/request-dispatcher.ts';
 import { listenForSockets, type SocketListener, type TlsOptions } from './server/socket-listener.ts';
 import type { HandlerFn, PushTarget, RpcServer } from './types.ts';
@@ -59,6 +59,7 @@ export class WsRpcServer implements RpcServer {
   readonly #dispatcher = new RequestDispatcher();
   readonly #clients = new ClientRegistry();
   readonly #clientOfSocket = new WeakMap<WebSocket, ClientConnection>();
+  readonly #heartbeats = new WeakMap<WebSocket, Heartbeat>();
   readonly #calls: ClientCalls;
   readonly #listeners: SocketListener[] = [];
   #sharedListenerError: Error | undefined;
@@ -173,6 +174,7 @@ export class WsRpcServer implements RpcServer {
       closeSocket(ws, CLOSE_CODES.atCapacity);
       return;
     }
+    this.#heartbeats.set(ws, new Heartbeat(ws, request.socket));
     guardConnection(ws, request, this.#options, {
       join: (joined, { webContentsId, ...handshake }) =>
         this.#join(joined, isForeign ? handshake : { ...handshake, webContentsId }),
@@ -196,8 +198,6 @@ export class WsRpcServer implements RpcServer {
     }
     const client = resumed ?? newClient(ws, handshake);
     client.ws = ws;
-    client.alive = true;
-    client.missedPongs = 0;
     const replay = resumed && client.events.replayAfter(handshake.lastSeq!, Date.now());
     sendEnvelope(ws, {
       id: handshake.id,
@@ -214,10 +214,6 @@ export class WsRpcServer implements RpcServer {
     this.#clients.add(client);
     this.#clientOfSocket.set(ws, client);
     ws.on('close', () => this.#lose(client, ws));
-    ws.on('pong', () => {
-      client.alive = true;
-      client.missedPongs = 0;
-    });
     tell(() => this.#options.onClientConnected?.(clientInfo(client)));
   }
 
@@ -273,15 +269,7 @@ export class WsRpcServer implements RpcServer {
   }
 
   #beat(): void {
-    for (const client of this.#clients.live()) {
-      if (client.ws.readyState !== WebSocket.OPEN) continue;
-      if (!client.alive && ++client.missedPongs >= HEARTBEAT_MAX_MISSED) {
-        client.ws.terminate();
-        continue;
-      }
-      client.alive = false;
-      client.ws.ping();
-    }
+    for (const { ws } of this.#clients.live()) this.#heartbeats.get(ws)?.beat();
   }
 }
 

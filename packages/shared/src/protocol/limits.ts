@@ -2,6 +2,9 @@ import { RPC_CHANNELS as C, type RpcChannel } from './channels.ts';
 
 const MINUTE = 60_000;
 
+/** For a dialog that waits for a person: the client's call, its handler and the server's call on the window. */
+export const DIALOG_LIMIT_MS = 10 * MINUTE;
+
 /**
  * Calls that may rightly take longer than a client (30 s) and the server (60 s) otherwise allow.
  * Both ends read this table, so that neither gives up while the other still works. `null` is no limit.
@@ -10,10 +13,16 @@ const CHANNEL_LIMITS_MS: ReadonlyMap<string, number | null> = new Map<RpcChannel
   // The user types a code on another page first.
   [C.llmConnections.START_PI_OAUTH, 15 * MINUTE],
   [C.llmConnections.START_COPILOT_OAUTH, 15 * MINUTE],
+  [C.dialog.OPEN_FOLDER, DIALOG_LIMIT_MS],
+  [C.file.OPEN_DIALOG, DIALOG_LIMIT_MS],
+  [C.gitbash.BROWSE, DIALOG_LIMIT_MS],
+  [C.auth.SHOW_LOGOUT_CONFIRMATION, DIALOG_LIMIT_MS],
+  [C.auth.SHOW_DELETE_SESSION_CONFIRMATION, DIALOG_LIMIT_MS],
   [C.voice.TRANSCRIBE, 310_000],
   [C.sessions.IMPORT, 5 * MINUTE],
   [C.sessions.EXPORT_REMOTE_TRANSFER, 5 * MINUTE],
   [C.transfer.COMMIT, 5 * MINUTE],
+  [C.transfer.CHUNK, 2 * MINUTE],
   [C.llmConnections.SETUP, 2 * MINUTE],
   [C.llmConnections.TEST, 2 * MINUTE],
   [C.llmConnections.TEST_SETUP, 2 * MINUTE],

@@ -322,11 +322,11 @@ it('notices a line that died without a sign, but leaves a silent one alone', asy
   last().accept();
   vi.advanceTimersByTime(600_000);
   expect(sockets).toHaveLength(1);
-  const call = client.invoke('air:runGroup').catch((error: Error) => error.message);
-  await vi.advanceTimersByTimeAsync(0);
   last().isDead = true;
   statuses();
-  vi.advanceTimersByTime(45_000);
+  vi.advanceTimersByTime(35_000);
+  const call = client.invoke('air:runGroup').catch((error: Error) => error.message);
+  vi.advanceTimersByTime(10_000);
   expect(await call).toBe('Connection lost');
   expect(statuses()).toEqual(['reconnecting']);
   last().accept({ reconnected: true });
@@ -348,3 +348,22 @@ it('acknowledges what it has seen, and tells of a gap', () => {
     { type: 'sequence_ack', lastSeq: 3 },
   ]);
 });
+
+it.each(['sessions:import', 'air:runGroup'])(
+  'keeps a line that is busy with %s, and shows life on it',
+  async (channel) => {
+    const { client } = startClient();
+    client.connect();
+    last().accept();
+    last().isDead = true;
+    const call = client.invoke(channel);
+    const { id } = last().sent.at(-1)!;
+    vi.advanceTimersByTime(200_000);
+    const sentBefore = last().sent.length;
+    vi.advanceTimersByTime(30_000);
+    expect(sockets).toHaveLength(1);
+    expect(last().sent.length).toBeGreaterThan(sentBefore);
+    last().receive({ id, type: 'response', result: 'done' });
+    expect(await call).toBe('done');
+  },
+);

@@ -5,6 +5,7 @@ interface PendingCall {
   resolve(result: unknown): void;
   reject(error: Error): void;
   timer: ReturnType<typeof setTimeout> | undefined;
+  deadline: number;
 }
 
 /** The calls of a client that wait for their responses. */
@@ -16,8 +17,15 @@ export class PendingCalls {
     return new Promise((resolve, reject) => {
       const expire = () => this.fail(id, new Error(`Request timeout: ${channel} (${limit}ms)`));
       const timer = limit === null ? undefined : setTimeout(expire, limit);
-      this.#calls.set(id, { resolve, reject, timer });
+      this.#calls.set(id, { resolve, reject, timer, deadline: Date.now() + (limit ?? Infinity) });
     });
+  }
+
+  /** When the last of the waiting calls runs out: 0 without any, infinite with one that has no limit. */
+  latestDeadline(): number {
+    let latest = 0;
+    for (const { deadline } of this.#calls.values()) latest = Math.max(latest, deadline);
+    return latest;
   }
 
   /** A response to a call that ended already is ignored. */

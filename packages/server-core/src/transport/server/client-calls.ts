@@ -1,7 +1,11 @@
 import { CLIENT_INVOKE_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
+import { DIALOG_LIMIT_MS } from '@velto/shared/protocol/limits';
+import { CLIENT_CONFIRM_DIALOG, CLIENT_OPEN_FILE_DIALOG } from '../capabilities.ts';
 import { sendEnvelope, type ClientConnection } from './client-connection.ts';
 import { fromWireError } from '../wire-error.ts';
+
+const DIALOGS: ReadonlySet<string> = new Set([CLIENT_CONFIRM_DIALOG, CLIENT_OPEN_FILE_DIALOG]);
 
 interface PendingCall {
   clientId: string;
@@ -21,11 +25,12 @@ export class ClientCalls {
 
   call(client: ClientConnection, channel: string, args: unknown[]): Promise<unknown> {
     const id = crypto.randomUUID();
+    const limit = DIALOGS.has(channel) ? DIALOG_LIMIT_MS : CLIENT_INVOKE_TIMEOUT_MS;
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
-        const text = `Client request timeout: ${channel} (${CLIENT_INVOKE_TIMEOUT_MS}ms)`;
+        const text = `Client request timeout: ${channel} (${limit}ms)`;
         this.#take(id)?.reject(new CodedError('CLIENT_REQUEST_TIMEOUT', text));
-      }, CLIENT_INVOKE_TIMEOUT_MS);
+      }, limit);
       this.#pending.set(id, { clientId: client.id, resolve, reject, timer });
       try {
         sendEnvelope(client.ws, { id, type: 'request', channel, args, serverId: this.#serverId });

@@ -11,8 +11,6 @@ export interface ClientConnection {
   workspaceId: string | undefined;
   readonly webContentsId: number | undefined;
   readonly capabilities: ReadonlySet<string>;
-  missedPongs: number;
-  alive: boolean;
   readonly events: EventLog;
 }
 
@@ -31,8 +29,6 @@ export function newClient(ws: WebSocket, handshake: MessageEnvelope): ClientConn
     workspaceId: textOrNone(workspaceId),
     webContentsId: integerOrNone(webContentsId),
     capabilities: new Set(Array.isArray(clientCapabilities) ? clientCapabilities : []),
-    missedPongs: 0,
-    alive: true,
     events: new EventLog(),
   };
 }
