@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSyn
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
+import { updateLlmConnection } from '@velto/shared/config/llm-connection-store';
 import { installPiModelResolver } from '@velto/shared/config/models-pi';
 import { registerPiModelResolver, type LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import { saveConfig } from '@velto/shared/config/storage';
@@ -63,8 +64,8 @@ beforeEach(() => {
   folder = freshConfigFolder();
   saveConfig({ workspaces: [], activeWorkspaceId: null });
   for (const [name, value] of Object.entries(auth.env)) vi.stubEnv(name, value);
-  // Where a connection without an address of its own would reach the provider.
-  vi.stubEnv('ANTHROPIC_BASE_URL', anthropic.url);
+  // What the user's shell names is no connection's address.
+  vi.stubEnv('ANTHROPIC_BASE_URL', 'http://127.0.0.1:9');
   vi.stubGlobal('fetch', auth.fetch);
 });
 
@@ -182,6 +183,8 @@ test.each(KINDS)('%s is set up, tested, edited, made the default and deleted', a
 
   const stored = (await list()).find((connection) => connection.slug === slug)!;
   expect(stored).toMatchObject({ ...kind, isAuthenticated: true, isDefault: false });
+  // Without an address of its own the test would ask the real provider.
+  if (stored.providerType === 'anthropic') updateLlmConnection(slug, { baseUrl: anthropic.url });
   expect(await call('llmConnections:test', slug)).toEqual(OK);
   expectNoSecretInClear();
 
@@ -196,6 +199,7 @@ test.each(KINDS)('%s is set up, tested, edited, made the default and deleted', a
   ]);
   await vi.waitFor(async () => {
     const ids = await getCredentialManager().list();
+    expect(await getCredentialManager().getClaudeOAuthOf(slug)).toBeNull();
     expect(ids.filter(({ connectionSlug }) => connectionSlug === slug)).toEqual([]);
   });
 });

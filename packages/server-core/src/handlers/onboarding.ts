@@ -148,7 +148,7 @@ async function finishClaudeSignIn(
     );
     const manager = getCredentialManager();
     await manager.setLlmOAuth(connectionSlug, { accessToken, refreshToken, expiresAt });
-    await manager.setClaudeOAuthCredentials({ accessToken, refreshToken, expiresAt, source: 'native' });
+    await manager.setClaudeOAuthCredentials({ accessToken, refreshToken, expiresAt, source: 'native', connectionSlug });
     const expires = expiresAt ? new Date(expiresAt).toISOString() : 'never';
     logger.info(`[Onboarding] Claude OAuth saved to LLM connection (expires: ${expires})`);
     const identity = { ...(account && { account }), ...(organization && { organization }) };

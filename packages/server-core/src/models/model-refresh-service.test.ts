@@ -59,6 +59,8 @@ test.each<[string, Partial<LlmConnection>, FetchedModels | Error, string[], stri
     ANTHROPIC_MODELS.map(({ id }) => id),
     'claude-opus-5',
   ],
+  ["a custom endpoint's own list", { baseUrl: 'https://own.example' }, { models: [model('new')] }, ['old'], 'old'],
+  ["the provider's own address", { baseUrl: 'https://api.anthropic.com/' }, { models: [model('new')] }, ['new'], 'new'],
   ['an empty answer', {}, { models: [] }, ['old'], 'old'],
   [
     "the user's own choice",
@@ -95,7 +97,7 @@ test('an answer of the provider that a connection has left is thrown away', asyn
   fetchModels.mockReturnValueOnce(promise);
   const early = service.refreshConnection('c');
   await vi.waitFor(() => expect(fetchModels).toHaveBeenCalledTimes(1));
-  updateLlmConnection('c', { baseUrl: 'https://other.example' });
+  updateLlmConnection('c', { providerType: 'pi', piAuthProvider: 'groq' });
   const afterSetup = service.refreshNow('c');
   resolve({ models: [model('of-the-old-provider')] });
   await Promise.all([early, afterSetup]);

@@ -1,7 +1,7 @@
 import { getLlmConnection, getLlmConnections, updateLlmConnection } from '@velto/shared/config/llm-connection-store';
 import {
   getModelsForProviderType,
-  isCompatProvider,
+  isCustomEndpoint,
   type LlmConnection,
   type LlmProviderType,
 } from '@velto/shared/config/llm-connections';
@@ -55,7 +55,7 @@ export class ModelRefreshService {
   startAll(): void {
     for (const connection of getLlmConnections()) {
       const { slug, providerType } = connection;
-      if (isCompatProvider(providerType) || !this.#fetchers[providerType]) continue;
+      if (isCustomEndpoint(connection) || !this.#fetchers[providerType]) continue;
       this.#refreshDetached(slug, 'Initial');
       this.#startPeriodic(connection);
     }
@@ -80,7 +80,7 @@ export class ModelRefreshService {
   }
 
   #startPeriodic(connection: LlmConnection): void {
-    if (isCompatProvider(connection.providerType)) return;
+    if (isCustomEndpoint(connection)) return;
     const interval = isCopilotConnection(connection)
       ? COPILOT_REFRESH_INTERVAL_MS
       : this.#fetchers[connection.providerType]?.refreshIntervalMs;
@@ -99,7 +99,7 @@ export class ModelRefreshService {
     for (let attempt = 1; attempt <= 2; attempt++) {
       const connection = getLlmConnection(slug);
       if (!connection) return modelLog().warn(`Model refresh: connection not found: ${slug}`);
-      if (isCompatProvider(connection.providerType)) return;
+      if (isCustomEndpoint(connection)) return;
       const fetcher = this.#fetchers[connection.providerType];
       if (!fetcher) return modelLog().warn(`Model refresh: no fetcher for provider type: ${connection.providerType}`);
       const { fetched, credentials } = await this.#fetch(connection, fetcher);

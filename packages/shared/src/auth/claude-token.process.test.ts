@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/fake-auth-server';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { migrateLegacyCredentials } from '../config/llm/migrations.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { getValidClaudeOAuthToken } from './claude-token.ts';
 
@@ -27,7 +28,7 @@ afterEach(() => home.dispose());
 /** As after a sign-in: the tokens stand in the shared record and in the connection's own. */
 async function storeSignIn(slug: string, tokens: { accessToken: string; refreshToken?: string; expiresAt?: number }) {
   await manager.setLlmOAuth(slug, tokens);
-  await manager.setClaudeOAuthCredentials({ ...tokens, source: 'native' });
+  await manager.setClaudeOAuthCredentials({ ...tokens, source: 'native', connectionSlug: slug });
 }
 const expired = () => ({
   accessToken: 'old',
@@ -72,10 +73,11 @@ test('a refused refresh signs the connection out and is not tried again', async 
   const refused = { ...expired(), refreshToken: 'revoked' };
   await storeSignIn('claude-max', refused);
   expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
-  expect(await manager.getLlmOAuth('claude-max')).toBeNull();
+  expect(await manager.hasLlmCredentials('claude-max', 'oauth')).toBe(false);
   expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
   expect(auth.requests).toHaveLength(1);
 
+  await manager.deleteLlmCredentials('claude-max');
   await manager.setClaudeOAuthCredentials({ ...refused, source: 'cli' });
   const { migrationRequired } = await getValidClaudeOAuthToken('claude-max');
   expect(migrationRequired?.message).toBe('Your Claude authentication needs to be refreshed. Please sign in again.');
@@ -111,4 +113,40 @@ test('connections of two accounts keep their own tokens', async () => {
   await manager.delete({ type: 'claude_oauth' });
   expect(await getValidClaudeOAuthToken('claude-max')).toEqual(first);
   expect(await getValidClaudeOAuthToken('claude-max-2')).toEqual({ accessToken: 'second' });
+});
+
+test.each(['refused', 'never signed in'])(
+  'a connection that was %s never gets the account of another',
+  async (state) => {
+    if (state === 'refused') await storeSignIn('claude-max', { ...expired(), refreshToken: 'revoked' });
+    await storeSignIn('claude-max-2', { accessToken: 'second', refreshToken: 'r2' });
+    await getValidClaudeOAuthToken('claude-max');
+    expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
+    await migrateLegacyCredentials();
+    expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
+    expect(await getValidClaudeOAuthToken('claude-max-2')).toEqual({ accessToken: 'second' });
+  },
+);
+
+test('a shared record that names no connection goes to the one that holds its tokens, and goes with it', async () => {
+  const tokens = { accessToken: 'second', refreshToken: 'r2' };
+  await manager.setLlmOAuth('claude-max-2', tokens);
+  await manager.setClaudeOAuthCredentials({ ...tokens, source: 'native' });
+  await migrateLegacyCredentials();
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
+  await manager.deleteLlmCredentials('claude-max-2');
+  expect(await manager.list()).toEqual([]);
+});
+
+test('a refresh that ends after its connection was deleted stores nothing', async () => {
+  await storeSignIn('claude-max', expired());
+  // The provider has the request when the connection goes.
+  const { fetch } = globalThis;
+  const sending = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    await manager.deleteLlmCredentials('claude-max');
+    return fetch(...request);
+  });
+  await getValidClaudeOAuthToken('claude-max');
+  sending.mockRestore();
+  expect(await manager.list()).toEqual([]);
 });

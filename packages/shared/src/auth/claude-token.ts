@@ -43,14 +43,11 @@ export const isTokenExpired = (expiresAt?: number): boolean =>
 const usableToken = (signIn: SignIn | null): string | null =>
   signIn?.accessToken && !isTokenExpired(signIn.expiresAt) ? signIn.accessToken : null;
 
-/**
- * The sign-in that a connection uses. The record that all Claude connections share holds the latest sign-in, so a
- * connection that was signed in to another account has its own.
- */
+/** The sign-in that a connection uses: its own record, or the shared one where that tells more about the same. */
 async function readSignIn(manager: CredentialManager, connectionSlug: string): Promise<SignIn | null> {
-  const shared = await manager.getClaudeOAuthCredentials();
+  const shared = await manager.getClaudeOAuthOf(connectionSlug);
   const own = await manager.getLlmOAuth(connectionSlug);
-  if (!own?.accessToken) return shared;
+  if (!own) return shared;
   const isSame =
     shared?.accessToken === own.accessToken || (own.refreshToken && shared?.refreshToken === own.refreshToken);
   return isSame ? shared : own;
@@ -120,27 +117,28 @@ async function storeRefreshed(
 ): Promise<void> {
   const { shared, own } = await findHolders(manager, usedToken, connectionSlug);
   if (own) await manager.setLlmOAuth(connectionSlug, tokens);
-  if (shared) await manager.setClaudeOAuthCredentials({ ...tokens, source: 'native' });
+  if (shared) await manager.setClaudeOAuthCredentials({ ...tokens, source: 'native', connectionSlug });
 }
 
 async function forgetRefused(manager: CredentialManager, refusedToken: string, connectionSlug: string): Promise<void> {
   try {
     const { shared, own } = await findHolders(manager, refusedToken, connectionSlug);
-    if (shared) await manager.setClaudeOAuthCredentials({ accessToken: '' });
-    if (own) await manager.deleteLlmCredentials(connectionSlug);
+    // An absent record would pass for one that has yet to be taken over from the shared one.
+    if (own) await manager.setLlmOAuth(connectionSlug, { accessToken: '' });
+    if (shared) await manager.deleteClaudeOAuthOf(connectionSlug);
   } catch (error) {
     debug(`[claude-token] Refused tokens of ${connectionSlug} not removed:`, error);
   }
 }
 
 /**
- * Which records still hold the sign-in that a refresh began with, or none. The user may have signed in again while
- * the provider was answering, and the newer sign-in must survive the answer.
+ * Which records still hold the sign-in that a refresh began with. The user may have signed in again, or deleted the
+ * connection, while the provider was answering, and the answer must undo neither.
  */
 async function findHolders(manager: CredentialManager, refreshToken: string, connectionSlug: string) {
-  const shared = await manager.getClaudeOAuthCredentials();
+  const shared = await manager.getClaudeOAuthOf(connectionSlug);
   const own = await manager.getLlmOAuth(connectionSlug);
-  const isShared = !shared?.accessToken || shared.refreshToken === refreshToken;
-  const isOwn = !own?.accessToken || own.refreshToken === refreshToken;
-  return { shared: isShared, own: isOwn || (isShared && own?.accessToken === shared?.accessToken) };
+  const isShared = shared?.refreshToken === refreshToken;
+  const followsShared = isShared && (!own || own.accessToken === shared.accessToken);
+  return { shared: isShared, own: own?.refreshToken === refreshToken || followsShared };
 }

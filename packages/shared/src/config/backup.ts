@@ -12,13 +12,27 @@ export const CONFIG_BACKUP_DATE_RE = /^config\.json\.bak-\d{4}-\d{2}-\d{2}$/;
 export function backupConfigFile(): void {
   try {
     const path = join(CONFIG_DIR, `config.json.bak-${localDate(new Date())}`);
-    if (!existsSync(CONFIG_FILE) || existsSync(path)) return;
-    atomicWriteFileSync(path, readFileSync(CONFIG_FILE, 'utf8'), { mode: 0o600 });
+    if (!existsSync(CONFIG_FILE)) return;
+    if (!existsSync(path)) writeBackup(path, readFileSync(CONFIG_FILE, 'utf8'));
     const backups = readdirSync(CONFIG_DIR).filter((name) => CONFIG_BACKUP_DATE_RE.test(name));
     for (const name of backups.toSorted().slice(0, -MAX_CONFIG_BACKUPS)) removeQuietly(join(CONFIG_DIR, name));
+    for (const name of backups.toSorted().slice(-MAX_CONFIG_BACKUPS)) removeTokens(join(CONFIG_DIR, name));
   } catch (error) {
     debug('[config] backupConfigFile failed:', error);
   }
+}
+
+/** On the text, so that it works for a damaged file too. The credential store has the tokens. */
+const withoutTokens = (text: string): string => text.replace(/("token"\s*:\s*)"(?:[^"\\]|\\.)*"/g, '$1""');
+
+function writeBackup(path: string, text: string): void {
+  atomicWriteFileSync(path, withoutTokens(text), { mode: 0o600 });
+}
+
+/** Earlier versions copied the file with its tokens. */
+function removeTokens(path: string): void {
+  const text = readFileSync(path, 'utf8');
+  if (withoutTokens(text) !== text) writeBackup(path, text);
 }
 
 function localDate(date: Date): string {

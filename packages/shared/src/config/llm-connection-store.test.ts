@@ -70,6 +70,7 @@ test('a deleted connection leaves neither secrets nor workspaces that name it', 
   const manager = getCredentialManager();
   await manager.setLlmApiKey('a', 'key');
   await manager.setLlmOAuth('a', { accessToken: 'token' });
+  await manager.setClaudeOAuthCredentials({ accessToken: 'token', refreshToken: 'r', connectionSlug: 'a' });
   await manager.setLlmApiKey('b', 'key');
   deleteLlmConnection('a');
   const left = workspaces.map(({ rootPath }) => loadWorkspaceConfig(rootPath)?.defaults?.defaultLlmConnection);

@@ -164,6 +164,7 @@ const CREDENTIAL_NAMES: Readonly<Record<LlmCredentialType, string>> = {
 async function deleteCredential(type: LlmCredentialType, connectionSlug: string): Promise<void> {
   try {
     await getCredentialManager().delete({ type, connectionSlug });
+    if (type === 'llm_oauth') await getCredentialManager().deleteClaudeOAuthOf(connectionSlug);
   } catch (error) {
     const name = CREDENTIAL_NAMES[type];
     console.error(`[storage] Failed to delete ${name} credential for connection '${connectionSlug}':`, error);

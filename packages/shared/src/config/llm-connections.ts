@@ -60,6 +60,13 @@ export const isAnthropicProvider = (providerType?: string): boolean => providerT
 export const isPiProvider = (providerType?: string): boolean => providerType === 'pi';
 export const isCompatProvider = (providerType?: string): boolean => providerType === 'pi_compat';
 
+/** A server of the user's choice. Its models are those the user named: no list or migration of ours replaces them. */
+export function isCustomEndpoint({ providerType, baseUrl }: { providerType?: string; baseUrl?: string }): boolean {
+  if (!isAnthropicProvider(providerType)) return isCompatProvider(providerType);
+  const address = baseUrl?.trim();
+  return Boolean(address) && URL.parse(address!)?.hostname !== 'api.anthropic.com';
+}
+
 const VALID_AUTH_TYPES: Readonly<Record<LlmProviderType, readonly LlmAuthType[]>> = {
   anthropic: ['api_key', 'oauth', 'bearer_token'],
   pi: ['api_key', 'oauth', 'iam_credentials', 'environment', 'none'],

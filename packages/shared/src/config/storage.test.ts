@@ -86,6 +86,18 @@ it('restores a listed workspace that lost its config.json without touching its s
 });
 
 describe('backups', () => {
+  it('hold no token, also those of earlier days', () => {
+    const remote = { id: 'r', rootPath: join(folder, 'r'), remoteServer: { url: 'wss://x', token: 'secret "quoted"' } };
+    const text = JSON.stringify({ workspaces: [remote], serverConfig: { enabled: true, port: 1, token: 'secret' } });
+    writeFileSync(join(folder, 'config.json.bak-2024-01-01'), text);
+    writeFileSync(CONFIG_FILE, text);
+    saveConfig(loadStoredConfig()!);
+    const names = readdirSync(folder).filter((name) => name.startsWith('config.json'));
+    const texts = names.map((name) => readFileSync(join(folder, name), 'utf8'));
+    expect(texts.map((kept) => JSON.parse(kept).serverConfig.port)).toEqual([1, 1, 1]);
+    expect(texts.join()).not.toMatch(/secret|quoted/);
+  });
+
   it('hold the file as it was at the first change of the day, for the last three days', () => {
     const others = ['config.json.bak-2024-1-01', 'config.json.bak-2024-01-01.old'];
     for (const name of others) writeFileSync(join(folder, name), '');

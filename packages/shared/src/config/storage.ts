@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { credentialsFile } from '../credentials/secure-storage.ts';
+import { listUntriedCopies } from '../credentials/set-aside.ts';
 import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
@@ -76,6 +77,8 @@ export function updateStoredConfig(change: (config: StoredConfig) => void): bool
 export async function clearAllConfig(): Promise<void> {
   rmSync(CONFIG_FILE, { force: true });
   rmSync(credentialsFile(), { force: true });
+  // Their secrets would come back at a later start.
+  for (const copy of listUntriedCopies(credentialsFile())) rmSync(copy, { force: true });
   getCredentialManager().clearCache();
   rmSync(WORKSPACES_DIR, { recursive: true, force: true });
 }

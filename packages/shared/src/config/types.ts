@@ -71,6 +71,8 @@ export interface StoredConfig extends Partial<AppSwitches> {
   networkProxy?: NetworkProxySettings;
   serverConfig?: ServerConfig;
   setupDeferred?: boolean;
+  /** Defaults have moved on from older models that are still served; who chooses one after that keeps it. */
+  olderModelsMoved?: boolean;
   gitBashPath?: string;
   dismissedUpdateVersion?: string;
   enable1MContext?: boolean;

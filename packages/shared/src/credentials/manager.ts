@@ -14,6 +14,8 @@ export interface ClaudeOAuthCredentials {
   refreshToken?: string;
   expiresAt?: number;
   source?: string;
+  /** The one connection that may use it. */
+  connectionSlug?: string;
 }
 
 export interface LlmOAuthCredentials {
@@ -47,6 +49,11 @@ const EXPIRY_MARGIN_MS = 5 * 60_000;
 const ANTHROPIC_API_KEY: CredentialId = { type: 'anthropic_api_key' };
 const CLAUDE_OAUTH: CredentialId = { type: 'claude_oauth' };
 
+/** What a sign-in from before there were connections became. */
+const FIRST_CLAUDE_CONNECTION = 'claude-max';
+
+export const signInOwner = (signIn: ClaudeOAuthCredentials): string => signIn.connectionSlug ?? FIRST_CLAUDE_CONNECTION;
+
 const llm = (type: LlmCredentialType, connectionSlug: string): CredentialId => ({ type, connectionSlug });
 
 /** The one door to the application's secrets. */
@@ -71,13 +78,23 @@ export class CredentialManager extends CredentialBackends {
   async getClaudeOAuthCredentials(): Promise<ClaudeOAuthCredentials | null> {
     const stored = await this.get(CLAUDE_OAUTH);
     if (!stored) return null;
-    const { value: accessToken, refreshToken, expiresAt, source } = stored;
-    return { accessToken, refreshToken, expiresAt, source };
+    const { value: accessToken, refreshToken, expiresAt, source, connectionSlug } = stored;
+    return { accessToken, refreshToken, expiresAt, source, connectionSlug };
+  }
+
+  /** The shared record holds the latest sign-in, which may be to the account of another connection. */
+  async getClaudeOAuthOf(slug: string): Promise<ClaudeOAuthCredentials | null> {
+    const signIn = await this.getClaudeOAuthCredentials();
+    return signIn && signInOwner(signIn) === slug ? signIn : null;
+  }
+
+  async deleteClaudeOAuthOf(slug: string): Promise<void> {
+    if (await this.getClaudeOAuthOf(slug)) await this.delete(CLAUDE_OAUTH);
   }
 
   async setClaudeOAuthCredentials(credentials: ClaudeOAuthCredentials): Promise<void> {
-    const { accessToken: value, refreshToken, expiresAt, source } = credentials;
-    await this.set(CLAUDE_OAUTH, { value, refreshToken, expiresAt, source });
+    const { accessToken: value, refreshToken, expiresAt, source, connectionSlug } = credentials;
+    await this.set(CLAUDE_OAUTH, { value, refreshToken, expiresAt, source, connectionSlug });
   }
 
   async getWorkspaceOAuth(workspaceId: string): Promise<WorkspaceOAuthCredentials | null> {
@@ -160,6 +177,7 @@ export class CredentialManager extends CredentialBackends {
     for (const type of ['llm_api_key', 'llm_oauth', 'llm_iam', 'llm_service_account'] as const) {
       await this.delete(llm(type, slug));
     }
+    await this.deleteClaudeOAuthOf(slug);
   }
 
   /** Whether a connection has what its way of signing in needs. */
@@ -189,7 +207,7 @@ export class CredentialManager extends CredentialBackends {
 
   async hasLlmOAuthCredential(slug: string, _providerType?: string): Promise<boolean> {
     const stored = await this.getLlmOAuth(slug);
-    if (!stored) return false;
+    if (!stored?.accessToken) return false;
     return stored.expiresAt && this.isExpired(stored) ? Boolean(stored.refreshToken) : true;
   }
 

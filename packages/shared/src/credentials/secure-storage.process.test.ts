@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { randomBytes } from 'node:crypto';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { getSetAsideFiles } from '../utils/json-store.ts';
 import { deriveLegacyKey, deriveMachineKey, userMachineId } from './machine-key.ts';
 import { credentialsDir, credentialsFile, SecureStorageBackend } from './secure-storage.ts';
 import { encryptStore } from './store-file.ts';
@@ -66,6 +67,8 @@ describe('a file that is no store of this machine', () => {
     expect(await backend.get(id)).toBeNull();
     expect(await backend.delete(id)).toBe(false);
     expect(readFileSync(credentialsFile())).toEqual(content);
+    const told = getSetAsideFiles().filter(({ path }) => path === credentialsFile());
+    expect(told.map(({ copy }) => readFileSync(copy))).toEqual([content]);
 
     await backend.set(id, { value: 'new' });
     expect(asideFiles()).toHaveLength(1);
@@ -124,4 +127,18 @@ test('two processes that write at the same time lose none of their secrets', asy
   const codes = await Promise.all(writers.map((writer) => once(writer, 'exit').then(([code]) => code as number)));
   expect(codes).toEqual([0, 0]);
   expect(await backend.list()).toHaveLength(30);
+});
+
+test('secrets that were set aside come back at a start that can read them, but never over newer ones', async () => {
+  await backend.set(id, { value: 'old' });
+  await backend.set(other, { value: 'only here' });
+  const aside = readFileSync(credentialsFile());
+  await backend.set(id, { value: 'newer' });
+  await backend.delete(other);
+  writeFileSync(`${credentialsFile()}.unreadable-1`, aside);
+
+  const nextStart = new SecureStorageBackend();
+  expect([await nextStart.get(id), await nextStart.get(other)]).toEqual([{ value: 'newer' }, { value: 'only here' }]);
+  await nextStart.delete(other);
+  expect(await new SecureStorageBackend().get(other)).toBeNull();
 });

@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, readFileSync, renameSync, statSync } from 'node:fs';
+import { readFileSync, rmSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { atomicWriteFileSync } from '../utils/files.ts';
 import type { CredentialBackend } from './backend.ts';
 import { deriveLegacyKey, deriveMachineKey, getStableMachineId, userMachineId } from './machine-key.ts';
 import { withProcessLockSync } from '../utils/process-lock.ts';
+import { giveUpCopy, listUntriedCopies, setAside } from './set-aside.ts';
 import { encryptStore, readSalt, SALT_SIZE, tryDecrypt, type CredentialStore } from './store-file.ts';
 import {
   accountToCredentialId,
@@ -37,6 +38,8 @@ export class SecureStorageBackend implements CredentialBackend {
   #snapshot: Snapshot | undefined;
   /** The file was opened with a key that is no longer written. */
   #outdated = false;
+  /** The file whose copies this start has looked for. */
+  #recoveredPath: string | undefined;
   #key: { salt: Buffer; key: Buffer } | undefined;
 
   async isAvailable(): Promise<boolean> {
@@ -101,10 +104,33 @@ export class SecureStorageBackend implements CredentialBackend {
     try {
       store = this.#load();
       if (this.#outdated) this.#change(() => true);
+      if (!store) setAside(credentialsFile());
+      else if (this.#recoverCopies()) store = this.#load();
     } catch {
       // What was read counts, also when it could not be written again with the current key.
     }
     return store;
+  }
+
+  /** The system may have failed to tell the machine's id for one start only. True when secrets came back. */
+  #recoverCopies(): boolean {
+    const path = credentialsFile();
+    if (this.#recoveredPath === path) return false;
+    this.#recoveredPath = path;
+    let recovered = false;
+    for (const copy of listUntriedCopies(path)) {
+      const old = openCopy(readFileSync(copy));
+      if (!old) {
+        giveUpCopy(copy);
+        continue;
+      }
+      recovered = this.#change((store) => {
+        store.credentials = { ...old.credentials, ...store.credentials };
+        return true;
+      });
+      rmSync(copy, { force: true });
+    }
+    return recovered;
   }
 
   #change(edit: (store: CredentialStore) => boolean): boolean {
@@ -116,7 +142,11 @@ export class SecureStorageBackend implements CredentialBackend {
         : { version: 1, credentials: {}, metadata: { createdAt: now, updatedAt: now } };
       if (!edit(store)) return false;
       store.metadata = { ...store.metadata, updatedAt: now };
-      if (!current) setAside(path);
+      if (!current) {
+        setAside(path);
+        // Another try makes sense only at another start.
+        this.#recoveredPath = path;
+      }
       this.#save(path, store);
       return true;
     });
@@ -143,9 +173,7 @@ export class SecureStorageBackend implements CredentialBackend {
     const salt = readSalt(file);
     const store = salt && tryDecrypt(file, this.#keyFor(salt));
     if (store) return store;
-    // A start on which the system did not tell the machine's id wrote with the substitute.
-    const older =
-      salt && (tryDecrypt(file, deriveMachineKey(userMachineId(), salt)) ?? tryDecrypt(file, deriveLegacyKey(salt)));
+    const older = salt && openWithOlderKeys(file, salt);
     this.#outdated = older !== null;
     if (!older) this.#key = undefined;
     return older;
@@ -164,15 +192,16 @@ export class SecureStorageBackend implements CredentialBackend {
   }
 }
 
+/** A start on which the system did not tell the machine's id wrote with the substitute. */
+const openWithOlderKeys = (file: Buffer, salt: Buffer): CredentialStore | null =>
+  tryDecrypt(file, deriveMachineKey(userMachineId(), salt)) ?? tryDecrypt(file, deriveLegacyKey(salt));
+
+function openCopy(file: Buffer): CredentialStore | null {
+  const salt = readSalt(file);
+  return salt && (tryDecrypt(file, deriveMachineKey(getStableMachineId(), salt)) ?? openWithOlderKeys(file, salt));
+}
+
 function fileVersion(path: string): string | undefined {
   const stat = statSync(path, { bigint: true, throwIfNoEntry: false });
   return stat && `${stat.ino}:${stat.size}:${stat.mtimeNs}`;
-}
-
-/** A file from another machine, or a damaged one, may still be worth everything to its owner. */
-function setAside(path: string): void {
-  if (!existsSync(path)) return;
-  let aside = `${path}.unreadable-${Date.now()}`;
-  while (existsSync(aside)) aside += '-';
-  renameSync(path, aside);
 }

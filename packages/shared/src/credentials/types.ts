@@ -51,6 +51,8 @@ export interface StoredCredential {
   idToken?: string;
   /** Where a Claude sign-in came from: "native" for our own, "cli" for one taken from a command-line program. */
   source?: string;
+  /** The connection that the shared Claude sign-in belongs to. */
+  connectionSlug?: string;
   tokenType?: string;
   clientId?: string;
   clientSecret?: string;

@@ -16,6 +16,10 @@ export function getSetAsideFiles(): readonly SetAsideFile[] {
   return setAsideFiles;
 }
 
+export function noteSetAsideFile(file: SetAsideFile): void {
+  if (!setAsideFiles.some(({ copy }) => copy === file.copy)) setAsideFiles.push(file);
+}
+
 /**
  * Writes a user's JSON file whole. A file that its reader can't use reads as empty or default, so without the copy
  * one typo and one later save would cost the user everything in it.
@@ -35,6 +39,6 @@ export function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => 
   }
   const copy = `${path}.unreadable-${Date.now()}`;
   copyFileSync(path, copy, constants.COPYFILE_EXCL);
-  setAsideFiles.push({ path, copy });
+  noteSetAsideFile({ path, copy });
   console.warn(`[storage] ${path} could not be used and is being replaced; its old content is in ${copy}`);
 }

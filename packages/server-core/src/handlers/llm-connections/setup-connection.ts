@@ -88,7 +88,9 @@ async function storeSecrets(setup: LlmConnectionSetup, connection: LlmConnection
   const manager = getCredentialManager();
   const credential = newCredential(setup);
   if (credential && connection.authType === 'oauth') {
-    await manager.setLlmOAuth(connection.slug, { accessToken: credential });
+    // A window sends back the token of the sign-in that it just finished, whose refresh token must stay.
+    const isStored = (await manager.getLlmOAuth(connection.slug))?.accessToken === credential;
+    if (!isStored) await manager.setLlmOAuth(connection.slug, { accessToken: credential });
   } else if (credential) {
     await manager.setLlmApiKey(connection.slug, credential);
   }

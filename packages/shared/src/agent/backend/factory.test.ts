@@ -84,3 +84,8 @@ describe('programs that agents need', () => {
     expect(build).toThrow('Claude Agent SDK native binary not found');
   });
 });
+
+it('a custom endpoint is asked for the model that its user named, also a retired one', () => {
+  const connection = { baseUrl: 'https://own.example', defaultModel: 'claude-opus-4-6' };
+  expect(resolveModelForProvider('anthropic', undefined, connection)).toBe('claude-opus-4-6');
+});

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm-connection-store.ts';
-import { connectionModelId, type LlmConnection } from '../../config/llm-connections.ts';
+import { connectionModelId, isCustomEndpoint, type LlmConnection } from '../../config/llm-connections.ts';
 import { DEFAULT_MODEL, getModelProvider, normalizeDeprecatedModelId } from '../../config/models.ts';
 import { BACKEND_CAPABILITIES, providerTypeToAgentProvider, type AgentProvider } from './capabilities.ts';
 import { DRIVER_REGISTRY, type BackendAuthType, type BackendContext, type BackendDriver } from './drivers/index.ts';
@@ -42,12 +42,15 @@ export function resolveSessionConnection(
 export function resolveModelForProvider(
   provider: AgentProvider,
   managedModel?: string | null,
-  connection?: Pick<LlmConnection, 'defaultModel' | 'models'> | null,
+  connection?: Pick<LlmConnection, 'defaultModel' | 'models' | 'baseUrl'> | null,
 ): string {
-  let model = managedModel ? normalizeDeprecatedModelId(managedModel) : undefined;
+  // What its provider has retired, another server may still serve.
+  const isOwnServer = isCustomEndpoint({ providerType: provider, baseUrl: connection?.baseUrl });
+  const current = (id: string) => (isOwnServer ? id : normalizeDeprecatedModelId(id));
+  let model = managedModel ? current(managedModel) : undefined;
   const owner = model && getModelProvider(model);
   if (owner && owner !== provider) model = undefined;
-  let fallback = connection?.defaultModel ? normalizeDeprecatedModelId(connection.defaultModel) : undefined;
+  let fallback = connection?.defaultModel ? current(connection.defaultModel) : undefined;
   if (provider !== 'pi') return model || fallback || DEFAULT_MODEL;
   const offered = connection?.models?.map(connectionModelId) ?? [];
   if (offered.length) {

@@ -1,6 +1,7 @@
 import { query } from './sdk.ts';
 import { getDefaultOptions } from './options.ts';
 import { debug } from '../../utils/debug.ts';
+import { withCredentials } from '../../config/llm/auth-env.ts';
 import { parseValidationError } from '../../config/llm/error-texts.ts';
 import { getDefaultSummarizationModel } from '../../config/models.ts';
 
@@ -13,10 +14,16 @@ export interface AnthropicCheck {
   baseUrl?: string;
 }
 
-// The other variable is emptied: an inherited one would be used instead of what is being checked.
-function credentialEnv({ apiKey, oauthToken }: AnthropicCheck): Record<string, string> {
-  if (apiKey) return { ANTHROPIC_API_KEY: apiKey, CLAUDE_CODE_OAUTH_TOKEN: '' };
-  return oauthToken ? { CLAUDE_CODE_OAUTH_TOKEN: oauthToken, ANTHROPIC_API_KEY: '' } : {};
+function checkOptions({ apiKey, oauthToken, baseUrl }: AnthropicCheck) {
+  const { env, ...executable } = getDefaultOptions();
+  const own = {
+    ...(apiKey && { ANTHROPIC_API_KEY: apiKey }),
+    ...(!apiKey && oauthToken && { CLAUDE_CODE_OAUTH_TOKEN: oauthToken }),
+    ...(baseUrl && { ANTHROPIC_BASE_URL: baseUrl }),
+    // Otherwise a refused key is tried again for three minutes.
+    CLAUDE_CODE_MAX_RETRIES: '0',
+  };
+  return { ...executable, env: withCredentials(env, own) };
 }
 
 /** Proves with one short question that a credential works. Never rejects. */
@@ -35,12 +42,7 @@ export async function validateAnthropicConnection(
     const messages = query({
       prompt: 'hi',
       options: {
-        ...getDefaultOptions({
-          ...credentialEnv(check),
-          ...(baseUrl && { ANTHROPIC_BASE_URL: baseUrl }),
-          // Otherwise a refused key is tried again for three minutes.
-          CLAUDE_CODE_MAX_RETRIES: '0',
-        }),
+        ...checkOptions(check),
         model: model ?? getDefaultSummarizationModel(),
         maxTurns: 1,
         abortController,

@@ -38,6 +38,40 @@ export function clearClaudeBedrockRoutingEnvVars(): void {
   for (const key of CLAUDE_BEDROCK_ROUTING_ENV_KEYS) delete process.env[key];
 }
 
+/** Everything that tells the executable where to send a conversation, or in whose name. */
+export const CLAUDE_ROUTING_ENV_KEYS = [
+  'ANTHROPIC_API_KEY',
+  'ANTHROPIC_AUTH_TOKEN',
+  'ANTHROPIC_BASE_URL',
+  'ANTHROPIC_CUSTOM_HEADERS',
+  'ANTHROPIC_FEDERATION_RULE_ID',
+  'ANTHROPIC_IDENTITY_TOKEN',
+  'ANTHROPIC_IDENTITY_TOKEN_FILE',
+  'ANTHROPIC_PROFILE',
+  'ANTHROPIC_UNIX_SOCKET',
+  'CLAUDE_CODE_API_KEY_FILE_DESCRIPTOR',
+  'CLAUDE_CODE_CUSTOM_OAUTH_URL',
+  'CLAUDE_CODE_OAUTH_REFRESH_TOKEN',
+  'CLAUDE_CODE_OAUTH_TOKEN',
+  'CLAUDE_CODE_OAUTH_TOKEN_FILE_DESCRIPTOR',
+  'CLAUDE_CODE_USE_ANTHROPIC_AWS',
+  'CLAUDE_CODE_USE_BEDROCK',
+  'CLAUDE_CODE_USE_FOUNDRY',
+  'CLAUDE_CODE_USE_GATEWAY',
+  'CLAUDE_CODE_USE_MANTLE',
+  'CLAUDE_CODE_USE_VERTEX',
+] as const;
+
+/**
+ * The one way of credentials into the environment of an agent, a single question or a test. Whatever else routes is
+ * taken out: an address from the user's shell would get this key, and a token from there would go to this address.
+ */
+export function withCredentials(env: Record<string, string>, own: Record<string, string>): Record<string, string> {
+  const cleared = { ...env };
+  for (const name of CLAUDE_ROUTING_ENV_KEYS) delete cleared[name];
+  return { ...cleared, ...own };
+}
+
 export interface ResolvedAuthEnv {
   envVars: Record<string, string>;
   success: boolean;

@@ -5,6 +5,7 @@ import {
   connectionModelId,
   getDefaultModelForConnection,
   getDefaultModelsForConnection,
+  isCustomEndpoint,
   modelSetEquals,
   type ConnectionModel,
   type ModelSelectionMode,
@@ -53,6 +54,7 @@ function backfillModels(connection: LegacyConnection): void {
   else if (shouldMigratePiOpenAiProvider(connection)) connection.piAuthProvider = 'openai-codex';
 
   const { providerType, piAuthProvider } = connection;
+  if (isCustomEndpoint(connection) && connection.defaultModel) return;
   const defaults = getDefaultModelsForConnection(providerType, piAuthProvider);
   const defaultIds = defaults.map((model) => model.id);
   if (providerType === 'pi' && piAuthProvider) backfillPiModels(connection, defaults, defaultIds);
@@ -153,15 +155,16 @@ export function withUpdatedModelEntry(
 
 export function migrateLegacyOpusToDefaultOpus(config: LegacyConfig): void {
   for (const connection of config.llmConnections ?? []) {
-    if (connection.providerType === 'anthropic' || connection.providerType === 'pi') moveOpus(connection);
+    const isKnown = connection.providerType === 'anthropic' || connection.providerType === 'pi';
+    if (isKnown && !isCustomEndpoint(connection)) moveOpus(connection, !config.olderModelsMoved);
   }
 }
 
-function moveOpus(connection: LegacyConnection): void {
+function moveOpus(connection: LegacyConnection, movesOlder: boolean): void {
   const defaultIds = defaultIdsOf(connection);
   if (connection.defaultModel) {
     const id = normalizeConnectionModelId(connection, connection.defaultModel, defaultIds);
-    const isOlder = connection.providerType === 'anthropic' && id === OPUS_FALLBACK_ID;
+    const isOlder = movesOlder && connection.providerType === 'anthropic' && id === OPUS_FALLBACK_ID;
     connection.defaultModel = isOlder ? OPUS_DEFAULT_ID : id;
   }
   if (!Array.isArray(connection.models)) return;
@@ -177,8 +180,9 @@ function moveOpus(connection: LegacyConnection): void {
 }
 
 export function migrateSonnet45ToSonnet46(config: LegacyConfig): void {
+  if (config.olderModelsMoved) return;
   for (const connection of config.llmConnections ?? []) {
-    if (connection.providerType !== 'anthropic') continue;
+    if (connection.providerType !== 'anthropic' || isCustomEndpoint(connection)) continue;
     if (connection.defaultModel === SONNET_45) connection.defaultModel = SONNET_46;
     if (!modelIds(connection).includes(SONNET_45)) continue;
     const others = connection.models!.filter((model) => connectionModelId(model) !== SONNET_45);
@@ -194,21 +198,22 @@ function toSonnet46(model: ConnectionModel): ConnectionModel {
     : { ...model, id: SONNET_46, ...(model.name && { name: model.name.replace('4.5', '4.6') }) };
 }
 
+const SUCCESSORS: ReadonlyMap<string, string> = new Map([
+  [OPUS_FALLBACK_ID, OPUS_DEFAULT_ID],
+  [SONNET_45, SONNET_46],
+]);
+
 /** Each workspace's own file is written at once, and only when its default model moves. */
-function migrateWorkspaceModels(config: Pick<LegacyConfig, 'workspaces'>, move: (model: string) => string): void {
+export function migrateWorkspaceModels(config: LegacyConfig, movesOlder: boolean): void {
   for (const { rootPath } of config.workspaces) {
     const workspace = loadWorkspaceConfig(rootPath);
     const model = workspace?.defaults?.model;
-    if (!workspace || !model || move(model) === model) continue;
-    saveWorkspaceConfig(rootPath, { ...workspace, defaults: { ...workspace.defaults, model: move(model) } });
+    if (!workspace || !model) continue;
+    const slug = workspace.defaults?.defaultLlmConnection ?? config.defaultLlmConnection;
+    if (config.llmConnections?.some((connection) => connection.slug === slug && isCustomEndpoint(connection))) continue;
+    const current = normalizeDeprecatedModelId(model);
+    const moved = movesOlder ? (SUCCESSORS.get(current) ?? current) : current;
+    if (moved === model) continue;
+    saveWorkspaceConfig(rootPath, { ...workspace, defaults: { ...workspace.defaults, model: moved } });
   }
 }
-
-export const migrateWorkspaceLegacyOpusToDefaultOpus = (config: Pick<LegacyConfig, 'workspaces'>): void =>
-  migrateWorkspaceModels(config, (model) => {
-    const current = normalizeDeprecatedModelId(model);
-    return current === OPUS_FALLBACK_ID ? OPUS_DEFAULT_ID : current;
-  });
-
-export const migrateWorkspaceSonnet45ToSonnet46 = (config: Pick<LegacyConfig, 'workspaces'>): void =>
-  migrateWorkspaceModels(config, (model) => (model === SONNET_45 ? SONNET_46 : model));

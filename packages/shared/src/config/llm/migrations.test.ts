@@ -4,7 +4,12 @@ import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '../../workspaces/config.ts';
-import { addLlmConnection, getDefaultLlmConnection, getLlmConnections } from '../llm-connection-store.ts';
+import {
+  addLlmConnection,
+  getDefaultLlmConnection,
+  getLlmConnections,
+  updateLlmConnection,
+} from '../llm-connection-store.ts';
 import { connectionModelId, registerPiModelResolver } from '../llm-connections.ts';
 import type { LegacyConfig } from './legacy-types.ts';
 import { migrateLlmConnection } from './migrate-providers.ts';
@@ -224,4 +229,30 @@ test.each([
 ])('the oldest record %s, %s, %s is a %s connection', (type, authType, baseUrl, providerType, newAuthType) => {
   const migrated = migrateLlmConnection({ slug: 'o', name: 'O', createdAt: 1, type, authType, baseUrl });
   expect(migrated).toMatchObject({ type, providerType, authType: newAuthType });
+});
+
+test.each(['claude-opus-4-7', 'claude-opus-4-6', 'claude-sonnet-4-5-20250929', 'mine'])(
+  'a custom endpoint and its workspaces keep the model %s',
+  async (model) => {
+    const chosen = { models: [model], defaultModel: model };
+    const endpoint = old({ providerType: 'anthropic', baseUrl: 'https://own.example', ...chosen });
+    writeOld({ llmConnections: [endpoint], defaultLlmConnection: 'c' });
+    const { rootPath } = addWorkspace({ name: 'w', rootPath: join(folder, 'workspaces', 'w') });
+    saveWorkspaceConfig(rootPath, { ...loadWorkspaceConfig(rootPath)!, defaults: { model } });
+    await start();
+    expect(getLlmConnections()[0]).toMatchObject(chosen);
+    expect(loadWorkspaceConfig(rootPath)?.defaults?.model).toBe(model);
+  },
+);
+
+test.each(['claude-opus-4-7', 'claude-sonnet-4-5-20250929'])('who goes back to %s stays there', async (model) => {
+  writeOld({ llmConnections: [old({ providerType: 'anthropic', models: [model], defaultModel: model })] });
+  const { rootPath } = addWorkspace({ name: 'w', rootPath: join(folder, 'workspaces', 'w') });
+  await start();
+  expect(getLlmConnections()[0]?.defaultModel).not.toBe(model);
+  updateLlmConnection('c', { models: [model], defaultModel: model });
+  saveWorkspaceConfig(rootPath, { ...loadWorkspaceConfig(rootPath)!, defaults: { model } });
+  await start();
+  expect(getLlmConnections()[0]?.defaultModel).toBe(model);
+  expect(loadWorkspaceConfig(rootPath)?.defaults?.model).toBe(model);
 });

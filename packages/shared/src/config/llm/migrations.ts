@@ -1,5 +1,10 @@
 /** Brings stored connections and their secrets up to the current form. The session engine runs these first. */
-import { getCredentialManager } from '../../credentials/manager.ts';
+import {
+  getCredentialManager,
+  signInOwner,
+  type ClaudeOAuthCredentials,
+  type CredentialManager,
+} from '../../credentials/manager.ts';
 import type { CredentialType } from '../../credentials/types.ts';
 import { debug } from '../../utils/debug.ts';
 import { ensureDefaultLlmConnection, forgetWorkspaceDefaults } from '../llm-connection-store.ts';
@@ -8,8 +13,7 @@ import {
   backfillAllConnectionModels,
   migrateLegacyOpusToDefaultOpus,
   migrateSonnet45ToSonnet46,
-  migrateWorkspaceLegacyOpusToDefaultOpus,
-  migrateWorkspaceSonnet45ToSonnet46,
+  migrateWorkspaceModels,
 } from './migrate-models.ts';
 import {
   createFirstConnection,
@@ -50,6 +54,7 @@ export function migrateConnections(config: LegacyConfig): boolean {
     for (const step of STEPS) step(config);
     now = JSON.stringify(config);
   }
+  config.olderModelsMoved = true;
   return isFirst || JSON.stringify(config) !== before;
 }
 
@@ -58,9 +63,9 @@ export function migrateLegacyLlmConnectionsConfig(): void {
   installPiModelResolver();
   const config = loadStoredConfig();
   if (!config) return;
+  const movesOlder = !config.olderModelsMoved;
   const changed = migrateConnections(config as LegacyConfig);
-  migrateWorkspaceLegacyOpusToDefaultOpus(config);
-  migrateWorkspaceSonnet45ToSonnet46(config);
+  migrateWorkspaceModels(config, movesOlder);
   if (changed) saveConfig(config);
 }
 
@@ -76,19 +81,37 @@ export function migrateOrphanedDefaultConnections(): void {
 /** Moves the secrets from before there were connections to the connections that took their place. */
 export async function migrateLegacyCredentials(): Promise<void> {
   const manager = getCredentialManager();
-  const signIn = await manager.getClaudeOAuthCredentials();
-  if (signIn?.accessToken && !(await manager.getLlmOAuth('claude-max'))) {
-    const { accessToken, refreshToken, expiresAt } = signIn;
-    await manager.setLlmOAuth('claude-max', { accessToken, refreshToken, expiresAt });
-    debug('[storage] Migrated legacy Claude OAuth to llm_oauth::claude-max');
-    await deleteLegacy('claude_oauth');
-  }
+  await migrateSharedSignIn(manager);
   const apiKey = await manager.getApiKey();
   if (apiKey && !(await manager.getLlmApiKey('anthropic-api'))) {
     await manager.setLlmApiKey('anthropic-api', apiKey);
     debug('[storage] Migrated legacy Anthropic API key to llm_api_key::anthropic-api');
     await deleteLegacy('anthropic_api_key');
   }
+}
+
+async function migrateSharedSignIn(manager: CredentialManager): Promise<void> {
+  const signIn = await manager.getClaudeOAuthCredentials();
+  if (!signIn?.accessToken) return;
+  const owner = signIn.connectionSlug ?? (await findHolder(manager, signIn)) ?? signInOwner(signIn);
+  if (!(await manager.getLlmOAuth(owner))) {
+    const { accessToken, refreshToken, expiresAt } = signIn;
+    await manager.setLlmOAuth(owner, { accessToken, refreshToken, expiresAt });
+    debug(`[storage] Migrated legacy Claude OAuth to llm_oauth::${owner}`);
+    await deleteLegacy('claude_oauth');
+  } else if (!signIn.connectionSlug) {
+    await manager.setClaudeOAuthCredentials({ ...signIn, connectionSlug: owner });
+  }
+}
+
+/** The connection whose own record has the tokens of a sign-in. */
+async function findHolder(manager: CredentialManager, signIn: ClaudeOAuthCredentials): Promise<string | undefined> {
+  for (const { connectionSlug } of await manager.list({ type: 'llm_oauth' })) {
+    const own = connectionSlug ? await manager.getLlmOAuth(connectionSlug) : null;
+    if (own?.accessToken === signIn.accessToken) return connectionSlug;
+    if (own?.refreshToken && own.refreshToken === signIn.refreshToken) return connectionSlug;
+  }
+  return undefined;
 }
 
 async function deleteLegacy(type: CredentialType): Promise<void> {

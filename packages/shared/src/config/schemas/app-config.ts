@@ -63,6 +63,7 @@ export const StoredConfigSchema = z.object({
   enable1MContext: flag,
   rtkEnabled: flag,
   setupDeferred: flag,
+  olderModelsMoved: flag,
   networkProxy: z
     .object({
       enabled: z.boolean(),

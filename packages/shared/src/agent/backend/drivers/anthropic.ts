@@ -15,14 +15,18 @@ async function checkSignIn(slug: string): Promise<ConnectionCheckResult> {
   return { success: false, error: migrationRequired?.message ?? 'OAuth token expired. Please re-authenticate.' };
 }
 
-type Secret = { apiKey?: string; oauthToken?: string } | { error: string };
+type Secret = { apiKey?: string; oauthToken?: string; baseUrl?: string } | { error: string };
 
 async function readSecret(slug: string, connection: LlmConnection, manager: CredentialManager): Promise<Secret> {
   const missing = { error: 'Could not retrieve credentials' };
   if (connection.authType === 'none') return { apiKey: PLACEHOLDER_KEY };
   if (connection.authType === 'environment') {
     const apiKey = process.env.ANTHROPIC_API_KEY;
-    return apiKey ? { apiKey } : { error: 'ANTHROPIC_API_KEY environment variable not set' };
+    // Its agents take the address from there too, and the key was given for that one.
+    const baseUrl = process.env.ANTHROPIC_BASE_URL;
+    return apiKey
+      ? { apiKey, ...(baseUrl && { baseUrl }) }
+      : { error: 'ANTHROPIC_API_KEY environment variable not set' };
   }
   const stored = await manager.getLlmApiKey(slug);
   if (!stored) return missing;

@@ -3,11 +3,13 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { addLlmConnection } from '../../../config/llm-connection-store.ts';
 import type { LlmConnection } from '../../../config/llm-connections.ts';
 import { saveConfig } from '../../../config/storage.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
+import { testBackendConnection } from '../../backend/connection-checks.ts';
+import { validateAnthropicConnection } from '../connection-validation.ts';
 import { ClaudeAuth } from './auth.ts';
 import { runTurn, startClaudeFixture } from '../claude-fixture.ts';
 
@@ -60,4 +62,35 @@ it.each<[string, LlmConnection['authType'], string | undefined, Record<string, s
   expect(await auth.resolve()).toEqual({ authInjected: true });
   const inherited = { ANTHROPIC_API_KEY: 'inherited', ANTHROPIC_AUTH_TOKEN: 'inherited', PATH: '/bin' };
   expect(auth.apply(inherited)).toEqual({ PATH: '/bin', ...expected });
+});
+
+it.each(['stored', 'gone'])(
+  'leaves nothing of the shell that routes to an agent whose connection is %s',
+  async (slug) => {
+    freshConfigFolder();
+    saveConfig({ workspaces: [], activeWorkspaceId: null });
+    connect('stored', 'api_key');
+    const auth = new ClaudeAuth(slug);
+    await auth.resolve();
+    const names = ['ANTHROPIC_BASE_URL', 'ANTHROPIC_CUSTOM_HEADERS', 'ANTHROPIC_UNIX_SOCKET', 'CLAUDE_CODE_USE_VERTEX'];
+    const shell = Object.fromEntries(names.map((name) => [name, 'inherited']));
+    expect(auth.apply({ ...shell, PATH: '/bin' })).toEqual({ PATH: '/bin' });
+  },
+);
+
+const hostRuntime = { appRootPath: process.cwd(), isPackaged: false };
+
+it.each<[string, (check: { apiKey: string; baseUrl: string; model: string }) => Promise<unknown>]>([
+  ['a stored connection', validateAnthropicConnection],
+  ['a new connection', (check) => testBackendConnection({ ...check, provider: 'anthropic', hostRuntime })],
+])('tests %s with its own key and nothing of the shell', async (_name, test) => {
+  const claude = await startClaudeFixture();
+  onTestFinished(() => claude.dispose());
+  vi.stubEnv('ANTHROPIC_AUTH_TOKEN', 'of-the-shell');
+  vi.stubEnv('ANTHROPIC_CUSTOM_HEADERS', 'x-gateway: of-the-shell');
+  const result = await test({ apiKey: 'own-key', baseUrl: claude.fake.url, model: 'claude-sonnet-5' });
+  expect(result).toEqual({ success: true });
+  const headers = JSON.stringify(claude.fake.requests.map((request) => request.headers));
+  expect(headers).toContain('own-key');
+  expect(headers).not.toContain('of-the-shell');
 });

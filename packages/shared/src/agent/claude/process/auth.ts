@@ -1,31 +1,15 @@
 import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
-import { resolveAuthEnvVars } from '../../../config/llm/auth-env.ts';
+import { CLAUDE_ROUTING_ENV_KEYS, resolveAuthEnvVars, withCredentials } from '../../../config/llm/auth-env.ts';
 import { getLlmConnection } from '../../../config/llm-connection-store.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import type { PostInitResult } from '../../backend/types.ts';
-
-const CREDENTIAL_VARIABLES = [
-  'ANTHROPIC_API_KEY',
-  'ANTHROPIC_AUTH_TOKEN',
-  'ANTHROPIC_BASE_URL',
-  'CLAUDE_CODE_OAUTH_TOKEN',
-] as const;
-
-/** Where the executable sends a conversation, besides the credentials themselves. */
-const ROUTING_VARIABLES = [
-  ...CREDENTIAL_VARIABLES,
-  'ANTHROPIC_CUSTOM_HEADERS',
-  'CLAUDE_CODE_USE_BEDROCK',
-  'CLAUDE_CODE_USE_VERTEX',
-  'CLAUDE_CODE_USE_FOUNDRY',
-] as const;
 
 /**
  * The user's own "~/.claude/settings.json" can name another address, key or key program, and counts more than the
  * environment does. Only settings given with the query stand above it; an empty text there means none.
  */
 export function connectionSettings(env: Record<string, string>, envOverrides: Record<string, string> = {}) {
-  const routing = Object.fromEntries(ROUTING_VARIABLES.map((name) => [name, env[name] ?? '']));
+  const routing = Object.fromEntries(CLAUDE_ROUTING_ENV_KEYS.map((name) => [name, env[name] ?? '']));
   return { apiKeyHelper: '', env: { ...envOverrides, ...routing } };
 }
 
@@ -47,12 +31,13 @@ const warning = (authWarning: string): PostInitResult => ({
  */
 export class ClaudeAuth {
   readonly #connectionSlug: string | undefined;
-  /** Undefined until resolved, and where the connection leaves it to the environment. */
+  /** Undefined where it is left to the environment: by the connection, or because there is none. */
   #variables: Record<string, string> | undefined;
   #expires = false;
 
   constructor(connectionSlug: string | undefined) {
     this.#connectionSlug = connectionSlug;
+    if (connectionSlug) this.#variables = {};
   }
 
   async resolve(): Promise<PostInitResult> {
@@ -73,10 +58,6 @@ export class ClaudeAuth {
 
   /** Puts the credentials into a whole environment and takes out what belongs to others. */
   apply(env: Record<string, string>, envOverrides: Record<string, string> = {}): Record<string, string> {
-    if (!this.#variables) return env;
-    const own = { ...this.#variables, ...envOverrides };
-    const result = { ...env, ...own };
-    for (const name of CREDENTIAL_VARIABLES) if (!Object.hasOwn(own, name)) delete result[name];
-    return result;
+    return this.#variables ? withCredentials(env, { ...this.#variables, ...envOverrides }) : env;
   }
 }
