@@ -17,7 +17,7 @@ for (let round = 0; ; round++) {
   setSpellCheck(round % 2 === 0);
   updatePreferences({ notes: 'Notes of changing length. '.repeat(round % 500) });
   // Large enough that a write in place would often be cut off in the middle.
-  setSessionDraft(`session-${round % 5}`, { text: 'x'.repeat(50_000 + round) });
+  await setSessionDraft(`session-${round % 5}`, { text: 'x'.repeat(50_000 + round) });
   saveStatusConfig(rootPath, loadStatusConfig(rootPath));
   saveLabelConfig(rootPath, loadLabelConfig(rootPath));
   saveWorkspaceConfig(rootPath, loadWorkspaceConfig(rootPath)!);

@@ -10,6 +10,8 @@ import { SessionManager } from './sessions/session-manager.ts';
 
 /** The server without windows; its settings are environment variables. */
 
+const SHUTDOWN_LIMIT_MS = 20_000;
+
 function readTls() {
   const { VELTO_RPC_TLS_CERT: cert, VELTO_RPC_TLS_KEY: key } = process.env;
   if (!cert && !key) return undefined;
@@ -39,6 +41,13 @@ const server = await bootstrapServer({
 
 // Only now: a server that could not start has to end.
 surviveUncaughtErrors(server.platform.logger);
-for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-  process.once(signal, () => void server.stop().finally(() => process.exit(0)));
+// Ctrl+C comes twice, from the terminal and from the script that started us; a signal that nobody hears kills at once.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, shutDown);
+
+function shutDown(): void {
+  setTimeout(() => {
+    server.platform.logger.error('The shutdown took too long and is cut short');
+    process.exit(1);
+  }, SHUTDOWN_LIMIT_MS);
+  void server.stop().finally(() => process.exit(0));
 }

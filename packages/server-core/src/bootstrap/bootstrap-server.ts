@@ -1,5 +1,6 @@
 import type { RequestListener } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
+import { flushDrafts } from '@velto/shared/config/drafts';
 import { OAuthFlowStore } from '@velto/shared/auth/oauth-flow-store';
 import { setBundledAssetsRoot } from '@velto/shared/utils/paths';
 import type { HandlerDeps, ServerHandlerContext } from '../handlers/deps.ts';
@@ -180,7 +181,6 @@ function createStop<Manager>(
   { platform, sessionManager, wsServer, oauthFlowStore, modelRefresh, closeAgentRegister }: Running<Manager>,
 ): () => Promise<void> {
   const { logger } = platform;
-  let isStopped = false;
   const attempt = async (what: string, step: () => unknown) => {
     try {
       await step();
@@ -188,9 +188,7 @@ function createStop<Manager>(
       logger.error(`[bootstrap] Failed to ${what}:`, error);
     }
   };
-  return async () => {
-    if (isStopped) return;
-    isStopped = true;
+  const stop = async () => {
     logger.info('Shutting down...');
     await attempt('send shutdown notification', async () => {
       const notice = { reason: 'shutdown', graceMs: shutdownGraceMs, timestamp: Date.now() };
@@ -202,6 +200,10 @@ function createStop<Manager>(
     await attempt('close WS server', () => wsServer.close());
     await attempt('dispose OAuth flow store', () => oauthFlowStore.dispose());
     closeAgentRegister();
+    await attempt('save drafts', flushDrafts);
     releaseServerLock();
   };
+  // Whoever asks again ends the process next, so they have to wait for the same end.
+  let stopping: Promise<void> | undefined;
+  return () => (stopping ??= stop());
 }

@@ -377,9 +377,10 @@ export class SessionManager implements SessionHost {
 
   // What the user has seen.
 
-  setActiveViewingSession = (sessionId: string | undefined, workspaceId: string) =>
-    this.#engine.readState.setActiveViewing(sessionId, workspaceId);
-  clearActiveViewingSession = (workspaceId: string) => this.#engine.readState.setActiveViewing(undefined, workspaceId);
+  setActiveViewingSession = (sessionId: string | undefined, workspaceId: string, clientId: string) =>
+    this.#engine.readState.setActiveViewing(sessionId, workspaceId, clientId);
+  clearActiveViewingSession = (clientId: string) => this.#engine.readState.forgetClient(clientId);
+  onClientDisconnected = (clientId: string) => this.clearActiveViewingSession(clientId);
   async markSessionRead(sessionId: string): Promise<void> {
     await this.#with(sessionId, (session) => this.#engine.readState.markRead(session));
   }

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -9,7 +9,7 @@ import {
   saveWorkspaceConversation,
   saveWorkspacePlan,
 } from './conversations.ts';
-import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDraft } from './drafts.ts';
+import { deleteSessionDraft, flushDrafts, getAllSessionDrafts, getSessionDraft, setSessionDraft } from './drafts.ts';
 import { DRAFTS_FILE } from './paths.ts';
 import type { SessionDraft } from './types.ts';
 
@@ -22,7 +22,7 @@ beforeEach(() => {
 const pasted = { path: 'pasted.png', name: 'pasted.png' };
 const content = { type: 'image', mimeType: 'image/png', size: 3, base64: 'AAAA' } as const;
 
-it('keeps a draft until it is empty', () => {
+it('keeps a draft until it is empty', async () => {
   const draft: SessionDraft = {
     text: '',
     attachments: [
@@ -30,11 +30,11 @@ it('keeps a draft until it is empty', () => {
       { ...pasted, content },
     ],
   };
-  setSessionDraft('one', draft);
-  setSessionDraft('two', { text: 'Hello', attachments: [] });
+  await setSessionDraft('one', draft);
+  await setSessionDraft('two', { text: 'Hello', attachments: [] });
   expect(getAllSessionDrafts()).toEqual({ one: draft, two: { text: 'Hello' } });
-  setSessionDraft('one', { text: '' });
-  deleteSessionDraft('two');
+  await setSessionDraft('one', { text: '' });
+  await deleteSessionDraft('two');
   expect(getAllSessionDrafts()).toEqual({});
   expect(getSessionDraft('constructor')).toBeNull();
 });
@@ -49,11 +49,45 @@ it.each([
   expect(getAllSessionDrafts()).toEqual({ good: { text: 'x' } });
 });
 
-it('keeps a copy of a file it cannot read', () => {
+it('keeps a copy of a file it cannot read', async () => {
   writeFileSync(DRAFTS_FILE, '{"drafts": {"a": {"text": "long work"');
-  setSessionDraft('b', { text: 'x' });
+  await setSessionDraft('b', { text: 'x' });
   const copy = readdirSync(folder).find((name) => name.startsWith('drafts.json.unreadable-'))!;
   expect(readFileSync(join(folder, copy), 'utf8')).toContain('long work');
+});
+
+it('writes a picture once, into a file of its own that goes with the draft', async () => {
+  const pictures = join(folder, 'draft-attachments');
+  const written = () => readdirSync(pictures).map((name) => [name, statSync(join(pictures, name)).ino]);
+  const type = (text: string) =>
+    setSessionDraft('one', { text, attachments: [{ ...pasted, content: { ...content } }] });
+  await type('a');
+  const first = written();
+  await Promise.all([type('ab'), type('abc')]);
+  expect([first.length, written()]).toEqual([1, first]);
+  const stored = readFileSync(DRAFTS_FILE, 'utf8');
+  expect(stored).not.toContain(content.base64);
+
+  writeFileSync(DRAFTS_FILE, stored.replace('"abc"', '"read again"'));
+  expect(getSessionDraft('one')).toEqual({ text: 'read again', attachments: [{ ...pasted, content }] });
+  await deleteSessionDraft('one');
+  expect(written()).toEqual([]);
+});
+
+it('reads pictures that stand in the file itself, and keeps the text when a picture is gone', () => {
+  const old = { text: 'old', attachments: [{ ...pasted, content }] };
+  const lost = { text: 'lost', attachments: [{ ...pasted, contentFile: 'gone.json' }] };
+  writeFileSync(DRAFTS_FILE, JSON.stringify({ drafts: { old, lost } }));
+  expect(getAllSessionDrafts()).toEqual({ old, lost: { text: 'lost', attachments: [] } });
+});
+
+it('tells of a failed write, and makes up for it at the end', async () => {
+  mkdirSync(`${DRAFTS_FILE}.tmp`);
+  await expect(setSessionDraft('one', { text: 'kept' })).rejects.toThrow('drafts.json');
+  expect(getSessionDraft('one')).toEqual({ text: 'kept' });
+  rmSync(`${DRAFTS_FILE}.tmp`, { recursive: true });
+  await flushDrafts();
+  expect(readFileSync(DRAFTS_FILE, 'utf8')).toContain('kept');
 });
 
 it('saves a conversation without the one tool input that cannot be written', () => {

@@ -1,8 +1,6 @@
-import { readJsonFileSync } from '../utils/files.ts';
-import { isRecord } from '../utils/is-record.ts';
-import { writeJsonFile } from '../utils/json-store.ts';
-import { normalizeDraftAttachment, isSessionDraft } from './draft-checks.ts';
-import { DRAFTS_FILE } from './paths.ts';
+import { createKeyedMutex } from '../utils/keyed-mutex.ts';
+import { normalizeDraftAttachment } from './draft-checks.ts';
+import { DraftFiles } from './draft-files.ts';
 import type { SessionDraft } from './types.ts';
 
 export {
@@ -12,50 +10,47 @@ export {
   normalizeDraftAttachment,
 } from './draft-checks.ts';
 
-interface DraftsData {
-  drafts: Record<string, SessionDraft>;
-  updatedAt: number;
-}
+const files = new DraftFiles();
+const inTurn = createKeyedMutex();
+let drafts = new Map<string, SessionDraft>();
+/** Both count changes; while they differ, the memory is ahead of the disk. */
+let changed = 0;
+let written = 0;
 
 export function getSessionDraft(sessionId: string): SessionDraft | null {
-  const { drafts } = loadDraftsData();
-  return Object.hasOwn(drafts, sessionId) ? drafts[sessionId]! : null;
+  return currentDrafts().get(sessionId) ?? null;
 }
 
 export function getAllSessionDrafts(): Record<string, SessionDraft> {
-  return loadDraftsData().drafts;
+  return Object.fromEntries(currentDrafts());
 }
 
-/** An empty draft removes the session's entry. */
-export function setSessionDraft(sessionId: string, { text, attachments = [] }: SessionDraft): void {
+/** Readers see it at once; settles when it is on disk. An empty draft removes the session's entry. */
+export async function setSessionDraft(sessionId: string, { text, attachments = [] }: SessionDraft): Promise<void> {
   if (!text && attachments.length === 0) return deleteSessionDraft(sessionId);
   const draft: SessionDraft = { text };
   if (attachments.length > 0) draft.attachments = attachments.map(normalizeDraftAttachment);
-  saveDrafts({ ...loadDraftsData().drafts, [sessionId]: draft });
+  currentDrafts().set(sessionId, draft);
+  changed++;
+  await flushDrafts();
 }
 
-export function deleteSessionDraft(sessionId: string): void {
-  const { [sessionId]: _removed, ...drafts } = loadDraftsData().drafts;
-  saveDrafts(drafts);
+export async function deleteSessionDraft(sessionId: string): Promise<void> {
+  if (currentDrafts().delete(sessionId)) changed++;
+  await flushDrafts();
 }
 
-function loadDraftsData(): DraftsData {
-  try {
-    const stored = readJsonFileSync(DRAFTS_FILE);
-    if (!isDraftsFile(stored)) return { drafts: {}, updatedAt: 0 };
-    const drafts = Object.fromEntries(
-      Object.entries(stored.drafts).filter((entry): entry is [string, SessionDraft] => isSessionDraft(entry[1])),
-    );
-    return { drafts, updatedAt: typeof stored.updatedAt === 'number' ? stored.updatedAt : 0 };
-  } catch {
-    return { drafts: {}, updatedAt: 0 };
-  }
+/** Changes that come during a write share the next one. */
+export function flushDrafts(): Promise<void> {
+  return inTurn('drafts', async () => {
+    const state = changed;
+    if (state === written) return;
+    await files.write(new Map(drafts));
+    written = state;
+  });
 }
 
-function saveDrafts(drafts: Record<string, SessionDraft>): void {
-  writeJsonFile(DRAFTS_FILE, { drafts, updatedAt: Date.now() }, isDraftsFile);
-}
-
-function isDraftsFile(stored: unknown): stored is { drafts: Record<string, unknown>; updatedAt?: unknown } {
-  return isRecord(stored) && isRecord(stored.drafts);
+function currentDrafts(): Map<string, SessionDraft> {
+  if (changed === written && files.hasChanged()) drafts = files.read();
+  return drafts;
 }

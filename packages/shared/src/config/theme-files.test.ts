@@ -107,3 +107,29 @@ it('highlights code with themes that the highlighter has', () => {
     }
   }
 });
+
+it.each([
+  'rebeccapurple', 'Transparent', '#abcd', 'rgb(1 2 3 / 50%)', 'oklch(70% 0.1 20deg)', 'lab(50 -20 none)',
+  'color(display-p3 1 0 0)', 'color-mix(in oklab, red 20%, #fff)', 'oklch(from var(--accent) calc(l * 0.9) c h)',
+])('keeps an edited preset with the colour %s', async (accent) => {
+  write('themes/nord.json', { accent });
+  const { loadPresetThemes } = await load();
+  expect(loadPresetThemes().find(({ id }) => id === 'nord')?.theme).toEqual({ accent });
+});
+
+it.each([
+  'blak',
+  'rgb()',
+  'rgb(1 2 3',
+  'red; color: blue',
+  'rgb(0 0 0) rgb(1 1 1)',
+  'rgb(url(//a.example))',
+  'rgb(/*)',
+])('keeps a copy of an edited preset that it replaces for the colour %s', async (accent) => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  write('themes/nord.json', { accent });
+  const { loadPresetThemes } = await load();
+  expect(loadPresetThemes().find(({ id }) => id === 'nord')?.theme.name).toBe('Nord');
+  const copy = readdirSync(join(folder, 'themes')).find((name) => name.startsWith('nord.json.unreadable-'));
+  expect(readFileSync(join(folder, 'themes', copy!), 'utf8')).toContain(accent);
+});

@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
-import { isValidCSSColor } from '../colors/entity-color.ts';
+import { isCssColor } from '../colors/css-color.ts';
 import { getExtension, imageTypesOf } from '../utils/file-types.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { writeJsonFile } from '../utils/json-store.ts';
+import { keepUnreadableCopy, writeJsonFile } from '../utils/json-store.ts';
 import { CONFIG_DIR, getBundledAssetsDir } from '../utils/paths.ts';
 import { PresetThemeSchema } from './schemas/theme.ts';
 import { ALL_COLOR_KEYS, type PresetTheme, type ThemeColors, type ThemeFile, type ThemeOverrides } from './theme.ts';
@@ -35,7 +35,7 @@ export function saveAppTheme(theme: ThemeOverrides): void {
   writeJsonFile(APP_THEME_FILE, theme, isRecord);
 }
 
-/** Installs the shipped presets, once per process. A user's version of one stays as long as it is a theme. */
+/** Installs the shipped presets, once per process. A user's version of one stays as long as it is a theme, else a copy of it does. */
 export function ensurePresetThemes(): void {
   if (presetsInitialized) return;
   presetsInitialized = true;
@@ -44,7 +44,9 @@ export function ensurePresetThemes(): void {
     const shipped = getBundledAssetsDir('themes');
     for (const name of shipped ? listThemeFiles(shipped) : []) {
       const path = join(APP_THEMES_DIR, name);
-      if (!isValidThemeFile(path)) atomicWriteFileSync(path, readFileSync(join(shipped!, name), 'utf8'));
+      if (isValidThemeFile(path)) continue;
+      keepUnreadableCopy(path, () => false);
+      atomicWriteFileSync(path, readFileSync(join(shipped!, name), 'utf8'));
     }
   } catch {
     // Windows have the shipped presets themselves.
@@ -127,7 +129,7 @@ function readTheme(path: string): ThemeFile | null {
 }
 
 function withoutBadColors<T extends ThemeColors>(colors: T): T {
-  const isBad = (value: unknown) => value !== undefined && !(typeof value === 'string' && isValidCSSColor(value));
+  const isBad = (value: unknown) => value !== undefined && !(typeof value === 'string' && isCssColor(value));
   const bad = new Set<string>(ALL_COLOR_KEYS.filter((key) => isBad(colors[key])));
   return Object.fromEntries(Object.entries(colors).filter(([key]) => !bad.has(key))) as T;
 }

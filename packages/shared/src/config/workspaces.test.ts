@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, describe, expect, it } from 'vitest';
@@ -131,4 +131,15 @@ it('keeps a setting that is saved while the workspace is being switched', async 
   expect(result?.session.id).toBeTruthy();
   expect(list.getActiveWorkspace()?.id).toBe(id);
   expect(getSpellCheck()).toBe(true);
+});
+
+it('knows a folder however its path is written', () => {
+  const { id, rootPath } = list.addWorkspace({ name: 'r', rootPath: `${pathOf('r')}/` });
+  expect(rootPath).toBe(pathOf('r'));
+  symlinkSync(rootPath, join(folder, 'link'), 'junction');
+  for (const written of [rootPath, `${rootPath}//`, `${rootPath}/../r`, join(folder, 'link')]) {
+    expect(list.addWorkspace({ name: 'r', rootPath: written }).id).toBe(id);
+  }
+  list.syncWorkspaces();
+  expect(list.getWorkspaces()).toHaveLength(1);
 });

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { rmSync, statSync } from 'node:fs';
+import { realpathSync, rmSync, statSync } from 'node:fs';
+import { resolve } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getCredentialManager } from '../credentials/manager.ts';
-import { expandPath, normalizePath } from '../utils/paths.ts';
+import { expandPath, normalizePath, normalizePathForComparison } from '../utils/paths.ts';
 import { isValidWorkspace, loadWorkspaceConfig } from '../workspaces/config.ts';
 import { createWorkspaceAtPath, discoverWorkspacesInDefaultLocation } from '../workspaces/create.ts';
 import { findWorkspaceIcon } from '../workspaces/overview.ts';
@@ -39,15 +40,15 @@ export function setActiveWorkspace(workspaceId: string): void {
   updateStoredConfig((config) => (config.activeWorkspaceId = workspaceId));
 }
 
-/** Adds the workspace, or renames the entry that already has exactly this path. */
+/** Adds the workspace, or renames the entry that already has this folder. */
 export function addWorkspace({ name, rootPath, remoteServer }: NewWorkspace): Workspace {
   const config = loadStoredConfig();
   if (!config) throw new Error('No config found');
-  const known = config.workspaces.find((entry) => entry.rootPath === rootPath);
+  const known = config.workspaces.find((entry) => identifyFolder(entry.rootPath) === identifyFolder(rootPath));
   const given = { name, slug: extractWorkspaceSlugFromPath(rootPath, ''), ...(remoteServer && { remoteServer }) };
   const entry: Workspace = known
     ? { ...known, ...given }
-    : { id: generateWorkspaceId(), ...given, rootPath: expandPath(rootPath), createdAt: Date.now() };
+    : { id: generateWorkspaceId(), ...given, rootPath: resolve(expandPath(rootPath)), createdAt: Date.now() };
   if (known) {
     config.workspaces[config.workspaces.indexOf(known)] = entry;
   } else {
@@ -92,9 +93,9 @@ export async function switchWorkspaceAtomic(workspaceId: string) {
 export function syncWorkspaces(): void {
   const config = loadStoredConfig();
   if (!config) return;
-  const listed = new Set(config.workspaces.map((entry) => entry.rootPath));
+  const listed = new Set(config.workspaces.map((entry) => identifyFolder(entry.rootPath)));
   const adopted = discoverWorkspacesInDefaultLocation()
-    .filter((rootPath) => !listed.has(rootPath))
+    .filter((rootPath) => !listed.has(identifyFolder(rootPath)))
     .map((rootPath) => adopt(rootPath, config))
     .filter(Boolean);
   if (adopted.length === 0) return;
@@ -114,6 +115,16 @@ export function updateWorkspaceRemoteServer(workspaceId: string, remoteServer?: 
 
 export function generateWorkspaceId(): string {
   return `ws_${randomUUID().replaceAll('-', '').slice(0, 12)}`;
+}
+
+/** The same text for every way to write a folder's path, links included. */
+function identifyFolder(path: string): string {
+  const expanded = expandPath(path);
+  try {
+    return normalizePathForComparison(realpathSync.native(expanded));
+  } catch {
+    return normalizePathForComparison(expanded);
+  }
 }
 
 /** The entry as readers see it: what the folder itself says goes before what was stored when it was added. */

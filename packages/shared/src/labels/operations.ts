@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { EntityColor } from '../colors/types.ts';
-import { listSessions, updateSessionMetadata } from '../sessions/storage.ts';
+import { getLatestField, listSessions, updateSessionMetadata } from '../sessions/storage.ts';
 import { readForChange } from '../utils/read-for-change.ts';
 import { isLabelConfig, LABEL_CONFIG_FILE, loadLabelConfig, saveLabelConfig } from './config.ts';
 import { generateLabelSlug } from './ids.ts';
@@ -112,7 +112,9 @@ export function moveLabel(root: string, id: string, newParentId?: string | null)
 /** One update for each session, with all removed labels taken out at once. */
 function stripLabels(root: string, removed: ReadonlySet<string>): number {
   let stripped = 0;
-  for (const { id, labels = [] } of listSessions(root)) {
+  for (const session of listSessions(root)) {
+    const { id } = session;
+    const labels = getLatestField(root, session, 'labels') ?? [];
     const gone = new Set(labels.map(extractLabelId).filter((labelId) => removed.has(labelId)));
     if (gone.size === 0) continue;
     stripped += gone.size;

@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { removeWorkspaceFolder } from '../utils/remove-folder.ts';
 import { listArchivedSessions } from './listing.ts';
 import { getSessionPath } from './paths.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
@@ -6,18 +6,26 @@ import { forgetSessionDeletion, rememberSessionDeletion } from './writing/delete
 
 const DAY_MS = 86_400_000;
 
-/** True when the folder is gone afterwards. */
-export function deleteSession(root: string, sessionId: string): boolean {
+/** Throws, with the folder and the reason, when the session is still there afterwards. */
+export function removeSession(root: string, sessionId: string): void {
   const folder = getSessionPath(root, sessionId);
+  sessionPersistenceQueue.cancel(sessionId, root);
+  rememberSessionDeletion(folder);
   try {
-    sessionPersistenceQueue.cancel(sessionId, root);
-    rememberSessionDeletion(folder);
-    // Windows keeps a folder for a moment while one of its files is still open.
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 20 });
+    removeWorkspaceFolder(root, folder, 'session.jsonl');
+  } catch (error) {
+    forgetSessionDeletion(folder);
+    throw error;
+  }
+}
+
+/** For tidying up, where nobody waits for a reason. True when the folder is gone afterwards. */
+export function deleteSession(root: string, sessionId: string): boolean {
+  try {
+    removeSession(root, sessionId);
     return true;
   } catch (error) {
     console.error(`[sessions] Failed to delete session ${sessionId}:`, error);
-    forgetSessionDeletion(folder);
     return false;
   }
 }

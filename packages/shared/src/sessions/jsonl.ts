@@ -128,11 +128,16 @@ function readLongLine(file: number, start: Buffer): FirstLine {
 
 function parseHeader(line: string, folder: string): SessionHeader {
   const header = safeJsonParse(expandSessionPath(line, folder));
-  if (!isRecord(header)) throw new Error('The first line is not a session header');
+  if (!isHeader(header)) throw new Error('The first line is not a session header');
   return dropMalformedFields(normalizeHeaderPermissionModes(header as unknown as SessionHeader));
 }
 
-function parseMessages(lines: readonly string[], from: number, folder: string) {
+/** Where the header is missing, the first line is a message, and a record too. */
+function isHeader(value: unknown): value is Record<string, unknown> {
+  return isRecord(value) && ['workspaceRootPath', 'createdAt', 'lastUsedAt'].some((field) => field in value);
+}
+
+export function parseMessages(lines: readonly string[], from: number, folder: string) {
   const messages: StoredMessage[] = [];
   let unreadableLines = 0;
   for (let i = from; i < lines.length; i++) {

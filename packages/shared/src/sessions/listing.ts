@@ -12,6 +12,7 @@ import { readHeaderLine } from './jsonl.ts';
 import { getSessionPath, listSessionFolders } from './paths.ts';
 import { countPlanFiles } from './plans.ts';
 import type { SessionHeader, SessionMetadata } from './types.ts';
+import { recoverSession } from './writing/recovery.ts';
 import { isSessionLocked } from './writing/session-writer.ts';
 
 type CheckStatus = (status: string | undefined) => string;
@@ -25,7 +26,7 @@ export function listSessions(root: string): SessionMetadata[] {
   const checkStatus = createStatusCheck(root);
   const sessions: SessionMetadata[] = [];
   for (const name of names) {
-    const header = readListedHeader(folder, name);
+    const header = readListedHeader(root, folder, name);
     const metadata = header && toMetadata(header, root, `${folder}${sep}${name}`, checkStatus);
     if (metadata) sessions.push(metadata);
   }
@@ -39,7 +40,7 @@ export function listSessions(root: string): SessionMetadata[] {
 /** The headers as they are stored, for who needs to know what a listing puts right. */
 export function listSessionHeaders(root: string): SessionHeader[] {
   const folder = getWorkspaceSessionsPath(root);
-  return listSessionFolders(root).flatMap((name) => readListedHeader(folder, name) ?? []);
+  return listSessionFolders(root).flatMap((name) => readListedHeader(root, folder, name) ?? []);
 }
 
 export function headerToMetadata(header: SessionHeader, root: string): SessionMetadata | undefined {
@@ -72,7 +73,7 @@ function listByCategory(root: string, category: StatusCategory): SessionMetadata
   return listActiveSessions(root).filter((session) => getCategory(session.sessionStatus) === category);
 }
 
-function readListedHeader(sessionsFolder: string, name: string): SessionHeader | undefined {
+function readListedHeader(root: string, sessionsFolder: string, name: string): SessionHeader | undefined {
   const folder = `${sessionsFolder}${sep}${name}`;
   const file = `${folder}${sep}session.jsonl`;
   removeLeftover(folder, `${file}.tmp`);
@@ -82,8 +83,9 @@ function readListedHeader(sessionsFolder: string, name: string): SessionHeader |
     // Somebody copied the folder: under its old id, a change to the copy would land in the original.
     return sanitizeSessionId(name) === name ? { ...header, id: name } : undefined;
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') debug('[sessions] Unreadable session file:', file, error);
-    return undefined;
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    debug('[sessions] Unreadable session file:', file, error);
+    return sanitizeSessionId(name) === name ? recoverSession(root, name)?.header : undefined;
   }
 }
 

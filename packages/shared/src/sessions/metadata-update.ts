@@ -2,9 +2,10 @@ import { readHeaderLine } from './jsonl.ts';
 import { listSessions } from './listing.ts';
 import { announceSessionMetadata } from './metadata-events.ts';
 import type { SessionMetadataChanges } from './metadata-events.ts';
+import { recoverSession } from './writing/recovery.ts';
 import { getSessionFilePath } from './paths.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
-import type { SessionFields } from './types.ts';
+import type { SessionFields, SessionMetadata } from './types.ts';
 
 /** A change without a value leaves these as they are. */
 const SETTABLE_FIELDS = [
@@ -52,6 +53,8 @@ export async function saveSessionChanges(
   sessionPersistenceQueue.enqueueChanges(root, sessionId, changes);
   announceSessionMetadata(root, sessionId, changes);
   await sessionPersistenceQueue.flush(sessionId);
+  const failure = sessionPersistenceQueue.getFailure(root, sessionId);
+  if (failure) throw failure;
 }
 
 export async function updateSessionSdkId(root: string, sessionId: string, sdkSessionId: string): Promise<void> {
@@ -99,11 +102,24 @@ export function unbindFolderFromSessions(root: string, folderId: string): Promis
   return unbindFromSessions(root, 'folderId', folderId);
 }
 
+/** A field of a listed session, or the newer value that is on its way to the disk. */
+export function getLatestField<Field extends keyof SessionFields & keyof SessionMetadata>(
+  root: string,
+  listed: SessionMetadata,
+  field: Field,
+): SessionFields[Field] | undefined {
+  let value = listed[field] as SessionFields[Field] | undefined;
+  for (const snapshot of sessionPersistenceQueue.getUnsaved(root, listed.id)) {
+    if ('session' in snapshot) value = snapshot.session[field];
+    else if (field in snapshot.changes) value = (snapshot.changes as Partial<SessionFields>)[field];
+  }
+  return value;
+}
+
 async function unbindFromSessions(root: string, field: 'projectId' | 'folderId', id: string): Promise<number> {
-  // A snapshot that still waits may just have put its session there.
-  await sessionPersistenceQueue.flushAll();
-  const bound = listSessions(root).filter((session) => session[field] === id);
-  for (const session of bound) await saveSessionChanges(root, session.id, { [field]: undefined });
+  const bound = listSessions(root).filter((session) => getLatestField(root, session, field) === id);
+  // All at once: while one is written, the next could be moved elsewhere.
+  await Promise.all(bound.map((session) => saveSessionChanges(root, session.id, { [field]: undefined })));
   return bound.length;
 }
 
@@ -112,7 +128,7 @@ function canChange(root: string, sessionId: string): boolean {
   try {
     return readHeaderLine(getSessionFilePath(root, sessionId)).length > 0;
   } catch {
-    return false;
+    return recoverSession(root, sessionId) !== undefined;
   }
 }
 

@@ -15,6 +15,8 @@ interface QueuedSession {
   readonly writer: SessionWriter;
   pending?: Snapshot & { timer: NodeJS.Timeout };
   running?: Promise<void>;
+  /** What is being written, or could not be. */
+  taken?: Snapshot;
   /** Why the last write failed; the session is on disk as it was before. */
   failure?: unknown;
 }
@@ -81,6 +83,8 @@ export class SessionPersistenceQueue {
       if (queued.pending) debug(`[PersistenceQueue] Cancelled pending write for session ${sessionId}`);
       clearTimeout(queued.pending?.timer);
       queued.pending = undefined;
+      queued.taken = undefined;
+      queued.failure = undefined;
       queued.writer.forget();
     }
   }
@@ -92,6 +96,12 @@ export class SessionPersistenceQueue {
   /** True while a snapshot waits or is being written, so that the file is not the latest state. */
   isBusy(root: string, sessionId: string): boolean {
     return this.#find(sessionId, root).some((queued) => queued.pending || queued.running);
+  }
+
+  /** What the file does not hold yet, the older first. */
+  getUnsaved(root: string, sessionId: string): Snapshot[] {
+    const [queued] = this.#find(sessionId, root);
+    return [queued?.taken, queued?.pending].filter((snapshot) => snapshot !== undefined);
   }
 
   /** Set while the session's latest snapshot could not be written, as on a full disk. */
@@ -154,8 +164,10 @@ export class SessionPersistenceQueue {
     if (!pending) return;
     clearTimeout(pending.timer);
     queued.pending = undefined;
+    queued.taken = pending;
     if ('session' in pending) await writer.save(pending.session);
     else await writer.saveChanges(pending.changes);
+    queued.taken = undefined;
     queued.failure = undefined;
   }
 

@@ -7,6 +7,7 @@ import { sessionPersistenceQueue } from './persistence-queue.ts';
 import { DEFAULT_TOKEN_USAGE, pickSessionFields } from './types.ts';
 import type { SessionFields, StoredSession } from './types.ts';
 import { forgetSessionDeletion } from './writing/deleted-sessions.ts';
+import { recoverSession } from './writing/recovery.ts';
 import { keepUnreadableFile } from './writing/unreadable-files.ts';
 
 export * from './delete-session.ts';
@@ -103,9 +104,9 @@ function readStoredSession(root: string, sessionId: string): StoredSession | und
   const file = getSessionFilePath(root, sessionId);
   if (!existsSync(file)) return undefined;
   const content = readSessionFile(file);
-  if (!content) return undefined;
   // Somebody may have put a deleted folder back.
   forgetSessionDeletion(getSessionPath(root, sessionId));
+  if (!content) return recoverSession(root, sessionId)?.session;
   if (content.unreadableLines > 0) reportUnreadableLines(file, content.unreadableLines);
   sessionPersistenceQueue.noteLoaded(root, sessionId, content.header);
   // The file may have come from another workspace or session, and a save goes where the record says.

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
@@ -7,6 +7,7 @@ import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
 import { atomicWriteFileSync } from '../utils/files.ts';
+import { removeWorkspaceFolder } from '../utils/remove-folder.ts';
 import { getWorkspaceSkillsPath } from '../workspaces/paths.ts';
 import { formatFrontMatter, setFrontMatterField } from './front-matter.ts';
 import { parseSkillFile } from './skill-file.ts';
@@ -100,13 +101,11 @@ export function renameSkill(root: string, slug: string, name: string): void {
 }
 
 export function deleteSkill(root: string, slug: string): boolean {
-  if (!isPathSegment(slug) || !existsSync(getSkillPath(root, slug))) return false;
+  if (!isPathSegment(slug)) return false;
+  const existed = existsSync(getSkillPath(root, slug));
   try {
-    rmSync(getSkillPath(root, slug), { recursive: true });
-    return true;
-  } catch (error) {
-    console.error(`[skills] Failed to delete ${slug}:`, error);
-    return false;
+    removeWorkspaceFolder(root, getSkillPath(root, slug), SKILL_FILE);
+    return existed;
   } finally {
     invalidateSkillsCache();
   }

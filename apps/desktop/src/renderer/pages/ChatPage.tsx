@@ -50,12 +50,21 @@ function useSessionMessages(session: Session | null, meta: SessionMeta | undefin
   return { ...state, retry: load.again };
 }
 
+const NO_SESSION = '';
+
 /** The server keeps a session read while somebody looks at it. */
 function useViewing(sessionId: string, meta: SessionMeta | undefined) {
   const { isFocusedPanel } = usePanel();
   const { onSetActiveViewingSession, onMarkSessionRead } = useAppShellContext();
   useEffect(() => {
-    if (isFocusedPanel) onSetActiveViewingSession(sessionId);
+    if (!isFocusedPanel) return;
+    onSetActiveViewingSession(sessionId);
+    // The server forgets what a window showed when their connection breaks.
+    const unsubscribe = desktopApi().onReconnected(() => onSetActiveViewingSession(sessionId));
+    return () => {
+      unsubscribe();
+      onSetActiveViewingSession(NO_SESSION);
+    };
   }, [isFocusedPanel, sessionId, onSetActiveViewingSession]);
   // Only on opening: a session that the user marks unread while it is open stays so.
   useEffect(() => {

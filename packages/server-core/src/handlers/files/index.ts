@@ -8,7 +8,7 @@ import { callerWorkspace } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
 import { listDirectory } from './list-directory.ts';
-import { searchFiles } from './search.ts';
+import { FileSearches } from './search.ts';
 import { storeAttachment } from './store-attachment.ts';
 import { makeThumbnail, readUserAttachment } from './user-attachment.ts';
 
@@ -146,6 +146,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
     storeAttachment(deps, callerWorkspace(deps, context), sessionId, attachment),
   );
 
-  server.handle(RPC_CHANNELS.fs.SEARCH, (_context, basePath, query) => searchFiles(basePath, query, logger));
+  const searches = new FileSearches(logger);
+  server.handle(RPC_CHANNELS.fs.SEARCH, ({ clientId }, basePath, query) => searches.run(clientId, basePath, query));
   server.handle(RPC_CHANNELS.fs.LIST_DIRECTORY, (_context, path) => listDirectory(path));
 }

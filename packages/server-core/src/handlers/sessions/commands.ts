@@ -47,6 +47,7 @@ type Run<Type extends Served> = (
   deps: HandlerDeps,
   sessionId: string,
   fields: z.infer<(typeof FIELDS)[Type]>,
+  clientId: string,
 ) => unknown;
 
 const COMMANDS: { [Type in Served]: Run<Type> } = {
@@ -58,8 +59,8 @@ const COMMANDS: { [Type in Served]: Run<Type> } = {
   setSessionStatus: ({ sessionManager }, id, { state }) => sessionManager.setSessionStatus(id, state),
   markRead: ({ sessionManager }, id) => sessionManager.markSessionRead(id),
   markUnread: ({ sessionManager }, id) => sessionManager.markSessionUnread(id),
-  setActiveViewing: ({ sessionManager }, id, { workspaceId }) =>
-    sessionManager.setActiveViewingSession(id, workspaceId),
+  setActiveViewing: ({ sessionManager }, id, { workspaceId }, clientId) =>
+    sessionManager.setActiveViewingSession(id, workspaceId, clientId),
   setPermissionMode: ({ sessionManager }, id, { mode }) => sessionManager.setSessionPermissionMode(id, mode),
   setThinkingLevel({ sessionManager }, id, { level }) {
     if (isValidThinkingLevel(level)) return sessionManager.setSessionThinkingLevel(id, level);
@@ -105,13 +106,14 @@ export async function runSessionCommand(
   deps: HandlerDeps,
   sessionId: string,
   command: SessionCommand,
+  clientId: string,
 ): Promise<unknown> {
   const type = command?.type;
   if (!Object.hasOwn(FIELDS, type)) throw new Error(`Unknown session command: ${JSON.stringify(command)}`);
   const served = type as Served;
   const fields = FIELDS[served].safeParse(command);
   if (!fields.success) throw new Error(`Invalid session command "${type}": ${z.prettifyError(fields.error)}`);
-  return (COMMANDS[served] as Run<Served>)(deps, sessionId, fields.data as never);
+  return (COMMANDS[served] as Run<Served>)(deps, sessionId, fields.data as never, clientId);
 }
 
 const preset = z.enum(['default', 'mini', 'air-block'] satisfies SystemPromptPreset[]);

@@ -113,9 +113,9 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
   server.handle(C.ANSWER_QUESTION, (_context, sessionId, answer: unknown, cancelled: unknown) =>
     sessions.answerQuestion(sessionId, typeof answer === 'string' ? answer : '', cancelled === true),
   );
-  server.handle(C.COMMAND, async (_context, sessionId, command) => {
+  server.handle(C.COMMAND, async (context, sessionId, command) => {
     await initialised('COMMAND');
-    return runSessionCommand(deps, sessionId, command);
+    return runSessionCommand(deps, sessionId, command, context.clientId);
   });
   server.handle(C.GET_PENDING_PLAN_EXECUTION, (_context, sessionId) => sessions.getPendingPlanExecution(sessionId));
   server.handle(C.GET_PERMISSION_MODE_STATE, (_context, sessionId) =>

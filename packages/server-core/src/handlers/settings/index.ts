@@ -101,8 +101,8 @@ export function registerSettingsHandlers(server: RpcServer, { sessionManager, pl
 
   server.handle(C.drafts.GET, (_context, sessionId) => getSessionDraft(sessionId));
   server.handle(C.drafts.SET, (_context, sessionId, draft) => {
-    setSessionDraft(sessionId, draft);
     if (draft.text) void sessionManager.expectMessage(sessionId);
+    return setSessionDraft(sessionId, draft);
   });
   server.handle(C.drafts.DELETE, (_context, sessionId) => deleteSessionDraft(sessionId));
   server.handle(C.drafts.GET_ALL, () => getAllSessionDrafts());

@@ -109,10 +109,8 @@ function switchWorkspace(
     if (!windowManager.updateWindowWorkspace(webContentsId, workspaceId)) {
       windowManager.adoptWindow?.(webContentsId, workspaceId);
     }
-    // Nobody looks at the old workspace any more, so new answers there count as unread.
-    if (old && old !== workspaceId && windowManager.getAllWindowsForWorkspace(old).length === 0) {
-      sessionManager.clearActiveViewingSession(old);
-    }
+    // It no longer looks at the old workspace, so new answers there count as unread.
+    if (old !== workspaceId) sessionManager.clearActiveViewingSession(clientId);
   }
   const workspace = watchWorkspace(deps, workspaceId);
   return { workspaceId, remoteServer: workspace?.remoteServer ?? null };

@@ -11,7 +11,7 @@ import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
 import { loadProjectById } from '@velto/shared/projects/storage';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
-import { createSession, deleteSession, listSessions } from '@velto/shared/sessions/storage';
+import { createSession, deleteSession, listSessions, removeSession } from '@velto/shared/sessions/storage';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
@@ -38,6 +38,7 @@ const atMost = (mode: PermissionMode, limit: PermissionMode): PermissionMode =>
 /** How sessions come and go. */
 export class SessionLifecycle {
   readonly #engine: Engine;
+  readonly #deletions = new WeakMap<ManagedSession, Promise<void>>();
 
   constructor(engine: Engine) {
     this.#engine = engine;
@@ -187,19 +188,37 @@ export class SessionLifecycle {
     };
   }
 
+  /** Rejects when its folder stays; so does the session then. */
   async delete(sessionId: string): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return sessionLogger().warn(`Cannot delete session: ${sessionId} not found`);
-    if (session.isDeleted) return;
+    if (!session.isDeleted) this.#deletions.set(session, this.#delete(session));
+    await this.#deletions.get(session);
+  }
+
+  async #delete(session: ManagedSession): Promise<void> {
+    const sessionId = session.id;
     const { events, readState } = this.#engine;
     // From here on nothing is taken, written or started for it.
     session.isDeleted = true;
     await this.#stop(session);
     await this.#forget(session, 'session deleted');
-    deleteSession(session.workspace.rootPath, sessionId);
+    try {
+      removeSession(session.workspace.rootPath, sessionId);
+    } catch (error) {
+      this.#takeBack(session);
+      throw error;
+    }
     events.emit(session, 'session_deleted', {});
     readState.announce();
     sessionLogger().info(`Deleted session ${sessionId}`);
+  }
+
+  #takeBack(session: ManagedSession): void {
+    session.isDeleted = false;
+    this.register(session);
+    // What waited to be written was dropped.
+    if (session.messagesLoaded) this.#engine.history.persist(session);
   }
 
   /** Lets go of a workspace that was taken off the list, as at the end of the application: its files stay as they are. */
@@ -212,7 +231,7 @@ export class SessionLifecycle {
       await this.#forget(session, 'workspace removed');
     };
     await Promise.all([...sessions.values()].filter(({ workspace }) => workspace.id === workspaceId).map(close));
-    readState.setActiveViewing(undefined, workspaceId);
+    readState.forgetWorkspace(workspaceId);
     readState.announce();
   }
 

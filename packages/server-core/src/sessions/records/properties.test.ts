@@ -22,7 +22,7 @@ const root = () => engine.manager.getWorkspaces()[0]!.rootPath;
 it('counts answers that nobody has seen, and only those that the user could see', async () => {
   const { manager, workspaceId } = engine;
   const [seen, unseen, hidden] = [await create(), await create(), await create({ hidden: true })];
-  await manager.setActiveViewingSession(seen, workspaceId);
+  await manager.setActiveViewingSession(seen, workspaceId, 'window');
   for (const id of [seen, unseen, hidden]) await engine.ask(id, 'Hello');
   expect([seen, unseen].map((id) => listed(id).hasUnread ?? false)).toEqual([false, true]);
   expect(manager.getUnreadSummary()).toMatchObject({ totalUnreadSessions: 1 });
@@ -86,4 +86,13 @@ it('refuses annotations that are too many, too large or of another message', asy
   await add(annotation('last'));
   expect(await kept()).toHaveLength(200);
   expect((await kept()).at(-1)).toMatchObject({ id: 'last', target: { source: { sessionId: id, messageId } } });
+});
+
+it('counts an answer as read only while some window still shows its session', async () => {
+  const { manager, workspaceId } = engine;
+  const ids = [await create(), await create(), await create()];
+  for (const [window, id] of [...ids, ids[1]].entries()) manager.setActiveViewingSession(id, workspaceId, `${window}`);
+  for (const window of ['1', '2']) manager.onClientDisconnected(window);
+  for (const id of ids) await engine.ask(id, 'Hello');
+  expect(ids.map((id) => listed(id).hasUnread ?? false)).toEqual([false, false, true]);
 });

@@ -15,21 +15,31 @@ const logFailure = (error: unknown) => sessionLogger().warn('Failed to mark a se
 /** Which answers the user has seen. */
 export class ReadState {
   readonly #engine: Engine;
-  /** Workspace id to the session that is open there; the window that opened one last wins. */
-  readonly #viewed = new Map<string, string>();
+  /** What each client looks at, by its id. */
+  readonly #viewed = new Map<string, { sessionId: string; workspaceId: string }>();
 
   constructor(engine: Engine) {
     this.#engine = engine;
   }
 
-  setActiveViewing(sessionId: string | undefined, workspaceId: string): void {
-    if (!sessionId) return void this.#viewed.delete(workspaceId);
-    this.#viewed.set(workspaceId, sessionId);
+  setActiveViewing(sessionId: string | undefined, workspaceId: string, clientId: string): void {
+    if (!sessionId) return this.forgetClient(clientId);
+    this.#viewed.set(clientId, { sessionId, workspaceId });
     const session = this.#engine.sessions.get(sessionId);
     if (session?.hasUnread) this.markRead(session).catch(logFailure);
   }
 
-  isViewed = ({ id, workspace }: ManagedSession): boolean => this.#viewed.get(workspace.id) === id;
+  forgetClient(clientId: string): void {
+    this.#viewed.delete(clientId);
+  }
+
+  forgetWorkspace(workspaceId: string): void {
+    for (const [clientId, viewed] of this.#viewed) if (viewed.workspaceId === workspaceId) this.forgetClient(clientId);
+  }
+
+  isViewed({ id, workspace }: ManagedSession): boolean {
+    return this.#viewed.values().some(({ sessionId, workspaceId }) => sessionId === id && workspaceId === workspace.id);
+  }
 
   /** A turn ended with a new answer. */
   replied(session: ManagedSession): void {

@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import { isValidCSSColor } from '../../colors/entity-color.ts';
+import { isCssColor } from '../../colors/css-color.ts';
 import { ALL_COLOR_KEYS, type ThemeColorKey } from '../theme.ts';
 
-export const CSSColorSchema = z.string().refine(isValidCSSColor, {
+export const CSSColorSchema = z.string().refine(isCssColor, {
   error: 'Not a colour. Write #RGB, #RRGGBB, #RRGGBBAA, oklch(0.7 0.15 20), rgb(240, 68, 68) or hsl(0, 84%, 60%)',
 });
 

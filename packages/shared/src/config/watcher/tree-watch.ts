@@ -4,7 +4,7 @@ import { debug } from '../../utils/debug.ts';
 import { normalizePath } from '../../utils/paths.ts';
 import type { FolderWatch } from './folder-watch.ts';
 import { ReopeningWatch } from './reopening-watch.ts';
-import { canHoldWatchedFiles } from './workspace-files.ts';
+import { canHoldWatchedFiles, isWatchedPath } from './workspace-files.ts';
 
 /** Gets a path relative to the folder, with "/" between its segments; the empty one when all may have changed. */
 type OnChange = (path: string) => void;
@@ -12,9 +12,11 @@ type OnChange = (path: string) => void;
 /** Watches what configures a workspace, at any depth of its folder. Throws when it can't be watched. */
 export function watchTree(root: string, onChange: OnChange): FolderWatch {
   const open = isRecursionNative ? watchRecursively : watchEachFolder;
+  // A build in the folder reports a hundred thousand files, and whoever listens looks at each and remembers it.
+  const report = (path: string) => isWatchedPath(path) && onChange(path);
   return new ReopeningWatch(
     root,
-    (onLost) => open(root, onChange, onLost),
+    (onLost) => open(root, report, onLost),
     () => onChange(''),
   );
 }
@@ -114,6 +116,7 @@ class FolderTree {
   }
 
   #remove(folder: string): void {
+    if (!this.#watchers.has(folder)) return;
     for (const [path, watcher] of this.#watchers) {
       if (path !== folder && !path.startsWith(`${folder}/`)) continue;
       watcher.close();

@@ -56,6 +56,11 @@ export function canHoldWatchedFiles(folder: string): boolean {
   return FOLDERS.test(folder);
 }
 
+/** The empty path is the workspace itself. */
+export function isWatchedPath(path: string): boolean {
+  return path === '' || canHoldWatchedFiles(path) || classifyWorkspaceFile(path) !== undefined;
+}
+
 /**
  * Knows the files as they were last seen. Systems report a folder that is moved or replaced as one event, whatever is
  * in it, so what changed inside has to be found out.

@@ -19,6 +19,7 @@ import type { SessionHeader, StoredMessage, StoredSession } from '../types.ts';
 import { appendLine } from './append-line.ts';
 import { isSessionDeleted } from './deleted-sessions.ts';
 import { findOutsideChanges, readChanges } from './outside-changes.ts';
+import { recoverSession } from './recovery.ts';
 import { joinLines, readRest, replaceFile } from './replace-file.ts';
 import { keepUnreadableFile } from './unreadable-files.ts';
 
@@ -69,8 +70,11 @@ export class SessionWriter {
   /** Changes the header and copies the messages unread: a label costs the same in a short session and in a long one. */
   async saveChanges(changes: SessionMetadataChanges): Promise<void> {
     // Unlike a whole session, they can't bring a vanished folder back.
-    if (!existsSync(getSessionFilePath(this.root, this.id))) return;
+    if (!existsSync(getSessionFilePath(this.root, this.id)) && !isSessionDeleted(this.folder)) {
+      throw new Error(`The session's file is missing from ${this.folder}`);
+    }
     await this.#underLock(async (file) => {
+      if (!readDiskHeader(file)) return this.#saveRecovered(file, changes);
       const { header: disk, length } = readHeaderLine(file);
       this.#takeOver(disk, changes);
       const header = changeHeader(disk, changes);
@@ -86,6 +90,14 @@ export class SessionWriter {
       isAdded = await appendLine(file, makeSessionPathPortable(JSON.stringify(message), this.folder));
     });
     return isAdded;
+  }
+
+  async #saveRecovered(file: string, changes: SessionMetadataChanges): Promise<void> {
+    const recovered = recoverSession(this.root, this.id);
+    if (!recovered) throw new Error(`The session's file cannot be read: ${file}`);
+    // What this process knew of the header is more than the messages tell.
+    const header = changeHeader({ ...recovered.header, ...this.#known }, changes);
+    await this.#replace(file, header, joinLines(sessionLines(header, recovered.session.messages, this.folder)));
   }
 
   async #underLock(write: (file: string) => Promise<void>): Promise<void> {

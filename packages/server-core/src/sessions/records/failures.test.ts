@@ -1,0 +1,63 @@
+import { existsSync, renameSync } from 'node:fs';
+import { deleteLabel, createLabel } from '@velto/shared/labels/store';
+import { getSessionPath } from '@velto/shared/sessions/paths';
+import { loadSession } from '@velto/shared/sessions/storage';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { startEngine, type TestEngine } from '../engine-fixture.ts';
+
+let engine: TestEngine;
+let root: string;
+let id: string;
+const start = () => startEngine(() => [{ type: 'text_complete', text: 'Hi' }, { type: 'complete' }]);
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  freshConfigFolder();
+  engine = await start();
+  root = engine.manager.getWorkspaces()[0]!.rootPath;
+  ({ id } = await engine.manager.createSession(engine.workspaceId));
+  await engine.ask(id, 'Hello');
+  await engine.manager.flushAllSessions();
+  await engine.close();
+  engine = await start();
+});
+afterEach(() => engine.close());
+
+it('keeps a session that cannot be deleted, and says which folder it is', async () => {
+  renameSync(root, `${root}-away`);
+  const twice = await Promise.allSettled([engine.manager.deleteSession(id), engine.manager.deleteSession(id)]);
+  const refusal = { reason: { message: expect.stringContaining(getSessionPath(root, id)) } };
+  expect(twice).toMatchObject([refusal, refusal]);
+  renameSync(`${root}-away`, root);
+
+  await engine.ask(id, 'Still there?');
+  await engine.manager.flushAllSessions();
+  expect(loadSession(root, id)!.messages.filter(({ type }) => type === 'user')).toHaveLength(2);
+  await engine.manager.deleteSession(id);
+  expect(existsSync(getSessionPath(root, id))).toBe(false);
+});
+
+it('tells that a flag was not saved while the folder is away, and saves it when it is back', async () => {
+  const folder = getSessionPath(root, id);
+  renameSync(folder, `${root}-away`);
+  await expect(engine.manager.flagSession(id)).rejects.toThrow(folder);
+  renameSync(`${root}-away`, folder);
+  await engine.manager.flushAllSessions();
+  expect(loadSession(root, id)).toMatchObject({ isFlagged: true, messages: [{ content: 'Hello' }, { content: 'Hi' }] });
+});
+
+it.each([
+  ['waits', async () => {}],
+  ['is being written', () => nextTurn()],
+])('deleting a label keeps another one whose save %s', async (_when, pause) => {
+  const old = createLabel(root, { name: 'Old' }).id;
+  await engine.manager.setSessionLabels(id, [old]);
+  const adding = engine.manager.setSessionLabels(id, [old, 'new']);
+  await pause();
+  deleteLabel(root, old);
+  await adding;
+  await engine.manager.flushAllSessions();
+  expect(loadSession(root, id)!.labels).toEqual(['new']);
+});

@@ -1,0 +1,110 @@
+import { randomUUID } from 'node:crypto';
+import { statSync } from 'node:fs';
+import { chmod, mkdir, realpath, rm, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { isPathSegment } from '@velto/core/path-segment';
+import { replaceFile } from '../sessions/writing/replace-file.ts';
+import { readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { keepUnreadableCopy } from '../utils/json-store.ts';
+import { isDraftAttachmentContent, isSessionDraft } from './draft-checks.ts';
+import { DRAFTS_FILE } from './paths.ts';
+import type { DraftAttachmentContent, DraftAttachmentRef, SessionDraft } from './types.ts';
+
+const CONTENTS_DIR = join(dirname(DRAFTS_FILE), 'draft-attachments');
+
+/** The drafts on disk: their texts in one small file, and what was pasted into them in files that are written once. */
+export class DraftFiles {
+  /** By file name. */
+  readonly #contents = new Map<string, DraftAttachmentContent>();
+  /** The file as it was last read or written here. */
+  #stamp?: string;
+
+  hasChanged(): boolean {
+    return this.#stamp !== readStamp();
+  }
+
+  read(): Map<string, SessionDraft> {
+    this.#stamp = readStamp();
+    this.#contents.clear();
+    const stored = readQuietly(DRAFTS_FILE);
+    const drafts = new Map<string, SessionDraft>();
+    for (const [sessionId, draft] of Object.entries(isDraftsFile(stored) ? stored.drafts : {})) {
+      if (isRecord(draft) && Array.isArray(draft.attachments)) {
+        draft.attachments = draft.attachments.flatMap((attachment) => this.#readAttachment(attachment));
+      }
+      if (isSessionDraft(draft)) drafts.set(sessionId, draft);
+    }
+    return drafts;
+  }
+
+  /** One at a time. Contents are written before the file that names them, and removed after it. */
+  async write(drafts: ReadonlyMap<string, SessionDraft>): Promise<void> {
+    const used = new Set<string>();
+    const entries: [string, unknown][] = [];
+    for (const [sessionId, { text, attachments = [] }] of drafts) {
+      const stored = [];
+      for (const attachment of attachments) stored.push(await this.#writeAttachment(attachment, used));
+      entries.push([sessionId, { text, ...(stored.length > 0 && { attachments: stored }) }]);
+    }
+    keepUnreadableCopy(DRAFTS_FILE, isDraftsFile);
+    await writeJson(DRAFTS_FILE, { drafts: Object.fromEntries(entries), updatedAt: Date.now() });
+    this.#stamp = readStamp();
+    for (const name of this.#contents.keys()) {
+      if (used.has(name)) continue;
+      this.#contents.delete(name);
+      await rm(join(CONTENTS_DIR, name), { force: true });
+    }
+  }
+
+  /** A content that is gone costs its attachment, not the text beside it. */
+  #readAttachment(stored: unknown): unknown[] {
+    if (!isRecord(stored) || typeof stored.contentFile !== 'string') return [stored];
+    const { path, name, contentFile } = stored;
+    const content = isPathSegment(contentFile) && readQuietly(join(CONTENTS_DIR, contentFile));
+    if (!isDraftAttachmentContent(content)) return [];
+    this.#contents.set(contentFile, content);
+    return [{ path, name, content }];
+  }
+
+  async #writeAttachment({ path, name, content }: DraftAttachmentRef, used: Set<string>) {
+    if (!content) return { path, name };
+    let contentFile = [...this.#contents].find(([, known]) => isDeepStrictEqual(known, content))?.[0];
+    if (!contentFile) {
+      contentFile = `${randomUUID()}.json`;
+      await writeJson(join(CONTENTS_DIR, contentFile), content);
+    }
+    // The very object, so that the next comparison is over at once.
+    this.#contents.set(contentFile, content);
+    used.add(contentFile);
+    return { path, name, contentFile };
+  }
+}
+
+/** A file that is a link stays one, and keeps its permissions. */
+async function writeJson(path: string, value: unknown): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  const target = await realpath(path).catch(() => path);
+  const before = await stat(target).catch(() => undefined);
+  await replaceFile(target, [JSON.stringify(value, null, 2)], () => true);
+  // Some external and network drives know no permissions.
+  if (before) await chmod(target, before.mode).catch(() => undefined);
+}
+
+function readStamp(): string {
+  const stats = statSync(DRAFTS_FILE, { throwIfNoEntry: false });
+  return stats ? `${stats.ino} ${stats.mtimeMs} ${stats.size}` : '';
+}
+
+function readQuietly(path: string): unknown {
+  try {
+    return readJsonFileSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+function isDraftsFile(stored: unknown): stored is { drafts: Record<string, unknown> } {
+  return isRecord(stored) && isRecord(stored.drafts);
+}

@@ -1,0 +1,9 @@
+import { expect, it } from 'vitest';
+import { isWatchedPath } from './workspace-files.ts';
+
+it.each([
+  [true, ['', 'skills', 'skills/a', 'skills/a/SKILL.md', 'sessions/s/session.jsonl', 'labels', 'statuses/icons']],
+  [false, ['node_modules/x/index.js', 'src', 'skills/a/node_modules/x', 'sessions/s/data/out.csv']],
+])('follows a path (%s) only where something is configured', (isWatched, paths) => {
+  expect(paths.filter((path) => isWatchedPath(path) !== isWatched)).toEqual([]);
+});

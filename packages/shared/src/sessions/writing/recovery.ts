@@ -1,0 +1,63 @@
+import { readFileSync, statSync } from 'node:fs';
+import { expandPath } from '../../utils/paths.ts';
+import { createSessionHeader } from '../header.ts';
+import { parseMessages, readSessionFile } from '../jsonl.ts';
+import type { SessionFileContent } from '../jsonl.ts';
+import { getSessionFilePath, getSessionPath } from '../paths.ts';
+import { expandSessionPath } from '../portable-path.ts';
+import { DEFAULT_TOKEN_USAGE } from '../types.ts';
+import type { SessionFields, StoredMessage, StoredSession } from '../types.ts';
+import { keepUnreadableFile } from './unreadable-files.ts';
+
+/** What the conversation needs to go on. Never the permission mode: a guess must not let an agent do more. */
+const SALVAGED_FIELDS = ['name', 'sdkSessionId', 'workingDirectory', 'sdkCwd', 'llmConnection', 'model'] as const;
+
+/**
+ * For a file whose header is damaged or missing: keeps a copy, and gives the session as far as its messages tell, with a
+ * notice for its user. The file stays as it is until the next save. Gives nothing when it holds no message.
+ */
+export function recoverSession(root: string, id: string): SessionFileContent | undefined {
+  const file = getSessionFilePath(root, id);
+  const readable = readSessionFile(file);
+  if (readable) return readable;
+  try {
+    return rebuild(root, id, file);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') console.error(`[sessions] Failed to read ${file}:`, error);
+    return undefined;
+  }
+}
+
+function rebuild(root: string, id: string, file: string): SessionFileContent | undefined {
+  const folder = getSessionPath(root, id);
+  const lines = readFileSync(file, 'utf8').split('\n');
+  const messages = parseMessages(lines, 0, folder).messages.filter((message) => message.id && message.type);
+  if (messages.length === 0) return undefined;
+  const lastUsedAt = Math.trunc(statSync(file).mtimeMs);
+  const content = `The title and settings of this session were damaged and have been rebuilt. The file as it was is kept in ${keepUnreadableFile(file)}`;
+  console.warn(`[sessions] ${content}`);
+  const notice: StoredMessage = { id: `recovered-${lastUsedAt}`, type: 'info', content, timestamp: lastUsedAt };
+  const session: StoredSession = {
+    ...salvageFields(expandSessionPath(lines[0]!, folder)),
+    id,
+    workspaceRootPath: root,
+    createdAt: messages[0]!.timestamp ?? lastUsedAt,
+    lastUsedAt,
+    lastMessageAt: messages.at(-1)!.timestamp,
+    messages: [...messages, notice],
+    tokenUsage: { ...DEFAULT_TOKEN_USAGE },
+  };
+  return { header: { ...createSessionHeader(session), lastUsedAt }, session, unreadableLines: 0 };
+}
+
+function salvageFields(line: string): Partial<SessionFields> {
+  const fields: Partial<SessionFields> = {};
+  // The input of a tool may have a "name" too.
+  if (!line.includes('"workspaceRootPath":')) return fields;
+  for (const field of SALVAGED_FIELDS) {
+    const text = new RegExp(String.raw`"${field}":("(?:[^"\\\p{Cc}]|\\["\\/nt])*")`, 'u').exec(line)?.[1];
+    if (text) fields[field] = JSON.parse(text) as string;
+  }
+  for (const field of ['workingDirectory', 'sdkCwd'] as const) fields[field] &&= expandPath(fields[field]);
+  return fields;
+}

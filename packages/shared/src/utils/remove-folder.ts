@@ -1,0 +1,25 @@
+import { accessSync, constants, existsSync, readdirSync, lstatSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+/** Windows keeps a folder for a moment while one of its files is still open. */
+const REMOVAL = { recursive: true, force: true, maxRetries: 5, retryDelay: 20 };
+
+/**
+ * Removes the folder of a session, skill or the like from a workspace, or throws with the folder and the reason. Its main
+ * file goes last, so that what could not be deleted is still there to be seen and deleted again.
+ */
+export function removeWorkspaceFolder(root: string, folder: string, mainFile: string): void {
+  try {
+    // With its drive away the folder only seems to be gone.
+    if (!existsSync(root)) throw new Error('the folder of the workspace cannot be reached');
+    const stats = lstatSync(folder, { throwIfNoEntry: false });
+    if (!stats) return;
+    accessSync(dirname(folder), constants.W_OK);
+    // Of a link only the link goes.
+    const names = stats.isDirectory() ? readdirSync(folder) : [];
+    for (const name of names) if (name !== mainFile) rmSync(join(folder, name), REMOVAL);
+    rmSync(folder, REMOVAL);
+  } catch (cause) {
+    throw new Error(`${folder} could not be deleted: ${(cause as Error).message}`, { cause });
+  }
+}
