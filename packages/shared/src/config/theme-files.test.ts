@@ -109,8 +109,15 @@ it('highlights code with themes that the highlighter has', () => {
 });
 
 it.each([
-  'rebeccapurple', 'Transparent', '#abcd', 'rgb(1 2 3 / 50%)', 'oklch(70% 0.1 20deg)', 'lab(50 -20 none)',
-  'color(display-p3 1 0 0)', 'color-mix(in oklab, red 20%, #fff)', 'oklch(from var(--accent) calc(l * 0.9) c h)',
+  'rebeccapurple',
+  'Transparent',
+  '#abcd',
+  'rgb(1 2 3 / 50%)',
+  'oklch(70% 0.1 20deg)',
+  'lab(50 -20 none)',
+  'color(display-p3 1 0 0)',
+  'color-mix(in oklab, red 20%, #fff)',
+  'oklch(from var(--accent) calc(l * 0.9) c h)',
 ])('keeps an edited preset with the colour %s', async (accent) => {
   write('themes/nord.json', { accent });
   const { loadPresetThemes } = await load();

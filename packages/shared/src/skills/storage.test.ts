@@ -83,6 +83,8 @@ test('skills are created, renamed and deleted in the workspace only', async () =
 
   expect([deleteSkill(root, 'write-2'), deleteSkill(root, 'write-2')]).toEqual([true, false]);
   expect(loadAllSkills(root).map(({ slug }) => slug)).toEqual(['write']);
+  const away = join(root, 'away');
+  expect(() => deleteSkill(away, 'write')).toThrow(`${join(away, 'skills', 'write')} could not be deleted`);
   for (const slug of ['..', '.', '', 'a/b']) expect(deleteSkill(root, slug)).toBe(false);
   await expect(createSkill(root, '../x', metadata)).rejects.toThrow('Invalid skill slug');
   expect([existsSync(root), listSkillSlugs(root)]).toEqual([true, ['write']]);

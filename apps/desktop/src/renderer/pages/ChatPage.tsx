@@ -17,6 +17,7 @@ import { RenameDialog } from '../components/ui/rename-dialog.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';
 import { deriveSessionMessagesLoadState, formatSessionLoadFailure } from '../lib/connection/index.ts';
+import { desktopApi } from '../lib/desktop-api.ts';
 import { reconcilePermissionMode } from '../lib/sessions/permission-mode-sync.ts';
 import { getSessionTitle } from '../lib/sessions/session-title.ts';
 

@@ -72,7 +72,11 @@ export function useSessionOperations(workspaceId: string): SessionOperations {
         void command(id, { type: 'markRead' });
       },
       onRenameSession: (id, name) => void command(id, { type: 'rename', name }),
-      onSetActiveViewingSession: (id) => void command(id, { type: 'setActiveViewing', workspaceId }),
+      // Nobody asked for it, and it is told again when the connection is back.
+      onSetActiveViewingSession: (id) =>
+        void desktopApi()
+          .sessionCommand(id, { type: 'setActiveViewing', workspaceId })
+          .catch(() => undefined),
       onSessionStatusChange: (id, state) => void command(id, { type: 'setSessionStatus', state }),
 
       onCreateSession: async (workspace, options) => {
@@ -101,7 +105,12 @@ export function useSessionOperations(workspaceId: string): SessionOperations {
           });
           if (!isConfirmed) return false;
         }
-        await desktopApi().deleteSession(sessionId);
+        try {
+          await desktopApi().deleteSession(sessionId);
+        } catch (error) {
+          fail(error);
+          return false;
+        }
         store.set(removeSessionAtom, sessionId);
         return true;
       },
