@@ -1,3 +1,4 @@
+import { flushDrafts } from '@velto/shared/config/drafts';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { releaseServerLock } from '@velto/server-core/bootstrap/index';
 import { getModelRefreshService } from '@velto/server-core/models/index';
@@ -112,6 +113,7 @@ export class Application {
       .flushAllSessions()
       .catch((error: unknown) => mainLog.error('Sessions could not be written at quit:', error));
     server.sessionManager.cleanup();
+    await flushDrafts().catch((error: unknown) => mainLog.error('Drafts could not be written at quit:', error));
     server.oauthFlowStore.dispose();
     getModelRefreshService().stopAll();
     this.#power.dispose();
