@@ -49,6 +49,9 @@ export interface SessionAgent extends AgentHostCallbacks {
   redirect?(message: string): boolean;
   /** Gives back what `redirect` took and the model has not read yet. */
   takeSteering?(): string | undefined;
+  /** The agent has gone on by itself, and nobody has read that turn yet. */
+  hasUnpromptedTurn?(): boolean;
+  followUnpromptedTurn?(): AsyncIterable<AgentEvent>;
   disposeForRestart?(): void | Promise<void>;
   updateRuntimeConfig?(update: RuntimeConfigUpdate): boolean | Promise<boolean>;
   updateSdkCwd?(path: string): void;

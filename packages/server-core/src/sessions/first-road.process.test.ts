@@ -203,6 +203,8 @@ describe('from a typed message to an answer', { timeout: 60_000 }, () => {
     const said = texts(await window.messages(id));
     expect(said).toEqual(['user: Hello', 'assistant: Done.', 'user: answer slowly', 'user: and then this']);
     await window.heard('complete', id);
-    expect(texts(await window.messages(id)).at(-1)).toBe('assistant: Done.');
+    const messages = await window.messages(id);
+    expect(texts(messages).at(-1)).toBe('assistant: Done.');
+    expect(messages.at(-3)?.content).toBe('Response interrupted');
   });
 });

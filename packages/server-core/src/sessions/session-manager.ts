@@ -142,6 +142,7 @@ export class SessionManager implements SessionHost {
   async stopAgents(): Promise<void> {
     const { sessions, agents, inbox } = this.#engine;
     inbox.close();
+    for (const session of sessions.values()) inbox.settleSteering(session);
     // That their agents end now is no failure to be told of.
     for (const session of sessions.values()) session.stopRequested ||= session.isProcessing;
     await Promise.all([...sessions.values()].map((session) => agents.dispose(session, 'shutdown')));
@@ -257,8 +258,8 @@ export class SessionManager implements SessionHost {
   ) => this.#engine.permissions.respond(sessionId, requestId, allowed, alwaysAllow, options);
   getOpenPermissionRequests = (sessionId: string) =>
     this.#with(sessionId, (session) => this.#engine.permissions.getOpen(session)) ?? [];
-  answerQuestion = (sessionId: string, answer: string, cancelled?: boolean | null) =>
-    this.#engine.requests.answerQuestion(sessionId, answer, cancelled ?? false);
+  answerQuestion = (sessionId: string, answer: string, cancelled?: boolean | null, requestId?: string | null) =>
+    this.#engine.requests.answerQuestion(sessionId, answer, cancelled ?? false, requestId ?? undefined);
   acceptPlan = (sessionId: string, _planPath?: string) => this.#engine.requests.acceptPlan(sessionId);
   onSessionNeedsUser = (listener: (session: { id: string; workspace: Workspace }, status: NeedsUser) => void) =>
     this.#engine.requests.onNeedsUser(listener);

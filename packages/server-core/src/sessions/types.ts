@@ -36,6 +36,8 @@ export interface Turn {
   send: QueuedSend;
   /** The message waited in the queue. */
   isReplay?: boolean;
+  /** The agent began it by itself; there is no message to send again. */
+  isUnprompted?: boolean;
   /** The stream of the turn before, while it still winds down. */
   previous?: Promise<void>;
   /** Control passed to the user; the agent only winds down. */
@@ -46,7 +48,7 @@ export interface Turn {
   hasOutput: boolean;
   /** The agent reported a failure. */
   failed: boolean;
-  /** Only one message may be steered into a turn: a second would replace the first, undelivered. */
+  /** Handed to the agent and not read by its model yet. Only one at a time: a second would replace the first. */
   steered?: QueuedSend;
   run?: RunUsage;
   /** Settles when the agent's stream has ended. */

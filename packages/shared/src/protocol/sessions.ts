@@ -340,13 +340,15 @@ export interface SessionEventFields {
   shell_killed: { shellId: string };
   workflow_agent_completed: { workflowId: string; agentId: string; agentType?: string };
   usage_update: { tokenUsage: { inputTokens: number; contextWindow?: number } };
-  /** `statusType` "compacting" while the conversation is being compacted. */
+  /** `statusType` "compacting" while the conversation is being compacted; "retrying" holds until the model answers. */
   status: { message: string; statusType?: string; timestamp?: number };
   /** `statusType` "compaction_complete" at the end of a compaction. */
   info: { message: string; level?: InfoLevel; statusType?: string; timestamp?: number };
   error: { error: string; timestamp?: number };
   typed_error: { error: SessionError; timestamp?: number };
   source_activated: { sourceSlug: string };
+  /** The agent went on without a message of the user; `message` says so in the history. */
+  turn_started: { message: Message };
   /** The turn ended, or control passed to the user. */
   complete: { tokenUsage?: TokenUsage; hasUnread?: boolean; backgroundTasksAlive?: boolean };
   /** `message` only after a stop by the user; `queuedMessages` then go back into the input. */

@@ -59,6 +59,8 @@ export interface SessionFields {
   shareMode?: ShareMode;
   sharedMessageIds?: string[];
   pendingPlanExecution?: PendingPlanExecution;
+  /** Found set in a stored session, its last turn was cut off by a crash or a quit. */
+  isTurnRunning?: boolean;
   isArchived?: boolean;
   archivedAt?: number;
   branchFromMessageId?: string;
@@ -110,6 +112,7 @@ export const SESSION_PERSISTENT_FIELDS = [
   'shareMode',
   'sharedMessageIds',
   'pendingPlanExecution',
+  'isTurnRunning',
   'isArchived',
   'archivedAt',
   'branchFromMessageId',

@@ -98,8 +98,8 @@ function toActivity(message: Message): ActivityItem {
  * follow; it stands as the answer until then, in the very place it keeps afterwards.
  */
 function findResponse(messages: Message[]): Message | undefined {
-  const last = messages.findLast((message) => message.role !== 'tool' || message.parentToolUseId === undefined);
-  if (!last || last.role === 'tool' || last.isIntermediate || last.parentToolUseId) return undefined;
+  const last = messages.findLast((message) => message.parentToolUseId === undefined);
+  if (!last || last.role === 'tool' || last.isIntermediate) return undefined;
   return last;
 }
 

@@ -34,6 +34,7 @@ const REDUCERS: { [Type in AgentEvent['type']]: Reducer<Type> } = {
   workflow_agent_completed: unchanged,
   source_activated: unchanged,
 
+  turn_started: turn.handleTurnStarted,
   complete: turn.handleComplete,
   error: turn.handleError,
   typed_error: turn.handleTypedError,
@@ -85,5 +86,5 @@ const REDUCERS: { [Type in AgentEvent['type']]: Reducer<Type> } = {
  */
 export function processEvent(state: SessionState, event: AgentEvent): ProcessResult {
   const reduce = Object.hasOwn(REDUCERS, event.type) ? (REDUCERS[event.type] as Reducer<typeof event.type>) : copied;
-  return reduce(state, event as never);
+  return reduce(turn.withoutRetryStatus(state, event), event as never);
 }

@@ -42,7 +42,9 @@ export function handleTextComplete(
   const { messageId, timestamp, isIntermediate, turnId, parentToolUseId } = event;
   const text = event.text || streaming?.content || '';
   const settled = { isStreaming: false, isPending: false, isIntermediate, turnId, parentToolUseId };
-  const index = findCompletedTextTarget(session, event);
+  // A sub-agent's text arrives whole, also while the agent's own is streaming.
+  const isAside = parentToolUseId !== undefined && (turnId === undefined || turnId !== streaming?.turnId);
+  const index = isAside ? -1 : findCompletedTextTarget(session, event);
   const message = session.messages[index];
   const next = message
     ? updateMessageAt(
@@ -68,5 +70,5 @@ export function handleTextComplete(
         },
         !isIntermediate,
       );
-  return { session: next, streaming: null };
+  return { session: next, streaming: isAside ? streaming : null };
 }

@@ -2,7 +2,7 @@ import type { Message } from '@velto/core/index';
 import { afterTurnEnd, type TurnOutcome } from '@velto/core/message-rules';
 import type { Session } from '../../shared/types.ts';
 import { appendMessage, generateMessageId, mapMessages } from './helpers.ts';
-import type { AgentEventOf, ProcessResult, SessionState } from './types.ts';
+import type { AgentEvent, AgentEventOf, ProcessResult, SessionState } from './types.ts';
 
 const quiet = (state: SessionState): ProcessResult => ({ state, effects: [] });
 
@@ -14,6 +14,17 @@ const ended = (session: Session): SessionState => ({
 
 const settleOpenTools = (messages: Message[], outcome: TurnOutcome): Message[] =>
   mapMessages(messages, (message) => afterTurnEnd(message, outcome));
+
+export const handleTurnStarted = ({ session }: SessionState, event: AgentEventOf<'turn_started'>): ProcessResult =>
+  quiet({ session: { ...appendMessage(session, event.message), isProcessing: true }, streaming: null });
+
+const MODEL_ANSWERS: ReadonlySet<AgentEvent['type']> = new Set(['text_delta', 'text_complete', 'tool_start']);
+
+/** A retry is over when the model answers. */
+export function withoutRetryStatus(state: SessionState, event: AgentEvent): SessionState {
+  if (state.session.currentStatus?.statusType !== 'retrying' || !MODEL_ANSWERS.has(event.type)) return state;
+  return { ...state, session: { ...state.session, currentStatus: undefined } };
+}
 
 export function handleComplete({ session }: SessionState, event: AgentEventOf<'complete'>): ProcessResult {
   // A message taken straight into the running turn is never confirmed as running; its mark ends here.
@@ -70,6 +81,9 @@ export function handleTypedError({ session }: SessionState, event: AgentEventOf<
 
 export function handleStatus({ session, streaming }: SessionState, event: AgentEventOf<'status'>): ProcessResult {
   const { message, statusType } = event;
+  if (statusType === 'retrying') {
+    return quiet({ session: { ...session, currentStatus: { message, statusType } }, streaming });
+  }
   const next = appendMessage(session, {
     id: generateMessageId(),
     role: 'status',

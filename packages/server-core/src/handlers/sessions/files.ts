@@ -22,7 +22,7 @@ export const SESSION_FILE_CHANNELS = [
 
 const NOTES = 'notes.md';
 
-export function registerSessionFileHandlers(server: RpcServer, deps: HandlerDeps): void {
+export function registerSessionFileHandlers(server: Pick<RpcServer, 'handle' | 'push'>, deps: HandlerDeps): void {
   const { sessionManager: sessions, platform } = deps;
   const { logger } = platform;
 

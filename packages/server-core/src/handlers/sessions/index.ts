@@ -11,6 +11,7 @@ import { createSessionOptions, runSessionCommand } from './commands.ts';
 import { registerSessionFileHandlers, SESSION_FILE_CHANNELS } from './files.ts';
 import { findInSessions } from './search.ts';
 import { sendMessage } from './send-message.ts';
+import { behindStartGate } from './start-gate.ts';
 
 const C = RPC_CHANNELS.sessions;
 
@@ -41,32 +42,21 @@ export const HANDLED_CHANNELS = [
 ] as const;
 
 /** The session engine's face to its clients. */
-export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): void {
+export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): void {
+  const server = behindStartGate(rpc, deps);
   const { sessionManager: sessions, platform } = deps;
   const { logger } = platform;
 
-  /**
-   * Windows come back before a restarted server knows its sessions. When its start failed they are answered from what
-   * is there: an empty window would say less.
-   */
-  const initialised = (name: string) =>
-    sessions
-      .waitForInit()
-      .catch((error: unknown) => logger.error(`${name} continuing after initialization failure:`, error));
-
   server.handle(C.GET, async (context) => {
-    await initialised('GET_SESSIONS');
     const workspaceId = callerWorkspace(deps, context);
     const list = perf.measureSync('rpc.getSessions', () => sessions.getSessions(workspaceId));
     logger.info('[sessions:get] result', { ...context, workspaceId, count: list.length });
     return list;
   });
   server.handle(C.GET_UNREAD_SUMMARY, async () => {
-    await initialised('GET_UNREAD_SUMMARY');
     return sessions.getUnreadSummary();
   });
   server.handle(C.LIST_UNREAD, async () => {
-    await initialised('LIST_UNREAD');
     return sessions.listUnreadSessions();
   });
   server.handle(C.MARK_ALL_READ, (_context, workspaceId) => sessions.markAllSessionsRead(workspaceId));
@@ -76,7 +66,6 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
     return workspace ? sessions.getWorkspaceSlashCommands(workspace.rootPath) : { slashCommands: [], skills: [] };
   });
   server.handle(C.GET_MESSAGES, async ({ clientId }, sessionId) => {
-    await initialised('GET_MESSAGES');
     const session = await perf.measure('rpc.getSessionMessages', () => sessions.getSession(sessionId));
     for (const request of sessions.getOpenPermissionRequests(sessionId)) {
       const event: SessionEvent = { type: 'permission_request', sessionId, request };
@@ -94,7 +83,6 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
   });
   server.handle(C.DELETE, (_context, sessionId) => sessions.deleteSession(sessionId));
   server.handle(C.SEND_MESSAGE, async (context, sessionId, message, attachments, storedAttachments, options) => {
-    await initialised('SEND_MESSAGE');
     return sendMessage(server, deps, context, { sessionId, message, attachments, storedAttachments, options });
   });
   server.handle(C.CANCEL, (_context, sessionId, silent) => sessions.cancelProcessing(sessionId, silent ?? false));
@@ -110,13 +98,12 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
   server.handle(C.RESPOND_TO_CREDENTIAL, (_context, sessionId, requestId) =>
     sessions.respondToCredential(sessionId, requestId),
   );
-  server.handle(C.ANSWER_QUESTION, (_context, sessionId, answer: unknown, cancelled: unknown) =>
-    sessions.answerQuestion(sessionId, typeof answer === 'string' ? answer : '', cancelled === true),
+  server.handle(C.ANSWER_QUESTION, (_context, sessionId, answer: unknown, cancelled: unknown, requestId) =>
+    sessions.answerQuestion(sessionId, typeof answer === 'string' ? answer : '', cancelled === true, requestId),
   );
-  server.handle(C.COMMAND, async (context, sessionId, command) => {
-    await initialised('COMMAND');
-    return runSessionCommand(deps, sessionId, command, context.clientId);
-  });
+  server.handle(C.COMMAND, (context, sessionId, command) =>
+    runSessionCommand(deps, sessionId, command, context.clientId),
+  );
   server.handle(C.GET_PENDING_PLAN_EXECUTION, (_context, sessionId) => sessions.getPendingPlanExecution(sessionId));
   server.handle(C.GET_PERMISSION_MODE_STATE, (_context, sessionId) =>
     sessions.getSessionPermissionModeState(sessionId),

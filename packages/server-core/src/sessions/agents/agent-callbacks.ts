@@ -52,12 +52,21 @@ function logAgentLine(line: string): void {
   sessionLogger().info(line);
 }
 
-/** Background work that ends between two turns. */
+/** What an agent reports beside the stream of a turn. */
 function backgroundEvent(engine: Engine, session: ManagedSession, event: BackgroundEvent): void {
   switch (event.type) {
     case 'task_completed':
-      applyAgentEvent(session, event, createAgentEventHost(engine, session));
+    case 'subagent_step':
+      applyAgentEvent(session, 'step' in event ? event.step : event, createAgentEventHost(engine, session));
       return engine.history.persist(session);
+    case 'unprompted_turn':
+      return engine.inbox.followAgent(session);
+    case 'steering_taken':
+      return engine.inbox.markSteeringTaken(session);
+    case 'model_changed':
+      return void engine.properties
+        .setModel(session, event.model)
+        .catch((error: unknown) => sessionLogger().error('The changed model was not saved:', error));
     case 'workflow_agent_completed': {
       const { workflowId, agentId, agentType } = event;
       return engine.events.emit(session, event.type, { workflowId, agentId, agentType });

@@ -1,5 +1,6 @@
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
+import { CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
 import type { SessionEngine } from '../engine.ts';
 import { resizeImageForAgent } from './resize-image.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -19,9 +20,10 @@ type Hooks = Pick<
   | 'onImageResize'
 >;
 
-/** What was said before the running turn, without what was written between tool calls. */
+/** What was said before the running turn, without what was written between tool calls or has been cleared. */
 function conversation({ messages, turn }: ManagedSession): RecoveryMessage[] {
-  const earlier = messages.filter(({ id, isQueued }) => !isQueued && id !== turn?.send.messageId);
+  const cleared = messages.findLastIndex(({ role, content }) => role === 'info' && content === CONVERSATION_CLEARED);
+  const earlier = messages.slice(cleared + 1).filter(({ id, isQueued }) => !isQueued && id !== turn?.send.messageId);
   return earlier.flatMap(({ role, content, isIntermediate }) =>
     (role === 'user' || role === 'assistant') && !isIntermediate ? [{ type: role, content }] : [],
   );

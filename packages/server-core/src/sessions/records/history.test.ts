@@ -125,6 +125,7 @@ it('keeps the part of an answer that was seen, and shows nothing at work that en
     ['tool', 'error'],
     ['assistant', 'It is'],
     ['user', 'And then?'],
+    ['info', 'Response interrupted'],
   ]);
   await engine.heard('text_complete', id);
   end.resolve();

@@ -5,7 +5,7 @@ import { loadSession } from '@velto/shared/sessions/storage';
 import { pickSessionFields, type SessionFields, type StoredSession } from '@velto/shared/sessions/types';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { createMessage, settleAfterRestart, withReply } from '../turns/message-records.ts';
+import { createMessage, interruptedNotice, settleAfterRestart, withReply } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'inbox'>;
@@ -53,6 +53,8 @@ export class SessionHistory {
   #take(session: ManagedSession, stored: StoredSession): void {
     session.messages = stored.messages.map(storedToMessage);
     settleAfterRestart(session.messages);
+    if (stored.isTurnRunning) session.messages.push(interruptedNotice());
+    session.isTurnRunning = undefined;
     session.tokenUsage = stored.tokenUsage;
     // The only header field that lists leave out.
     session.pendingPlanExecution = stored.pendingPlanExecution;

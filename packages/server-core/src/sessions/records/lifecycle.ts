@@ -237,6 +237,7 @@ export class SessionLifecycle {
 
   /** Messages that wait stay stored as waiting. */
   async #stop(session: ManagedSession): Promise<void> {
+    this.#engine.inbox.settleSteering(session);
     session.messageQueue = [];
     if (!session.isProcessing || !session.agent) return;
     session.stopRequested = true;

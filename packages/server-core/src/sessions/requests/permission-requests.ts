@@ -3,6 +3,7 @@ import type { PermissionResponseOptions, SessionEventFields } from '@velto/share
 import { PrivilegedExecutionBroker, type PrivilegedRequest } from '../../services/privileged-execution-broker.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
+import { findTool } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events'>;
@@ -29,6 +30,13 @@ interface RememberWindow {
 }
 
 const rememberKey = (sessionId: string, commandHash: string) => `${sessionId}::${commandHash}`;
+
+function runsInBackground(session: ManagedSession, toolUseId: string | undefined): boolean {
+  const parent = toolUseId && findTool(session.messages, toolUseId)?.parentToolUseId;
+  if (!parent) return false;
+  const tasks = [...session.background.tasks.values()];
+  return tasks.some((task) => task.toolUseId === parent && task.status === 'running') || runsInBackground(session, parent);
+}
 
 /** Tool calls that wait for the user's yes or no; the agent stays inside the call meanwhile. */
 export class PermissionRequests {
@@ -64,12 +72,20 @@ export class PermissionRequests {
     this.#engine.events.emit(session, 'permission_request', { request: shown });
   }
 
-  /** What a running turn still waits for: a window that opens meanwhile has not heard of it. */
-  getOpen({ id, isProcessing, stopRequested, processingGeneration }: ManagedSession): ShownRequest[] {
-    if (!isProcessing || stopRequested) return [];
+  /** What a running turn or a sub-agent still waits for: a window that opens meanwhile has not heard of it. */
+  getOpen(session: ManagedSession): ShownRequest[] {
+    const { id, isProcessing, stopRequested, processingGeneration } = session;
+    if (stopRequested) return [];
+    const isAwaited = ({ generation, shown }: PendingRequest) =>
+      (isProcessing && generation === processingGeneration) || runsInBackground(session, shown.toolUseId);
     return [...this.#pending.values()]
-      .filter(({ sessionId, generation }) => sessionId === id && generation === processingGeneration)
+      .filter((request) => request.sessionId === id && isAwaited(request))
       .map(({ shown }) => shown);
+  }
+
+  /** Windows put their cards away when a turn ends; a sub-agent in the background would wait for ever. */
+  repeatOpen(session: ManagedSession): void {
+    for (const request of this.getOpen(session)) this.#engine.events.emit(session, 'permission_request', { request });
   }
 
   #register(session: ManagedSession, request: PermissionRequest): PrivilegedRequest | undefined {

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import type { Message } from '@velto/core/index';
 import type { AgentAttachment, QuestionRequest } from '@velto/shared/agent/backend/types';
 import type { PendingPlanExecution } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from '../engine.ts';
@@ -13,6 +14,10 @@ export const PLAN_APPROVAL_MESSAGE = 'Plan approved, please execute.';
 
 export type NeedsUser = 'awaiting-auth' | 'awaiting-answer' | null;
 type Listener = (session: ManagedSession, status: NeedsUser) => void;
+
+/** After a restart a question lives only in its message; it can be answered all the same. */
+const openQuestions = ({ messages }: ManagedSession): Message[] =>
+  messages.filter(({ questionStatus }) => questionStatus === 'pending');
 
 /** Plans and questions: they end the running turn, and the user's answer starts the next one. */
 export class UserRequests {
@@ -61,6 +66,7 @@ export class UserRequests {
   questionAsked(session: ManagedSession, request: QuestionRequest): void {
     const { requestId, question, options = [], allowFreeText = options.length === 0 } = request;
     sessionLogger().info(`Question in session ${session.id}: ${question.slice(0, 80)}`);
+    this.cancelOpenQuestions(session);
     const message = createMessage('question-request', question, {
       questionRequestId: requestId,
       questionText: question,
@@ -76,17 +82,19 @@ export class UserRequests {
     this.#engine.history.persist(session);
   }
 
-  /** After a restart the question lives only in its message; it can be answered all the same. */
-  #pendingQuestion(session: ManagedSession): QuestionRequest | undefined {
-    if (session.pendingQuestionRequest) return session.pendingQuestionRequest;
-    const message = session.messages.findLast(({ questionStatus }) => questionStatus === 'pending');
-    if (!message?.questionRequestId) return undefined;
-    return {
-      requestId: message.questionRequestId,
-      sessionId: session.id,
-      question: message.content,
-      allowFreeText: true,
-    };
+  /** The user has gone on to something else, or the agent asks anew. */
+  cancelOpenQuestions(session: ManagedSession): void {
+    for (const question of openQuestions(session)) this.#closeQuestion(session, question, '', true);
+  }
+
+  #closeQuestion(session: ManagedSession, question: Message, answer: string, cancelled: boolean): void {
+    question.questionStatus = cancelled ? 'cancelled' : 'answered';
+    question.questionAnswer = cancelled ? undefined : answer;
+    session.pendingQuestionRequest = undefined;
+    this.settleNeedsUser(session);
+    const requestId = question.questionRequestId ?? '';
+    this.#engine.events.emit(session, 'question_answered', { requestId, answer, cancelled });
+    this.#engine.history.persist(session);
   }
 
   isAwaitingAnswer(session: ManagedSession): boolean {
@@ -94,25 +102,16 @@ export class UserRequests {
   }
 
   /** Settles when the answer is stored; the turn that it starts reports by events. */
-  async answerQuestion(sessionId: string, answer: string, cancelled = false): Promise<void> {
+  async answerQuestion(sessionId: string, answer: string, cancelled = false, requestId?: string): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (session) this.#engine.history.ensureLoaded(session);
-    const pending = session && this.#pendingQuestion(session);
-    if (!session || !pending) {
+    const question = session && openQuestions(session).findLast(
+      ({ questionRequestId }) => requestId === undefined || questionRequestId === requestId,
+    );
+    if (!session || !question) {
       return sessionLogger().warn(`Cannot answer question - no pending question for session ${sessionId}`);
     }
-    const { requestId } = pending;
-    session.pendingQuestionRequest = undefined;
-    this.notifyNeedsUser(session, null);
-    const message = session.messages.find(
-      ({ questionRequestId, questionStatus }) => questionRequestId === requestId && questionStatus === 'pending',
-    );
-    if (message) {
-      message.questionStatus = cancelled ? 'cancelled' : 'answered';
-      message.questionAnswer = cancelled ? undefined : answer;
-    }
-    this.#engine.events.emit(session, 'question_answered', { requestId, answer, cancelled });
-    this.#engine.history.persist(session);
+    this.#closeQuestion(session, question, answer, cancelled);
     const text = cancelled
       ? 'The user dismissed the question without answering. Continue as best you can without their input.'
       : `The user answered your question with: ${answer}`;

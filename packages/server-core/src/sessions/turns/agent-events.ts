@@ -41,6 +41,9 @@ const handlers: Handlers = {
   },
 
   text_complete(session, { text, isIntermediate, turnId, parentToolUseId }, host) {
+    if (parentToolUseId && parentToolUseId !== session.streaming?.parentToolUseId) {
+      return addSubagentText(session, { text, isIntermediate: true, turnId, parentToolUseId }, host);
+    }
     const content = text || session.streaming?.text || '';
     if (content) completeText(session, { text: content, isIntermediate, turnId, parentToolUseId }, host);
     session.streaming = undefined;
@@ -117,7 +120,8 @@ const handlers: Handlers = {
     host.emit('usage_update', { tokenUsage: usage });
   },
 
-  status(session, { message }, host) {
+  status(session, { message, isRetry }, host) {
+    if (isRetry) return host.emit('status', { message, statusType: 'retrying' });
     const statusType = message.startsWith('Compacting') ? 'compacting' : undefined;
     const status = createMessage('status', message, { statusType });
     session.messages.push(status);
@@ -195,6 +199,13 @@ function completeText(session: ManagedSession, { text, ...place }: Text, host: P
   session.messages = withReply(session.messages, message, session.streaming);
   session.lastMessageAt = message.timestamp;
   session.lastMessageRole = 'assistant';
+  host.emit('text_complete', { text, ...place, messageId: message.id, timestamp: message.timestamp });
+}
+
+/** The agent's own reply may be arriving at the same time, and goes on. */
+function addSubagentText(session: ManagedSession, { text, ...place }: Text, host: Pick<AgentEventHost, 'emit'>): void {
+  const message = createMessage('assistant', text, place);
+  session.messages.push(message);
   host.emit('text_complete', { text, ...place, messageId: message.id, timestamp: message.timestamp });
 }
 

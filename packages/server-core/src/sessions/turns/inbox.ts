@@ -7,9 +7,9 @@ import type { SessionEngine } from '../engine.ts';
 import { createMessage } from './message-records.ts';
 import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { claimAutoRetryPending } from './turn-retries.ts';
-import type { ManagedSession, QueuedSend } from '../types.ts';
+import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'turns'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'turns' | 'requests'>;
 
 export interface SendRequest {
   message: string;
@@ -40,8 +40,11 @@ export class Inbox {
       if (running) onAck?.(running);
       return;
     }
+    if (!send.options?.hidden) this.#engine.requests.cancelOpenQuestions(session);
     if (session.isProcessing || session.messageQueue.length > 0) return this.#addToTurnOrQueue(session, send, onAck);
 
+    // Stored together with the message, so that no crash can come between the two.
+    session.isTurnRunning = true;
     const messageId = this.#storeUserMessage(session, send, 'accepted');
     const turn = this.#engine.turns.start(session, { ...send, messageId });
     await this.#acknowledge(session, messageId, onAck);
@@ -50,7 +53,7 @@ export class Inbox {
 
   async #addToTurnOrQueue(session: ManagedSession, send: QueuedSend, onAck: SendRequest['onAck']): Promise<void> {
     const steered = this.#steer(session, send);
-    const messageId = this.#storeUserMessage(session, send, steered ? 'accepted' : 'queued');
+    const messageId = this.#storeUserMessage(session, send, 'queued');
     if (steered && session.turn) session.turn.steered = { ...send, messageId };
     else {
       session.messageQueue.push({ ...send, messageId });
@@ -118,6 +121,20 @@ export class Inbox {
     if (next) void this.#replay(session, next);
   }
 
+  /** Opens a turn for an agent that went on by itself. Where a message is about to start one, that turn takes it in. */
+  followAgent(session: ManagedSession): void {
+    const isBusy = session.isProcessing || session.turn?.ended === false || session.messageQueue.length > 0;
+    if (this.#isClosed || isBusy || session.isDeleted || !session.agent?.hasUnpromptedTurn?.()) return;
+    const { turns, events, history } = this.#engine;
+    const turn = turns.start(session, { message: '', options: { hidden: true } });
+    turn.isUnprompted = true;
+    const message = createMessage('info', 'Continuing after background work', { statusType: 'unprompted_turn' });
+    session.messages.push(message);
+    events.emit(session, 'turn_started', { message });
+    history.persist(session);
+    void this.#runUnattended(session, turn);
+  }
+
   /** Starts a turn with a message that is already in the history. */
   async #replay(session: ManagedSession, send: QueuedSend): Promise<void> {
     const { messageId } = send;
@@ -135,6 +152,11 @@ export class Inbox {
       const { optimisticMessageId } = send.options ?? {};
       this.#engine.events.emit(session, 'user_message', { message, status: 'processing', optimisticMessageId });
     }
+    await this.#runUnattended(session, turn);
+  }
+
+  /** No caller waits for it who could be told of a failure. */
+  async #runUnattended(session: ManagedSession, turn: Turn): Promise<void> {
     try {
       await this.#engine.turns.run(session, turn);
     } catch (error) {
@@ -146,14 +168,28 @@ export class Inbox {
 
   /** A message that was to be steered into a turn, but found no opening, gets a turn of its own. */
   queueUndelivered(session: ManagedSession, text: string): void {
-    const send = session.turn?.steered;
-    session.messageQueue.unshift({ ...send, message: text });
-    const message = session.messages.find(({ id }) => id === send?.messageId);
+    session.messageQueue.unshift({ ...takeSteered(session), message: text });
+  }
+
+  /** The model has read the message that was steered into its turn; until now it was stored as waiting. */
+  markSteeringTaken(session: ManagedSession): void {
+    const send = takeSteered(session);
+    const message = send && session.messages.findLast(({ id }) => id === send.messageId);
     if (!message) return;
-    message.isQueued = true;
+    delete message.isQueued;
+    this.#engine.history.persist(session);
     // The window that sent it knows it by its own id only, and would otherwise show it twice.
-    const { optimisticMessageId } = send?.options ?? {};
-    this.#engine.events.emit(session, 'user_message', { message, status: 'queued', optimisticMessageId });
+    const { optimisticMessageId } = send.options ?? {};
+    this.#engine.events.emit(session, 'user_message', { message, status: 'accepted', optimisticMessageId });
+  }
+
+  /** Before a turn or its agent ends: a steered message was either read, or goes back into the queue. */
+  settleSteering(session: ManagedSession): void {
+    const steered = session.turn?.steered;
+    if (!steered) return;
+    const unread = session.agent ? session.agent.takeSteering?.() : steered.message;
+    if (unread) this.queueUndelivered(session, unread);
+    else this.markSteeringTaken(session);
   }
 
   dropQueue(session: ManagedSession): string[] {
@@ -162,4 +198,10 @@ export class Inbox {
     if (queued.length) session.messages = session.messages.filter(({ id }) => !ids.has(id));
     return queued.filter(({ options }) => !options?.hidden).map(({ message }) => message);
   }
+}
+
+function takeSteered({ turn }: ManagedSession): QueuedSend | undefined {
+  const steered = turn?.steered;
+  if (turn) turn.steered = undefined;
+  return steered;
 }

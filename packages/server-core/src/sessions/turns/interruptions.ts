@@ -1,7 +1,7 @@
 import type { AbortReason } from '@velto/shared/agent/backend/types';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from '../engine.ts';
-import { createMessage } from './message-records.ts';
+import { interruptedNotice } from './message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { STOP_PATIENCE_MS } from './turns.ts';
 import type { ManagedSession, Turn } from '../types.ts';
@@ -25,15 +25,15 @@ export class Interruptions {
       return;
     }
     sessionLogger().info('Cancelling processing for session:', sessionId);
-    // The agent has not read it yet and never will; it goes back to the user with the messages that wait.
-    const unread = session.agent?.takeSteering?.();
-    if (unread) this.#engine.inbox.queueUndelivered(session, unread);
+    // What the agent has not read yet goes back to the user with the messages that wait.
+    this.#engine.inbox.settleSteering(session);
     const queuedMessages = this.#engine.inbox.dropQueue(session);
     const isFirstStop = !session.stopRequested;
     session.stopRequested = true;
+    session.isTurnRunning = undefined;
     if (isFirstStop) session.agent?.forceAbort('user_stop');
     this.#engine.turns.closeRecords(session, 'interrupted');
-    const message = silent || !isFirstStop ? undefined : createMessage('info', 'Response interrupted');
+    const message = silent || !isFirstStop ? undefined : interruptedNotice();
     if (message) session.messages.push(message);
     events.emit(session, 'interrupted', {
       message,
@@ -58,6 +58,7 @@ export class Interruptions {
   handOff(session: ManagedSession, reason: AbortReason): void {
     const { turn, agent } = session;
     if (!session.isProcessing || !turn || !agent) return;
+    this.#engine.inbox.settleSteering(session);
     turn.handedOff = true;
     agent.interruptForHandoff?.(reason);
     this.#engine.turns.closeRecords(session, 'complete');

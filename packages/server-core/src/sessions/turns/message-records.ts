@@ -17,6 +17,8 @@ export function createMessage(role: MessageRole, content: string, fields: Partia
   return { id: generateMessageId(), role, content, timestamp: monotonic(), ...fields };
 }
 
+export const interruptedNotice = (): Message => createMessage('info', 'Response interrupted');
+
 export const findTool = (messages: Message[], toolUseId: string): Message | undefined =>
   messages.findLast((message) => message.role === 'tool' && message.toolUseId === toolUseId);
 

@@ -4,7 +4,7 @@ import { createMessage } from './message-records.ts';
 import { sessionRuntimeHooks } from '../runtime-hooks.ts';
 import type { ManagedSession, Turn } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'events' | 'agents' | 'turns'>;
+type Engine = Pick<SessionEngine, 'events' | 'agents' | 'inbox' | 'turns'>;
 
 /** How long after the end of its turn a message is still recognised as the one that is sent again by itself. */
 const AUTO_RETRY_WINDOW_MS = 30_000;
@@ -36,7 +36,8 @@ export class TurnRetries {
   /** Runs the turn once more with a new agent, which reads fresh credentials. At most once for a session. */
   attemptAuthRetry(session: ManagedSession, errorCode: string): boolean {
     const { turn } = session;
-    if (session.authRetryAttempted || !turn || turn.ended) return false;
+    if (session.authRetryAttempted || !turn || turn.ended || turn.isUnprompted) return false;
+    this.#engine.inbox.settleSteering(session);
     session.authRetryAttempted = true;
     turn.ended = true;
     const message = 'Token expired, refreshing session…';
@@ -67,7 +68,7 @@ export class TurnRetries {
 
   /** The turn ends early because a source came online; its message has to run again with it. */
   armAutoRetry(session: ManagedSession): void {
-    if (!session.turn) return;
+    if (!session.turn || session.turn.isUnprompted) return;
     session.autoRetryPending = {
       content: session.turn.send.message,
       deadlineMs: Number.POSITIVE_INFINITY,

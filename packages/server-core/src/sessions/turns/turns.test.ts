@@ -222,11 +222,11 @@ it('hands one message into the running turn where the backend takes it, and queu
     engine
       .events(id)
       .flatMap((event) => (event.type === 'user_message' ? `${event.message.content} ${event.status}` : []));
-  expect(statuses()).toEqual(['one accepted', 'two accepted', 'three queued']);
+  expect(statuses()).toEqual(['one accepted', 'two queued', 'three queued']);
   more.resolve();
   await turn;
   await engine.heard('complete', id);
-  expect(statuses().slice(3)).toEqual(['two queued', 'two processing', 'three processing']);
+  expect(statuses().slice(3)).toEqual(['two processing', 'three processing']);
   expect((await conversation(id)).filter((line) => line.includes('Done'))).toEqual(
     ['one', 'two', 'three'].map((text) => `assistant: Done with ${text}`),
   );

@@ -21,6 +21,7 @@ type Engine = Pick<
   | 'completion'
   | 'background'
   | 'requests'
+  | 'permissions'
   | 'titles'
   | 'readState'
   | 'properties'
@@ -81,6 +82,7 @@ export class Turns {
     session.turn = turn;
     session.turnStartFinalMessageId = lastFinalReply(session.messages)?.id;
     session.stopRequested = false;
+    session.isTurnRunning = true;
     session.processingGeneration++;
     this.#engine.events.startTurn(session.id);
     this.setProcessing(session, true);
@@ -128,16 +130,22 @@ export class Turns {
     if (outcome === 'late') await this.#engine.agents.dispose(session, 'the last turn did not wind down');
   }
 
-  async #stream(session: ManagedSession, turn: Turn): Promise<void> {
+  /** Nothing when the turn was stopped before its agent was ready. */
+  async #ask(session: ManagedSession, turn: Turn): Promise<AsyncIterable<AgentEvent> | undefined> {
     const isStopped = () => turn.ended || session.stopRequested;
     await this.starts.next();
-    if (isStopped()) return;
+    if (isStopped()) return undefined;
     const agent = await this.#engine.agents.getOrCreate(session);
-    if (isStopped()) return;
+    if (isStopped()) return undefined;
     const { message, attachments, storedAttachments, options } = turn.send;
     const files = this.#engine.agents.usableAttachments(session, attachments ?? storedAttachments);
+    return agent.chat(message, files, { skillSlugs: options?.skillSlugs });
+  }
+
+  async #stream(session: ManagedSession, turn: Turn): Promise<void> {
+    const events = turn.isUnprompted ? session.agent?.followUnpromptedTurn?.() : await this.#ask(session, turn);
     const host = createAgentEventHost(this.#engine, session);
-    for await (const event of agent.chat(message, files, { skillSlugs: options?.skillSlugs })) {
+    for await (const event of events ?? []) {
       if (turn.ended) return;
       if ((turn.handedOff || session.stopRequested) && comesTooLate(event)) continue;
       turn.hasOutput = true;
@@ -162,6 +170,7 @@ export class Turns {
     const { events, history, background, requests, readState, completion } = this.#engine;
     sessionLogger().info(`Processing stopped for session ${sessionId}: ${reason}`);
     const { turn } = session;
+    this.#engine.inbox.settleSteering(session);
     if (turn) turn.ended = true;
     requests.settleNeedsUser(session);
     this.closeRecords(session, reason);
@@ -187,6 +196,7 @@ export class Turns {
       const { tokenUsage, hasUnread } = session;
       const backgroundTasksAlive = this.keepBackgroundTasksAlive;
       events.emit(session, 'complete', { tokenUsage, hasUnread, backgroundTasksAlive });
+      this.#engine.permissions.repeatOpen(session);
       completion.emit({
         sessionId,
         workspaceId: session.workspace.id,
@@ -200,6 +210,7 @@ export class Turns {
     if (session.agent) this.#engine.agents.noteUse(session);
     if (!turn) return;
     turn.over.resolve();
+    setImmediate(() => this.#engine.inbox.followAgent(session));
     // Its files may be large, and the session may rest for days.
     turn.send = { message: turn.send.message, messageId: turn.send.messageId };
   }
@@ -208,6 +219,8 @@ export class Turns {
     completeStreaming(session, createAgentEventHost(this.#engine, session));
     const outcome = reason === 'complete' || reason === 'error' ? reason : 'interrupted';
     settleOpenTools(session.messages, outcome);
+    // A stop says so itself. After a quit the mark stays, and the next start tells what was cut off.
+    if (outcome !== 'interrupted') session.isTurnRunning = undefined;
     // As the windows do; what the agent was about to do will not happen.
     if (outcome === 'interrupted') session.messages = session.messages.filter(({ role }) => role !== 'status');
   }

@@ -111,7 +111,8 @@ export type AgentEvent =
   | TaskCompletedEvent
   | { type: 'usage_update'; usage: ContextUsage }
   | { type: 'info'; message: string; level?: 'info' | 'warning' | 'error' | 'success' }
-  | { type: 'status'; message: string }
+  /** One that `isRetry` holds only until the model answers, and leaves no record. */
+  | { type: 'status'; message: string; isRetry?: boolean }
   | { type: 'error'; message: string }
   | { type: 'typed_error'; error: TypedError }
   | { type: 'source_activated'; sourceSlug: string; originalMessage: string }
@@ -120,10 +121,18 @@ export type AgentEvent =
 
 export type AgentEventOf<Type extends AgentEvent['type']> = Extract<AgentEvent, { type: Type }>;
 
-/** What a backend learns outside its turns. */
+/** What a backend learns beside the streams of its turns. */
 export type BackgroundEvent =
   | { type: 'background_query_ended'; reason: string }
   | TaskCompletedEvent
+  /** The agent went on by itself, as when a background task has ended; `followUnpromptedTurn` has the events. */
+  | { type: 'unprompted_turn' }
+  /** What a sub-agent says or does between two turns. */
+  | { type: 'subagent_step'; step: AgentEvent }
+  /** The model has been given the message that `redirect` took. */
+  | { type: 'steering_taken' }
+  /** By a command of the backend's own. */
+  | { type: 'model_changed'; model: string }
   | { type: 'subagent_started'; agentId: string; agentType?: string }
   | { type: 'subagent_stopped'; agentId: string }
   | { type: 'workflow_agent_completed'; workflowId: string; agentId: string; agentType?: string };

@@ -34,7 +34,7 @@ import { queryLlm, runMiniCompletion } from './one-shot.ts';
 import { getDefaultOptions } from './options.ts';
 import { PermissionBridge } from './tools/permission-bridge.ts';
 import { resolveProjectContext } from './project-context.ts';
-import type { SdkQueryOptions, SDKUserMessage } from './sdk-types.ts';
+import type { SDKMessage, SdkQueryOptions } from './sdk-types.ts';
 import { registerSession } from './session-registration.ts';
 import { processError } from './process/spawn-error.ts';
 import { PinnedSystemPrompt } from './process/system-prompt.ts';
@@ -44,6 +44,7 @@ import { UsageLedger } from './turn/usage-ledger.ts';
 import { buildSDKUserMessage } from './turn/user-message.ts';
 
 const DRIFT_NOTICE = 'Your preferences have changed. They apply to new conversations.';
+const MODEL_COMMAND = /^\s*\/model\s+\S/;
 
 /** Drives Claude models through the vendor's SDK. */
 export class ClaudeAgent extends BaseAgent {
@@ -97,6 +98,7 @@ export class ClaudeAgent extends BaseAgent {
       getSystemPrompt: () => this.#buildSystemPrompt(),
       getToolGate: () => this.#buildToolGate(),
       getSessionServers: () => this.#sessionServers(),
+      subagentSteps: (message) => this.#adapter.subagentSteps(message),
       onSessionId: (id) => this.config.onSdkSessionIdUpdate?.(id),
       onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
     });
@@ -124,18 +126,45 @@ export class ClaudeAgent extends BaseAgent {
       yield* this.#runTurn(message, attachments, true);
       return;
     }
+    yield* this.#asTurn(this.#answer(message, attachments));
+  }
+
+  async *#answer(message: string, attachments?: AgentAttachment[]): AsyncGenerator<AgentEvent> {
+    this.#contextParts = this.#buildContextParts();
+    // What a process was started with ahead of the first message binds nobody.
+    if (!this.#conversation.hasBegun) this.#prompt.reset();
+    if (this.#prompt.takeDriftNotice()) yield { type: 'info', message: DRIFT_NOTICE };
+    if (isForkUnavailable(this.#conversation.fork)) yield* this.recoverFromStaleBranchFork(message, attachments, true);
+    else yield* this.#runTurn(message, attachments, false);
+    if (MODEL_COMMAND.test(message)) await this.#followModel();
+  }
+
+  /** Only the process knows which model a name such as "haiku" stands for, and whether it took it. */
+  async #followModel(): Promise<void> {
+    const model = await this.#conversation.currentModel();
+    if (!model || model === this._model) return;
+    this.setModel(model);
+    this.onBackgroundEvent?.({ type: 'model_changed', model });
+  }
+
+  hasUnpromptedTurn(): boolean {
+    return this.#conversation.hasUnpromptedTurn;
+  }
+
+  async *followUnpromptedTurn(): AsyncGenerator<AgentEvent> {
+    const messages = this.#conversation.followUnpromptedTurn();
+    if (!messages) return;
+    this.#adapter.startTurn();
+    yield* this.#asTurn(this.#readToEnd(messages));
+  }
+
+  async *#asTurn(events: AsyncIterable<AgentEvent>): AsyncGenerator<AgentEvent> {
     this.#isInTurn = true;
     this.#abortReason = undefined;
     this.#pendingSteerMessage = null;
-    this.#contextParts = this.#buildContextParts();
     let isRead = false;
     try {
-      // What a process was started with ahead of the first message binds nobody.
-      if (!this.#conversation.hasBegun) this.#prompt.reset();
-      if (this.#prompt.takeDriftNotice()) yield { type: 'info', message: DRIFT_NOTICE };
-      if (isForkUnavailable(this.#conversation.fork))
-        yield* this.recoverFromStaleBranchFork(message, attachments, true);
-      else yield* this.#runTurn(message, attachments, false);
+      yield* events;
       const undelivered = this.takeSteering();
       if (undelivered) yield { type: 'steer_undelivered', message: undelivered };
       isRead = true;
@@ -154,24 +183,37 @@ export class ClaudeAgent extends BaseAgent {
     this.#lastTurnHadAttachments = Boolean(attachments?.length);
     this.#adapter.startTurn();
     if (!this.#conversation.sessionId && !this.#conversation.fork) this.#usage.startOver();
-    const end = yield* this.#readTurn(buildSDKUserMessage(this.#contextParts, message, attachments), isRetry);
-    if (end === 'source-activated') this.forceAbort('source_activated');
-    else if (end === 'not-resumable') yield* this.#recoverConversation(message, attachments);
-    else if (end === 'cut-off' && !this.#abortReason) yield* this.#reportProcessFailure();
-    const pending = this.#adapter.flushPending();
-    if (pending && end !== 'source-activated') yield pending;
-  }
-
-  async *#readTurn(userMessage: SDKUserMessage, isRetry: boolean): AsyncGenerator<AgentEvent, TurnEnd> {
+    const userMessage = buildSDKUserMessage(this.#contextParts, message, attachments);
     const messages = await this.#conversation.beginPersistentTurn(userMessage, isRetry);
     // Stopped while the process was still being made ready.
     if (this.#abortReason) this.#conversation.stop();
-    return yield* readTurn(messages, {
+    const end = yield* this.#readToEnd(messages);
+    if (end === 'not-resumable') yield* this.#recoverConversation(message, attachments);
+  }
+
+  async *#readToEnd(messages: AsyncIterable<SDKMessage>): AsyncGenerator<AgentEvent, TurnEnd> {
+    const end = yield* this.#readTurn(messages);
+    if (end === 'source-activated') this.forceAbort('source_activated');
+    else if (end === 'key-refused') yield* this.#reportRefusedKey();
+    else if (end === 'cut-off' && !this.#abortReason) yield* this.#reportProcessFailure();
+    const pending = this.#adapter.flushPending();
+    if (pending && end !== 'source-activated') yield pending;
+    return end;
+  }
+
+  async *#reportRefusedKey(): AsyncGenerator<AgentEvent> {
+    this.#conversation.stop();
+    yield await this.#mapSDKError('authentication_failed', 'API Error: 401');
+    yield { type: 'complete' };
+  }
+
+  #readTurn(messages: AsyncIterable<SDKMessage>): AsyncGenerator<AgentEvent, TurnEnd> {
+    return readTurn(messages, {
       adapter: this.#adapter,
       isHandoff: () => isHandoff(this.#abortReason),
       consumePendingRestart: () => this.consumePendingSourceActivationRestart(),
       activateSourceOf: (event) => this.#activateSourceOf(event),
-      onCompacted: () => this.resetPrerequisiteState(),
+      onForgotten: () => this.resetPrerequisiteState(),
       ownUsage: (usage) => this.#usage.takeTurn(usage),
     });
   }
@@ -258,7 +300,7 @@ export class ClaudeAgent extends BaseAgent {
       {
         decide: (call, signal) => decideToolCall(call, this.#toolHookHost(), signal),
         checkToolPermission: (...call) => this.#permissions.checkToolPermission(...call),
-        takeSteering: () => this.takeSteering(),
+        takeSteering: () => this.#deliverSteering(),
         onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
       },
       userHooks,
@@ -327,6 +369,12 @@ export class ClaudeAgent extends BaseAgent {
   override takeSteering(): string | undefined {
     const message = this.#pendingSteerMessage ?? undefined;
     this.#pendingSteerMessage = null;
+    return message;
+  }
+
+  #deliverSteering(): string | undefined {
+    const message = this.takeSteering();
+    if (message) this.onBackgroundEvent?.({ type: 'steering_taken' });
     return message;
   }
 

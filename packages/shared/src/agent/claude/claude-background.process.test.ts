@@ -12,7 +12,9 @@ let events: BackgroundEvent[] = [];
 beforeAll(async () => {
   claude = await startClaudeFixture();
   agent = claude.createAgent();
-  agent.onBackgroundEvent = (event) => events.push(event);
+  agent.onBackgroundEvent = (event) => {
+ if (event.type !== 'subagent_step' && event.type !== 'unprompted_turn') events.push(event);
+};
   setPermissionMode('session', 'allow-all');
 });
 afterAll(() => claude.dispose());

@@ -34,7 +34,8 @@ export interface SessionsContract {
   'sessions:cancel': (sessionId: string, silent?: boolean) => void;
   /** What each command answers stands beside it in `SessionCommand`. */
   'sessions:command': (sessionId: string, command: SessionCommand) => unknown;
-  'sessions:answerQuestion': (sessionId: string, answer: string, cancelled: boolean) => void;
+  /** Without `requestId` it answers the open question, whichever that is. */
+  'sessions:answerQuestion': (sessionId: string, answer: string, cancelled: boolean, requestId?: string) => void;
   'sessions:respondToPermission': (
     sessionId: string,
     requestId: string,

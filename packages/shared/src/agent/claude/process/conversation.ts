@@ -1,6 +1,6 @@
 import { getSessionPath } from '../../../sessions/paths.ts';
 import type { ThinkingLevel } from '../../../config/thinking.ts';
-import type { BackendConfig, BackgroundEvent } from '../../backend/types.ts';
+import type { AgentEvent, BackendConfig, BackgroundEvent } from '../../backend/types.ts';
 import { debug } from '../../../utils/debug.ts';
 import { connectionSettings, type ClaudeAuth } from './auth.ts';
 import { firstDirectory, type BranchFork } from '../turn/branch.ts';
@@ -22,6 +22,8 @@ export interface ConversationHost {
   getToolGate(): Pick<SdkQueryOptions, 'hooks' | 'canUseTool'>;
   getSessionServers(): NonNullable<SdkQueryOptions['mcpServers']>;
   onSessionId(id: string): void;
+  /** What a sub-agent's message says and does; nothing for any other. */
+  subagentSteps(message: SDKMessage): AgentEvent[];
   onBackgroundEvent(event: BackgroundEvent): void;
 }
 
@@ -70,6 +72,18 @@ export class ClaudeConversation {
     return (await this.#queryForNextTurn(isRetry)).beginTurn(message);
   }
 
+  get hasUnpromptedTurn() {
+    return this.#query?.hasUnpromptedTurn ?? false;
+  }
+
+  followUnpromptedTurn(): AsyncIterable<SDKMessage> | undefined {
+    return this.#query?.followUnpromptedTurn();
+  }
+
+  async currentModel(): Promise<string | undefined> {
+    return this.hasLiveQuery ? this.#query?.currentModel() : undefined;
+  }
+
   /** Starts the process that the next turn needs, unless it runs already. */
   async start(): Promise<void> {
     await this.#queryForNextTurn(false);
@@ -98,7 +112,8 @@ export class ClaudeConversation {
         {
           onSessionId: (id) => this.#noteSessionId(id),
           onBetweenTurns: (between) => this.routeBackgroundMessage(between),
-          onEnded: (reason) => this.#host.onBackgroundEvent({ type: 'background_query_ended', reason }),
+          onUnpromptedTurn: () => this.#host.onBackgroundEvent({ type: 'unprompted_turn' }),
+ onEnded: (reason) => this.#host.onBackgroundEvent({ type: 'background_query_ended', reason }),
         },
       );
     }
@@ -106,6 +121,9 @@ export class ClaudeConversation {
   }
 
   routeBackgroundMessage(message: SDKMessage): void {
+    const steps = this.#host.subagentSteps(message);
+    for (const step of steps) this.#host.onBackgroundEvent({ type: 'subagent_step', step });
+    if (steps.length > 0) return;
     const subtype = 'subtype' in message ? message.subtype : '';
     if (message.type !== 'system' || message.subtype !== 'task_notification' || !message.task_id) {
       debug(`[bg-lifecycle] dropping unexpected between-turns message: ${message.type}/${subtype}`);

@@ -7,12 +7,14 @@ export interface PersistentQueryHost {
   /** The id by which the conversation can be resumed. */
   onSessionId(id: string): void;
   onBetweenTurns(message: SDKMessage): void;
+  /** The process began a turn that nobody asked for; its messages are kept for the next reader. */
+  onUnpromptedTurn(): void;
   onEnded(reason: string): void;
 }
 
 interface Turn {
-  /** Names the user message; results say which messages they answer. */
-  uuid: string;
+  /** Names the user message; results say which messages they answer. A turn of the SDK's own has none. */
+  uuid?: string;
   channel: PushableInputStream<SDKMessage>;
 }
 
@@ -29,7 +31,8 @@ export class PersistentQuery {
   readonly #controller = new AbortController();
   readonly #query: SdkQuery;
   #turn: Turn | null = null;
-  #stopping: { uuid: string; settle: () => void } | null = null;
+  #stopping: { uuid?: string; settle: () => void } | null = null;
+  #unheard: SDKMessage[] = [];
   #isEnded = false;
   #failure: Error | undefined;
   #liveTasks = 0;
@@ -51,19 +54,28 @@ export class PersistentQuery {
 
   /** Sub-agents and shells that go on between turns; they would die with the process. */
   get hasLiveTasks() {
-    return this.#liveTasks > 0;
+    return this.#liveTasks > 0 || this.hasUnpromptedTurn;
   }
 
-  /** The turn's own messages, up to its result. */
+  get hasUnpromptedTurn() {
+    return this.#unheard.length > 0;
+  }
+
+  /** The turn's messages up to its result, after those of an unprompted turn that nobody has read. */
   beginTurn(message: SDKUserMessage): AsyncIterable<SDKMessage> {
     const uuid = crypto.randomUUID();
-    const channel = createPushableInputStream<SDKMessage>();
-    if (this.#isEnded) channel.end();
-    else {
-      this.#turn = { uuid, channel };
-      this.#input.push({ ...message, uuid });
-    }
-    return channel.stream;
+    if (!this.#isEnded) this.#input.push({ ...message, uuid });
+    return this.#open(uuid);
+  }
+
+  /** The messages of the turn that the process began by itself, up to its result. */
+  followUnpromptedTurn(): AsyncIterable<SDKMessage> | undefined {
+    return this.hasUnpromptedTurn ? this.#open() : undefined;
+  }
+
+  /** The model that the process would ask next. */
+  async currentModel(): Promise<string> {
+    return (await this.#query.getContextUsage({ detail: 'summary' })).model;
   }
 
   /** Ends the turn at its next result; the process lives on. */
@@ -85,6 +97,7 @@ export class PersistentQuery {
    * the next process can continue it: ended outright, this one would go on for two seconds, with tools and all.
    */
   stop(): Promise<void> {
+    if (this.hasUnpromptedTurn) this.#open();
     const turn = this.#endTurn();
     if (!turn || this.#isEnded) {
       this.teardown('consumer-exit');
@@ -115,6 +128,14 @@ export class PersistentQuery {
     this.#host.onEnded(reason);
   }
 
+  #open(uuid?: string): AsyncIterable<SDKMessage> {
+    const channel = createPushableInputStream<SDKMessage>();
+    this.#turn = { uuid, channel };
+    for (const message of this.#unheard.splice(0)) this.#route(message);
+    if (this.#isEnded) this.#endTurn();
+    return channel.stream;
+  }
+
   #endTurn(): Turn | null {
     const turn = this.#turn;
     this.#turn = null;
@@ -124,7 +145,10 @@ export class PersistentQuery {
 
   async #consume(): Promise<void> {
     try {
-      for await (const message of this.#query) this.#route(message);
+      for await (const message of this.#query) {
+ if (message.type === 'system') this.#noteSystem(message);
+ this.#route(message);
+}
     } catch (error) {
       if (!this.#isEnded) this.#failure = error instanceof Error ? error : new Error(String(error));
       debug('[bg-lifecycle] persistent consumer error:', error);
@@ -133,19 +157,22 @@ export class PersistentQuery {
   }
 
   #route(message: SDKMessage): void {
-    if (message.type === 'system') this.#noteSystem(message);
-    const uuid = this.#stopping?.uuid ?? this.#turn?.uuid;
-    const isOwnResult = uuid !== undefined && message.type === 'result' && answers(message, uuid);
     if (this.#stopping) {
-      if (isOwnResult) this.#stopping.settle();
+      if (message.type === 'result' && answers(message, this.#stopping.uuid)) this.#stopping.settle();
       return;
     }
-    if (!this.#turn || (message.type === 'result' && !isOwnResult)) {
-      this.#host.onBetweenTurns(message);
-      return;
-    }
+    if (!this.#turn) return this.#routeBetweenTurns(message);
+    // What the SDK said by itself before it took up the user's message is part of this turn; its end is not.
+    if (message.type === 'result' && !answers(message, this.#turn.uuid)) return;
     this.#turn.channel.push(message);
-    if (isOwnResult) this.#endTurn();
+    if (message.type === 'result') this.#endTurn();
+  }
+
+  #routeBetweenTurns(message: SDKMessage): void {
+    if (this.hasUnpromptedTurn) return void this.#unheard.push(message);
+    if (!beginsTurn(message) || this.#isEnded) return this.#host.onBetweenTurns(message);
+    this.#unheard.push(message);
+    this.#host.onUnpromptedTurn();
   }
 
   #noteSystem(message: Extract<SDKMessage, { type: 'system' }>): void {
@@ -159,8 +186,11 @@ export class PersistentQuery {
   }
 }
 
+const beginsTurn = (message: SDKMessage) => message.type === 'system' && message.subtype === 'init';
+
 /** The SDK also runs turns of its own, when a background task ends; their results belong to nobody's message. */
-function answers(result: SDKResultMessage, uuid: string): boolean {
+function answers(result: SDKResultMessage, uuid: string | undefined): boolean {
+  if (uuid === undefined) return true;
   const answered = result.user_message_uuids ?? (result.user_message_uuid ? [result.user_message_uuid] : []);
   if (answered.length > 0) return answered.includes(uuid);
   return result.origin?.kind !== 'task-notification';

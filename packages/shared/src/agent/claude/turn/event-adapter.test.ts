@@ -49,6 +49,11 @@ it.each([
     ],
     [['b', false]],
   ],
+  [
+    'a sub-agent beside that of the agent',
+    [assistant([text('mine')]), assistant([text('aside')], { parent_tool_use_id: 'task' })],
+    [['aside', true]],
+  ],
   ['a replayed message', [assistant([text('a')], { isReplay: true }), delta('end_turn')], []],
 ])('gives the text of %s', async (_name, messages, expected) => {
   expect(texts(await adaptAll(...messages))).toEqual(expected);

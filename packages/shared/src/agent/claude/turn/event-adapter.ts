@@ -1,6 +1,7 @@
 import { isParentTaskTool } from '@velto/core/tool-names';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
 import type { AgentEvent, AgentEventOf, BackgroundTaskOutcome } from '../../backend/events.ts';
+import { CONVERSATION_CLEARED } from '../../backend/notices.ts';
 import { extractToolResults, extractToolStarts, ToolIndex, type ToolUseBlock } from '../../backend/tool-matching.ts';
 import { writeDiagnostic } from '../../../utils/debug.ts';
 import type {
@@ -12,6 +13,7 @@ import type {
   SDKToolProgressMessage,
   SdkSystemMessage,
 } from '../sdk-types.ts';
+import { retryStatus } from './api-retry.ts';
 import { messageTokens, usageOfResult, wholeInput, type MessageTokens } from './turn-usage.ts';
 import { buildWindowsSkillsDirError } from './windows-setup-error.ts';
 
@@ -106,7 +108,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (message.type !== 'stream_event') this.#debug(`SDK message: ${kindOf(message)}`);
     switch (message.type) {
       case 'assistant':
-        return this.#adaptAssistant(message);
+        return message.parent_tool_use_id ? this.subagentSteps(message) : this.#adaptAssistant(message);
       case 'stream_event':
         return this.#adaptStreamEvent(message);
       case 'user':
@@ -117,6 +119,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         return this.#adaptResult(message);
       case 'system':
         return this.#adaptSystem(message);
+      case 'conversation_reset':
+        return [{ type: 'info', message: CONVERSATION_CLEARED }];
       case 'auth_status':
         if (!message.error) return [];
         return [{ type: 'error', message: `Auth error: ${message.error}. Try running /auth to re-authenticate.` }];
@@ -124,6 +128,17 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         this.#debug(`Unhandled SDK message type: ${message.type}`);
         return [];
     }
+  }
+
+  /** A sub-agent's text is never streamed and never the answer, so it goes out at once. Its failure is only its own. */
+  subagentSteps(message: SDKMessage): AgentEvent[] {
+    if (message.type !== 'assistant' && message.type !== 'user') return [];
+    const parentToolUseId = message.parent_tool_use_id;
+    if (!parentToolUseId || ('isReplay' in message && message.isReplay)) return [];
+    if (message.type === 'user') return this.#adaptUser(message);
+    const text = textOfBlocks(message.message.content);
+    const starts = this.#startTools(blocksOf(message.message.content), parentToolUseId);
+    return text ? [{ type: 'text_complete', text, isIntermediate: true, parentToolUseId }, ...starts] : starts;
   }
 
   /** The text of a message whose end was never streamed. */
@@ -136,11 +151,11 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (message.error) return [await this.#callbacks.mapSDKError(message.error, textOfBlocks(content))];
     if ('isReplay' in message && message.isReplay) return [];
     const text = textOfBlocks(content);
-    const tokens = message.parent_tool_use_id === null && usage ? messageTokens(usage) : undefined;
+    const tokens = usage ? messageTokens(usage) : undefined;
     // The SDK's own messages, such as the answer to "/cost", have used nothing and say nothing about the context.
     const events = tokens && wholeInput(tokens) > 0 ? [this.#recordUsage(tokens)] : [];
     const starts = this.#startTools(blocksOf(content), message.parent_tool_use_id);
-    if (text) this.#holdText(text, id, message.parent_tool_use_id === null ? message.uuid : undefined);
+    if (text) this.#holdText(text, id, message.uuid);
     return [...events, ...starts];
   }
 
@@ -158,7 +173,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     this.#pending = { text: earlier + text, messageId, ...(uuid ? { uuid } : {}) };
   }
 
-  #takePendingText(isIntermediate: boolean, parent?: string | null): AgentEventOf<'text_complete'> | undefined {
+  #takePendingText(isIntermediate: boolean): AgentEventOf<'text_complete'> | undefined {
     const pending = this.#pending;
     this.#pending = undefined;
     if (!pending) return undefined;
@@ -166,12 +181,13 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       type: 'text_complete',
       text: pending.text,
       isIntermediate,
-      ...this.#place(parent),
+      ...this.#place(),
       ...(pending.uuid ? { sdkMessageUuid: pending.uuid } : {}),
     };
   }
 
   #adaptStreamEvent({ event, parent_tool_use_id: parent }: SDKPartialAssistantMessage): AgentEvent[] {
+    if (parent && event.type !== 'content_block_start') return [];
     switch (event.type) {
       case 'message_start':
         this.#debug('stream_event: message_start');
@@ -181,12 +197,12 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         this.#debug('stream_event: message_stop');
         return [];
       case 'message_delta': {
-        const complete = this.#takePendingText(event.delta.stop_reason === 'tool_use', parent);
+        const complete = this.#takePendingText(event.delta.stop_reason === 'tool_use');
         return complete ? [complete] : [];
       }
       case 'content_block_delta':
         if (event.delta.type !== 'text_delta') return [];
-        return [{ type: 'text_delta', text: event.delta.text, ...this.#place(parent) }];
+        return [{ type: 'text_delta', text: event.delta.text, ...this.#place() }];
       case 'content_block_start': {
         const block = event.content_block;
         return block.type === 'tool_use' ? this.#startTool(block.id, block.name, block.input, parent) : [];
@@ -265,6 +281,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         return [{ type: 'info', message: 'Compacted Conversation' }];
       case 'status':
         return message.status === 'compacting' ? [{ type: 'status', message: 'Compacting conversation...' }] : [];
+      case 'api_retry':
+        return [retryStatus(message)];
       case 'task_notification':
         return this.#adaptTaskNotification(message);
       default:
@@ -298,11 +316,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     ];
   }
 
-  #place(parent?: string | null) {
-    return {
-      ...(this.currentTurnId ? { turnId: this.currentTurnId } : {}),
-      ...(parent ? { parentToolUseId: parent } : {}),
-    };
+  #place() {
+    return this.currentTurnId ? { turnId: this.currentTurnId } : {};
   }
 
   #debug(message: string) {

@@ -1,6 +1,7 @@
 import type { AgentEvent, AgentEventOf, TurnUsage } from '../../backend/events.ts';
 import type { PendingSourceActivationRestart } from '../../backend/types.ts';
 import { SourceActivationDrainController } from '../../managers/source-activation-drain.ts';
+import { isRefusedKey } from './api-retry.ts';
 import type { ClaudeEventAdapter } from './event-adapter.ts';
 import type { SDKMessage, SDKResultMessage } from '../sdk-types.ts';
 
@@ -11,12 +12,13 @@ export interface TurnReaderHost {
   consumePendingRestart(): PendingSourceActivationRestart | null;
   /** Switches on the source that a failed call needed, if there is one. */
   activateSourceOf(event: AgentEventOf<'tool_result'>): Promise<void>;
-  onCompacted(): void;
+  /** The conversation was compacted or cleared: what the model had read is gone. */
+  onForgotten(): void;
   /** The SDK's usage is that of the whole conversation. */
   ownUsage(usage: TurnUsage): TurnUsage;
 }
 
-export type TurnEnd = 'result' | 'cut-off' | 'source-activated' | 'not-resumable';
+export type TurnEnd = 'result' | 'cut-off' | 'source-activated' | 'not-resumable' | 'key-refused';
 
 const NOT_RESUMABLE = /No conversation found with session ID|No message found with message\.uuid/;
 
@@ -39,6 +41,8 @@ export async function* readTurn(
   let end: TurnEnd = 'cut-off';
   for await (const message of messages) {
     if (isFailedResume(message)) return 'not-resumable';
+    if (isRefusedKey(message)) return 'key-refused';
+    if (message.type === 'conversation_reset') host.onForgotten();
     const activated = startsNextAnswer(message) ? drain.shouldFireAtBoundary() : null;
     if (activated) {
       yield activated;
@@ -53,7 +57,7 @@ export async function* readTurn(
       hasError ||= isError(event);
       if (!drain.observe(event, host.consumePendingRestart)) {
         if (event.type === 'tool_result' && event.isError) await host.activateSourceOf(event);
-        if (event.type === 'info' && event.message.startsWith('Compacted')) host.onCompacted();
+        if (event.type === 'info' && event.message.startsWith('Compacted')) host.onForgotten();
         // Once more, for a source that was switched on just now.
         drain.observe(event, host.consumePendingRestart);
       }

@@ -1,0 +1,141 @@
+import type { Message } from '@velto/core/index';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { Session, SessionEvent } from '@velto/shared/protocol/sessions';
+import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
+import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/scripted-turn';
+import { seedConnection, startTestServer, type TestServer } from '@velto/test-kit/server-process';
+import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { WsRpcClient } from '../../transport/ws-rpc-client.ts';
+
+const C = RPC_CHANNELS.sessions;
+const events: SessionEvent[] = [];
+let home: TestHome;
+let model: FakeModelServer;
+let server: TestServer;
+let client: WsRpcClient;
+let workspaceId: string;
+/** What the agent does when it hears that its sub-agent is done. */
+let report: ScriptedTurn;
+/** The sub-agent works until this file exists. */
+let release: string;
+
+function answer({ body }: RecordedRequest): ScriptedTurn {
+  if (!(body.tools as unknown[] | undefined)?.length) return { text: 'A title' };
+  const messages = body.messages as { role: string }[];
+  const all = JSON.stringify(messages);
+  const last = JSON.stringify(messages.slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1));
+  if (all.includes('SUBTASK') && !all.includes('Start research')) {
+    const command = `until [ -e ${release} ]; do sleep 0.05; done`;
+    return last.includes('tool_result') ? { text: 'Found it' } : { tools: [{ name: 'Bash', input: { command } }] };
+  }
+  if (last.includes('answered your question')) return { text: 'Thanks.' };
+  if (last.includes('tool_result')) return { text: 'It runs.' };
+  if (last.includes('Start research')) {
+    const input = { description: 'Research', prompt: 'SUBTASK', subagent_type: 'general-purpose' };
+    return { tools: [{ name: 'Agent', input: { ...input, run_in_background: true } }] };
+  }
+  return last.includes('task-notification') ? report : { text: 'Done.' };
+}
+
+beforeAll(async () => {
+  home = makeTestHome();
+  model = await startFakeAnthropic(answer);
+  await seedConnection(home, model.url);
+  server = await startTestServer(home);
+  const first = await server.connect();
+  workspaceId = ((await first.invoke(RPC_CHANNELS.workspaces.GET)) as { id: string }[])[0]!.id;
+  first.destroy();
+  client = await server.connect(workspaceId);
+  client.on(C.EVENT, (event) => events.push(event as SessionEvent));
+}, 60_000);
+
+afterAll(async () => {
+  client?.destroy();
+  await server?.stop();
+  await model?.close();
+  home?.dispose();
+});
+
+const read = async (id: string) => (await client.invoke(C.GET_MESSAGES, id)) as Session;
+const line = ({ role, content, parentToolUseId }: Message) => `${parentToolUseId ? 'sub-agent' : role}: ${content}`;
+const lines = async (id: string) => (await read(id)).messages.filter(({ role }) => role !== 'tool').map(line);
+const count = (id: string, type: string) => events.filter((event) => event.sessionId === id && event.type === type).length;
+const heard = (id: string, type: string, times = 1) =>
+  vi.waitFor(() => expect(count(id, type)).toBeGreaterThanOrEqual(times), 20_000);
+const create = async () => ((await client.invoke(C.CREATE, workspaceId, { permissionMode: 'allow-all' })) as Session).id;
+
+async function ask(id: string, message: string): Promise<void> {
+  const before = count(id, 'complete');
+  await client.invoke(C.SEND_MESSAGE, id, message);
+  await heard(id, 'complete', before + 1);
+}
+
+/** A session whose sub-agent ends after the turn that started it. */
+async function afterBackgroundWork(then: ScriptedTurn): Promise<string> {
+  const id = await create();
+  report = then;
+  release = join(home.path, `release-${id}`);
+  await ask(id, 'Start research');
+  writeFileSync(release, '');
+  await heard(id, 'turn_started');
+  return id;
+}
+
+describe('an agent that goes on by itself', { timeout: 60_000 }, () => {
+  it('is heard, after what its sub-agent said', async () => {
+    const id = await afterBackgroundWork({ text: 'The report' });
+    await heard(id, 'complete', 2);
+    expect(await lines(id)).toEqual([
+      'user: Start research',
+      'assistant: It runs.',
+      'sub-agent: Found it',
+      'info: Continuing after background work',
+      'assistant: The report',
+    ]);
+  });
+
+  it('can be stopped', async () => {
+    const path = join(home.path, 'too-late.txt');
+    const tools = [{ name: 'Write', input: { file_path: path, content: '' } }];
+    const id = await afterBackgroundWork({ text: 'word '.repeat(50), tools, stallAfter: 5 });
+    expect((await read(id)).isProcessing).toBe(true);
+    await client.invoke(C.CANCEL, id, false);
+    await heard(id, 'complete', 2);
+    expect((await lines(id)).at(-1)).toBe('info: Response interrupted');
+    expect(existsSync(path)).toBe(false);
+  });
+
+  it('can ask a question', async () => {
+    const id = await afterBackgroundWork({ tools: [{ name: 'mcp__session__AskUser', input: { question: 'Red?' } }] });
+    await heard(id, 'question_request');
+    await client.invoke(C.ANSWER_QUESTION, id, 'yes', false);
+    await vi.waitFor(async () => expect((await lines(id)).at(-1)).toBe('assistant: Thanks.'), 20_000);
+  });
+});
+
+describe("the agent's own commands", { timeout: 60_000 }, () => {
+  it('tell that the memory was cleared', async () => {
+    const id = await create();
+    await ask(id, 'Hello');
+    await ask(id, '/clear');
+    expect((await lines(id)).at(-1)).toMatch(/^info: Memory cleared/);
+  });
+
+  it("change the session's model too", async () => {
+    const id = await create();
+    await ask(id, '/model haiku');
+    await heard(id, 'session_model_changed');
+    await ask(id, 'Hello');
+    expect((await read(id)).model).toMatch(/^claude-haiku/);
+  });
+});
+
+it('stops a message that came in the same read', { timeout: 60_000 }, async () => {
+  const ids = await Promise.all([create(), create(), create()]);
+  await Promise.all(ids.flatMap((id) => [client.invoke(C.SEND_MESSAGE, id, 'Hi'), client.invoke(C.CANCEL, id, false)]));
+  for (const id of ids) expect(await lines(id)).toContain('info: Response interrupted');
+});

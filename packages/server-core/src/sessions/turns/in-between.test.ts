@@ -1,0 +1,107 @@
+import { addLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { startEngine, type Script, type TestEngine } from '../engine-fixture.ts';
+
+let engine: TestEngine;
+beforeEach(() => void freshConfigFolder());
+afterEach(() => engine.close());
+
+const echo: Script = ({ message }) => [{ type: 'text_complete', text: `Re: ${message}` }, { type: 'complete' }];
+const messages = async (id: string) => (await engine.manager.getSession(id))!.messages;
+const texts = async (id: string) => (await messages(id)).map(({ content }) => content);
+
+async function begin(script: Script): Promise<string> {
+  engine = await startEngine(script);
+  return (await engine.manager.createSession(engine.workspaceId)).id;
+}
+
+async function restart(): Promise<void> {
+  await engine.close();
+  engine = await startEngine(echo);
+}
+
+/** A turn that is in mid-answer, with a second message handed into it. */
+async function beginSteered(): Promise<string> {
+  const id = await begin(async function* ({ agent, stopped }) {
+    let unread: string | undefined;
+    agent.redirect = (text) => Boolean((unread = text));
+    agent.takeSteering = () => unread;
+    yield { type: 'text_delta', text: 'Half' };
+    await stopped;
+  });
+  const connection = { slug: 'steering', name: 'Steering', providerType: 'anthropic', authType: 'api_key' } as const;
+  addLlmConnection({ ...connection, midStreamBehavior: 'steer', createdAt: 0 } as never);
+  void engine.ask(id, 'one');
+  await engine.heard('text_delta', id);
+  await engine.ask(id, 'two');
+  return id;
+}
+
+it.each(['quit', 'closed workspace'])('tells of a cut answer and answers an unread message after a %s', async (end) => {
+  const id = await beginSteered();
+  if (end !== 'quit') await engine.manager.closeWorkspace(engine.workspaceId);
+  await restart();
+  const whole = ['one', 'Half', 'Response interrupted', 'two', 'Re: two'];
+  await messages(id);
+  await vi.waitFor(async () => expect(await texts(id)).toEqual(whole), 10_000);
+  await engine.heard('complete', id);
+  await restart();
+  expect(await texts(id)).toEqual(whole);
+});
+
+it('does not send again what the agent had read', async () => {
+  const id = await beginSteered();
+  engine.agents[0]!.onBackgroundEvent!({ type: 'steering_taken' });
+  await restart();
+  expect((await messages(id)).filter(({ isQueued }) => isQueued)).toEqual([]);
+});
+
+it('tells of a stop once, also after a restart', async () => {
+  const id = await beginSteered();
+  await engine.manager.cancelProcessing(id);
+  await restart();
+  expect(await texts(id)).toEqual(['one', 'Half', 'Response interrupted']);
+});
+
+it("keeps a sub-agent's text apart from the answer that is arriving", async () => {
+  const id = await begin(() => [
+    { type: 'text_delta', text: 'My ' },
+    { type: 'text_complete', text: 'Aside', parentToolUseId: 't1' },
+    { type: 'text_delta', text: 'answer' },
+  ]);
+  await engine.ask(id, 'Go');
+  expect(await texts(id)).toEqual(['Go', 'My answer', 'Aside']);
+  expect(engine.manager.getSessionFinalText(id)).toBe('My answer');
+});
+
+it("goes on asking for a sub-agent's call when the turn that started it has ended", async () => {
+  const id = await begin(function* ({ agent }) {
+    yield { type: 'tool_start', toolName: 'Task', toolUseId: 't1', input: {} };
+    yield { type: 'task_backgrounded', toolUseId: 't1', taskId: 'task' };
+    yield { type: 'tool_start', toolName: 'Bash', toolUseId: 't2', input: {}, parentToolUseId: 't1' };
+    agent.onPermissionRequest?.({ requestId: 'r1', toolUseId: 't2', toolName: 'Bash', description: '' });
+  });
+  await engine.ask(id, 'Go');
+  expect(engine.events(id).slice(-2)).toMatchObject([{ type: 'complete' }, { type: 'permission_request' }]);
+  engine.agents[0]!.onBackgroundEvent!({ type: 'task_completed', taskId: 'task', status: 'stopped' });
+  expect(engine.manager.getOpenPermissionRequests(id)).toEqual([]);
+});
+
+it('cancels a question that was passed over, and gives its late answer to no other', async () => {
+  const id = await begin(async function* (asked) {
+    const { message, agent } = asked;
+    if (!message.startsWith('q')) return yield* echo(asked);
+    await agent.onQuestionAsked?.({ sessionId: id, requestId: message, question: 'Red?' } as never);
+  });
+  const states = async () => (await messages(id)).flatMap(({ questionStatus }) => questionStatus ?? []);
+  await engine.ask(id, 'q1');
+  await engine.ask(id, 'Never mind');
+  expect(engine.manager.isAwaitingAnswer(id)).toBe(false);
+  expect(await engine.heard('question_answered', id)).toMatchObject({ requestId: 'q1', cancelled: true });
+  await engine.ask(id, 'q2');
+  await engine.manager.answerQuestion(id, 'late', false, 'q1');
+  expect(await states()).toEqual(['cancelled', 'pending']);
+  await engine.manager.answerQuestion(id, 'yes', false, 'q2');
+  expect(await states()).toEqual(['cancelled', 'answered']);
+});
