@@ -5,7 +5,10 @@ import type { AgentEvent, SessionState } from './types.ts';
 
 const idle: SessionState = { session: { ...createEmptySession('s', 'w'), isProcessing: false }, streaming: null };
 const after = (...events: object[]) =>
-  events.reduce<SessionState>((state, event) => processEvent(state, { sessionId: 's', ...event } as AgentEvent).state, idle).session;
+  events.reduce<SessionState>(
+    (state, event) => processEvent(state, { sessionId: 's', ...event } as AgentEvent).state,
+    idle,
+  ).session;
 
 it('shows a turn that the agent began by itself as running', () => {
   const message = { id: 'm', role: 'info', content: 'Continuing', timestamp: 1 };

@@ -15,7 +15,9 @@ export function behindStartGate(server: RpcServer, deps: HandlerDeps): Pick<RpcS
       const gated: AnyHandler = async (...request) => {
         await deps.sessionManager
           .waitForInit()
-          .catch((error: unknown) => deps.platform.logger.error(`${channel} continuing after initialization failure:`, error));
+          .catch((error: unknown) =>
+            deps.platform.logger.error(`${channel} continuing after initialization failure:`, error),
+          );
         return (handler as AnyHandler)(...request);
       };
       server.handle(channel, gated as typeof handler);

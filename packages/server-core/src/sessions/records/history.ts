@@ -53,7 +53,7 @@ export class SessionHistory {
   #take(session: ManagedSession, stored: StoredSession): void {
     session.messages = stored.messages.map(storedToMessage);
     settleAfterRestart(session.messages);
-    if (stored.isTurnRunning) session.messages.push(interruptedNotice());
+    if (wasCutOff(stored)) session.messages.push(interruptedNotice());
     session.isTurnRunning = undefined;
     session.tokenUsage = stored.tokenUsage;
     // The only header field that lists leave out.
@@ -180,6 +180,12 @@ export function withStreamingReply({ messages, streaming }: ManagedSession): Mes
   const { text, turnId, parentToolUseId } = streaming;
   const reply = createMessage('assistant', text, { turnId, parentToolUseId, isStreaming: true });
   return withReply(messages, reply, streaming);
+}
+
+/** A message that was only appended is newer than the header, which then knows nothing of its turn. */
+function wasCutOff({ isTurnRunning, lastUsedAt, messages }: StoredSession): boolean {
+  const last = messages.findLast(({ isQueued }) => !isQueued);
+  return isTurnRunning === true || (last?.type === 'user' && (last.timestamp ?? 0) > lastUsedAt);
 }
 
 function snapshot(session: ManagedSession): StoredSession {

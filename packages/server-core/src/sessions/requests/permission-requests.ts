@@ -35,7 +35,9 @@ function runsInBackground(session: ManagedSession, toolUseId: string | undefined
   const parent = toolUseId && findTool(session.messages, toolUseId)?.parentToolUseId;
   if (!parent) return false;
   const tasks = [...session.background.tasks.values()];
-  return tasks.some((task) => task.toolUseId === parent && task.status === 'running') || runsInBackground(session, parent);
+  return (
+    tasks.some((task) => task.toolUseId === parent && task.status === 'running') || runsInBackground(session, parent)
+  );
 }
 
 /** Tool calls that wait for the user's yes or no; the agent stays inside the call meanwhile. */

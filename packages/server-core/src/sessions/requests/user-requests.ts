@@ -105,9 +105,11 @@ export class UserRequests {
   async answerQuestion(sessionId: string, answer: string, cancelled = false, requestId?: string): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (session) this.#engine.history.ensureLoaded(session);
-    const question = session && openQuestions(session).findLast(
-      ({ questionRequestId }) => requestId === undefined || questionRequestId === requestId,
-    );
+    const question =
+      session &&
+      openQuestions(session).findLast(
+        ({ questionRequestId }) => requestId === undefined || questionRequestId === requestId,
+      );
     if (!session || !question) {
       return sessionLogger().warn(`Cannot answer question - no pending question for session ${sessionId}`);
     }

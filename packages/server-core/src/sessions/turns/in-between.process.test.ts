@@ -63,10 +63,12 @@ afterAll(async () => {
 const read = async (id: string) => (await client.invoke(C.GET_MESSAGES, id)) as Session;
 const line = ({ role, content, parentToolUseId }: Message) => `${parentToolUseId ? 'sub-agent' : role}: ${content}`;
 const lines = async (id: string) => (await read(id)).messages.filter(({ role }) => role !== 'tool').map(line);
-const count = (id: string, type: string) => events.filter((event) => event.sessionId === id && event.type === type).length;
+const count = (id: string, type: string) =>
+  events.filter((event) => event.sessionId === id && event.type === type).length;
 const heard = (id: string, type: string, times = 1) =>
   vi.waitFor(() => expect(count(id, type)).toBeGreaterThanOrEqual(times), 20_000);
-const create = async () => ((await client.invoke(C.CREATE, workspaceId, { permissionMode: 'allow-all' })) as Session).id;
+const create = async () =>
+  ((await client.invoke(C.CREATE, workspaceId, { permissionMode: 'allow-all' })) as Session).id;
 
 async function ask(id: string, message: string): Promise<void> {
   const before = count(id, 'complete');

@@ -80,7 +80,13 @@ it("goes on asking for a sub-agent's call when the turn that started it has ende
     yield { type: 'tool_start', toolName: 'Task', toolUseId: 't1', input: {} };
     yield { type: 'task_backgrounded', toolUseId: 't1', taskId: 'task' };
     yield { type: 'tool_start', toolName: 'Bash', toolUseId: 't2', input: {}, parentToolUseId: 't1' };
-    agent.onPermissionRequest?.({ requestId: 'r1', toolUseId: 't2', toolName: 'Bash', description: '' });
+    agent.onPermissionRequest?.({
+      requestId: 'r1',
+      toolUseId: 't2',
+      toolName: 'Bash',
+      command: 'make',
+      description: '',
+    });
   });
   await engine.ask(id, 'Go');
   expect(engine.events(id).slice(-2)).toMatchObject([{ type: 'complete' }, { type: 'permission_request' }]);

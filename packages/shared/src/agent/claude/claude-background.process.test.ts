@@ -13,8 +13,8 @@ beforeAll(async () => {
   claude = await startClaudeFixture();
   agent = claude.createAgent();
   agent.onBackgroundEvent = (event) => {
- if (event.type !== 'subagent_step' && event.type !== 'unprompted_turn') events.push(event);
-};
+    if (event.type !== 'subagent_step' && event.type !== 'unprompted_turn') events.push(event);
+  };
   setPermissionMode('session', 'allow-all');
 });
 afterAll(() => claude.dispose());

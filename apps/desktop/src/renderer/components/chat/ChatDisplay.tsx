@@ -50,7 +50,9 @@ function Transcript({
   const first = Math.max(0, turns.length - visibleCount);
   const lastUserTurn = turns.findLastIndex((turn) => turn.type === 'user' && !turn.message.isQueued);
   const firstWaiting = turns.findIndex((turn) => turn.type === 'user' && turn.message.isQueued);
-  const startTime = messages.findLast(({ role, isQueued, statusType }) => (role === 'user' && !isQueued) || statusType === 'unprompted_turn')?.timestamp;
+  const startTime = messages.findLast(
+    ({ role, isQueued, statusType }) => (role === 'user' && !isQueued) || statusType === 'unprompted_turn',
+  )?.timestamp;
   const activeStep = turns.at(firstWaiting < 0 ? -1 : firstWaiting - 1);
   const todo =
     activeStep?.type === 'assistant' ? activeStep.todos?.find(({ status }) => status === 'in_progress') : undefined;

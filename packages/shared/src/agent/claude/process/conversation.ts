@@ -113,7 +113,7 @@ export class ClaudeConversation {
           onSessionId: (id) => this.#noteSessionId(id),
           onBetweenTurns: (between) => this.routeBackgroundMessage(between),
           onUnpromptedTurn: () => this.#host.onBackgroundEvent({ type: 'unprompted_turn' }),
- onEnded: (reason) => this.#host.onBackgroundEvent({ type: 'background_query_ended', reason }),
+          onEnded: (reason) => this.#host.onBackgroundEvent({ type: 'background_query_ended', reason }),
         },
       );
     }

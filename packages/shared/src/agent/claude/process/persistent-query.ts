@@ -146,9 +146,9 @@ export class PersistentQuery {
   async #consume(): Promise<void> {
     try {
       for await (const message of this.#query) {
- if (message.type === 'system') this.#noteSystem(message);
- this.#route(message);
-}
+        if (message.type === 'system') this.#noteSystem(message);
+        this.#route(message);
+      }
     } catch (error) {
       if (!this.#isEnded) this.#failure = error instanceof Error ? error : new Error(String(error));
       debug('[bg-lifecycle] persistent consumer error:', error);

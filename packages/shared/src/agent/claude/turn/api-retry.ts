@@ -14,4 +14,8 @@ function reasonOf({ error_status: status }: ApiRetry): string {
   return "The model's server reported an error, trying again...";
 }
 
-export const retryStatus = (retry: ApiRetry): AgentEvent => ({ type: 'status', message: reasonOf(retry), isRetry: true });
+export const retryStatus = (retry: ApiRetry): AgentEvent => ({
+  type: 'status',
+  message: reasonOf(retry),
+  isRetry: true,
+});

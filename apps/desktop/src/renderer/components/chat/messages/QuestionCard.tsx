@@ -15,10 +15,12 @@ export function QuestionCard({ message, sessionId }: { message: Message; session
   const isOpen = questionStatus === 'pending' && !isSent;
   const answer = (value: string, isCancelled = false) => {
     setSent(true);
-    desktopApi().answerQuestion(sessionId, value, isCancelled, message.questionRequestId).catch((error: unknown) => {
- setSent(false);
- reportError(error);
-});
+    desktopApi()
+      .answerQuestion(sessionId, value, isCancelled, message.questionRequestId)
+      .catch((error: unknown) => {
+        setSent(false);
+        reportError(error);
+      });
   };
   const skip = (
     <Button type="button" variant="ghost" className="self-start" onClick={() => answer('', true)}>
