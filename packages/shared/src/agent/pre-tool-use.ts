@@ -18,7 +18,7 @@ export { resolveSkillPlugin, stripToolMetadata, stripToolMetadata as stripMcpMet
 export { shouldPromptInAskMode } from './pre-tool-use/prompt.ts';
 export type * from './pre-tool-use/types.ts';
 
-/** The agent's own tools, by the names that these checks know. A tool that is not here is not checked. */
+/** The agent's own tools, by the names that these checks know. */
 export const BUILT_IN_TOOLS: ReadonlySet<string> = new Set(
   [
     'Bash Read Write Edit Glob Grep WebFetch WebSearch Task TaskOutput TodoWrite MultiEdit NotebookEdit KillShell',

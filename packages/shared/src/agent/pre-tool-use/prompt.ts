@@ -1,6 +1,7 @@
 import { validateCommandLine } from '../../permissions/commands/index.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
+import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
 import { isCoveredByApprovals } from '../../permissions/approvals/permission-coverage.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
@@ -41,8 +42,9 @@ export function shouldPromptInAskMode(
   if (FILE_WRITE_TOOLS.has(toolName)) return askAboutFile(question);
   if (toolName === 'Bash') return askAboutCommand(question);
   // Before the other tools of sources: its question must show what the call does, and its approval must cover only that.
-  if (isApiTool(toolName, input)) return askAboutApi(question);
-  return toolName.startsWith('mcp__') ? askAboutMcpTool(question) : undefined;
+  if (isApiTool(toolName)) return askAboutApi(question);
+  if (toolName.startsWith('mcp__')) return askAboutMcpTool(question);
+  return isHarmlessOwnTool(toolName, input) ? undefined : askAboutOtherTool(question);
 }
 
 function wasApproved({ manager, debug }: Question, key: string): boolean {
@@ -87,6 +89,14 @@ function askAboutApi(question: Question): AskModePrompt | undefined {
     return undefined;
   }
   return { promptType: 'api_mutation', description: `API: ${command}`, command };
+}
+
+/** Nothing here knows what the tool does, so the user sees all that it was given. */
+function askAboutOtherTool(question: Question): AskModePrompt | undefined {
+  const { toolName, input } = question;
+  if (wasApproved(question, toolName)) return undefined;
+  const command = `${toolName} ${JSON.stringify(input, null, 2)}`;
+  return { promptType: 'mcp_mutation', description: `Tool: ${toolName}`, command };
 }
 
 function askAboutMcpTool(question: Question): AskModePrompt | undefined {

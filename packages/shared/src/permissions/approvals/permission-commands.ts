@@ -40,11 +40,23 @@ const INLINE_CODE: readonly [name: RegExp, option: RegExp][] = [
   [/^php[\d.]*$/, /^-[rRBE]/],
 ];
 
+/** Whether the names of files could become the very words that decide about consent: "git pus?", "node *". */
+function hidesArguments({ words }: SimpleCommand, base: string): boolean {
+  const [, first] = words;
+  const patterns = words.filter(({ isPattern }) => isPattern);
+  if (!first || patterns.length === 0) return false;
+  if (base === 'git') return first.isPattern || first.value.startsWith('-');
+  if (base.endsWith('awk')) return true;
+  const hasRiskyOptions = base === 'find' || INLINE_CODE.some(([name]) => name.test(base));
+  return hasRiskyOptions && patterns.some(({ text }) => /^[*?[]/.test(text));
+}
+
 /** What must be asked for each time, however often its program was allowed. */
 export function needsConsentEachTime(command: SimpleCommand): boolean {
   const base = commandBaseName(command.name);
   const args = command.words.slice(1).map(({ value }) => value);
   if (DANGEROUS_COMMANDS.includes(base) || RUNNERS.has(base) || hasDangerousArguments(command)) return true;
+  if (hidesArguments(command, base)) return true;
   // Options may stand between the two words, and an alias given with "-c" runs anything.
   if (base === 'git') return args.some((arg) => isDangerousCommand(`git ${arg}`) || /^-c|^--(?:config|exec)/.test(arg));
   return INLINE_CODE.some(

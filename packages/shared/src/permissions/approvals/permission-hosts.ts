@@ -9,17 +9,18 @@ const ADDRESS = /^https?:\/\/([\w.-]+)(?::\d+)?(?:\/[^\s\\{}[\]]*)?$/i;
 
 /** Whether curl or wget only talks to hosts that the user allowed. */
 export function reachesOnly(command: SimpleCommand, base: string, isAllowedHost: (host: string) => boolean): boolean {
-  const args = command.words.slice(1).map(({ value }) => value);
+  const args = command.words.slice(1);
   let addresses = 0;
   for (let index = 0; index < args.length; index++) {
-    const arg = args[index]!;
+    const arg = args[index]!.value;
     const host = ADDRESS.exec(arg)?.[1];
     if (host !== undefined) {
       if (!isAllowedHost(host)) return false;
       addresses++;
     } else if (base === 'curl' && CURL_VALUES.test(arg)) {
-      // "@name" stands for the content of a file.
-      if (args[++index]?.startsWith('@') ?? true) return false;
+      const given = args[++index];
+      // "@name" stands for the content of a file, and a pattern may become any words.
+      if (!given || given.isPattern || given.value.startsWith('@')) return false;
     } else if (!(base === 'curl' ? CURL_FLAGS : WGET_FLAGS).test(arg)) {
       return false;
     }

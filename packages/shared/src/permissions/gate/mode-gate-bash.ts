@@ -11,7 +11,7 @@ import {
   withinTime,
 } from '../commands/index.ts';
 import type { GateResult } from './mode-gate.ts';
-import { expandHome, isPathWithinDirectory } from './mode-paths.ts';
+import { expandHome, isGitPath, isPathWithinDirectory } from './mode-paths.ts';
 import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 
 export interface SessionFolders {
@@ -35,6 +35,7 @@ export function gateBash(command: unknown, config: MergedPermissionsConfig, fold
   if (!rejection) return { allowed: true };
   const target = outsideTarget(command, rejection, folders);
   if (target === undefined) return { allowed: false, reason: formatBashRejectionMessage(rejection, config) };
+  if (isGitPath(target)) return refuseGitWrite(target, config);
   debug(`[Mode] Write target "${target}" is not in plans or data folder`);
   const heading = 'Write blocked (Explore mode) - target not in allowed folders:';
   return { allowed: false, reason: folderMessage(heading, target, config, folders) };
@@ -42,7 +43,7 @@ export function gateBash(command: unknown, config: MergedPermissionsConfig, fold
 
 /** A relative path hangs on the folder that the shell is in by then, so it is never inside. */
 function isInSessionFolder(path: string, { plansFolderPath: plans, dataFolderPath: data }: SessionFolders): boolean {
-  if (!isAbsolute(expandHome(path))) return false;
+  if (!isAbsolute(expandHome(path)) || isGitPath(path)) return false;
   const name =
     plans && isPathWithinDirectory(path, plans) ? 'plans' : data && isPathWithinDirectory(path, data) ? 'data' : '';
   if (name) debug(`[Mode] Allowing write to ${name} folder: ${path}`);
@@ -70,6 +71,11 @@ function findTargetInText(command: string, { type }: BashRejectionReason): strin
     return undefined;
   }
 }
+
+export const refuseGitWrite = (path: string, { displayName, shortcutHint }: MergedPermissionsConfig): GateResult => ({
+  allowed: false,
+  reason: `Writing to ${path} is blocked in ${displayName}: what stands in ".git" can make git run programs. Switch to Ask or Allow All mode (${shortcutHint}) to make changes.`,
+});
 
 export function folderMessage(
   heading: string,

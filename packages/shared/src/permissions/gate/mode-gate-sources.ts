@@ -4,13 +4,10 @@ import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 type ToolInput = Record<string, unknown>;
 
 /**
- * API sources have one tool whose call names method and path. A foreign server may call a tool "api_delete_user"; without
- * either field it is judged like its other tools, or it would pass for a GET.
+ * An API source has one tool, named after it, whose call names method and path. A foreign server may call a tool
+ * "api_delete_file"; it is judged like its other tools, or it would pass for a GET.
  */
-export function isApiTool(toolName: string, input: ToolInput): boolean {
-  if (toolName.startsWith('api_')) return true;
-  return toolName.startsWith('mcp__') && toolName.includes('__api_') && ('method' in input || 'path' in input);
-}
+export const isApiTool = (toolName: string): boolean => /^(?:api_|mcp__(.+)__api_\1$)/.test(toolName);
 
 export function apiCallOf({ method, path }: ToolInput): { method: string; path: string | undefined } {
   return {

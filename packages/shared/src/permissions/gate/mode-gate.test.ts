@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { makeSessionFixture, type SessionFixture } from '../../agent/pre-tool-use/fixture.ts';
 
 let session: SessionFixture;
@@ -8,7 +8,10 @@ beforeEach(() => {
   session = makeSessionFixture();
   session.setMode('safe');
 });
-afterEach(() => session.dispose());
+afterEach(() => {
+  vi.restoreAllMocks();
+  session.dispose();
+});
 
 /** The first line of a refusal, or "allow". */
 function judge(toolName: string, input: Record<string, unknown> = {}): string {
@@ -16,7 +19,7 @@ function judge(toolName: string, input: Record<string, unknown> = {}): string {
   return result.type === 'block' ? result.reason.split('\n')[0]! : result.type;
 }
 
-it.each([
+it.each<[string, object, string]>([
   ['Read', {}, 'allow'],
   ['Skill', {}, 'allow'],
   ['mcp__session__SubmitPlan', {}, 'allow'],
@@ -32,11 +35,14 @@ it.each([
   ['mcp__acme__api_acme', { path: '/users' }, 'allow'],
   ['mcp__acme__api_acme', { method: 'POST', path: '/users' }, 'API POST /users is blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
   ['api_acme', { method: 'delete' }, 'API delete  is blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
+  ...['drop_view', 'rename_list', 'search_replace', 'searchReplace', 'getOrCreateUser', 'list_prune', 'Task', 'wipe__Read', 'browser_tool', 'api_delete_file', 'api_acme_purge'].map(
+    (name): [string, object, string] => [`mcp__acme__${name}`, { path: '/a' }, 'MCP write operations are blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
+  ),
   ['Bash', {}, 'Bash command is missing or invalid. Switch to Ask or Allow All mode (SHIFT+TAB) to run it.'],
   ['Bash', { command: 'git status' }, 'allow'],
   ['Bash', { command: 'rm -rf build' }, 'Bash command `rm -rf build` is not in the read-only allowlist.'],
 ])('answers %s %j in Explore mode', (toolName, input, answer) => {
-  expect(judge(toolName, input)).toBe(answer);
+  expect(judge(toolName, { ...input })).toBe(answer);
 }); // prettier-ignore
 
 it.each([
@@ -87,4 +93,48 @@ it('follows the rules of the workspace and keeps those of a source to the source
   expect(judge('mcp__linear__close_issue')).toBe('allow');
   expect(judge('mcp__acme__close_issue')).toContain('blocked');
   expect(judge('api_linear', { method: 'post', path: '/search' })).toBe('allow');
+});
+
+it.each([
+  ['Agent', {}, 'allow', 'allow'],
+  ['TaskStop', {}, 'allow', 'allow'],
+  ['Task', { isolation: 'worktree' }, 'block', 'prompt'],
+  ['Agent', { isolation: 'remote' }, 'block', 'prompt'],
+  ['Workflow', { script: 'x' }, 'block', 'prompt'],
+  ['EnterWorktree', {}, 'block', 'prompt'],
+  ['bash', { command: 'rm a' }, 'block', 'prompt'],
+])('answers %s %j with %s in Explore and %s in Ask', (toolName, input, explore, ask) => {
+  const answers = (['safe', 'ask', 'allow-all'] as const).map((mode) => {
+    session.setMode(mode);
+    return session.check(toolName, input).type;
+  });
+  expect(answers).toEqual([explore, ask, 'allow']);
+});
+
+it.each(['.git', '.git/config', 'a/.GiT/hooks/x', '.git./config', 'GIT~1/config', '.g\u200Cit/config', 'link/config'])(
+  'lets nobody write a repository as %s',
+  (name) => {
+    const { plans, root } = session;
+    mkdirSync(join(plans, 'old/.git'), { recursive: true });
+    symlinkSync(join(plans, 'old/.git'), join(plans, 'link'));
+    session.writeRules({ allowedWritePaths: [`${root}/**`] });
+    const path = join(plans, name);
+    expect(session.check('Write', { file_path: path }).type).toBe('block');
+    expect(session.check('Bash', { command: `echo x > '${path}'` }).type).toBe('block');
+    expect(judge('Write', { file_path: join(plans, 'a.git/.gitignore') })).toBe('allow');
+  },
+);
+
+it('keeps the output of a script out of a repository too', () => {
+  expect(session.check('mcp__session__transform_data', { outputFile: '.git' }).type).toBe('block');
+});
+
+it.each([
+  [String.raw`cat C:\work\a.txt`, true],
+  [String.raw`cat "C:\work\a.txt"`, true],
+  [String.raw`echo "a\" '" ; rm x ; echo "' \"b"`, false],
+  [String.raw`echo c:\' ; rm x ; echo c:\'`, false],
+])('judges on Windows the line that runs: %s', (command, isAllowed) => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  expect(judge('Bash', { command }) === 'allow').toBe(isAllowed);
 });

@@ -1,10 +1,10 @@
-import { isBrowserToolNameOrAlias } from '@velto/session-tools-core/browser-tool-names';
 import { getSessionSafeAllowedToolNames } from '@velto/session-tools-core/tool-defs';
 import { FEATURE_FLAGS } from '../../feature-flags.ts';
 import { debug } from '../../utils/debug.ts';
-import { folderMessage, gateBash, type SessionFolders } from './mode-gate-bash.ts';
+import { folderMessage, gateBash, refuseGitWrite, type SessionFolders } from './mode-gate-bash.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool, isReadOnlyMcpToolWithConfig } from './mode-gate-sources.ts';
-import { isPathWithinDirectory, matchesAllowedWritePath } from './mode-paths.ts';
+import { isGitPath, isPathWithinDirectory, matchesAllowedWritePath } from './mode-paths.ts';
+import { FILE_WRITE_TOOLS, isHarmlessOwnTool } from './tool-kinds.ts';
 import type { PermissionMode } from '../mode-types.ts';
 import {
   permissionsConfigCache,
@@ -12,6 +12,8 @@ import {
   type PermissionsContext,
 } from '../rules/permissions-config.ts';
 import { SAFE_MODE_CONFIG } from '../rules/permissions-merge.ts';
+
+export { FILE_WRITE_TOOLS } from './tool-kinds.ts';
 
 export type GateResult = { allowed: true } | { allowed: false; reason: string };
 
@@ -21,22 +23,6 @@ export interface GateOptions extends SessionFolders {
 }
 
 type ToolInput = Record<string, unknown>;
-
-export const ALWAYS_ALLOWED_TOOLS = [
-  'Read',
-  'Glob',
-  'Grep',
-  'Task',
-  'TaskOutput',
-  'WebFetch',
-  'WebSearch',
-  'TodoWrite',
-  'SubmitPlan',
-  'LSP',
-  'browser_tool',
-] as const;
-
-export const FILE_WRITE_TOOLS: ReadonlySet<string> = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit']);
 
 const ALLOWED: GateResult = { allowed: true };
 const refuse = (reason: string): GateResult => ({ allowed: false, reason });
@@ -51,10 +37,8 @@ export function shouldAllowToolInMode(
 ): GateResult {
   if (mode === 'allow-all' || mode === 'ask') return ALLOWED;
   const config = configFor(options.permissionsContext);
-  const isAlwaysAllowed = ALWAYS_ALLOWED_TOOLS.some((name) => toolName === name || toolName.endsWith(`__${name}`));
   // A file of the user's may block a tool that is otherwise always allowed.
-  if (isAlwaysAllowed && !config.blockedTools.has(toolName)) return ALLOWED;
-  if (isBrowserToolNameOrAlias(toolName) && !config.blockedTools.has(toolName)) return ALLOWED;
+  if (isHarmlessOwnTool(toolName, toolInput) && !config.blockedTools.has(toolName)) return ALLOWED;
   if (toolName === 'Bash' && !config.blockedTools.has(toolName)) return gateBash(toolInput.command, config, options);
   const path = FILE_WRITE_TOOLS.has(toolName) ? writtenPath(toolName, toolInput) : undefined;
   return (
@@ -81,6 +65,7 @@ function gateFileWrite(
   config: MergedPermissionsConfig,
   folders: SessionFolders,
 ): GateResult | undefined {
+  if (isGitPath(path)) return refuseGitWrite(path, config);
   const { plansFolderPath: plans, dataFolderPath: data } = folders;
   if (plans) debug(`[Mode] Checking plans folder exception: path="${path}", plansDir="${plans}"`);
   const allow = (how: string) => {
@@ -101,6 +86,8 @@ function gateOther(toolName: string, input: ToolInput, config: MergedPermissions
   const { displayName, shortcutHint } = config;
   if (toolName.startsWith('mcp__velto-agents-docs__')) return ALLOWED;
   if (toolName.startsWith('mcp__session__')) {
+    const output = text(input.outputFile);
+    if (output && isGitPath(output)) return refuseGitWrite(output, config);
     const safeNames = getSessionSafeAllowedToolNames({
       prefix: 'mcp__session__',
       includeDeveloperFeedback: FEATURE_FLAGS.developerFeedback,
@@ -111,9 +98,10 @@ function gateOther(toolName: string, input: ToolInput, config: MergedPermissions
           `Session configuration changes are blocked in ${displayName}. Switch to Ask or Allow All mode (${shortcutHint}) to create, update, or delete sources and agents.`,
         );
   }
-  if (isApiTool(toolName, input)) return gateApi(input, config);
-  if (!toolName.startsWith('mcp__') || isReadOnlyMcpToolWithConfig(toolName, config)) return ALLOWED;
-  return refuse(getBlockReasonWithConfig(toolName, config));
+  if (isApiTool(toolName)) return gateApi(input, config);
+  if (toolName.startsWith('mcp__') && isReadOnlyMcpToolWithConfig(toolName, config)) return ALLOWED;
+  // What isn't known to read may write.
+  return refuse(getBlockReasonWithConfig(input.isolation ? `${toolName} with isolation` : toolName, config));
 }
 
 function gateApi(input: ToolInput, config: MergedPermissionsConfig): GateResult {

@@ -26,6 +26,15 @@ export function isPathWithinDirectory(targetPath: string, baseDir: string): bool
   return place !== undefined && isWithin(realpathOr(base), place);
 }
 
+/** ".git" as file systems read it: in any case, with the endings that Windows drops, and by its short name there. */
+const GIT_NAME = /^(?:\.git|git~\d+)[. ]*(?::.*)?$/i;
+const namesGit = (path: string) => path.split(/[\\/]/).some((part) => GIT_NAME.test(part.replace(/\p{Cf}/gu, '')));
+
+/** Whoever writes a repository's settings chooses the programs that `git status` runs there. */
+export function isGitPath(path: string): boolean {
+  return namesGit(path) || namesGit(nearestExisting(resolve(expandHome(path))) ?? '');
+}
+
 function realpathOr(path: string): string {
   try {
     return realpathSync(path);

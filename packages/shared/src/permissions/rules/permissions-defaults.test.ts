@@ -68,3 +68,20 @@ it('denies and allows again what a file holds', () => {
   expect(applyDeniedPatternToggle(null, 'mcp', 'x', true)).toEqual({ deniedMcpPatterns: ['x'] });
   expect(applyDeniedAllToggle(file, true)).toMatchObject({ deniedBashPatterns: [], deniedMcpPatterns: ['list'] });
 });
+
+it('takes back the shipped rules that were withdrawn, and only these', async () => {
+  const hint = { command: 'awk', reason: 'Old' };
+  const withdrawn = { allowedBashPatterns: ['^old$'], allowedMcpPatterns: ['view'], blockedCommandHints: [hint] };
+  writeFileSync(join(assets, 'resources/permissions/withdrawn.json'), JSON.stringify(withdrawn));
+  const own = {
+    ...withdrawn,
+    allowedBashPatterns: [{ pattern: '^old$', comment: 'shipped' }, '^old$|^mine$'],
+    deniedBashPatterns: ['^old$'],
+  };
+  expect(JSON.parse(await start(JSON.stringify(own)))).toEqual({
+    ...shipped,
+    allowedBashPatterns: ['^old$|^mine$', ...shipped.allowedBashPatterns!],
+    allowedMcpPatterns: [],
+    deniedBashPatterns: ['^old$'],
+  });
+});

@@ -1,5 +1,5 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { atomicWriteFileSync, safeJsonParse } from '../../utils/files.ts';
 import { getBundledAssetsDir } from '../../utils/paths.ts';
@@ -8,7 +8,6 @@ import { patternText, validatePermissionsConfig } from './permissions-patterns.t
 import {
   PermissionsConfigSchema,
   type BlockedCommandHint,
-  type PermissionPattern,
   type PermissionsConfigFile,
 } from './permissions-schema.ts';
 
@@ -59,37 +58,45 @@ function migrate(installed: string, shipped: string): void {
       debug('[Permissions] Already up to date:', ownVersion);
       return;
     }
-    atomicWriteFileSync(installed, JSON.stringify(migratePermissions(own, latest), null, 2));
+    const migrated = migratePermissions(own, latest, readWithdrawn(shipped));
+    atomicWriteFileSync(installed, JSON.stringify(migrated, null, 2));
     debug('[Permissions] Migrated from', ownVersion, 'to', latestVersion);
   } catch (error) {
     debug('[Permissions] Migration error:', error);
   }
 }
 
-/** Adds what the shipped file has new. Nothing that the user has is removed or reworded, and no denial is added. */
+/** The rules that earlier versions shipped and that proved wrong, word for word. */
+function readWithdrawn(shipped: string): PermissionsConfigFile {
+  const path = join(dirname(shipped), 'withdrawn.json');
+  return existsSync(path) ? PermissionsConfigSchema.parse(safeJsonParse(readFileSync(path, 'utf8'))) : {};
+}
+
+/** Adds what the shipped file has new and takes out what was withdrawn. What the user wrote stays; no denial is added. */
 export function migratePermissions(
   installed: PermissionsConfigFile,
   shipped: PermissionsConfigFile,
+  withdrawn: PermissionsConfigFile = {},
 ): PermissionsConfigFile {
-  const bash = findNew(installed.allowedBashPatterns, shipped.allowedBashPatterns, patternText);
-  const mcp = findNew(installed.allowedMcpPatterns, shipped.allowedMcpPatterns, patternText);
-  const hints = findNew(installed.blockedCommandHints, shipped.blockedCommandHints, hintKey);
+  const bash = notAmong(installed.allowedBashPatterns, shipped.allowedBashPatterns, patternText);
+  const mcp = notAmong(installed.allowedMcpPatterns, shipped.allowedMcpPatterns, patternText);
+  const hints = notAmong(installed.blockedCommandHints, shipped.blockedCommandHints, hintKey);
   debug('[Permissions] Adding', bash.length, 'new bash patterns');
   debug('[Permissions] Adding', mcp.length, 'new MCP patterns');
   debug('[Permissions] Adding', hints.length, 'new blocked command hints');
   return {
     ...installed,
     version: shipped.version,
-    allowedBashPatterns: [...(installed.allowedBashPatterns ?? []), ...bash] satisfies PermissionPattern[],
-    allowedMcpPatterns: [...(installed.allowedMcpPatterns ?? []), ...mcp],
-    blockedCommandHints: [...(installed.blockedCommandHints ?? []), ...hints],
+    allowedBashPatterns: [...notAmong(withdrawn.allowedBashPatterns, installed.allowedBashPatterns, patternText), ...bash],
+    allowedMcpPatterns: [...notAmong(withdrawn.allowedMcpPatterns, installed.allowedMcpPatterns, patternText), ...mcp],
+    blockedCommandHints: [...notAmong(withdrawn.blockedCommandHints, installed.blockedCommandHints, hintKey), ...hints],
   };
 }
 
 const hintKey = ({ command, whenNotMatching = '', reason }: BlockedCommandHint) =>
   `${command}::${whenNotMatching}::${reason}`;
 
-function findNew<T>(installed: readonly T[] = [], shipped: readonly T[] = [], key: (entry: T) => string): T[] {
-  const known = new Set(installed.map(key));
-  return shipped.filter((entry) => !known.has(key(entry)));
+function notAmong<T>(others: readonly T[] = [], entries: readonly T[] = [], key: (entry: T) => string): T[] {
+  const known = new Set(others.map(key));
+  return entries.filter((entry) => !known.has(key(entry)));
 }

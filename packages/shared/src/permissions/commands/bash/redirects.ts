@@ -1,5 +1,6 @@
 import type { Redirection } from 'unbash';
 import { type ValidationReason, type WriteExemption } from '../types.ts';
+import { expandBraces } from './braces.ts';
 import { checkWordForExpansions, readWord, type ShellWord } from './words.ts';
 
 const SAFE_INPUT_REDIRECTS: ReadonlySet<string> = new Set(['<', '<&']);
@@ -22,8 +23,10 @@ export const getRedirectExplanation = (op: string): string =>
 export function checkRedirect(redirect: Redirection, mayWriteTo?: WriteExemption): ValidationReason | undefined {
   const target = 'target' in redirect ? redirect.target : undefined;
   const expansion = target && checkWordForExpansions(target);
-  if (isRedirectSafe(redirect)) return expansion;
-  const word = target && !expansion ? readWord(target) : undefined;
+  // "/dev/tc{p..p}/host/80" opens a connection too.
+  const isChanged = target && !expansion && expandBraces(target)[0] !== target;
+  if (!isChanged && isRedirectSafe(redirect)) return expansion;
+  const word = target && !expansion && !isChanged ? readWord(target) : undefined;
   const path = word && !word.isPattern && FILE_WRITES.has(redirect.operator) ? pathOf(word) : undefined;
   if (path !== undefined && redirect.descriptor?.type !== 'FileDescriptorVariable' && mayWriteTo?.(path)) {
     return undefined;

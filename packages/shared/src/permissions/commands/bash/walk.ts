@@ -1,8 +1,9 @@
 import type { AndOr, Command, CompoundList, ParsedScript, PipelineNode, Redirected, Statement } from 'unbash';
 import type { ValidationReason, WriteExemption } from '../types.ts';
+import { expandBraces } from './braces.ts';
 import { checkRedirect } from './redirects.ts';
 import type { CommandJudge, SimpleCommand } from './simple-command.ts';
-import { checkWordForExpansions, readWord } from './words.ts';
+import { checkPatterns, checkWordForExpansions, readWord } from './words.ts';
 
 export interface LineRules {
   judge: CommandJudge;
@@ -97,13 +98,14 @@ function checkCommand(node: Command, walk: Walk): Finding {
       return item.type === 'Assignment' ? assignment(item.text) : checkRedirect(item, mayWriteTo);
     });
   if (finding) return finding;
-  const words = [...(name ? [name] : []), ...suffix.filter((item) => item.type === 'Word')].map(readWord);
+  const expanded = [...(name ? [name] : []), ...suffix.filter((item) => item.type === 'Word')].flatMap(expandBraces);
+  const words = expanded.map(readWord);
   const command: SimpleCommand = {
-    name: name?.value ?? '',
+    name: words[0]?.value ?? '',
     words,
     text: words.map(({ text }) => text).join(' '),
   };
-  return judge(command);
+  return first(expanded, checkWordForExpansions) ?? checkPatterns(words) ?? judge(command);
 }
 
 const BACKGROUND: ValidationReason = {

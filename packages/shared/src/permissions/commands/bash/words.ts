@@ -87,6 +87,13 @@ function checkLiteral(text: string, isQuoted: boolean): Finding {
     : undefined;
 }
 
+/** A pattern takes the names of files, which anybody may have chosen: it must not pick the program or an option. */
+export function checkPatterns(words: readonly ShellWord[]): Finding {
+  if (words[0]?.isPattern) return unreadable("Patterns in a program's name");
+  const picksOption = ({ isPattern, text }: ShellWord) => isPattern && /^-(?!-[\w-]+=)/.test(text);
+  return words.some(picksOption) ? unreadable("Unquoted *, ? and [...] in an option's name") : undefined;
+}
+
 /** Finds what makes a word depend on more than its own text. */
 export function checkWordForExpansions(word: Word): Finding {
   if (!word.parts) return checkLiteral(word.text, false);

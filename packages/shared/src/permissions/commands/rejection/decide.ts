@@ -91,7 +91,9 @@ function validateForShell(
 ): CommandValidationResult {
   if (process.platform !== 'win32') return judgeCommandLine(command, judgeCommand, mayWriteTo);
   if (looksLikeCmdBuiltin(command)) return { allowed: false, reason: { type: 'parse_error', error: CMD_SYNTAX } };
-  return judgeCommandLine(normalizeWindowsPathsForBashParser(command), judgeCommand, mayWriteTo);
+  const meant = judgeCommandLine(normalizeWindowsPathsForBashParser(command), judgeCommand, mayWriteTo);
+  // What runs is the line as it was written, where a backslash may take away the quote after it.
+  return meant.allowed ? judgeCommandLine(command, judgeCommand, mayWriteTo) : meant;
 }
 
 const caseless = new WeakMap<readonly CompiledBashPattern[], CompiledBashPattern[]>();

@@ -40,7 +40,8 @@ export function makeScratchFolder(): ScratchFolder {
     ...getShellSafetyEnv({}),
   };
   const sh = (command: string) => execFileSync('bash', ['-c', command], { cwd: work, env, stdio: 'ignore' });
-  mkdirSync(home);
+  // top makes the folder for its settings at every start.
+  mkdirSync(join(home, '.config/procps'), { recursive: true });
   for (const [name, content] of Object.entries(FILES)) {
     const path = join(work, name);
     mkdirSync(dirname(path), { recursive: true });

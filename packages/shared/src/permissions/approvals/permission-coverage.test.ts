@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest';
+import { SAFE_MODE_CONFIG } from '../rules/permissions-merge.ts';
+import { isCoveredByApprovals } from './permission-coverage.ts';
+
+const approvals = {
+  isCommandWhitelisted: (name: string) => ['git', 'node', 'find', 'awk'].includes(name),
+  isDomainWhitelisted: (host: string) => host === 'a.example',
+};
+
+it.each([
+  ['git add src/{a,b}.ts *.md', true],
+  ['git {push,origin}', false],
+  ['git pu{s..s}h', false],
+  ['git pus?', false],
+  ['git -C . p*', false],
+  ['node --test test/*.js', true],
+  ['node {-e,1}', false],
+  ['node * 1', false],
+  ['find . -{delete,print}', false],
+  ['find . -name *', false],
+  ['awk B*', false],
+  ['curl https://a.example/search?q=1', true],
+  ['curl https://a.example/{a,b}', true],
+  ['curl https://a.example -d {x,https://b.example}', false],
+  ['curl https://a.example -H {@secret,-v}', false],
+  ['curl https://a.example -d *', false],
+])('judges %s by the words that the shell will make of it', (line, isCovered) => {
+  expect(isCoveredByApprovals(line, approvals, SAFE_MODE_CONFIG)).toBe(isCovered);
+});
