@@ -5,11 +5,7 @@ import { atomicWriteFileSync, safeJsonParse } from '../../utils/files.ts';
 import { getBundledAssetsDir } from '../../utils/paths.ts';
 import { getAppPermissionsDir } from './permissions-paths.ts';
 import { patternText, validatePermissionsConfig } from './permissions-patterns.ts';
-import {
-  PermissionsConfigSchema,
-  type BlockedCommandHint,
-  type PermissionsConfigFile,
-} from './permissions-schema.ts';
+import { PermissionsConfigSchema, type BlockedCommandHint, type PermissionsConfigFile } from './permissions-schema.ts';
 
 const OLDEST_VERSION = '2000-01-01';
 
@@ -87,7 +83,10 @@ export function migratePermissions(
   return {
     ...installed,
     version: shipped.version,
-    allowedBashPatterns: [...notAmong(withdrawn.allowedBashPatterns, installed.allowedBashPatterns, patternText), ...bash],
+    allowedBashPatterns: [
+      ...notAmong(withdrawn.allowedBashPatterns, installed.allowedBashPatterns, patternText),
+      ...bash,
+    ],
     allowedMcpPatterns: [...notAmong(withdrawn.allowedMcpPatterns, installed.allowedMcpPatterns, patternText), ...mcp],
     blockedCommandHints: [...notAmong(withdrawn.blockedCommandHints, installed.blockedCommandHints, hintKey), ...hints],
   };

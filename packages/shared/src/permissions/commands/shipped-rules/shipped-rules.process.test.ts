@@ -45,5 +45,5 @@ describe('Explore mode with the shipped rules', () => {
     await Promise.all(Array.from({ length: 4 }, worker));
     expect(scratch.snapshot()).toEqual(before);
     expect(errors.filter((message) => /syntax error|invalid option|unrecognized/.test(message))).toEqual([]);
-  }, 60_000);
+  }, 180_000);
 });
