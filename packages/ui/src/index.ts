@@ -20,6 +20,7 @@ export * from './widgets/Drawer.tsx';
 export * from './widgets/DropdownMenu.tsx';
 export * from './widgets/IconButton.tsx';
 export * from './widgets/menu-style.ts';
+export * from './widgets/part-props.ts';
 export * from './widgets/Spinner.tsx';
 export * from './widgets/surface.ts';
 export * from './widgets/Tooltip.tsx';

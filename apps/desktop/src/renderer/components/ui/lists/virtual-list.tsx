@@ -1,0 +1,44 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { cn } from '@velto/ui';
+import { useCallback, useRef, type ReactNode } from 'react';
+
+export interface VirtualListProps<Item> {
+  items: readonly Item[];
+  /** Never the index: measured heights stay with their key when the list is reordered. */
+  getKey: (item: Item, index: number) => string;
+  estimateSize: number;
+  renderItem: (item: Item, index: number) => ReactNode;
+  overscan?: number;
+  /** Must bound the height, or every row is drawn. */
+  className?: string;
+  innerClassName?: string;
+}
+
+export function VirtualList<Item>(props: VirtualListProps<Item>) {
+  const { items, getKey, estimateSize, renderItem, overscan = 8, className, innerClassName } = props;
+  const scroller = useRef<HTMLDivElement>(null);
+  const list = useVirtualizer({
+    count: items.length,
+    overscan,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => estimateSize,
+    getItemKey: useCallback((index: number) => getKey(items[index] as Item, index), [items, getKey]),
+  });
+  return (
+    <div ref={scroller} className={cn('min-h-0 overflow-y-auto', className)}>
+      <div className={cn('relative w-full', innerClassName)} style={{ height: list.getTotalSize() }}>
+        {list.getVirtualItems().map(({ key, index, start }) => (
+          <div
+            key={key}
+            ref={list.measureElement}
+            data-index={index}
+            className="absolute top-0 left-0 w-full"
+            style={{ transform: `translateY(${start}px)` }}
+          >
+            {renderItem(items[index] as Item, index)}
+          </div>
+        ))}
+      </div>
+    </div>
+  );
+}
