@@ -45,10 +45,19 @@ function SelectContent({ items }: { items: readonly SelectOption[] }) {
   const groups = [...new Set(items.map(({ group }) => group))];
   return (
     <Base.Portal>
-      <Base.Positioner align="start" alignItemWithTrigger={false} sideOffset={4} collisionPadding={12} className={POPUP_LAYER}>
+      <Base.Positioner
+        align="start"
+        alignItemWithTrigger={false}
+        sideOffset={4}
+        collisionPadding={12}
+        className={POPUP_LAYER}
+      >
         <Base.Popup
           data-slot="select-content"
-          className={cn(MENU_SURFACE, 'max-h-[min(360px,var(--available-height))] min-w-[max(120px,var(--anchor-width))]')}
+          className={cn(
+            MENU_SURFACE,
+            'max-h-[min(360px,var(--available-height))] min-w-[max(120px,var(--anchor-width))]',
+          )}
         >
           {groups.map((heading, index) => (
             <Fragment key={heading ?? ''}>
@@ -59,7 +68,11 @@ function SelectContent({ items }: { items: readonly SelectOption[] }) {
                     {heading}
                   </Base.GroupLabel>
                 )}
-                {items.filter(({ group }) => group === heading).map((item) => <SelectItem key={item.value} {...item} />)}
+                {items
+                  .filter(({ group }) => group === heading)
+                  .map((item) => (
+                    <SelectItem key={item.value} {...item} />
+                  ))}
               </Base.Group>
             </Fragment>
           ))}

@@ -7,7 +7,9 @@ interface TableProps extends ComponentProps<'table'> {
 }
 
 export function Table({ noWrapper, className, ...props }: TableProps) {
-  const table = <table className={cn('w-full caption-bottom border-separate border-spacing-0', className)} {...props} />;
+  const table = (
+    <table className={cn('w-full caption-bottom border-separate border-spacing-0', className)} {...props} />
+  );
   return noWrapper ? table : <div className="w-full overflow-x-auto">{table}</div>;
 }
 
@@ -30,7 +32,11 @@ const CELL = 'border-line border-b px-3 has-[[role=checkbox],[type=checkbox]]:pr
 /** Solid in every theme, since rows scroll under it. */
 export const TableHead = ({ className, ...props }: ComponentProps<'th'>) => (
   <th
-    className={cn(CELL, 'bg-popover text-muted sticky top-0 z-10 h-8 text-left text-sm font-medium whitespace-nowrap', className)}
+    className={cn(
+      CELL,
+      'bg-popover text-muted sticky top-0 z-10 h-8 text-left text-sm font-medium whitespace-nowrap',
+      className,
+    )}
     {...props}
   />
 );

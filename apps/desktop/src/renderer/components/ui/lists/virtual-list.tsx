@@ -17,6 +17,7 @@ export interface VirtualListProps<Item> {
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const { items, getKey, estimateSize, renderItem, overscan = 8, className, innerClassName } = props;
   const scroller = useRef<HTMLDivElement>(null);
+  // oxlint-disable-next-line react/incompatible-library -- its functions are used here and handed to nobody
   const list = useVirtualizer({
     count: items.length,
     overscan,
