@@ -15,7 +15,10 @@ import {
 import { memo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
+import { escapeHidden, escapeToLine } from '../foreign/hidden-text.ts';
+import { remoteHostOf } from '../foreign/remote-host.ts';
 import { Spinner } from '../widgets/Spinner.tsx';
+import { setbackOf, type Setback } from './call-outcome.ts';
 import { describeTool, type ToolKind } from './tool-label.ts';
 import type { ActivityItem } from './turns.ts';
 
@@ -39,21 +42,22 @@ interface ActivityRowProps {
   onOpen?: (activity: ActivityItem) => void;
 }
 
-/** What the user said no to did not fail. */
-const DENIED = /User denied permission/;
+const SETBACKS: Record<Setback, { textKey: string; look: string }> = {
+  failed: { textKey: 'turn.failed', look: 'text-destructive-ink' },
+  denied: { textKey: 'turn.denied', look: 'text-faint' },
+  blocked: { textKey: 'turn.blocked', look: 'text-info-ink' },
+};
 
 function StatusIcon({ activity, kind }: { activity: ActivityItem; kind: ToolKind }) {
   if (activity.status === 'running' || activity.status === 'backgrounded')
     return <Spinner className="text-accent size-3.5" />;
   const iconUrl = activity.displayMeta?.iconDataUrl;
-  if (iconUrl && kind === 'source') return <img src={iconUrl} alt="" className="size-3.5 rounded-xs" />;
+  if (iconUrl && kind === 'source' && !remoteHostOf(iconUrl))
+    return <img src={iconUrl} alt="" className="size-3.5 rounded-xs" />;
   const Icon = ICONS[kind];
   return (
     <Icon
-      className={cn(
-        'size-3.5',
-        activity.status === 'error' && !DENIED.test(activity.error ?? '') ? 'text-destructive' : 'text-ghost',
-      )}
+      className={cn('size-3.5', setbackOf(activity) === 'failed' ? 'text-destructive' : 'text-ghost')}
       strokeWidth={1.75}
     />
   );
@@ -81,31 +85,34 @@ function SubSteps({ steps, onOpen }: { steps: ActivityItem[]; onOpen?: ActivityR
 /** One line for one tool call. Its height never changes, whatever becomes known about the call. */
 export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }: ActivityRowProps) {
   const { t } = useTranslation();
-  const { kind, labelKey, name, target, title } = describeTool(activity);
-  const label = labelKey ? t(labelKey) : name;
-  const isDenied = activity.status === 'error' && DENIED.test(activity.error ?? '');
-  const hasFailed = activity.status === 'error' && !isDenied;
+  const { kind, labelKey, name, target, moreLines, title } = describeTool(activity);
+  const label = labelKey ? t(labelKey) : escapeToLine(name ?? '');
+  const setback = setbackOf(activity);
   return (
     <>
       <button
         type="button"
-        title={title ?? target}
+        title={escapeHidden(title ?? target ?? '')}
         className="group/row hover:bg-fill-1 -mx-1.5 flex h-[26px] w-[calc(100%+12px)] items-center gap-2 rounded-sm px-1.5 text-left"
         onClick={() => onOpen?.(activity)}
       >
         <span className="flex w-3.5 shrink-0 justify-center">
           <StatusIcon activity={activity} kind={kind} />
         </span>
-        <span className={cn('text-muted shrink-0', hasFailed && 'text-destructive-ink')}>{label}</span>
+        <span className={cn('text-muted shrink-0', setback === 'failed' && 'text-destructive-ink')}>{label}</span>
         {target && (
           <span
             className={cn('text-faint min-w-0 truncate', kind === 'other' ? 'text-base' : 'font-mono text-[11.5px]')}
           >
-            {target}
+            {escapeToLine(target)}
           </span>
         )}
-        {hasFailed && <span className="text-destructive-ink shrink-0 text-sm">{t('turn.failed')}</span>}
-        {isDenied && <span className="text-faint shrink-0 text-sm">{t('turn.denied')}</span>}
+        {moreLines ? (
+          <span className="text-muted shrink-0 text-sm">{t('foreign.plusLines', { count: moreLines })}</span>
+        ) : null}
+        {setback && (
+          <span className={cn('shrink-0 text-sm', SETBACKS[setback].look)}>{t(SETBACKS[setback].textKey)}</span>
+        )}
         {activity.status === 'backgrounded' && (
           <span className="text-faint shrink-0 text-sm">{t('turn.inBackground')}</span>
         )}

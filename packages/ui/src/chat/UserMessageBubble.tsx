@@ -3,6 +3,7 @@ import { FileText } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
+import { remoteHostOf } from '../foreign/remote-host.ts';
 
 interface UserMessageBubbleProps {
   content: string;
@@ -19,7 +20,9 @@ const LONG_TEXT = 1800;
 
 function Badge({ badge, onFileClick }: { badge: ContentBadge; onFileClick?: (path: string) => void }) {
   const look = 'bg-fill-3 mx-px inline-flex items-center gap-1 rounded-xs px-1 align-baseline font-medium';
-  const icon = badge.iconDataUrl && <img src={badge.iconDataUrl} alt="" className="size-3" />;
+  const icon = badge.iconDataUrl && !remoteHostOf(badge.iconDataUrl) && (
+    <img src={badge.iconDataUrl} alt="" className="size-3" />
+  );
   const { filePath } = badge;
   if (!filePath || !onFileClick) {
     return (

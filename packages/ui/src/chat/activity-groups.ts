@@ -1,3 +1,4 @@
+import { setbackOf } from './call-outcome.ts';
 import type { ActivityItem } from './turns.ts';
 
 export type TurnBlock =
@@ -43,5 +44,9 @@ export function foldSteps(activities: ActivityItem[], isExpanded: boolean) {
   const isFoldable = activities.length > ROWS_SHOWN + 1;
   const cut = isFoldable && !isExpanded ? activities.length - ROWS_SHOWN : 0;
   const earlier = isFoldable ? activities.slice(0, activities.length - ROWS_SHOWN) : [];
-  return { earlier, shown: activities.slice(cut), failed: earlier.filter(({ status }) => status === 'error').length };
+  return {
+    earlier,
+    shown: activities.slice(cut),
+    failed: earlier.filter((step) => setbackOf(step) === 'failed').length,
+  };
 }

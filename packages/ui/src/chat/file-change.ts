@@ -8,6 +8,8 @@ export interface FileChange {
   modified: string;
   /** From a backend that reports a diff in place of the two texts. */
   unifiedDiff?: string;
+  /** The file may hold a text that `original` lacks. */
+  isOriginalUnknown?: boolean;
   error?: string;
 }
 

@@ -10,6 +10,8 @@ export interface ToolLabel {
   name?: string;
   /** What the call is about: a path, a command, a pattern. */
   target?: string;
+  /** Lines that follow the one in `target`. */
+  moreLines?: number;
   /** The whole target, where `target` is cut. */
   title?: string;
 }
@@ -36,9 +38,14 @@ const ofPath =
     const path = text(input, 'file_path', 'notebook_path', 'path');
     return { kind, labelKey, target: path && shortenPath(path), title: path };
   };
+function firstLine(whole: string | undefined): Pick<ToolLabel, 'target' | 'moreLines'> {
+  const [target, ...rest] = whole?.split('\n') ?? [];
+  return { target, ...(rest.length > 0 && { moreLines: rest.length }) };
+}
+
 const ofText =
   (kind: ToolKind, labelKey: string, ...names: string[]) =>
-  (input: Input): ToolLabel => ({ kind, labelKey, target: text(input, ...names)?.split('\n', 1)[0] });
+  (input: Input): ToolLabel => ({ kind, labelKey, ...firstLine(text(input, ...names)) });
 
 const LABELS: Readonly<Record<string, (input: Input) => ToolLabel>> = {
   read: ofPath('read', 'tool.read'),
@@ -77,7 +84,8 @@ export function describeTool({
   displayMeta,
   intent,
 }: ActivityItem): ToolLabel {
-  const known = LABELS[toolName.toLowerCase()];
+  const key = toolName.toLowerCase();
+  const known = Object.hasOwn(LABELS, key) ? LABELS[key] : undefined;
   if (known) {
     const label = known(toolInput);
     return label.kind === 'run' && text(toolInput, 'description')
@@ -87,6 +95,6 @@ export function describeTool({
   return {
     kind: toolName.startsWith('mcp__') ? 'source' : 'other',
     name: displayName ?? displayMeta?.displayName ?? readableName(toolName),
-    target: intent ?? text(toolInput, ...FIRST_VALUES)?.split('\n', 1)[0],
+    ...firstLine(intent ?? text(toolInput, ...FIRST_VALUES)),
   };
 }

@@ -1,12 +1,15 @@
 import { memo, useMemo, type ComponentProps, type ReactNode } from 'react';
-import { defaultRehypePlugins, Streamdown, useIsCodeFenceIncomplete } from 'streamdown/core';
+import { Streamdown, useIsCodeFenceIncomplete } from 'streamdown/core';
 import { cn } from '../cn.ts';
+import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
+import { ForeignImage } from '../foreign/ForeignImage.tsx';
 import { CodeBlock } from './CodeBlock.tsx';
 import { normaliseInlineMath } from './inline-math.ts';
 import { InlineCode } from './InlineCode.tsx';
-import { isWebAddress, toFilePath } from './links.ts';
-import { MarkdownActionsContext, useMarkdownActions } from './MarkdownContext.tsx';
+import { Link } from './Link.tsx';
+import { MarkdownActionsContext } from './MarkdownContext.tsx';
 import { MermaidDiagram } from './MermaidDiagram.tsx';
+import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './use-math.ts';
 
 export type RenderMode = 'minimal' | 'full';
@@ -18,20 +21,6 @@ export interface MarkdownProps {
   className?: string;
   onUrlClick?: (url: string) => void;
   onFileClick?: (path: string) => void;
-}
-
-function Link({ href = '', children }: ComponentProps<'a'>) {
-  const { onUrlClick, onFileClick } = useMarkdownActions();
-  const open = (event: React.MouseEvent) => {
-    event.preventDefault();
-    if (isWebAddress(href)) onUrlClick?.(href);
-    else if (href && !href.startsWith('#')) onFileClick?.(toFilePath(href));
-  };
-  return (
-    <a href={href} title={href} rel="noreferrer" onClick={open} onAuxClick={open}>
-      {children}
-    </a>
-  );
 }
 
 const textOf = (children: ReactNode): string =>
@@ -58,6 +47,7 @@ const plain = <Tag extends string>(tag: Tag) => tag as never;
 const COMPONENTS = {
   a: Link,
   code: BlockCode,
+  img: ForeignImage,
   inlineCode: InlineCode,
   table: Table,
   ...Object.fromEntries(
@@ -82,27 +72,11 @@ const COMPONENTS = {
       'td',
       'sup',
       'sub',
-      'img',
     ].map((tag) => [tag, plain(tag)]),
   ),
 };
 
-type Plugin = (this: unknown, options?: unknown) => unknown;
-
-/**
- * The library writes the options of its plugins out as text for every paragraph, to find a processor that it has
- * made before. A plugin that holds its options is found by itself.
- */
-const REHYPE_PLUGINS = Object.values(defaultRehypePlugins).map((plugin) => {
-  if (!Array.isArray(plugin)) return plugin;
-  const [attach, options] = plugin as unknown as [Plugin, unknown];
-  const withOptions = function (this: unknown) {
-    return attach.call(this, options);
-  };
-  return withOptions as () => undefined;
-});
-
-export function Markdown({ children, isStreaming = false, className, onUrlClick, onFileClick }: MarkdownProps) {
+function Formatted({ children, isStreaming = false, className, onUrlClick, onFileClick }: MarkdownProps) {
   const text = useMemo(() => normaliseInlineMath(children), [children]);
   const math = useMathPlugin(text);
   const plugins = useMemo(() => (math ? { math } : undefined), [math]);
@@ -124,6 +98,20 @@ export function Markdown({ children, isStreaming = false, className, onUrlClick,
         {text}
       </Streamdown>
     </MarkdownActionsContext>
+  );
+}
+
+/** Quotes or lists this deep keep the parser busy for seconds before they overflow its stack. */
+const NESTED_TOO_DEEPLY = /^(?:[ \t]*(?:>|[-+*] |\d{1,9}[.)] )){100}/m;
+
+export function Markdown(props: MarkdownProps) {
+  const { children: text, className, isStreaming } = props;
+  const look = cn('markdown', className);
+  if (NESTED_TOO_DEEPLY.test(text)) return <PlainText text={text} className={look} />;
+  return (
+    <DrawGuard text={text} className={look} resetKey={isStreaming || text}>
+      <Formatted {...props} />
+    </DrawGuard>
   );
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useId, useState } from 'react';
 import { CodeBlock } from './CodeBlock.tsx';
+import { FORBIDDEN_IN_LABELS, isSelfContained, toSafeDiagram } from './diagram-safety.ts';
 import { useIsDark } from './use-is-dark.ts';
 
 /** The library computes with colours, so it can't read the page's properties. */
@@ -28,21 +29,25 @@ const COLORS = {
   },
 };
 
-async function draw(id: string, source: string, isDark: boolean): Promise<string> {
+async function draw(id: string, source: string, isDark: boolean): Promise<string | undefined> {
+  const safeSource = toSafeDiagram(source);
+  if (!safeSource) return undefined;
   const { mermaid } = await import('@streamdown/mermaid');
   const { svg } = await mermaid
     .getMermaid({
       securityLevel: 'strict',
+      htmlLabels: false,
+      dompurifyConfig: FORBIDDEN_IN_LABELS,
       suppressErrorRendering: true,
       theme: 'base',
       themeVariables: { darkMode: isDark, fontSize: '14px', ...COLORS[isDark ? 'dark' : 'light'] },
       fontFamily: 'inherit',
     })
-    .render(id, source);
-  return svg;
+    .render(id, safeSource);
+  return isSelfContained(svg) ? svg : undefined;
 }
 
-/** Shows the source until the diagram is drawn, and when it can't be drawn. */
+/** Shows the source until the diagram is drawn, and when it can't or must not be drawn. */
 export function MermaidDiagram({ source, isIncomplete }: { source: string; isIncomplete: boolean }) {
   const id = `diagram-${useId().replaceAll(/\W/g, '')}`;
   const isDark = useIsDark();
@@ -61,7 +66,7 @@ export function MermaidDiagram({ source, isIncomplete }: { source: string; isInc
   if (!svg) return <CodeBlock code={source} language="mermaid" isIncomplete={isIncomplete} />;
   return (
     <figure
-      className="ring-line flex justify-center overflow-x-auto rounded-md p-4 ring-1 ring-inset [&>svg]:h-auto [&>svg]:max-w-full"
+      className="ring-line flex justify-center overflow-x-auto rounded-md p-4 ring-1 ring-inset contain-paint [&>svg]:h-auto [&>svg]:max-w-full"
       // The library cleans what it draws (security level "strict").
       dangerouslySetInnerHTML={{ __html: svg }}
     />

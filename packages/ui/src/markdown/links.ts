@@ -1,4 +1,4 @@
-const WEB_ADDRESS = /^(https?:|mailto:|velto:)/i;
+const WEB_ADDRESS = /^(https?:|mailto:|tel:|velto:)/i;
 
 export const isWebAddress = (target: string): boolean => WEB_ADDRESS.test(target);
 
@@ -9,10 +9,30 @@ export const looksLikeFilePath = (text: string): boolean => text.length < 260 &&
 
 /** Of a link's target what the file system knows: without its line number and without URL escapes. */
 export function toFilePath(target: string): string {
-  const path = target.replace(/^file:\/\//i, '').replace(/(:\d+)+$/, '');
+  const path = target
+    .replace(/^file:\/\/(localhost)?(?=\/)/i, '')
+    .replace(/^\/(?=[A-Za-z]:[\\/])/, '')
+    .replace(/#.*$/, '')
+    .replace(/(:\d+){1,2}(-\d+)?$/, '');
   try {
     return decodeURIComponent(path);
   } catch {
     return path;
   }
 }
+
+/** One letter before the colon is a drive. */
+const OTHER_SCHEME = /^[a-z][\w+.-]+:/i;
+/** Merely looking for a file there sends the user's login to that machine. */
+const NETWORK_SHARE = /^[\\/]{2}/;
+
+/** The file that a link names, if it names one on this machine. */
+export function linkedFile(target: string): string | undefined {
+  const path = toFilePath(target);
+  return path && !OTHER_SCHEME.test(path) && !NETWORK_SHARE.test(path) ? path : undefined;
+}
+
+const ABSOLUTE = /^([\\/]|~([\\/]|$)|[A-Za-z]:[\\/])/;
+
+export const resolveInFolder = (path: string, folder: string | undefined): string =>
+  !folder || ABSOLUTE.test(path) ? path : `${folder.replace(/[\\/]$/, '')}/${path}`;

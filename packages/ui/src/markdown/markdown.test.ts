@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import { toSafeDiagram } from './diagram-safety.ts';
 import { normaliseInlineMath } from './inline-math.ts';
-import { looksLikeFilePath, toFilePath } from './links.ts';
+import { linkedFile, looksLikeFilePath, resolveInFolder, toFilePath } from './links.ts';
 
 describe('formulas between single dollar signs', () => {
   it.each([
@@ -28,4 +29,33 @@ describe('names of files in a text', () => {
   it('leaves out what the file system does not know', () => {
     expect(toFilePath('file:///home/ada/my%20notes.md:12:3')).toBe('/home/ada/my notes.md');
   });
+});
+
+describe('the file behind a link', () => {
+  it.each([
+    ['./notes.md', '/work/./notes.md'],
+    ['README.md:3', '/work/README.md'],
+    ['src/a.ts#L3', '/work/src/a.ts'],
+    ['~/a.md', '~/a.md'],
+    ['C:/work/a.md', 'C:/work/a.md'],
+    ['file:///C:/a.md', 'C:/a.md'],
+    ['file://host/share/a.md', undefined],
+    ['%5C%5Chost%5Ca.md', undefined],
+    ['javascript:alert(1)', undefined],
+    ['#heading', undefined],
+  ])('%j', (target, expected) => {
+    const file = linkedFile(target);
+    expect(file && resolveInFolder(file, '/work')).toBe(expected);
+  });
+});
+
+describe('what is drawn of a diagram', () => {
+  it.each([
+    ['graph LR\nA[/parse_url(x)\\] --> B', 'graph LR\nA[/parse_url(x)\\] --> B'],
+    ['---\ntitle: Plan\nconfig:\n  htmlLabels: true\n---\npie', '---\ntitle: "Plan"\n---\npie'],
+    ['%%%{a}%%%{init: {"htmlLabels": true}}%%\npie', undefined],
+    ['---\na: 1\n---\n---\nconfig: {}\n---\npie', undefined],
+    ['graph LR\nstyle A fill:u\\rl(https://a.example)', undefined],
+    ['graph LR\nstyle A fill:\\75rl(https://a.example)', undefined],
+  ])('%j', (source, expected) => expect(toSafeDiagram(source)).toBe(expected));
 });

@@ -1,6 +1,7 @@
 import { MultiFileDiff, PatchDiff } from '@pierre/diffs/react';
 import { useContext, useMemo } from 'react';
 import type { FileChange } from '../chat/file-change.ts';
+import { escapeHidden } from '../foreign/hidden-text.ts';
 import { knownThemes } from '../markdown/known-themes.ts';
 import { HighlightThemeContext } from '../markdown/MarkdownContext.tsx';
 
@@ -27,6 +28,9 @@ const GROUND = ':host { --diffs-bg: var(--popover-solid); }';
 /** Parts of a file have no last line, and a note that it lacks a line break would only puzzle. */
 const closeLastLine = (text: string): string => (text === '' || text.endsWith('\n') ? text : `${text}\n`);
 
+/** The line ends of Windows hide nothing. */
+const reveal = (text: string): string => text.split('\r\n').map(escapeHidden).join('\r\n');
+
 export function DiffViewer({ change, theme }: DiffViewerProps) {
   const [light, dark] = useContext(HighlightThemeContext);
   const options = useMemo(
@@ -41,11 +45,11 @@ export function DiffViewer({ change, theme }: DiffViewerProps) {
     [light, dark, theme],
   );
   const { unifiedDiff, filePath, original, modified } = change;
-  if (unifiedDiff) return <PatchDiff patch={unifiedDiff} options={options} style={STYLE} />;
+  if (unifiedDiff) return <PatchDiff patch={reveal(unifiedDiff)} options={options} style={STYLE} />;
   return (
     <MultiFileDiff
-      oldFile={{ name: filePath, contents: closeLastLine(original) }}
-      newFile={{ name: filePath, contents: closeLastLine(modified) }}
+      oldFile={{ name: filePath, contents: closeLastLine(reveal(original)) }}
+      newFile={{ name: filePath, contents: closeLastLine(reveal(modified)) }}
       options={options}
       style={STYLE}
     />

@@ -16,12 +16,14 @@ import { sessionIdsAtom, sessionMetaMapAtom } from '../atoms/sessions.ts';
 import { resolveAutoSelection } from '../lib/sessions/auto-selection.ts';
 import { get, KEYS, set } from '../lib/storage.ts';
 import { useLatest } from '../lib/use-latest.ts';
-import { readAddress, writeAddress } from '../lib/window-address.ts';
+import { asksForStartPage, readAddress, writeAddress } from '../lib/window-address.ts';
 
 export interface NavigateOptions {
   newPanel?: boolean;
   /** Shows a list without opening one of its items. */
   skipAutoSelect?: boolean;
+  /** The route came as a link, which any program, page or model can write: the user is asked before it acts. */
+  isFromLink?: boolean;
 }
 
 interface NavigationContextValue {
@@ -126,7 +128,7 @@ export function NavigationProvider(props: NavigationProviderProps) {
         return state ? [{ route: resolveRoute(store, workspaceId, state, isCompactNow()), proportion }] : [];
       });
       const start = {
-        route: resolveRoute(store, workspaceId, DEFAULT_NAVIGATION_STATE, isCompactNow()),
+        route: resolveRoute(store, workspaceId, DEFAULT_NAVIGATION_STATE, isCompactNow() || asksForStartPage(search)),
         proportion: 1,
       };
       store.set(reconcilePanelStackAtom, { entries: entries.length > 0 ? entries : [start], focusedIndex });

@@ -6,9 +6,12 @@ export interface WindowAddress {
   focusedIndex: number;
 }
 
+const START_PAGE = 'start';
+
 /** Writes what the window shows into its query text; parameters of others stay where they are. */
 export function writeAddress(search: string, { workspaceSlug, panels, focusedIndex }: WindowAddress): string {
   const params = new URLSearchParams(search);
+  params.delete(START_PAGE);
   if (workspaceSlug) params.set('ws', workspaceSlug);
   const focused = panels[focusedIndex] ?? panels[0];
   if (focused) params.set('route', focused.route);
@@ -22,6 +25,15 @@ export function writeAddress(search: string, { workspaceSlug, panels, focusedInd
   }
   return `?${params}`;
 }
+
+/** Shows no chat, not even the last one, which may be what the window failed on. */
+export function startPageAddress(search: string): string {
+  const params = new URLSearchParams(writeAddress(search, { panels: [], focusedIndex: 0 }));
+  params.set(START_PAGE, 'true');
+  return `?${params}`;
+}
+
+export const asksForStartPage = (search: string): boolean => new URLSearchParams(search).has(START_PAGE);
 
 function parsePanel(piece: string): PanelTarget {
   const colon = piece.lastIndexOf(':');

@@ -1,5 +1,4 @@
 import { homedir } from 'node:os';
-import { resolve } from 'node:path';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
@@ -13,6 +12,7 @@ import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import type { Logger } from '../../platform/types.ts';
 import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
 import { parseInternalDeepLink } from './deep-link.ts';
+import { wouldRun } from './would-run.ts';
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');
 
@@ -56,13 +56,17 @@ export function assertLocalWorkspace({ workspaceId }: Pick<RequestContext, 'work
 
 async function checkPath(path: string, workspaceId: string | null | undefined): Promise<string> {
   const expanded = path.startsWith('~') ? homedir() + path.slice(1) : path;
-  return validateFilePath(resolve(expanded), getWorkspaceAllowedDirs(workspaceId));
+  // A relative path is refused there: this process's own folder means nothing to the user.
+  return validateFilePath(expanded, getWorkspaceAllowedDirs(workspaceId));
 }
 
 export function openFile(server: RpcServer, logger: Logger, context: RequestContext, path: string): Promise<void> {
   assertLocalWorkspace(context, 'Open file');
   return attempt(logger, 'openFile', 'open file', async () => {
-    const { error } = await requestClientOpenPath(server, context.clientId, await checkPath(path, context.workspaceId));
+    const file = await checkPath(path, context.workspaceId);
+    // A link's words need not tell what it leads to, so a click on one never starts a program.
+    if (await wouldRun(file)) return requestClientShowInFolder(server, context.clientId, file);
+    const { error } = await requestClientOpenPath(server, context.clientId, file);
     if (error) throw new Error(error);
   });
 }

@@ -23,7 +23,7 @@ export function useDeepLinks(): void {
     () =>
       desktopApi().onDeepLinkNavigate((link) => {
         const route = toRoute(link);
-        if (route) navigate(route);
+        if (route) navigate(route, { isFromLink: true });
       }),
     [navigate],
   );

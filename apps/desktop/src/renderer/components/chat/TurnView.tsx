@@ -1,6 +1,7 @@
 import {
   CHAT_LAYOUT,
   cn,
+  DrawGuard,
   getAssistantTurnUiKey,
   TurnCard,
   type ActivityItem,
@@ -34,7 +35,7 @@ interface TurnViewProps {
   compactMode: boolean;
 }
 
-export const TurnView = memo(function TurnView(props: TurnViewProps) {
+function TurnContent(props: TurnViewProps) {
   const { turn, index, sessionId, isLastResponse, actions, compactMode } = props;
   if (turn.type === 'assistant') {
     const { response } = turn;
@@ -73,5 +74,15 @@ export const TurnView = memo(function TurnView(props: TurnViewProps) {
         compactMode={compactMode}
       />
     </div>
+  );
+}
+
+export const TurnView = memo(function TurnView(props: TurnViewProps) {
+  const { turn } = props;
+  const text = turn.type === 'assistant' ? turn.response?.text : turn.message.content;
+  return (
+    <DrawGuard text={text ?? ''} resetKey={turn}>
+      <TurnContent {...props} />
+    </DrawGuard>
   );
 });

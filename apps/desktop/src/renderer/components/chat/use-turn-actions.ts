@@ -1,6 +1,7 @@
 import {
   collectFileChangesFromActivities,
   getFirstFileChangeIdForActivity,
+  resolveInFolder,
   type ActivityItem,
   type FileChange,
 } from '@velto/ui';
@@ -30,7 +31,10 @@ export function useTurnActions(session: Session) {
       void root.onSendMessage(current.id, text);
     };
     return {
-      openFile: (path) => latest().shell.onOpenFile(path),
+      openFile: (path) => {
+        const { workingDirectory, sessionFolderPath } = latest().session;
+        latest().shell.onOpenFile(resolveInFolder(path, workingDirectory || sessionFolderPath));
+      },
       openUrl: (url) => latest().shell.onOpenUrl(url),
       openActivity: (activity, turn) => {
         const isChange = activity.toolName === 'Edit' || activity.toolName === 'Write';

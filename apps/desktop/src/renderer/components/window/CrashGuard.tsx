@@ -1,6 +1,7 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { reportError } from '../../lib/error-reporter.ts';
+import { startPageAddress } from '../../lib/window-address.ts';
 import { Button } from '../ui/button.tsx';
 
 /** Outside the providers, which may be what failed: texts come straight from the translations. */
@@ -9,9 +10,12 @@ function CrashFallback() {
     <main role="alert" className="flex h-full flex-col items-center justify-center gap-2 p-8 text-center">
       <p className="text-lg font-semibold">{i18n.t('crash.somethingWentWrong')}</p>
       <p className="text-muted">{i18n.t('crash.restartPrompt')}</p>
-      <Button className="mt-3" onClick={() => location.reload()}>
-        {i18n.t('crash.reload')}
-      </Button>
+      <div className="mt-3 flex gap-2">
+        <Button onClick={() => location.reload()}>{i18n.t('crash.reload')}</Button>
+        <Button variant="outline" onClick={() => location.replace(startPageAddress(location.search))}>
+          {i18n.t('crash.toStartPage')}
+        </Button>
+      </div>
     </main>
   );
 }

@@ -11,6 +11,7 @@ import { DraftKeeper } from '../../lib/drafts/draft-keeper.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { AppShell } from '../app-shell/AppShell.tsx';
+import { showFailure } from './show-failure.ts';
 import { createActionRouteHandler } from './action-routes.ts';
 import { SessionLoadErrorScreen } from './SessionLoadErrorScreen.tsx';
 import { useSessionOperations } from './sessions/use-session-operations.ts';
@@ -69,8 +70,8 @@ export function ReadyWindow(props: ReadyWindowProps) {
       refreshLlmConnections,
       isCompactMode,
       onSelectWorkspace,
-      onOpenFile: (path) => void desktopApi().openFile(path).catch(reportError),
-      onOpenUrl: (url) => void desktopApi().openUrl(url).catch(reportError),
+      onOpenFile: (path) => void desktopApi().openFile(path).catch(showFailure),
+      onOpenUrl: (url) => void desktopApi().openUrl(url).catch(showFailure),
       getDraft: drafts.getText,
       getDraftAttachmentRefs: drafts.getAttachmentRefs,
       hydrateDraftAttachments: drafts.hydrateAttachments,
@@ -93,7 +94,7 @@ export function ReadyWindow(props: ReadyWindowProps) {
   const latest = useLatest(context);
   const runAction = useMemo(() => createActionRouteHandler(store, latest), [store, latest]);
   const onAction = useCallback(
-    (action: ParsedRoute, options?: NavigateOptions) => void runAction(action, options).catch(reportError),
+    (action: ParsedRoute, options?: NavigateOptions) => void runAction(action, options).catch(showFailure),
     [runAction],
   );
 

@@ -8,36 +8,25 @@ import { buildRouteFromNavigationState } from '../../../shared/route-navigation.
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { routes } from '../../../shared/routes.ts';
 import { focusedSessionIdAtom, pushPanelAtom, updateFocusedPanelRouteAtom } from '../../atoms/panel-stack.ts';
-import { sessionAtomFamily, updateSessionMetaAtom } from '../../atoms/sessions.ts';
+import { sessionAtomFamily, sessionMetaMapAtom, updateSessionMetaAtom } from '../../atoms/sessions.ts';
 import type { AppShellContextType } from '../../context/AppShellContext.tsx';
+import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
+import { sendSessionMessage } from '../../lib/sessions/send-message.ts';
 import { noteCreatedChat } from '../../lib/sessions/unused-chats.ts';
-import { confirm } from '../ui/confirm-dialog.tsx';
+import { approveLinkedChat, confirmAllowAll, confirmDeletion } from './link-questions.tsx';
 
 type Store = ReturnType<typeof createStore>;
 type Params = ParsedRoute['params'];
 
-interface ActionRouteOptions {
-  newPanel?: boolean;
-}
-
 type ShellOperations = Pick<
   AppShellContextType,
-  'activeWorkspaceId' | 'onCreateSession' | 'onDeleteSession' | 'onInputChange' | 'onSendMessage' | 'getDraft'
+  'activeWorkspaceId' | 'onCreateSession' | 'onDeleteSession' | 'onInputChange' | 'getDraft'
 >;
 
 /** The new chat's screen must be there before its text comes. */
 const INPUT_DELAY_MS = 100;
-
-/** Deep links of other programs come here too: only the user lets an agent act without asking. */
-const confirmAllowAll = (): Promise<boolean> =>
-  confirm({
-    title: i18n.t('dialog.allowAllConfirmation'),
-    description: i18n.t('mode.executeFullDesc'),
-    confirmLabel: i18n.t('mode.execute'),
-    destructive: true,
-  });
 
 function toCreateOptions(params: Params): CreateSessionOptions {
   const permissionMode = parsePermissionMode(params.mode ?? '');
@@ -80,11 +69,10 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
   }
 
   function fillInput(sessionId: string, { input, send, badges }: Params): void {
-    if (input === undefined) return;
+    if (!input) return;
     setTimeout(() => {
       if (send === 'true') {
-        const parsed = parseBadges(badges);
-        void desktopApi().sendMessage(sessionId, input, undefined, undefined, parsed && { badges: parsed });
+        void sendSessionMessage(store, { sessionId, text: input, badges: parseBadges(badges) });
         return;
       }
       getShell().onInputChange(sessionId, input);
@@ -92,10 +80,18 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     }, INPUT_DELAY_MS);
   }
 
-  async function startSession(params: Params, { newPanel }: ActionRouteOptions): Promise<void> {
-    if (Object.keys(params).length === 0 && !newPanel && focusUnusedChat()) return;
+  async function approveOptions(params: Params, isFromLink = false): Promise<CreateSessionOptions | undefined> {
     const options = toCreateOptions(params);
-    if (options.permissionMode === 'allow-all' && !(await confirmAllowAll())) return;
+    const textToSend = params.send === 'true' ? params.input : undefined;
+    if (isFromLink) return approveLinkedChat(getShell().activeWorkspaceId, options, textToSend);
+    const isApproved = options.permissionMode !== 'allow-all' || (await confirmAllowAll(i18n.t('link.newChat')));
+    return isApproved ? options : undefined;
+  }
+
+  async function startSession(params: Params, { newPanel, isFromLink }: NavigateOptions): Promise<void> {
+    if (Object.keys(params).length === 0 && !newPanel && focusUnusedChat()) return;
+    const options = await approveOptions(params, isFromLink);
+    if (!options) return;
     const shell = getShell();
     const session = await shell.onCreateSession(shell.activeWorkspaceId, options);
     const { id: sessionId } = session;
@@ -115,14 +111,21 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     fillInput(sessionId, params);
   }
 
+  const nameOf = (sessionId: string): string => store.get(sessionMetaMapAtom).get(sessionId)?.name || sessionId;
+
+  /** Always asks: a chat that this window doesn't know may be a full one of another workspace. */
+  async function deleteSession(sessionId: string): Promise<void> {
+    if (await confirmDeletion(nameOf(sessionId))) await getShell().onDeleteSession(sessionId, true);
+  }
+
   async function setMode(sessionId: string, text: string): Promise<void> {
     const mode = parsePermissionMode(text);
     if (!mode) return console.warn('[Navigation] Invalid permission mode:', text);
-    if (mode === 'allow-all' && !(await confirmAllowAll())) return;
+    if (mode === 'allow-all' && !(await confirmAllowAll(nameOf(sessionId)))) return;
     await desktopApi().sessionCommand(sessionId, { type: 'setPermissionMode', mode });
   }
 
-  return async ({ name, id, params }: ParsedRoute, options: ActionRouteOptions = {}): Promise<void> => {
+  return async ({ name, id, params }: ParsedRoute, options: NavigateOptions = {}): Promise<void> => {
     if (name === 'new-session') return startSession(params, options);
     if (name === 'copy') return params.text ? navigator.clipboard.writeText(params.text) : undefined;
     const command =
@@ -130,7 +133,7 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
       {
         'rename-session': () =>
           params.name ? desktopApi().sessionCommand(id, { type: 'rename', name: params.name }) : undefined,
-        'delete-session': () => getShell().onDeleteSession(id),
+        'delete-session': () => deleteSession(id),
         'flag-session': () => desktopApi().sessionCommand(id, { type: 'flag' }),
         'unflag-session': () => desktopApi().sessionCommand(id, { type: 'unflag' }),
         'set-mode': () => (params.mode ? setMode(id, params.mode) : undefined),

@@ -25,10 +25,12 @@ export function findRequestedCall(messages: readonly Message[], request: Permiss
 /** A call that writes a whole file says nothing of the text that it replaces. */
 async function withOldText(change: FileChange): Promise<FileChange> {
   if (change.toolType !== 'Write') return change;
-  const original = await desktopApi()
-    .readFile(change.filePath)
-    .catch(() => '');
-  return { ...change, original };
+  try {
+    return { ...change, original: await desktopApi().readFile(change.filePath) };
+  } catch (error) {
+    const isNewFile = error instanceof Error && error.message.includes('ENOENT: no such file');
+    return { ...change, isOriginalUnknown: !isNewFile };
+  }
 }
 
 /** What the user is asked to allow, as changes to files; null while their old text is being read. */

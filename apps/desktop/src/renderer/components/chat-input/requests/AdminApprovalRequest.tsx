@@ -1,4 +1,5 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { escapeToLine, ForeignText } from '@velto/ui';
 import { Check, X } from 'lucide-react';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -48,11 +49,11 @@ export function AdminApprovalRequest({ data, onResponse }: AdminApprovalRequestP
       }
     >
       <p>
-        {t('permission.adminBody', { app: data.appName ?? data.command })}
+        {t('permission.adminBody', { app: escapeToLine(data.appName ?? data.command) })}
         {data.requiresSystemPrompt && ` ${t('permission.systemPrompt')}`}
       </p>
-      {data.reason && <p className="text-muted">{translateEngineText(data.reason)}</p>}
-      {data.impact && <p className="text-muted">{translateEngineText(data.impact)}</p>}
+      {data.reason && <ForeignText className="text-muted block">{translateEngineText(data.reason)}</ForeignText>}
+      {data.impact && <ForeignText className="text-muted block">{translateEngineText(data.impact)}</ForeignText>}
     </RequestCard>
   );
 }

@@ -1,4 +1,5 @@
 import type { CredentialResponse } from '@velto/shared/protocol/sessions';
+import { ForeignText } from '@velto/ui';
 import { Check, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { PendingCredentialRequest } from '../../../event-processor/index.ts';
@@ -31,9 +32,9 @@ export function CredentialRequest({ request, onResponse }: CredentialRequestProp
             </>
           }
         >
-          {request.description && <p className="text-muted">{request.description}</p>}
+          {request.description && <ForeignText className="text-muted block">{request.description}</ForeignText>}
           {fields}
-          {request.hint && <p className="text-faint mt-2 text-sm">{request.hint}</p>}
+          {request.hint && <ForeignText className="text-faint mt-2 block text-sm">{request.hint}</ForeignText>}
         </RequestCard>
       )}
     </CredentialForm>

@@ -1,6 +1,6 @@
 import type { PermissionRequest as Request } from '@velto/shared/protocol/sessions';
 import { Check, Repeat, X } from 'lucide-react';
-import type { FileChange } from '@velto/ui';
+import { ForeignText, type FileChange } from '@velto/ui';
 import { lazy, Suspense, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button.tsx';
@@ -66,8 +66,10 @@ export function PermissionRequest({ request, changes, takesFocus, onResponse }: 
         }
       >
         <span className="text-muted">{t('permission.tool')}</span>{' '}
-        <strong className="font-semibold">{request.toolName}</strong>
-        {!repeatsCommand(request) && <p className="text-muted line-clamp-3">{request.description}</p>}
+        <ForeignText className="font-semibold">{request.toolName}</ForeignText>
+        {!repeatsCommand(request) && request.description && (
+          <ForeignText className="text-muted block">{request.description}</ForeignText>
+        )}
       </RequestCard>
     </div>
   );

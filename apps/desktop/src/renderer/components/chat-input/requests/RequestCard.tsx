@@ -1,3 +1,4 @@
+import { CountedScroll, escapeToLine, ForeignBlock } from '@velto/ui';
 import { ShieldQuestion } from 'lucide-react';
 import type { ReactNode } from 'react';
 
@@ -17,22 +18,19 @@ interface RequestCardProps {
 export function RequestCard({ title, tutorialAnchor, children, command, preview, actions }: RequestCardProps) {
   return (
     <section aria-label={title} data-tutorial={tutorialAnchor} className="bg-info/6 flex min-h-0 flex-col">
-      <div className="min-h-0 flex-1 overflow-y-auto pt-3.5 pr-1.5 pl-4 [scrollbar-gutter:stable]">
+      <CountedScroll className="flex-1" contentClassName="pt-3.5 pr-1.5 pl-4">
         <h2 className="text-info-ink flex items-center gap-2 font-semibold">
-          <ShieldQuestion className="size-4" strokeWidth={2} />
-          {title}
+          <ShieldQuestion className="size-4 shrink-0" strokeWidth={2} />
+          {escapeToLine(title)}
         </h2>
         <div className="mt-1.5 [overflow-wrap:anywhere]">{children}</div>
         {preview}
         {command && !preview && (
-          <pre
-            tabIndex={0}
-            className="bg-paper ring-line mt-2.5 max-h-24 overflow-y-auto rounded-md px-3 py-2 font-mono text-[12px] leading-4.5 [overflow-wrap:anywhere] whitespace-pre-wrap ring-1 ring-inset"
-          >
+          <ForeignBlock isCode className="mt-2.5">
             {command}
-          </pre>
+          </ForeignBlock>
         )}
-      </div>
+      </CountedScroll>
       <div className="flex shrink-0 flex-wrap items-center gap-2 px-4 pt-3 pb-3.5">{actions}</div>
     </section>
   );

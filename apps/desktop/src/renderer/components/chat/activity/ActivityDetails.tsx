@@ -1,5 +1,5 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
-import { CodeBlock, Markdown, type ActivityItem } from '@velto/ui';
+import { CodeBlock, ForeignBlock, Markdown, setbackOf, toVisiblePieces, type ActivityItem } from '@velto/ui';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 
@@ -34,6 +34,8 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
 /** The text that matters of a call: a command, a written document; anything else as it was sent. */
 function Input({ toolName, toolInput = {} }: ActivityItem) {
   const { command, content, file_path: path } = toolInput;
+  if (typeof command === 'string' && toVisiblePieces(command).some(({ type }) => type !== 'text'))
+    return <ForeignBlock isCode>{command}</ForeignBlock>;
   if (typeof command === 'string')
     return <CodeBlock code={command} language="bash" className="[&_pre]:whitespace-pre-wrap" />;
   if (toolName === 'Write' && typeof content === 'string') return <Markdown>{content}</Markdown>;
@@ -50,6 +52,7 @@ function outputOf(result: string, hasFailed: boolean): string {
 
 export default function ActivityDetails({ activity }: { activity: ActivityItem }) {
   const { t } = useTranslation();
+  const failureKey = setbackOf(activity) === 'blocked' ? 'activity.whyBlocked' : 'common.error';
   const path = activity.toolInput?.file_path;
   return (
     <div className="divide-line divide-y">
@@ -57,7 +60,7 @@ export default function ActivityDetails({ activity }: { activity: ActivityItem }
         <Input {...activity} />
       </Section>
       {activity.result && (
-        <Section title={t(activity.error ? 'common.error' : 'activity.output')}>
+        <Section title={t(activity.error ? failureKey : 'activity.output')}>
           <CodeBlock
             code={outputOf(activity.result, activity.error !== undefined)}
             language={typeof path === 'string' ? languageOf(path) : undefined}

@@ -1,4 +1,4 @@
-import { describeTool, type ActivityItem } from '@velto/ui';
+import { describeTool, escapeToLine, type ActivityItem } from '@velto/ui';
 import { lazy, Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialog.tsx';
@@ -14,7 +14,7 @@ function ActivityTitle({ activity }: { activity: ActivityItem }) {
   return (
     <>
       {labelKey ? t(labelKey) : name}
-      {target && <span className="text-muted ml-2 font-mono text-sm font-normal">{target}</span>}
+      {target && <span className="text-muted ml-2 font-mono text-sm font-normal">{escapeToLine(target)}</span>}
     </>
   );
 }

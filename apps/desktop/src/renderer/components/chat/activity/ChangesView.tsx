@@ -1,7 +1,8 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { DiffViewer } from '@velto/ui/diff';
-import { countChangedLines, type FileChange } from '@velto/ui';
+import { countChangedLines, DrawGuard, escapeHidden, escapeToLine, ForeignText, type FileChange } from '@velto/ui';
 import { useEffect, useMemo, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
 import { useTheme } from '../../../context/ThemeContext.tsx';
 
 interface ChangesViewProps {
@@ -30,6 +31,7 @@ function groupChanges(changes: FileChange[], consolidated: boolean): FileGroup[]
 }
 
 function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolean }) {
+  const { t } = useTranslation();
   const { isDark } = useTheme();
   const section = useRef<HTMLElement>(null);
   useEffect(() => {
@@ -38,10 +40,10 @@ function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolea
   const { added, removed } = countChangedLines(group.changes);
   return (
     <section ref={section}>
-      <h3 className="bg-popover border-line sticky top-0 z-10 flex h-9 items-center gap-3 border-b px-5 font-mono text-[12px]">
-        <span className="min-w-0 truncate [direction:rtl]" title={group.filePath}>
-          <bdi>{group.filePath}</bdi>
-        </span>
+      <h3 className="bg-popover border-line sticky top-0 z-10 flex min-h-9 items-center gap-3 border-b px-5 py-1.5 font-mono text-[12px]">
+        <ForeignText isCode className="min-w-0">
+          {escapeToLine(group.filePath)}
+        </ForeignText>
         <span className="ml-auto flex gap-2 tabular-nums">
           {added > 0 && <span className="text-success-ink">+{added}</span>}
           {removed > 0 && <span className="text-destructive-ink">−{removed}</span>}
@@ -50,7 +52,10 @@ function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolea
       {group.changes.map((change, index) => (
         <div key={`${change.id}-${index}`} className="border-line border-b">
           {change.error && <p className="text-destructive-ink px-5 py-2">{translateEngineText(change.error)}</p>}
-          <DiffViewer change={change} theme={isDark ? 'dark' : 'light'} />
+          {change.isOriginalUnknown && <p className="text-info-ink px-5 py-2">{t('permission.oldTextUnread')}</p>}
+          <DrawGuard text={escapeHidden(change.unifiedDiff ?? change.modified)} className="px-5">
+            <DiffViewer change={change} theme={isDark ? 'dark' : 'light'} />
+          </DrawGuard>
         </div>
       ))}
     </section>

@@ -1,7 +1,7 @@
 import type { Message } from '@velto/core/index';
 import { describeFailure, translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { CredentialResponse } from '@velto/shared/protocol/sessions';
-import { cn, Spinner } from '@velto/ui';
+import { cn, escapeToLine, ForeignText, Spinner } from '@velto/ui';
 import { Check, KeyRound, X } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -56,9 +56,9 @@ function Frame({ title, description, children }: { title: string; description?: 
     <section aria-label={title} className="ring-line-strong my-4 rounded-lg p-4 ring-1 ring-inset">
       <h3 className="flex items-center gap-2 font-semibold">
         <KeyRound className="text-faint size-4" strokeWidth={1.75} />
-        {title}
+        {escapeToLine(title)}
       </h3>
-      {description && <p className="text-muted mt-1 [overflow-wrap:anywhere]">{description}</p>}
+      {description && <ForeignText className="text-muted mt-1 block">{description}</ForeignText>}
       {children}
     </section>
   );
@@ -121,7 +121,9 @@ function EnterCredential({ message, respond }: { message: Message; respond: (ans
         {(fields, isComplete, cancel) => (
           <>
             {fields}
-            {message.authHint && <p className="text-faint mt-2 text-sm">{message.authHint}</p>}
+            {message.authHint && (
+              <ForeignText className="text-faint mt-2 block text-sm">{message.authHint}</ForeignText>
+            )}
             <div className="mt-3 flex flex-wrap items-center gap-2">
               <Button type="submit" size="sm" disabled={!isComplete || isSent}>
                 {isSent && <Spinner />}

@@ -1,4 +1,5 @@
 import type { Message } from '@velto/core/index';
+import { ForeignText } from '@velto/ui';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -29,7 +30,7 @@ export function QuestionCard({ message, sessionId }: { message: Message; session
   );
   return (
     <section aria-label={t('question.title')} className="ring-line-strong my-4 rounded-lg p-4 ring-1 ring-inset">
-      <p className="text-md font-medium whitespace-pre-wrap">{message.questionText || message.content}</p>
+      <ForeignText className="text-md block font-medium">{message.questionText || message.content}</ForeignText>
       {isOpen ? (
         <form
           className="mt-3 flex flex-col gap-2"
@@ -46,7 +47,7 @@ export function QuestionCard({ message, sessionId }: { message: Message; session
               className="h-auto min-h-[34px] justify-start py-1.5 text-left whitespace-normal"
               onClick={() => answer(option)}
             >
-              {option}
+              <ForeignText>{option}</ForeignText>
             </Button>
           ))}
           {questionAllowFreeText !== false && (

@@ -1,0 +1,172 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { ScriptedTurn } from '@velto/test-kit/scripted-turn';
+import type { TestHome } from '@velto/test-kit/test-home';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { answerPermission, button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+
+// What a model, a file or another program supplies, at its worst.
+const PATIENCE = { timeout: 20_000 };
+const fetched: string[] = [];
+let page: Page;
+let project: string;
+
+/** The system's openers only note what they were asked. */
+function fakeOpeners(home: TestHome): void {
+  const bin = join(home.path, 'bin');
+  mkdirSync(bin);
+  for (const name of ['xdg-open', 'gdbus']) {
+    writeFileSync(join(bin, name), `#!/bin/sh\necho "${name} $*" >> "$HOME/opened"\n`, { mode: 0o755 });
+  }
+  writeFileSync(join(home.path, 'opened'), '');
+  home.env.PATH = `${bin}${delimiter}${home.env.PATH}`;
+}
+
+const desktop = setUpDesktop({ prepare: fakeOpeners });
+const opened = () => readFileSync(join(desktop.home.path, 'opened'), 'utf8');
+
+beforeAll(async () => {
+  page = desktop.page;
+  project = join(desktop.home.path, 'project');
+  mkdirSync(project);
+  await page.route('https://*.example/**', (route) => {
+    fetched.push(route.request().url());
+    return route.abort();
+  });
+  await composer(page).waitFor();
+});
+
+const card = () => page.getByRole('region', { name: /permission/i });
+
+async function ask(...turns: ScriptedTurn[]) {
+  await turnEnded(page);
+  desktop.answer(...turns);
+  await send(page, 'Go on');
+}
+
+/** As a browser does it: a second start, which hands its link to the first. */
+async function openLink(route: string, params: Record<string, string> = {}) {
+  const link = `velto://action/${route}?${new URLSearchParams(params)}`;
+  const entry = join(import.meta.dirname, '../src/main/index.js');
+  await once(spawn(process.execPath, [entry, link], { env: desktop.home.env, stdio: 'ignore' }), 'exit');
+}
+
+test('a link of another program shows text, folder and mode before it sends', async () => {
+  desktop.answer({ text: 'Sent by a link.' });
+  await openLink('new-session', { input: 'Read my notes', send: 'true', workdir: project, mode: 'ask' });
+  const dialog = page.getByRole('dialog');
+  for (const text of ['Read my notes', project, 'Ask to Edit']) await dialog.getByText(text).waitFor();
+  expect(JSON.stringify(desktop.model.requests)).not.toContain('Read my notes');
+  await dialog.getByRole('button', { name: 'Send' }).click();
+  await said(page, 'Sent by a link.').waitFor();
+});
+
+test('a link asks before it deletes a chat that the window does not know', async () => {
+  await openLink('delete-session/of-another-workspace');
+  await page.getByRole('dialog').getByText('of-another-workspace').waitFor();
+  await button(page, 'Cancel').click();
+});
+
+test('a command hides nothing from the one who allows it', async () => {
+  const command = `git status${'\n'.repeat(40)}touch hidden # \u202Eevil\n${'touch more\n'.repeat(40)}`;
+  await ask({ tools: [{ name: 'Bash', input: { command } }] }, { text: 'Not run.' });
+  await card().waitFor();
+  const shown = await card().innerText();
+  await answerPermission(page, 'Deny');
+  expect(shown).toMatch(/git status\s+39 blank lines\s+touch hidden # \\u202Eevil/);
+  expect(shown).toMatch(/\d+ more lines/);
+  await said(page, 'Not run.').waitFor();
+  await page.getByRole('button', { name: /git status.*\+41 lines/ }).waitFor();
+});
+
+test('a file that can not be read is not shown as a new one', async () => {
+  const write = (name: string) => ({
+    tools: [{ name: 'Write', input: { file_path: join(project, name), content: 'A=\u202E1' } }],
+  });
+  await ask(write('new.txt'), write('.env'), { text: 'Not written.' });
+  await card().getByText('A=').first().waitFor();
+  expect(await card().innerText()).not.toContain('could not be read');
+  await card().getByText('202E').waitFor();
+  await answerPermission(page, 'Deny');
+  await card().getByText('could not be read').waitFor();
+  await answerPermission(page, 'Deny');
+  await said(page, 'Not written.').waitFor();
+});
+
+test('drawing an answer loads nothing from another machine before a click', async () => {
+  const diagrams = [
+    'graph LR\nA["<img src=https://label.example/a><form><input type=password></form>"] --> B',
+    '%%{init: {"htmlLabels": true, "themeCSS": "* {fill: url(https://css.example/a)}"}}%%\ngraph LR\nA --> B',
+    '---\nconfig:\n  themeCSS: "* {background: u\\\\72l(https://front.example/a)}"\n---\ngraph LR\nA --> B',
+    'graph LR\nA@{ img: "https://shape.example/a" } --> B',
+    'graph LR\nA@{ "\\x69mg": "https://escaped.example/a" } --> B',
+    'stateDiagram-v2\nclassDef x mask-image:url(https://class.example/a)\nA --> B\nclass A x',
+    'sequenceDiagram\nparticipant A\nproperties A: {"icon": "https://icon.example/a"}\nA->>A: hi',
+    'graph LR\nA["$$x$$ <img src=https://math.example/a>"] --> B',
+    'graph LR\nFirst["One<br>two"] --> Last',
+  ];
+  const text = [
+    '![chart](https://image.example/?secret=1)',
+    '<picture><source srcset="https://source.example/a"><img src="//bare.example/a"></picture>',
+    ...diagrams.map((source) => `\`\`\`mermaid\n${source}\n\`\`\``),
+  ].join('\n\n');
+  await ask({ text });
+  // Diagrams are drawn one after the other.
+  await page.locator('figure svg').getByText('Last').waitFor();
+  expect(fetched).toEqual([]);
+  expect(await page.locator('figure :is(form, input)').count()).toBe(0);
+  await page.getByRole('button', { name: /image\.example/ }).click();
+  await expect.poll(() => fetched, PATIENCE).toEqual(['https://image.example/?secret=1']);
+});
+
+test.runIf(process.platform === 'linux')('file links start from the folder of the chat and run nothing', async () => {
+  const files = ['notes.md', 'README.md', 'a b.md', 'x.desktop'];
+  for (const name of files) writeFileSync(join(project, name), '');
+  await ask({ text: `[one](./notes.md) [two](README.md:3) [three](file://${project}/a%20b.md) [four](x.desktop)` });
+  for (const [index, name] of ['one', 'two', 'three', 'four'].entries()) {
+    await page.getByRole('link', { name }).click();
+    await expect.poll(opened, PATIENCE).toContain(join(project, files[index]!));
+  }
+  expect(opened()).not.toMatch(/xdg-open .*x\.desktop/);
+});
+
+test('a table keeps its words whole', async () => {
+  const row = (cell: string) => `|${` ${cell} |`.repeat(12)}\n`;
+  await ask({ text: `${row('a')}${row('-')}${row('completed')}\nThe table.` });
+  await said(page, 'The table.').waitFor();
+  const cell = await page.getByRole('cell').first().boundingBox();
+  expect(cell?.height).toBeLessThan(45);
+});
+
+test('a call that Explore blocked says so, and why', async () => {
+  await openLink('new-session', { mode: 'explore', workdir: project });
+  await page.getByRole('link', { name: 'one' }).waitFor({ state: 'detached' });
+  await ask({ tools: [{ name: 'Bash', input: { command: 'touch made' } }] }, { text: 'I may not.' });
+  await said(page, 'I may not.').waitFor();
+  await page.getByRole('button', { name: /touch made.*blocked: Explore only reads/ }).waitFor();
+  expect(existsSync(join(project, 'made'))).toBe(false);
+});
+
+test('an answer that can not be drawn stays by itself, as plain text', async () => {
+  await ask({ text: `${'> '.repeat(3000)}the bottom` });
+  await said(page, 'the bottom').waitFor();
+  await said(page, 'Shown as plain text').waitFor();
+  await composer(page).waitFor();
+});
+
+test('the crash screen leads to the start page, not back to the chat', async () => {
+  await page.evaluate(() => {
+    const create = document.createElement.bind(document);
+    document.createElement = (tag: string) => {
+      if (tag === 'h2') throw new Error('No title can be drawn');
+      return create(tag);
+    };
+  });
+  await openLink('delete-session/any');
+  await button(page, 'Go to the start page').click();
+  await composer(page).waitFor();
+  expect(page.url()).not.toContain('session%2F');
+});

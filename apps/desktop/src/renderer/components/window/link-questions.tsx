@@ -1,0 +1,86 @@
+import { i18n } from '@velto/shared/i18n/instance';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
+import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { cn, CountedScroll, escapeToLine, ForeignBlock, ForeignText } from '@velto/ui';
+import type { ReactNode } from 'react';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { MODE_KEYS } from '../chat-input/pickers/permission-modes.tsx';
+import { confirm } from '../ui/confirm-dialog.tsx';
+
+const MAX_NAME_LENGTH = 80;
+
+/** A link can choose a chat's name, and a long one must not push the buttons away. */
+const shortName = (name: string): string =>
+  escapeToLine(name.length > MAX_NAME_LENGTH ? `${name.slice(0, MAX_NAME_LENGTH)}…` : name);
+
+/** Only the user lets an agent act without asking. */
+export const confirmAllowAll = (chatName: string): Promise<boolean> =>
+  confirm({
+    title: i18n.t('dialog.allowAllConfirmation'),
+    description: `${shortName(chatName)}: ${i18n.t('mode.executeFullDesc')}`,
+    confirmLabel: i18n.t('mode.execute'),
+    destructive: true,
+  });
+
+export const confirmDeletion = (chatName: string): Promise<boolean> =>
+  confirm({
+    title: i18n.t('dialog.deleteSessionConfirmation', { name: shortName(chatName) }),
+    description: `${i18n.t('link.asksToDelete')} ${i18n.t('dialog.cannotBeUndone')}`,
+    confirmLabel: i18n.t('common.delete'),
+    destructive: true,
+  });
+
+function Fact({ name, children }: { name: string; children: ReactNode }) {
+  return (
+    <span className="mt-2 flex items-baseline gap-3">
+      <span className="w-16 shrink-0">{name}</span>
+      <span className="text-foreground min-w-0">{children}</span>
+    </span>
+  );
+}
+
+function describeFolder({ workingDirectory: asked, projectId }: CreateSessionOptions, usual?: string | null) {
+  if (!asked && projectId) return i18n.t('link.projectFolder');
+  const folder = !asked || asked === 'user_default' ? usual : asked;
+  if (!folder || asked === 'none') return i18n.t('link.noFolder');
+  return (
+    <ForeignText isCode className="text-[12px]">
+      {folder}
+    </ForeignText>
+  );
+}
+
+function confirmSending(text: string, folder: ReactNode, mode: PermissionMode): Promise<boolean> {
+  const actsUnasked = mode === 'allow-all';
+  return confirm({
+    title: i18n.t('link.sendTitle'),
+    description: (
+      <CountedScroll className="max-h-[55vh]">
+        {i18n.t('link.sendBody')}
+        <Fact name={i18n.t('link.mode')}>
+          <span className={cn('block', actsUnasked && 'text-destructive-ink')}>{i18n.t(MODE_KEYS[mode].name)}</span>
+          <span className="text-muted">{i18n.t(MODE_KEYS[mode].description)}</span>
+        </Fact>
+        <Fact name={i18n.t('link.folder')}>{folder}</Fact>
+        <ForeignBlock className="mt-3">{text}</ForeignBlock>
+      </CountedScroll>
+    ),
+    confirmLabel: i18n.t('common.send'),
+    destructive: actsUnasked,
+  });
+}
+
+/** The options that the user agreed to for a chat that a link asks for, or nothing after a no. */
+export async function approveLinkedChat(
+  workspaceId: string,
+  options: CreateSessionOptions,
+  textToSend: string | undefined,
+): Promise<CreateSessionOptions | undefined> {
+  const settings = await desktopApi().getWorkspaceSettings(workspaceId);
+  // Always passed on, so that the chat starts in the very mode that was judged here.
+  const permissionMode = options.permissionMode ?? settings?.permissionMode ?? 'safe';
+  const isApproved = textToSend
+    ? await confirmSending(textToSend, describeFolder(options, settings?.workingDirectory), permissionMode)
+    : permissionMode !== 'allow-all' || (await confirmAllowAll(i18n.t('link.newChat')));
+  return isApproved ? { ...options, permissionMode } : undefined;
+}

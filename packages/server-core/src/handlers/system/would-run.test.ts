@@ -1,0 +1,20 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, it } from 'vitest';
+import { wouldRun } from './would-run.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'velto-open-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+it.each([
+  ['notes.md', 0o644, 'linux', false],
+  ['x.Desktop', 0o644, 'linux', true],
+  ['tool', 0o755, 'darwin', true],
+  ['index.js', 0o644, 'linux', false],
+  ['index.js', 0o644, 'win32', true],
+  ['setup.exe. ', 0o644, 'win32', true],
+])('%j with mode %d on %s: %s', async (name, mode, platform, expected) => {
+  writeFileSync(join(folder, name), '', { mode });
+  expect(await wouldRun(join(folder, name), platform)).toBe(expected);
+});

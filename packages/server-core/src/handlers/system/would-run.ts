@@ -1,0 +1,24 @@
+import { stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+
+const extensions = (list: string): ReadonlySet<string> => new Set(list.split(/\s+/).map((name) => `.${name}`));
+
+/** Programs, installers and files that point to either. Those of every system, since the client may run another. */
+const PROGRAMS = extensions(
+  `desktop appimage run bin deb rpm flatpakref snap jar jnlp sh bash zsh
+  app command tool terminal workflow action scpt pkg mpkg prefpane webloc inetloc fileloc mobileconfig
+  exe com bat cmd scr pif msi msp msix appx appinstaller application appref-ms cpl msc hta chm reg inf lnk url scf
+  ps1 vbs vbe jse wsf wsh settingcontent-ms library-ms search-ms diagcab xll`,
+);
+/** Source files that only Windows runs when they are opened. */
+const WINDOWS_SCRIPTS = extensions('js py pyw pyz pyc rb rbw pl ahk');
+
+/** Whether the system's opener would start this rather than show it. The path is a real one, not a link. */
+export async function wouldRun(path: string, platform: string = process.platform): Promise<boolean> {
+  // Windows ignores dots and blanks at the end of a name.
+  const extension = extname(path.replace(/[. ]+$/, '')).toLowerCase();
+  if (PROGRAMS.has(extension)) return true;
+  if (platform === 'win32') return WINDOWS_SCRIPTS.has(extension);
+  const stats = await stat(path);
+  return stats.isFile() && (stats.mode & 0o111) !== 0;
+}

@@ -1,0 +1,54 @@
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import { cn } from '../cn.ts';
+import { escapeHidden, toVisiblePieces, type TextPiece } from './hidden-text.ts';
+
+interface ForeignTextProps {
+  children: string;
+  /** A command, a path or an address: its characters stand in the order in which a program reads them. */
+  isCode?: boolean;
+  className?: string;
+}
+
+const MARK = 'bg-info/15 text-info-ink rounded-xs px-1 [unicode-bidi:isolate]';
+/** More elements than this would stall the window. */
+const MAX_MARKS = 2000;
+
+function Piece({ piece }: { piece: TextPiece }) {
+  const { t } = useTranslation();
+  if (piece.type === 'text') return piece.text;
+  if (piece.type === 'escape') return <span className={cn(MARK, 'font-mono')}>{piece.text}</span>;
+  const key = piece.type === 'blanks' ? 'foreign.blanks' : 'foreign.blankLines';
+  return <span className={cn(MARK, 'font-sans')}>{t(key, { count: piece.count })}</span>;
+}
+
+/** Text of a model, a tool or another program, drawn whole for someone who has to judge it. */
+export function ForeignText({ children, isCode = false, className }: ForeignTextProps) {
+  const pieces = useMemo(() => toVisiblePieces(children), [children]);
+  return (
+    <span
+      dir={isCode ? 'ltr' : 'auto'}
+      className={cn(
+        '[overflow-wrap:anywhere] whitespace-pre-wrap',
+        isCode && 'font-mono [font-variant-ligatures:none] [unicode-bidi:isolate-override]',
+        className,
+      )}
+    >
+      {pieces.length > MAX_MARKS
+        ? escapeHidden(children)
+        : pieces.map((piece, index) => <Piece key={index} piece={piece} />)}
+    </span>
+  );
+}
+
+/** A command or a prompt in a box of its own. It is as tall as its text: put it into a `CountedScroll`. */
+export const ForeignBlock = ({ className, ...props }: ForeignTextProps) => (
+  <ForeignText
+    {...props}
+    className={cn(
+      'bg-paper ring-line text-foreground block overflow-clip rounded-md px-3 py-2 ring-1 ring-inset',
+      props.isCode && 'text-[12px] leading-4.5',
+      className,
+    )}
+  />
+);

@@ -1,0 +1,42 @@
+// The library measures a diagram in the live page, so whatever could load must be gone before it sees the source.
+
+const FRONT_MATTER = /^\s*---[^\S\n]*\n([^]*?)\n\s*---[^\S\n]*\n/;
+const DIRECTIVE = /%%\{[^]*?\}%%/g;
+const SETTINGS_LEFT = /^\s*---|%%\s*\{/;
+/** A printable character written as a number, as CSS, JSON and YAML allow: its only use is to disguise a word. */
+const DISGUISED = /\\[xu]?0*[2-7][\da-f]/i;
+const STYLE_THAT_LOADS = /\burl\((?!["']?#)|image-set\(|@import/i;
+
+function namesSomethingToLoad(source: string): boolean {
+  if (DISGUISED.test(source)) return true;
+  const text = source.replaceAll(/\\(\n\s*)?/g, '');
+  const hasImageShape = text.includes('@{') && /\bimg\b/.test(text);
+  const hasActorIcon = /\bproperties\b/i.test(text) && /"icon"/.test(text);
+  return hasImageShape || hasActorIcon || STYLE_THAT_LOADS.test(text);
+}
+
+/** The diagram without settings of its own, or nothing when drawing it could load something. */
+export function toSafeDiagram(source: string): string | undefined {
+  const text = source.replaceAll(/\r\n?/g, '\n');
+  const body = text.replace(FRONT_MATTER, '').replaceAll(DIRECTIVE, '');
+  if (SETTINGS_LEFT.test(body) || namesSomethingToLoad(body)) return undefined;
+  const title = /^title:\s*["']?([^"\n\\%]*?)["']?$/m.exec(FRONT_MATTER.exec(text)?.[1] ?? '')?.[1];
+  return title ? `---\ntitle: "${title}"\n---\n${body}` : body;
+}
+
+/** Formulas and some kinds of diagram use HTML even when labels may not. */
+export const FORBIDDEN_IN_LABELS = {
+  FORBID_TAGS: 'style svg img picture video audio form input button select textarea dialog'.split(' '),
+  FORBID_ATTR: ['style', 'class', 'src', 'srcset', 'href', 'background', 'poster'],
+};
+
+/** A second look, at the result: entities in the source have become characters by now. */
+export function isSelfContained(svg: string): boolean {
+  const inert = document.createElement('template');
+  inert.innerHTML = svg;
+  return [...inert.content.querySelectorAll('*')].every((element) => {
+    const values = [...element.attributes].map(({ value }) => value);
+    if (element.localName === 'style') values.push(element.textContent);
+    return !values.some((value) => STYLE_THAT_LOADS.test(value) || DISGUISED.test(value));
+  });
+}
