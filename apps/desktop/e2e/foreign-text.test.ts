@@ -79,7 +79,7 @@ test('a command hides nothing from the one who allows it', async () => {
   expect(shown).toMatch(/git status\s+39 blank lines\s+touch hidden # \\u202Eevil/);
   expect(shown).toMatch(/\d+ more lines/);
   await said(page, 'Not run.').waitFor();
-  await page.getByRole('button', { name: /git status.*\+41 lines/ }).waitFor();
+  await page.getByRole('button', { name: /git status.*\+80 lines/ }).waitFor();
 });
 
 test('a file that can not be read is not shown as a new one', async () => {

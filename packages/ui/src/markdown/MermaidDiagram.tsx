@@ -55,7 +55,8 @@ export function MermaidDiagram({ source, isIncomplete }: { source: string; isInc
   useEffect(() => {
     if (isIncomplete) return undefined;
     let isCurrent = true;
-    draw(id, source, isDark).then(
+    // The library removes an element with the id that it is given, which would blank the diagram on show.
+    draw(`${id}-${isDark ? 'dark' : 'light'}`, source, isDark).then(
       (drawn) => isCurrent && setSvg(drawn),
       () => isCurrent && setSvg(undefined),
     );
