@@ -10,7 +10,7 @@ import { saveConfig } from '../../../config/storage.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import { testBackendConnection } from '../../backend/connection-checks.ts';
 import { validateAnthropicConnection } from '../connection-validation.ts';
-import { ClaudeAuth } from './auth.ts';
+import { ClaudeAuth, connectionSettings } from './auth.ts';
 import { runTurn, startClaudeFixture } from '../claude-fixture.ts';
 
 const connect = (slug: string, authType: LlmConnection['authType'], baseUrl?: string) =>
@@ -30,7 +30,7 @@ it('sends each conversation to its own connection, whichever agent was built las
   );
   // What the user has set up for the vendor's own program must not count here.
   const settings = {
-    env: { ANTHROPIC_BASE_URL: 'http://127.0.0.1:9', ANTHROPIC_AUTH_TOKEN: 'x' },
+    env: { ANTHROPIC_BASE_URL: 'http://127.0.0.1:9', ANTHROPIC_AUTH_TOKEN: 'x', ANTHROPIC_API_KEY: 'z' },
     apiKeyHelper: 'echo y',
   };
   mkdirSync(join(homedir(), '.claude'), { recursive: true });
@@ -93,4 +93,26 @@ it.each<[string, (check: { apiKey: string; baseUrl: string; model: string }) => 
   const headers = JSON.stringify(claude.fake.requests.map((request) => request.headers));
   expect(headers).toContain('own-key');
   expect(headers).not.toContain('of-the-shell');
+});
+
+it('puts no secret on the command line', () => {
+  const env = { ANTHROPIC_API_KEY: 'secret', CLAUDE_CODE_OAUTH_TOKEN: 'secret' };
+  expect(JSON.stringify(connectionSettings(env, env))).not.toContain('secret');
+});
+
+it("speaks with a connection's token, not with one from the user's settings", async () => {
+  const claude = await startClaudeFixture();
+  onTestFinished(() => claude.dispose());
+  freshConfigFolder();
+  saveConfig({ workspaces: [], activeWorkspaceId: null });
+  connect('token', 'bearer_token', claude.fake.url);
+  await getCredentialManager().setLlmApiKey('token', 'own-token');
+  const file = join(homedir(), '.claude/settings.json');
+  mkdirSync(join(homedir(), '.claude'), { recursive: true });
+  writeFileSync(file, JSON.stringify({ env: { CLAUDE_CODE_OAUTH_TOKEN: 'x', ANTHROPIC_API_KEY: 'y' } }));
+  onTestFinished(() => rmSync(file, { force: true }));
+  const agent = claude.createAgent({ connectionSlug: 'token' });
+  await agent.postInit();
+  await runTurn(agent, 'Hello');
+  expect(claude.fake.requests.map(({ headers }) => headers.authorization)).toEqual(['Bearer own-token']);
 });

@@ -4,14 +4,28 @@ import { getLlmConnection } from '../../../config/llm-connection-store.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import type { PostInitResult } from '../../backend/types.ts';
 
+const SECRET_VARIABLES: ReadonlySet<string> = new Set([
+  'ANTHROPIC_API_KEY',
+  'ANTHROPIC_AUTH_TOKEN',
+  'ANTHROPIC_CUSTOM_HEADERS',
+  'CLAUDE_CODE_OAUTH_TOKEN',
+]);
+
 /**
  * The user's own "~/.claude/settings.json" can name another address, key or key program, and counts more than the
- * environment does. Only settings given with the query stand above it; an empty text there means none.
+ * environment does. Only settings given with the query stand above it; an empty text there means none. They travel on
+ * the command line, which every user of the machine can read, so they hold no secret: `HOST_MANAGED` guards those.
  */
 export function connectionSettings(env: Record<string, string>, envOverrides: Record<string, string> = {}) {
   const routing = Object.fromEntries(CLAUDE_ROUTING_ENV_KEYS.map((name) => [name, env[name] ?? '']));
-  return { apiKeyHelper: '', env: { ...envOverrides, ...routing } };
+  const open = Object.entries({ ...envOverrides, ...routing }).filter(
+    ([name, value]) => !value || !SECRET_VARIABLES.has(name),
+  );
+  return { apiKeyHelper: '', env: Object.fromEntries(open) };
 }
+
+/** Makes the executable take its credentials from its environment, whatever a settings file says. */
+export const HOST_MANAGED = { CLAUDE_CODE_PROVIDER_MANAGED_BY_HOST: '1' };
 
 /** The executable doesn't start without a key, also for a server that asks for none. */
 function withSomeKey(variables: Record<string, string>): Record<string, string> {

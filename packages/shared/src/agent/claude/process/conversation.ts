@@ -2,7 +2,7 @@ import { getSessionPath } from '../../../sessions/paths.ts';
 import type { ThinkingLevel } from '../../../config/thinking.ts';
 import type { AgentEvent, BackendConfig, BackgroundEvent } from '../../backend/types.ts';
 import { debug } from '../../../utils/debug.ts';
-import { connectionSettings, type ClaudeAuth } from './auth.ts';
+import { connectionSettings, HOST_MANAGED, type ClaudeAuth } from './auth.ts';
 import { firstDirectory, type BranchFork } from '../turn/branch.ts';
 import { taskOutcome } from '../turn/event-adapter.ts';
 import { getDefaultOptions } from '../options.ts';
@@ -197,7 +197,7 @@ export class ClaudeConversation {
     return {
       ...FIXED_OPTIONS,
       ...executable,
-      env,
+      env: { ...env, ...HOST_MANAGED },
       settings: { ...FIXED_SETTINGS, ...connectionSettings(env, config.envOverrides) },
       model,
       ...resolveClaudeThinkingOptions({ thinkingLevel, model }),
