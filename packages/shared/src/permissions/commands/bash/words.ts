@@ -81,7 +81,11 @@ const unreadable = (what: string): ValidationReason => ({
 const ZSH_VARIABLE = /(?:^|[^\\])(?:\\\\)*\$[~^=+]/;
 const ZSH_GROUP = /(?:^|[^\\])(?:\\\\)*[()]/;
 
+/** The parser takes a "$[" that isn't closed for text; bash reads on through the next words for the end of a sum. */
+const OPEN_SUM = /(?:^|[^\\])(?:\\\\)*\$\[/;
+
 function checkLiteral(text: string, isQuoted: boolean): Finding {
+  if (OPEN_SUM.test(text)) return unreadable('Sums in $[...]');
   return ZSH_VARIABLE.test(text) || (!isQuoted && ZSH_GROUP.test(text))
     ? unreadable('Special forms of zsh')
     : undefined;
