@@ -12,6 +12,7 @@ const checks = {
   lint: 'oxlint --quiet',
   'format (npm run format mends it)': 'oxfmt --check .',
   translations: 'node apps/desktop/scripts/check-translations.ts',
+  'what a start loads': 'node apps/desktop/scripts/check-start.ts',
 };
 
 const results = await Promise.all(

@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { findCurrentBundle } from '../../apps/desktop/src/main/bundle.js';
 import { fail, projectEnv, projectNode, root } from './packages.mjs';
 
 const sources = [
@@ -32,8 +33,15 @@ function fingerprint() {
   return hash.digest('hex');
 }
 
-/** Builds the pages when a source of theirs changed. */
+/** Without it the application runs from its sources and only starts more slowly, so a failure ends nothing. */
+function ensureMainBundle() {
+  if (findCurrentBundle()) return;
+  spawnSync(projectNode, [join(root, 'apps/desktop/scripts/build-main.ts')], { env: projectEnv(), stdio: 'inherit' });
+}
+
+/** Builds the pages, and the bundle of the process behind them, when a source of theirs changed. */
 export function ensurePages() {
+  ensureMainBundle();
   const wanted = fingerprint();
   if (existsSync(built) && existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
   console.log('Building the pages…');

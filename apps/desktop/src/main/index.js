@@ -2,8 +2,11 @@
 // many modules.
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { findCurrentBundle } from './bundle.js';
 
 // Halves the time until the engines are loaded. Everything else is imported after it.
 enableCompileCache(join(import.meta.dirname, '../../../../.cache/compiled'));
-const { launch } = await import('./launch.ts');
+const bundle = findCurrentBundle();
+const { launch } = await (bundle ? import(pathToFileURL(bundle).href) : import('./launch.ts'));
 await launch(process.argv.slice(2));

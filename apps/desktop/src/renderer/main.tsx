@@ -1,7 +1,5 @@
-import { setupI18n } from '@velto/shared/i18n/setup';
 import { createStore, Provider, useAtomValue } from 'jotai';
 import { createRoot } from 'react-dom/client';
-import { initReactI18next } from 'react-i18next';
 import { App } from './App.tsx';
 import { windowWorkspaceIdAtom } from './atoms/sessions.ts';
 import { Toaster } from './components/ui/toaster.tsx';
@@ -9,8 +7,9 @@ import { CrashGuard } from './components/window/CrashGuard.tsx';
 import { ThemeProvider } from './context/ThemeContext.tsx';
 import { desktopApi } from './lib/desktop-api.ts';
 import { limitBrowserMenu } from './lib/page-setup/browser-menu.ts';
-import { LANGUAGE_KEY, languageDetector } from './lib/page-setup/language-detector.ts';
+import { LANGUAGE_KEY } from './lib/page-setup/language-detector.ts';
 import { restCaret } from './lib/page-setup/resting-caret.ts';
+import { setupTranslations } from './lib/page-setup/translations.ts';
 import './styles/index.css';
 
 function Root() {
@@ -22,7 +21,7 @@ function Root() {
   );
 }
 
-const i18n = setupI18n([languageDetector, initReactI18next]);
+const i18n = await setupTranslations();
 const { language } = i18n;
 /** Screen readers choose their voice by it, and Chinese and Japanese share characters that they draw differently. */
 const tellLanguage = (code: string) => void (document.documentElement.lang = code);

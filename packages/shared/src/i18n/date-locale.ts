@@ -1,5 +1,4 @@
-import { isLanguageCode } from './languages.ts';
-import { LOCALE_REGISTRY } from './registry.ts';
+import { isLanguageCode, LANGUAGES } from './languages.ts';
 
 /** English dates stand in for a language that is not offered. */
-export const getDateLocale = (code: string): string => LOCALE_REGISTRY[isLanguageCode(code) ? code : 'en'].dateLocale;
+export const getDateLocale = (code: string): string => LANGUAGES[isLanguageCode(code) ? code : 'en'].dateLocale;

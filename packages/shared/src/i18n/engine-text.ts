@@ -1,5 +1,5 @@
+import { ENGLISH } from './english.ts';
 import { i18n } from './instance.ts';
-import { LOCALE_REGISTRY } from './registry.ts';
 
 const PREFIX = 'engine.';
 /** Longer texts are what a model, a program or a provider said. */
@@ -20,7 +20,7 @@ function toPattern([key, text]: [string, string]): Pattern {
 let known: { keys: Map<string, string>; patterns: Pattern[] } | undefined;
 
 function readTable(): NonNullable<typeof known> {
-  const texts = Object.entries(LOCALE_REGISTRY.en.messages).filter(([key]) => key.startsWith(PREFIX));
+  const texts = Object.entries(ENGLISH).filter(([key]) => key.startsWith(PREFIX));
   const isPattern = ([, text]: [string, string]) => text.includes('{{');
   return {
     keys: new Map(texts.filter((entry) => !isPattern(entry)).map(([key, text]) => [text, key])),

@@ -2,6 +2,7 @@ import type { i18n as I18n, Module } from 'i18next';
 import { i18n } from './instance.ts';
 import { SUPPORTED_LANGUAGE_CODES } from './languages.ts';
 import { LOCALE_REGISTRY } from './registry.ts';
+import { I18N_SETTINGS } from './settings.ts';
 
 let isSetUp = false;
 
@@ -16,13 +17,7 @@ export function setupI18n(plugins: Module[] = []): I18n {
       SUPPORTED_LANGUAGE_CODES.map((code) => [code, { translation: LOCALE_REGISTRY[code].messages }]),
     ),
     ...(!hasDetector && { lng: 'en' }),
-    fallbackLng: 'en',
-    supportedLngs: SUPPORTED_LANGUAGE_CODES,
-    // Keys are whole names with dots in them, not paths into nested records.
-    keySeparator: false,
-    nsSeparator: false,
-    interpolation: { escapeValue: false },
-    initAsync: false,
+    ...I18N_SETTINGS,
   });
   return i18n;
 }

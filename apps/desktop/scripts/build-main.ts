@@ -1,0 +1,70 @@
+// Joins our own modules of the main process. What is imported dynamically stays a file of its own, and libraries stay
+// where they are installed, so the bundle behaves as the sources do.
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { build, transform, type Plugin } from 'esbuild';
+import { BUNDLE_FOLDER, BUNDLE_RECORD, versionOf } from '../src/main/bundle.js';
+
+const ROOT = resolve(import.meta.dirname, '../../..');
+const ENTRY = 'apps/desktop/src/main/launch.ts';
+/** An instance that still runs loads further files of the bundle that it started with. */
+const KEEP_OLD_MS = 7 * 24 * 3_600_000;
+
+const sources: Record<string, string> = {};
+for (const path of [import.meta.filename, join(ROOT, 'package-lock.json')]) sources[path] = versionOf(path);
+
+const librariesStay: Plugin = {
+  name: 'libraries-stay',
+  setup(bundler) {
+    bundler.onResolve({ filter: /^[^./]/ }, async ({ path, kind, resolveDir, pluginData }) => {
+      if (pluginData || kind === 'entry-point' || path.startsWith('@velto/')) return undefined;
+      const found = await bundler.resolve(path, { kind, resolveDir, pluginData: true });
+      // The bundle's folder sees only the libraries at the root, not a package's own version of one.
+      const isNested = found.path.startsWith(ROOT) && !found.path.startsWith(join(ROOT, 'node_modules'));
+      return { path: isNested ? pathToFileURL(found.path).href : path, external: true };
+    });
+  },
+};
+
+/** Modules find scripts and resources from where their source lies. */
+const modulesKeepTheirPlace: Plugin = {
+  name: 'modules-keep-their-place',
+  setup(bundler) {
+    bundler.onLoad({ filter: /./ }, async ({ path }) => {
+      // Noted before reading: an edit during the build must make the bundle stale.
+      sources[path] = versionOf(path);
+      const text = readFileSync(path, 'utf8');
+      if (!/\.[jt]s$/.test(path) || !text.includes('import.meta')) return undefined;
+      const place = { dirname: dirname(path), filename: path, url: pathToFileURL(path).href, main: false };
+      const define = Object.entries(place).map(([name, value]) => [`import.meta.${name}`, JSON.stringify(value)]);
+      const tsconfigRaw = { compilerOptions: { verbatimModuleSyntax: true } };
+      const { code } = await transform(text, { loader: 'ts', define: Object.fromEntries(define), tsconfigRaw });
+      return { contents: code, loader: 'js' };
+    });
+  },
+};
+
+const { metafile } = await build({
+  absWorkingDir: ROOT,
+  entryPoints: [`./${ENTRY}`],
+  outdir: BUNDLE_FOLDER,
+  entryNames: '[name]-[hash]',
+  outExtension: { '.js': '.mjs' },
+  bundle: true,
+  splitting: true,
+  format: 'esm',
+  platform: 'node',
+  conditions: [],
+  metafile: true,
+  logLevel: 'error',
+  plugins: [librariesStay, modulesKeepTheirPlace],
+});
+
+const outputs = new Map(Object.entries(metafile.outputs).map(([path, output]) => [join(ROOT, path), output]));
+for (const name of readdirSync(BUNDLE_FOLDER)) {
+  const path = join(BUNDLE_FOLDER, name);
+  if (!outputs.has(path) && Date.now() - statSync(path).mtimeMs > KEEP_OLD_MS) rmSync(path);
+}
+const entry = [...outputs].find(([, { entryPoint }]) => entryPoint === ENTRY)![0];
+writeFileSync(BUNDLE_RECORD, JSON.stringify({ entry, sources }));

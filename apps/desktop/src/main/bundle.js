@@ -1,0 +1,28 @@
+// Plain JavaScript for any Node from 18 on: the scripts of a fresh clone ask it too.
+import { readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const ROOT = fileURLToPath(new URL('../../../..', import.meta.url));
+
+/** Node takes a millisecond for each module that it finds and links, so a start loads them joined into a few files. */
+export const BUNDLE_FOLDER = join(ROOT, '.cache', 'main');
+export const BUNDLE_RECORD = join(BUNDLE_FOLDER, 'record.json');
+
+/** @param {string} path */
+export function versionOf(path) {
+  const { size, mtimeMs } = statSync(path);
+  return `${size} ${mtimeMs}`;
+}
+
+/** The bundle's first file; undefined when there is none, or one of its sources has changed since. */
+export function findCurrentBundle() {
+  try {
+    const { entry, sources } = JSON.parse(readFileSync(BUNDLE_RECORD, 'utf8'));
+    // A copy of the project holds the bundle of the original.
+    if (!entry.startsWith(BUNDLE_FOLDER)) return undefined;
+    return Object.entries(sources).every(([path, version]) => versionOf(path) === version) ? entry : undefined;
+  } catch {
+    return undefined;
+  }
+}
