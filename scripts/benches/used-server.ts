@@ -33,7 +33,7 @@ export default async function run(): Promise<string[]> {
     const chats = [chatIds[0]!, ...longChatIds].map((id) => speakThrough(client, id));
     const [raw, ...own] = await timesToFirstText([alone.talk, ...chats]);
     for (const [index, name] of ['a short chat', ...LENGTHS.map((length) => `a chat of ${length}`)].entries()) {
-      const more = `${(own[index]! - raw!).toFixed(0)} ms more than the started SDK (${raw!.toFixed(0)} ms)`;
+      const more = `${(own[index]! / raw!).toFixed(2)} times the started SDK (${raw!.toFixed(0)} ms)`;
       lines.push(`first text of a started agent in ${name}: ${own[index]!.toFixed(0)} ms, ${more}`);
     }
     return lines;

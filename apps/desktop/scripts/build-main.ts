@@ -8,6 +8,8 @@ import { BUNDLE_FOLDER, BUNDLE_RECORD, versionOf } from '../src/main/bundle.js';
 
 const ROOT = resolve(import.meta.dirname, '../../..');
 const ENTRY = 'apps/desktop/src/main/launch.ts';
+/** Zod alone is a hundred modules; its schemas work with the copy that other libraries load. */
+const JOINED = /^(@velto\/|zod$|zod\/)/;
 /** An instance that still runs loads further files of the bundle that it started with. */
 const KEEP_OLD_MS = 7 * 24 * 3_600_000;
 
@@ -18,7 +20,7 @@ const librariesStay: Plugin = {
   name: 'libraries-stay',
   setup(bundler) {
     bundler.onResolve({ filter: /^[^./]/ }, async ({ path, kind, resolveDir, pluginData }) => {
-      if (pluginData || kind === 'entry-point' || path.startsWith('@velto/')) return undefined;
+      if (pluginData || kind === 'entry-point' || JOINED.test(path)) return undefined;
       const found = await bundler.resolve(path, { kind, resolveDir, pluginData: true });
       // The bundle's folder sees only the libraries at the root, not a package's own version of one.
       const isNested = found.path.startsWith(ROOT) && !found.path.startsWith(join(ROOT, 'node_modules'));

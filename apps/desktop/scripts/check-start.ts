@@ -15,11 +15,24 @@ interface Start {
 const STARTS: Record<string, Start> = {
   'the main process': {
     entries: ['apps/desktop/src/main/launch.ts', 'apps/desktop/src/main/application.ts'],
-    libraries: [],
+    libraries: ['croner', 'i18next', 'shell-quote', 'ws', 'zod'],
   },
   'a window': {
     entries: [`${RENDERER}/main.tsx`],
-    libraries: [],
+    libraries: [
+      '@base-ui/react',
+      '@tanstack/react-virtual',
+      'clsx',
+      'i18next',
+      'jotai',
+      'jotai-family',
+      'lucide-react',
+      'react',
+      'react-dom',
+      'react-i18next',
+      'streamdown',
+      'tailwind-merge',
+    ],
   },
 };
 
@@ -29,7 +42,9 @@ const ASSET = /\?|\.(css|svg|png|webp|woff2)$/;
 const ownCodeOnly: Plugin = {
   name: 'own-code-only',
   setup(bundler) {
-    bundler.onResolve({ filter: /./ }, ({ path }) => (OWN.test(path) && !ASSET.test(path) ? undefined : { external: true }));
+    bundler.onResolve({ filter: /./ }, ({ path }) =>
+      OWN.test(path) && !ASSET.test(path) ? undefined : { external: true },
+    );
   },
 };
 

@@ -1,16 +1,17 @@
 /** Subscription sign-ins that the coding agent's provider library brings along. Main process only. */
-import { registerLazyOAuthFlows } from '@earendil-works/pi-ai/lazy-oauth';
 import { providerLibrary } from '../config/llm/provider-library.ts';
+import { lazyModule } from '../utils/lazy-module.ts';
 
 type Provider = ReturnType<ReturnType<typeof providerLibrary>['builtinProviders']>[number];
 export type PiOAuth = NonNullable<Provider['auth']['oauth']>;
 
+const oauthFlows = lazyModule<typeof import('@earendil-works/pi-ai/lazy-oauth')>('@earendil-works/pi-ai/lazy-oauth');
 let registered = false;
 
 /** Without this, a bundled application would look for the sign-ins in files that it does not have. */
 export function ensurePiOAuthFlowsRegistered(): void {
   if (registered) return;
-  registerLazyOAuthFlows();
+  oauthFlows().registerLazyOAuthFlows();
   registered = true;
 }
 

@@ -12,7 +12,10 @@ export interface LocaleEntry extends Language {
   messages: Readonly<Record<string, string>>;
 }
 
-const entry = (code: LanguageCode, messages: LocaleEntry['messages']): LocaleEntry => ({ ...LANGUAGES[code], messages });
+const entry = (code: LanguageCode, messages: LocaleEntry['messages']): LocaleEntry => ({
+  ...LANGUAGES[code],
+  messages,
+});
 
 export const LOCALE_REGISTRY: Readonly<Record<LanguageCode, LocaleEntry>> = {
   en: entry('en', en),

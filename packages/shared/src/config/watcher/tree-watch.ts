@@ -69,7 +69,8 @@ class FolderTree {
   #add(folder: string): void {
     try {
       this.#watch(folder);
-      this.#addBelow(folder);
+      // Nothing below a session's folder is watched, and looking into thousands of them would hold up the start.
+      if (!folder.startsWith('sessions/')) this.#addBelow(folder);
     } catch (error) {
       debug('[ConfigWatcher] Error watching workspace directory:', error);
     }
