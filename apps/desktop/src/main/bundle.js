@@ -9,16 +9,15 @@ const ROOT = fileURLToPath(new URL('../../../..', import.meta.url));
 export const BUNDLE_FOLDER = join(ROOT, '.cache', 'main');
 export const BUNDLE_RECORD = join(BUNDLE_FOLDER, 'record.json');
 
-/** @param {string} path */
 export function versionOf(path) {
   const { size, mtimeMs } = statSync(path);
   return `${size} ${mtimeMs}`;
 }
 
 /** The bundle's first file; undefined when there is none, or one of its sources has changed since. */
-export function findCurrentBundle() {
+export function findCurrentBundle(record = BUNDLE_RECORD) {
   try {
-    const { entry, sources } = JSON.parse(readFileSync(BUNDLE_RECORD, 'utf8'));
+    const { entry, sources } = JSON.parse(readFileSync(record, 'utf8'));
     // A copy of the project holds the bundle of the original.
     if (!entry.startsWith(BUNDLE_FOLDER)) return undefined;
     return Object.entries(sources).every(([path, version]) => versionOf(path) === version) ? entry : undefined;

@@ -13,11 +13,12 @@ const loaders = import.meta.glob<Record<string, string>>(['./*.json', '!./en.jso
 const languageLoader: BackendModule = {
   type: 'backend',
   init() {},
-  read(code, _namespace, done) {
-    loaders[`./${code}.json`]!().then(
-      (texts) => done(null, texts),
-      (error: Error) => done(error, false),
-    );
+  async read(code, _namespace, done) {
+    try {
+      done(null, await loaders[`./${code}.json`]!());
+    } catch (error) {
+      done(error as Error, false);
+    }
   },
 };
 

@@ -1,6 +1,5 @@
 import type { ConnectionModel } from '../../../config/llm-connections.ts';
 import { getAllPiModels, getPiModelsForAuthProvider, getPiProviderBaseUrl } from '../../../config/models-pi.ts';
-import { askPiModel } from '../../pi/ask-model.ts';
 import { fetchCopilotModels } from './copilot-models.ts';
 import { refusePendingBackend } from './pending-backends.ts';
 import type { BackendDriver, FetchModelsArgs, ModelFetchResult, TestConnectionArgs } from './types.ts';
@@ -34,6 +33,7 @@ async function testConnection({ connection, model, apiKey, baseUrl, timeoutMs }:
   if (!address && !getPiProviderBaseUrl(piAuthProvider)) {
     return { success: false, error: 'Could not determine API endpoint for provider' };
   }
+  const { askPiModel } = await import('../../pi/ask-model.ts');
   return askPiModel({ piAuthProvider, model, apiKey, baseUrl: address, customEndpoint, timeoutMs });
 }
 
