@@ -4,6 +4,7 @@ import type { PermissionMode } from '../../permissions/mode-types.ts';
 import type { PermissionRequest } from '../../permissions/permission-request.ts';
 import type { AuthRequest, QuestionRequest } from '../user-requests.ts';
 import type { AgentSource } from '../managers/source-record.ts';
+import type { PiEndpoint } from '../pi/protocol.ts';
 import type { BackgroundEvent } from './events.ts';
 
 export type * from './events.ts';
@@ -67,6 +68,11 @@ export interface AgentSession {
 export interface BackendRuntime {
   paths?: Record<string, string | undefined>;
   [field: string]: unknown;
+}
+
+export interface PiBackendRuntime extends BackendRuntime, PiEndpoint {
+  paths?: { piServer?: string; interceptor?: string; node?: string; ripgrep?: string };
+  piAuthProvider?: string;
 }
 
 /** The session's clients of its sources. */

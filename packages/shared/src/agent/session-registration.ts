@@ -1,13 +1,13 @@
-import { loadConfigDefaults } from '../../config/defaults.ts';
-import type { AgentHostCallbacks, BackendConfig } from '../backend/types.ts';
-import { cleanupModeState, initializeModeState, modeManager } from '../../permissions/mode-manager.ts';
+import { loadConfigDefaults } from '../config/defaults.ts';
+import type { AgentHostCallbacks, BackendConfig } from './backend/types.ts';
+import { cleanupModeState, initializeModeState, modeManager } from '../permissions/mode-manager.ts';
 import {
   cleanupSessionScopedTools,
   clearPlanFileState,
   registerSessionScopedToolCallbacks,
   unregisterSessionScopedToolCallbacks,
   type SessionScopedToolCallbacks,
-} from '../session-callback-registry.ts';
+} from './session-callback-registry.ts';
 
 type OwnTools = Pick<SessionScopedToolCallbacks, 'queryFn' | 'spawnSessionFn'>;
 
@@ -21,7 +21,7 @@ export function registerSession(
   host: AgentHostCallbacks,
   ownTools: OwnTools,
 ): () => void {
-  const log = (message: string) => host.onDebug?.(`[ClaudeAgent] ${message}`);
+  const log = (message: string) => host.onDebug?.(`[Agent] ${message}`);
   const initialMode = session?.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode;
   initializeModeState(id, initialMode, {
     onStateChange: ({ permissionMode }) => host.onPermissionModeChange?.(permissionMode),

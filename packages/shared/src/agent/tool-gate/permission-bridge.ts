@@ -1,6 +1,6 @@
-import type { BrowserActionInfo, PermissionRequest } from '../../../permissions/permission-request.ts';
-import type { PermissionManager } from '../../../permissions/permission-manager.ts';
-import { rememberApproval } from '../../../permissions/approvals/remember-approval.ts';
+import type { BrowserActionInfo, PermissionRequest } from '../../permissions/permission-request.ts';
+import type { PermissionManager } from '../../permissions/permission-manager.ts';
+import { rememberApproval } from '../../permissions/approvals/remember-approval.ts';
 
 export interface PendingPermission {
   resolve: (allowed: boolean) => void;
@@ -71,8 +71,9 @@ export class PermissionBridge {
     return { allowed: allowed ?? false, updatedInput: input };
   }
 
+  /** Whoever still waits gets a no. */
   clear(): void {
-    this.#pending.clear();
+    for (const requestId of this.#pending.keys()) this.#settle(requestId, false);
   }
 
   #settle(requestId: string, allowed: boolean) {

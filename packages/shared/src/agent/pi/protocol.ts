@@ -1,0 +1,189 @@
+/** What a `PiAgent` and its coding-agent server tell each other, one JSON object a line. */
+import type { CustomEndpointConfig } from '../../config/llm-connections.ts';
+import type { ThinkingLevel } from '../../config/thinking.ts';
+import type { LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
+
+export type ToolInput = Record<string, unknown>;
+
+export const SESSION_TOOL_PREFIX = 'mcp__session__';
+
+export interface PiAuth {
+  provider: string;
+  credential:
+    | { type: 'oauth'; access: string; refresh: string; expires: number }
+    | { type: 'iam'; accessKeyId: string; secretAccessKey: string; region?: string; sessionToken?: string }
+    | { type: 'api_key'; key: string };
+}
+
+export interface PiEndpoint {
+  baseUrl?: string;
+  customEndpoint?: CustomEndpointConfig;
+  customModels?: (string | { id: string; contextWindow?: number; supportsImages?: boolean })[];
+}
+
+export interface PiRuntimeConfig extends PiEndpoint {
+  model: string;
+  providerType?: string;
+  authType?: string;
+}
+
+export interface PiInit extends PiRuntimeConfig {
+  /** For connections that name no provider. */
+  apiKey: string;
+  piAuth: PiAuth | null;
+  /** Known also where no credential is stored, as with those of the environment. */
+  piAuthProvider?: string;
+  cwd: string;
+  thinkingLevel: ThinkingLevel;
+  workspaceRootPath: string;
+  workspaceId: string;
+  sessionId: string;
+  /** Empty when the conversation is not to be kept. */
+  sessionPath: string;
+  workingDirectory: string;
+  plansFolderPath: string;
+  miniModel?: string;
+  ripgrepPath?: string;
+  /** The conversation to continue; absent for a new one. */
+  sdkSessionId?: string;
+  branchFromSdkSessionId?: string;
+  branchFromSessionPath?: string;
+  branchFromSdkTurnId?: string;
+}
+
+export interface ProxyToolDef {
+  name: string;
+  description: string;
+  inputSchema: Record<string, unknown>;
+}
+
+export interface ProxyToolResult {
+  content: string;
+  isError: boolean;
+  sourceSlug?: string;
+}
+
+export interface PiImage {
+  type: 'image';
+  data: string;
+  mimeType: string;
+}
+
+export type ToolDecision =
+  | { action: 'allow' }
+  | { action: 'modify'; input: ToolInput }
+  | { action: 'block'; reason: string };
+
+export interface PiPrompt {
+  id: string;
+  message: string;
+  systemPrompt: string;
+  images?: PiImage[];
+}
+
+/** Each is answered by the result of its name with the same `id`. */
+export type HostRequest =
+  | { type: 'ensure_session_ready' }
+  | { type: 'compact'; customInstructions?: string }
+  | { type: 'set_auto_compaction'; enabled: boolean }
+  | ({ type: 'update_runtime_config' } & PiRuntimeConfig)
+  | { type: 'mini_completion'; prompt: string }
+  | { type: 'llm_query'; request: LLMQueryRequest };
+
+export interface CompactionSummary {
+  summary: string;
+  firstKeptEntryId: string;
+  tokensBefore: number;
+}
+
+export interface RequestResults {
+  ensure_session_ready: { sessionId?: string };
+  compact: { result?: CompactionSummary };
+  set_auto_compaction: { enabled?: boolean };
+  update_runtime_config: { updated?: boolean };
+  mini_completion: { text?: string };
+  llm_query: { result?: LLMQueryResult };
+}
+
+export type RequestResult = {
+  type: `${HostRequest['type']}_result`;
+  id: string;
+  success?: boolean;
+  errorMessage?: string;
+} & RequestResults[HostRequest['type']];
+
+export type HostMessage =
+  | ({ type: 'init' } & PiInit)
+  | { type: 'register_tools'; tools: ProxyToolDef[] }
+  | ({ type: 'prompt' } & PiPrompt)
+  | { type: 'steer'; message: string }
+  | { type: 'abort' }
+  | { type: 'shutdown' }
+  | ({ type: 'pre_tool_use_response'; requestId: string } & ToolDecision)
+  | { type: 'tool_execute_response'; requestId: string; result: ProxyToolResult }
+  | { type: 'set_model'; model: string }
+  | { type: 'set_thinking_level'; level: ThinkingLevel }
+  | { type: 'token_update'; piAuth: PiAuth }
+  | (HostRequest & { id: string });
+
+export interface PiUsage {
+  input: number;
+  output: number;
+  cacheRead?: number;
+  cacheWrite?: number;
+  cost?: { total: number };
+}
+
+export interface PiAssistantMessage {
+  content: string | { type: string; text?: string }[];
+  stopReason?: string;
+  errorMessage?: string;
+  usage?: PiUsage;
+}
+
+export type PiEvent =
+  | { type: 'text_delta'; delta: string }
+  /** `entryId` names the message in the stored conversation; a branch can start after it. */
+  | { type: 'message_end'; message: PiAssistantMessage; entryId?: string; isOverflow?: boolean; contextWindow?: number }
+  | {
+      type: 'tool_execution_start';
+      toolCallId: string;
+      toolName: string;
+      args: ToolInput;
+      toolMetadata?: { intent?: string; displayName?: string; source?: string };
+    }
+  | { type: 'tool_execution_end'; toolCallId: string; result?: unknown; isError: boolean }
+  | { type: 'compaction_start' }
+  | { type: 'compaction_end'; aborted?: boolean; errorMessage?: string }
+  | { type: 'auto_retry_start'; errorMessage: string }
+  | { type: 'steering_taken' }
+  | { type: 'agent_end'; willRetry?: boolean }
+  /** The last event of every prompt, after all retries and compactions. */
+  | { type: 'agent_settled' };
+
+export interface PreToolUseRequest {
+  type: 'pre_tool_use_request';
+  requestId: string;
+  /** The prompt that the call belongs to. */
+  id?: string;
+  toolName: string;
+  toolCallId?: string;
+  input: ToolInput;
+}
+
+export interface ToolExecuteRequest {
+  type: 'tool_execute_request';
+  requestId: string;
+  toolName: string;
+  args: ToolInput;
+}
+
+export type ServerMessage =
+  | { type: 'ready'; sessionId?: string }
+  /** `id` is that of the prompt, so that the last words of a stopped run can't end the next one. */
+  | { type: 'event'; id?: string; event: PiEvent }
+  | PreToolUseRequest
+  | ToolExecuteRequest
+  | { type: 'session_id_update'; sessionId?: string }
+  | { type: 'error'; message?: string; code?: string }
+  | RequestResult;
