@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { ScriptedTurn } from '@velto/test-kit/scripted-turn';
 import type { TestHome } from '@velto/test-kit/test-home';
@@ -62,6 +62,16 @@ test('a link of another program shows text, folder and mode before it sends', as
   expect(JSON.stringify(desktop.model.requests)).not.toContain('Read my notes');
   await dialog.getByRole('button', { name: 'Send' }).click();
   await said(page, 'Sent by a link.').waitFor();
+});
+
+test('a link asks when the default of the workspace would let the agent act unasked', async () => {
+  const file = globSync(join(desktop.home.configDir, 'workspaces/*/config.json'))[0]!;
+  const config = JSON.parse(readFileSync(file, 'utf8')) as { defaults?: object };
+  writeFileSync(file, JSON.stringify({ ...config, defaults: { ...config.defaults, permissionMode: 'allow-all' } }));
+  await openLink('new-session', { input: 'Tidy up', send: 'true' });
+  await page.getByRole('dialog').getByText('runs commands without asking').waitFor();
+  await button(page, 'Cancel').click();
+  await page.getByText('Tidy up').waitFor({ state: 'detached' });
 });
 
 test('a link asks before it deletes a chat that the window does not know', async () => {
