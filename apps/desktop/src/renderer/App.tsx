@@ -11,6 +11,7 @@ import { ConfirmDialogHost } from './components/ui/confirm-dialog.tsx';
 import { findWindowWorkspace, type WindowWorkspace } from './components/window/find-workspace.ts';
 import { ReadyWindow } from './components/window/ReadyWindow.tsx';
 import { SplashScreen } from './components/window/SplashScreen.tsx';
+import { TextMenu } from './components/window/TextMenu.tsx';
 import { useSystemWarnings } from './components/window/use-system-warnings.ts';
 import { useWindowCloseHandler } from './components/window/use-window-close.ts';
 import { useLlmConnections } from './components/window/use-window-data.ts';
@@ -89,6 +90,7 @@ export function App() {
       <TooltipProvider delay={400}>
         <Screen />
         <ConfirmDialogHost />
+        <TextMenu />
       </TooltipProvider>
     </ActionRegistryProvider>
   );

@@ -6,7 +6,6 @@ import { Toaster } from './components/ui/toaster.tsx';
 import { CrashGuard } from './components/window/CrashGuard.tsx';
 import { ThemeProvider } from './context/ThemeContext.tsx';
 import { desktopApi } from './lib/desktop-api.ts';
-import { limitBrowserMenu } from './lib/page-setup/browser-menu.ts';
 import { LANGUAGE_KEY } from './lib/page-setup/language-detector.ts';
 import { restCaret } from './lib/page-setup/resting-caret.ts';
 import { setupTranslations } from './lib/page-setup/translations.ts';
@@ -34,7 +33,6 @@ if (language)
     ?.changeLanguage?.(language)
     ?.catch(() => undefined);
 
-limitBrowserMenu();
 restCaret();
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');

@@ -24,6 +24,8 @@ export interface BroadcastEventMap {
   'sessions:screenshotTaken': [workspaceId: string, sessionId: string, shot: SessionScreenshot];
   'sessions:unreadSummaryChanged': [summary: UnreadSummary];
 
+  /** Without the draft itself, whose pasted files can be large. */
+  'drafts:changed': [sessionId: string];
   'labels:changed': [workspaceId: string];
   'statuses:changed': [workspaceId: string];
   'automations:changed': [];

@@ -120,6 +120,7 @@ export const RPC_CHANNELS = {
     GET_ALL: 'drafts:getAll',
     SET: 'drafts:set',
     DELETE: 'drafts:delete',
+    CHANGED: 'drafts:changed',
   },
   input: {
     GET_AUTO_CAPITALISATION: 'input:getAutoCapitalisation',

@@ -12,13 +12,10 @@ import type { RequestChannel, RequestResult } from '@velto/shared/protocol/contr
 import type { NotificationService } from '../services/notifications.ts';
 import { getUpdateInfo, installUpdate } from '../services/updates.ts';
 import type { EditCommand, Page } from '../shell/types.ts';
+import { resetZoom, zoomIn, zoomOut } from '../windows/shortcuts.ts';
 import type { WindowManager } from '../windows/window-manager.ts';
 
 const { badge: BADGE, menu: MENU, notification: NOTIFICATION, update: UPDATE, window: WINDOW } = RPC_CHANNELS;
-
-const ZOOM_STEP = 0.1;
-const SMALLEST_ZOOM = 0.5;
-const LARGEST_ZOOM = 3;
 
 const edit = (command: EditCommand) => (page: Page) => page.edit(command);
 
@@ -26,9 +23,9 @@ const edit = (command: EditCommand) => (page: Page) => page.edit(command);
 const WINDOW_COMMANDS = {
   [MENU.MINIMIZE]: (page) => page.minimise(),
   [MENU.MAXIMIZE]: (page) => page.maximise(page.state() !== 'maximised'),
-  [MENU.ZOOM_IN]: (page) => page.zoom(Math.min(page.zoom() + ZOOM_STEP, LARGEST_ZOOM)),
-  [MENU.ZOOM_OUT]: (page) => page.zoom(Math.max(page.zoom() - ZOOM_STEP, SMALLEST_ZOOM)),
-  [MENU.ZOOM_RESET]: (page) => page.zoom(1),
+  [MENU.ZOOM_IN]: zoomIn,
+  [MENU.ZOOM_OUT]: zoomOut,
+  [MENU.ZOOM_RESET]: resetZoom,
   [MENU.TOGGLE_DEV_TOOLS]: (page) => page.toggleDevTools(),
   [MENU.UNDO]: edit('undo'),
   [MENU.REDO]: edit('redo'),

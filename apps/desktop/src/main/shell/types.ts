@@ -52,6 +52,9 @@ export interface OpenPageOptions {
 
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
 
+/** What a browser would do by itself at a key; here the application decides. */
+export type Shortcut = 'zoom-in' | 'zoom-out' | 'zoom-reset' | 'reload' | 'dev-tools';
+
 export type PageState = 'normal' | 'minimised' | 'maximised';
 
 export interface Download {
@@ -76,6 +79,7 @@ export interface PageEvents {
   'will-leave': [url: string, how: 'navigation' | 'new-window'];
   focus: [];
   blur: [];
+  shortcut: [shortcut: Shortcut];
   /** The user asked to close the window. It stays open until `destroy`; without a listener it closes at once. */
   'close-request': [source: 'keyboard-shortcut' | 'window-button'];
   closed: [];

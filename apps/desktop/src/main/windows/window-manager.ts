@@ -10,6 +10,7 @@ import type { Page, Shell } from '../shell/types.ts';
 import { CloseNegotiation } from './close-negotiation.ts';
 import { PageLoader } from './page-loader.ts';
 import { freshPageAddress, isSameOrigin, restoredPageAddress } from './page-address.ts';
+import { SHORTCUTS } from './shortcuts.ts';
 import type { SavedWindow, WindowBounds } from './window-state.ts';
 
 /** Gives the RPC client of a window's page, once the page has connected. */
@@ -266,6 +267,7 @@ export class WindowManager implements HandlerWindowManager {
       if (this.getClientIdForWindow(page.id)) this.#closing.request(page, source);
       else page.destroy();
     });
+    page.on('shortcut', (shortcut) => SHORTCUTS[shortcut](page));
     page.on('focus', () => this.pushToWindow(page, RPC_CHANNELS.window.FOCUS_STATE, true));
     page.on('blur', () => this.pushToWindow(page, RPC_CHANNELS.window.FOCUS_STATE, false));
     page.on('closed', () => {

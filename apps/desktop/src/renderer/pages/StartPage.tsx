@@ -1,7 +1,6 @@
 import type { FileAttachment } from '@velto/shared/config/types';
-import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../actions/registry.tsx';
 import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
@@ -9,9 +8,12 @@ import { InputContainer } from '../components/chat-input/InputContainer.tsx';
 import { ModelMenu } from '../components/chat-input/pickers/ModelMenu.tsx';
 import { PermissionModeDropdown } from '../components/chat-input/pickers/PermissionModeDropdown.tsx';
 import { WorkingDirectorySelector } from '../components/chat-input/working-directory/WorkingDirectorySelector.tsx';
+import { toast } from '../components/ui/toaster.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { useNavigation } from '../context/NavigationContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';
+import { useNewChatOptions } from '../hooks/use-new-chat-options.ts';
+import { showDraft } from '../lib/drafts/show-draft.ts';
 import { reportError } from '../lib/error-reporter.ts';
 import { getNextPermissionMode } from '../lib/sessions/permission-modes.ts';
 import { defaultSessionOptions } from '../lib/sessions/session-options.ts';
@@ -19,19 +21,30 @@ import { defaultSessionOptions } from '../lib/sessions/session-options.ts';
 /** Where nothing is open: the first message makes the chat, so that none stays empty. */
 export function StartPage() {
   const { t } = useTranslation();
-  const { activeWorkspaceId, onCreateSession, onSendMessage, sendMessageKey, enabledModes } = useAppShellContext();
+  const shell = useAppShellContext();
+  const { activeWorkspaceId, onCreateSession, onSendMessage, sendMessageKey, enabledModes } = shell;
+  const draftId = `start-${activeWorkspaceId}`;
   const { navigateToSession } = useNavigation();
   const { isFocusedPanel } = usePanel();
-  const [options, setOptions] = useState<CreateSessionOptions>({});
-  const { permissionMode, thinkingLevel } = { ...defaultSessionOptions, ...options };
-  const choose = (choice: CreateSessionOptions) => setOptions((known) => ({ ...known, ...choice }));
+  const { shown: options, requested, choose, reset } = useNewChatOptions(activeWorkspaceId);
+  const { permissionMode = defaultSessionOptions.permissionMode, thinkingLevel = defaultSessionOptions.thinkingLevel } = options;
   useAction(
     'chat.cyclePermissionMode',
     () => choose({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
     { enabled: () => isFocusedPanel },
   );
+  const putBack = (text: string, attachments: FileAttachment[] = []) => {
+    shell.onInputChange(draftId, text);
+    shell.onAttachmentsChange(draftId, attachments);
+    showDraft(draftId, text);
+  };
   const start = async (text: string, attachments?: FileAttachment[]) => {
-    const { id } = await onCreateSession(activeWorkspaceId, { ...options, permissionMode });
+    const { id } = await onCreateSession(activeWorkspaceId, requested).catch((error: unknown) => {
+      putBack(text, attachments);
+      toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
+      throw error;
+    });
+    reset();
     navigateToSession(id);
     await onSendMessage(id, text, attachments);
   };
@@ -44,6 +57,11 @@ export function StartPage() {
           {t('chat.emptyState')}
         </h2>
         <InputContainer
+          sessionId={draftId}
+          initialValue={shell.getDraft(draftId)}
+          onInputChange={(text) => shell.onInputChange(draftId, text)}
+          loadAttachments={() => shell.hydrateDraftAttachments(draftId)}
+          onAttachmentsChange={(attachments) => shell.onAttachmentsChange(draftId, attachments)}
           isFocusedPanel={isFocusedPanel}
           permissionMode={permissionMode}
           onStructuredResponse={() => undefined}

@@ -37,7 +37,9 @@ export const sessions = {
   storeAttachment: invoke(C.file.STORE_ATTACHMENT),
   readUserAttachment: invoke(C.file.READ_USER_ATTACHMENT),
   getAllDrafts: invoke(C.drafts.GET_ALL),
+  getDraft: invoke(C.drafts.GET),
   setDraft: invoke(C.drafts.SET),
+  onDraftChanged: listener(C.drafts.CHANGED),
 
   onSessionEvent: listener(C.sessions.EVENT),
   onSessionFilesChanged: listener(C.sessions.FILES_CHANGED),

@@ -100,9 +100,11 @@ export function registerSettingsHandlers(server: RpcServer, { sessionManager, pl
   server.handle(C.preferences.WRITE, (_context, content) => writePreferencesFile(content));
 
   server.handle(C.drafts.GET, (_context, sessionId) => getSessionDraft(sessionId));
-  server.handle(C.drafts.SET, (_context, sessionId, draft) => {
+  server.handle(C.drafts.SET, ({ clientId }, sessionId, draft) => {
+    const written = setSessionDraft(sessionId, draft);
+    server.push(C.drafts.CHANGED, { to: 'all', exclude: clientId }, sessionId);
     if (draft.text) void sessionManager.expectMessage(sessionId);
-    return setSessionDraft(sessionId, draft);
+    return written;
   });
   server.handle(C.drafts.DELETE, (_context, sessionId) => deleteSessionDraft(sessionId));
   server.handle(C.drafts.GET_ALL, () => getAllSessionDrafts());

@@ -235,7 +235,11 @@ export class ChromiumPage implements Page {
   #notice(notice: PageNotice): void {
     switch (notice.kind) {
       case 'started':
+        // An invisible browser has a made-up screen.
+        if (this.#context.visible) void this.#placement.fitOnce(notice.workArea);
         return this.#started(notice.dark);
+      case 'shortcut':
+        return void this.#events.emit('shortcut', notice.shortcut);
       case 'dark':
         return this.#context.onDark(notice.dark);
       case 'state':

@@ -1,12 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { MessageHandler, Unsubscribe } from '../types.ts';
+import type { Bounds, MessageHandler, Shortcut, Unsubscribe } from '../types.ts';
 import type { Target } from './browser.ts';
 
 /** What the page script tells the shell. */
 export type PageNotice =
-  | { kind: 'started'; dark: boolean }
+  | { kind: 'started'; dark: boolean; workArea: Bounds }
+  | { kind: 'shortcut'; shortcut: Shortcut }
   | { kind: 'dark'; dark: boolean }
   | { kind: 'state'; focused: boolean }
   | { kind: 'close-key' }
@@ -18,7 +19,9 @@ type PageMessage =
   | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
   | { kind: 'file-paths'; id: number; list: number; count: number };
 
-const pageScript = readFileSync(join(import.meta.dirname, 'page-script.js'), 'utf8').replace('export default ', '');
+const readScript = (name: string) => readFileSync(join(import.meta.dirname, name), 'utf8').replace('export default ', '');
+const pageScript = readScript('page-script.js');
+const keyScript = readScript('key-script.js');
 
 /**
  * The line between one page and the main process. Every frame of the page can reach the browser's binding, so a
@@ -59,7 +62,7 @@ export class PageLine {
       secret: this.#secret,
       mac: process.platform === 'darwin',
     };
-    return `(${pageScript})(${JSON.stringify(settings)}, ${bridge ?? 'null'})`;
+    return `(${pageScript})(${JSON.stringify(settings)}, ${bridge ?? 'null'}, ${keyScript})`;
   }
 
   handle(channel: string, handler: MessageHandler): Unsubscribe {

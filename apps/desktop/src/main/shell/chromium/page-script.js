@@ -1,6 +1,6 @@
 // Runs in the page before any script of its own; the shell sends this text to the browser as it stands.
 // The page shares its globals with us, so what it must not reach stays inside this closure.
-export default function (settings, bridge) {
+export default function (settings, bridge, takeKeys) {
   const call = globalThis[settings.binding];
   delete globalThis[settings.binding];
   if (window !== window.top || location.origin !== settings.origin) return;
@@ -24,7 +24,8 @@ export default function (settings, bridge) {
       else request?.reject(new Error(error));
     },
     zoom({ factor }) {
-      zoom.replaceSync(`:root { zoom: ${factor} }`);
+      // Menus find their place under a zoom only when they are laid out in a box that is zoomed too.
+      zoom.replaceSync(`:root { zoom: ${factor} } body { position: relative }`);
       if (!document.adoptedStyleSheets.includes(zoom)) document.adoptedStyleSheets.push(zoom);
     },
     open: ({ url, features }) => void openWindow(url, '_blank', features),
@@ -67,7 +68,8 @@ export default function (settings, bridge) {
 
   const dark = matchMedia('(prefers-color-scheme: dark)');
   dark.addEventListener('change', () => tell('dark', { dark: dark.matches }));
-  tell('started', { dark: dark.matches });
+  const workArea = { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight };
+  tell('started', { dark: dark.matches, workArea });
   bridge?.(native);
 
   /** Keeps an application window on its own pages, and asks before it closes. */
@@ -96,6 +98,8 @@ export default function (settings, bridge) {
     };
     addEventListener('click', followLink);
     addEventListener('auxclick', followLink);
+
+    takeKeys(settings.mac, (shortcut) => tell('shortcut', { shortcut }));
 
     // The shell lets reloads and navigations through and asks the application about a closing window.
     addEventListener('beforeunload', (event) => event.preventDefault());

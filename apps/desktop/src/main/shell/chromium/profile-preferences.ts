@@ -11,6 +11,8 @@ const OURS = {
   profile: { password_manager_enabled: false, exit_type: 'Normal' },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // A zoom of the browser's own would stack on ours, and no key undoes it.
+  partition: { per_host_zoom_levels: null },
   browser: { has_seen_welcome_page: true },
 };
 

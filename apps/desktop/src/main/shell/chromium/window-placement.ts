@@ -6,6 +6,25 @@ interface WindowRecord {
   bounds: Partial<{ left: number; top: number; width: number; height: number; windowState: string }>;
 }
 
+/** Bounds don't include the frame that the desktop draws around a window. */
+const FRAME = { top: 36, side: 8 };
+
+/** The nearest place for a window that lies wholly in the work area; null when it is there already. */
+export function fitInto(area: Bounds, { x, y, width, height }: Bounds): Bounds | null {
+  const right = area.x + area.width;
+  const bottom = area.y + area.height;
+  if (x >= area.x && y >= area.y && x + width <= right && y + height <= bottom) return null;
+  const size = {
+    width: Math.min(width, area.width - 2 * FRAME.side),
+    height: Math.min(height, area.height - FRAME.top - FRAME.side),
+  };
+  return {
+    x: Math.max(area.x + FRAME.side, Math.min(x, right - FRAME.side - size.width)),
+    y: Math.max(area.y + FRAME.top, Math.min(y, bottom - FRAME.side - size.height)),
+    ...size,
+  };
+}
+
 /**
  * Where a window stands. The browser tells no changes, so the last known place is kept and looked up again
  * whenever something hints at a change.
@@ -14,6 +33,8 @@ export class WindowPlacement {
   #target: Target | null = null;
   #bounds: Bounds;
   #state: PageState = 'normal';
+  #moving: Promise<void> = Promise.resolve();
+  #isFitted = false;
 
   constructor(bounds: Bounds) {
     this.#bounds = bounds;
@@ -29,6 +50,7 @@ export class WindowPlacement {
 
   attach(target: Target): void {
     this.#target = target;
+    this.#isFitted = false;
   }
 
   detach(): void {
@@ -44,7 +66,22 @@ export class WindowPlacement {
     this.#bounds = { x: left ?? old.x, y: top ?? old.y, width: width ?? old.width, height: height ?? old.height };
   }
 
-  async move({ x, y, width, height }: Partial<Bounds>): Promise<void> {
+  /** Only for a window that has just opened: where its user puts it later is the user's business. */
+  async fitOnce(workArea: Bounds): Promise<void> {
+    if (this.#isFitted) return;
+    this.#isFitted = true;
+    await this.#moving;
+    await this.refresh();
+    const fitted = this.#state === 'normal' && fitInto(workArea, this.#bounds);
+    if (fitted) await this.move(fitted);
+  }
+
+  move(bounds: Partial<Bounds>): Promise<void> {
+    this.#moving = this.#move(bounds);
+    return this.#moving;
+  }
+
+  async #move({ x, y, width, height }: Partial<Bounds>): Promise<void> {
     this.#bounds = {
       x: x ?? this.#bounds.x,
       y: y ?? this.#bounds.y,

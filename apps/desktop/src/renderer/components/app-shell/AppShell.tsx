@@ -25,10 +25,12 @@ import { get, KEYS, set } from '../../lib/storage.ts';
 import { KeyboardShortcutsDialog } from '../KeyboardShortcutsDialog.tsx';
 import { ConnectionDialog } from '../onboarding/ConnectionDialog.tsx';
 import { FabNewChat } from './FabNewChat.tsx';
+import { PANEL_MIN_WIDTH } from './panels/panel-constants.ts';
 import { PanelSlot, PanelStack } from './panels/PanelStack.tsx';
 import { ResizeHandle } from './ResizeHandle.tsx';
 import { SessionsNavigator } from './session-list/SessionsNavigator.tsx';
 import { LeftSidebar } from './sidebar/LeftSidebar.tsx';
+import { useSidebarFold } from './sidebar/use-sidebar-fold.ts';
 import { TopBar } from './top-bar/TopBar.tsx';
 import { useDeepLinks } from './use-deep-links.ts';
 import { useStrayFiles } from './use-stray-files.ts';
@@ -129,10 +131,12 @@ export function AppShell() {
   const [isFocusMode, setFocusMode] = isOwnWindow ? [ownFocusMode, setOwnFocusMode] : [storedFocusMode, storeFocusMode];
   const [sidebarWidth, commitSidebarWidth, showSidebarWidth] = useStoredState(KEYS.sidebarWidth, 212);
   const [listWidth, commitListWidth, showListWidth] = useStoredState(KEYS.sessionListWidth, 300);
-  const showsSidebar = isSidebarVisible && !isFocusMode && !isCompactMode;
+  const fold = useSidebarFold(sidebarWidth + listWidth);
+  const showsSidebar = isSidebarVisible && !fold.isFolded && !isFocusMode && !isCompactMode;
   const toggleSidebar = () => {
     if (isFocusMode) setFocusMode(false);
-    setSidebarVisible(isFocusMode || !isSidebarVisible);
+    if (fold.isFolded) fold.toggle();
+    else setSidebarVisible(isFocusMode || !isSidebarVisible);
   };
   useShellActions(toggleSidebar, () => setFocusMode(!isFocusMode));
   useMenuCommands();
@@ -151,8 +155,16 @@ export function AppShell() {
     <div className="flex h-full flex-col" data-mobile-menu-root="true">
       <ConnectionDialog open={showsConnection} onOpenChange={setShowsConnection} />
       <KeyboardShortcutsDialog open={showsShortcuts} onOpenChange={setShowsShortcuts} />
-      <TopBar isCompact={isCompactMode} sidebarHostsWorkspaceSwitcher={showsSidebar} onToggleSidebar={toggleSidebar} />
-      <main className="flex min-h-0 flex-1">
+      <TopBar isCompact={isCompactMode} sidebarHostsWorkspaceSwitcher={showsSidebar || fold.isFloating} onToggleSidebar={toggleSidebar} />
+      <main className="relative flex min-h-0 flex-1">
+        {fold.isFloating && (
+          <>
+            <div className="absolute inset-0 z-30" onClick={fold.toggle} />
+            <div className="bg-background border-line absolute inset-y-0 z-30 border-r shadow-lg" style={{ width: sidebarWidth }}>
+              <LeftSidebar onNewChat={newChat} />
+            </div>
+          </>
+        )}
         {showsSidebar && (
           <div className="relative shrink-0" style={{ width: sidebarWidth }} data-panel-role="sidebar">
             <LeftSidebar onNewChat={newChat} />
@@ -176,7 +188,7 @@ export function AppShell() {
               {!isFocusMode && (
                 <div
                   className="bg-navigator border-line relative shrink-0 border-r"
-                  style={{ width: listWidth }}
+                  style={{ width: listWidth, maxWidth: `calc(100% - ${PANEL_MIN_WIDTH}px)` }}
                   data-panel-role="navigator"
                 >
                   <SessionsNavigator filter={filter} />

@@ -1,6 +1,7 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { cn } from '@velto/ui';
 import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
 import { FreeFormInput, type FreeFormInputProps } from './composer/FreeFormInput.tsx';
 import {
@@ -35,12 +36,30 @@ function useStructuredMaxHeight(): number {
   return height;
 }
 
+/** Space on a button presses it, and a card's own fields keep their keys. */
+function isMeantForDraft({ key, ctrlKey, metaKey, target }: React.KeyboardEvent): boolean {
+  if (key.length !== 1 || ctrlKey || metaKey) return false;
+  return !(target as Element).closest(key === ' ' ? 'input, textarea, select, button, summary' : 'input, textarea, select');
+}
+
 /** One box for all that the user enters: the composer, or what an agent waits for. */
 export function InputContainer(props: InputContainerProps) {
   const { permissionMode, structuredInput, onStructuredResponse, requestKey, ...composer } = props;
   const maxHeight = useStructuredMaxHeight();
   const { isFocusedPanel } = props;
   const isAsking = structuredInput !== undefined;
+  // Who is in the middle of a sentence keeps the composer, below the card.
+  const [isWriting, setWriting] = useState(false);
+  const handleInputChange = (text: string) => {
+    setWriting(text !== '' || (isAsking && isWriting));
+    props.onInputChange?.(text);
+  };
+  const passKeyToDraft = (event: React.KeyboardEvent) => {
+    if (!isMeantForDraft(event)) return;
+    // The key's character goes to whatever has the focus when this handler returns.
+    flushSync(() => setWriting(true));
+    dispatchFocusInputEvent();
+  };
   const wasAsking = useRef(isAsking);
   useEffect(() => {
     // The card had the focus, and went with it.
@@ -55,20 +74,19 @@ export function InputContainer(props: InputContainerProps) {
         structuredInput ? 'ring-info/45' : FRAMES[permissionMode],
         isFocusedPanel && !isAsking && 'in-data-dragged-files:ring-accent! in-data-dragged-files:ring-2',
       )}
-      style={structuredInput && { maxHeight }}
     >
       {structuredInput && (
-        <div key={requestKey} className="flex min-h-0 animate-[fade-in_0.2s] flex-col">
+        <div key={requestKey} className="flex min-h-0 animate-[fade-in_0.2s] flex-col" style={{ maxHeight }} onKeyDown={passKeyToDraft}>
           <StructuredInput
             state={structuredInput}
-            takesFocus={props.isFocusedPanel}
+            takesFocus={isFocusedPanel && !isWriting}
             onResponse={onStructuredResponse}
           />
         </div>
       )}
       {/* Kept while a request stands in its place, with the text and the files it holds. */}
-      <div hidden={isAsking}>
-        <FreeFormInput {...composer} />
+      <div hidden={isAsking && !isWriting} className={cn(isAsking && 'border-line border-t')}>
+        <FreeFormInput {...composer} onInputChange={handleInputChange} />
       </div>
     </div>
   );

@@ -1,13 +1,12 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import type { Workspace } from '@velto/shared/config/types';
 import { useStore } from 'jotai';
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useMemo } from 'react';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { AppShellProvider, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
 import { useSessionNotifications } from '../../hooks/use-notifications.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { DraftKeeper } from '../../lib/drafts/draft-keeper.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { AppShell } from '../app-shell/AppShell.tsx';
@@ -19,7 +18,7 @@ import { useSessions } from './sessions/use-sessions.ts';
 import { SplashScreen } from './SplashScreen.tsx';
 import { TransportConnectionBanner } from './TransportConnectionBanner.tsx';
 import { useCompactMode } from './use-compact-mode.ts';
-import { BEFORE_CLOSE } from './use-window-close.ts';
+import { useDrafts } from './use-drafts.ts';
 import { useWorkspaceData } from './use-window-data.ts';
 
 interface ReadyWindowProps {
@@ -28,23 +27,6 @@ interface ReadyWindowProps {
   llmConnections: LlmConnectionWithStatus[];
   refreshLlmConnections: () => Promise<void>;
   onSelectWorkspace: AppShellContextType['onSelectWorkspace'];
-}
-
-function useDrafts(): DraftKeeper {
-  const [drafts] = useState(() => new DraftKeeper());
-  useEffect(() => {
-    desktopApi()
-      .getAllDrafts()
-      .then((stored) => drafts.load(stored), reportError);
-    // The window may close before the pause after the last key is over.
-    const endings = [BEFORE_CLOSE, 'pagehide'];
-    for (const name of endings) window.addEventListener(name, drafts.flush);
-    return () => {
-      for (const name of endings) window.removeEventListener(name, drafts.flush);
-      drafts.flush();
-    };
-  }, [drafts]);
-  return drafts;
 }
 
 /** The main state of a window: one workspace with its sessions. */

@@ -1,12 +1,4 @@
-import { useSyncExternalStore } from 'react';
-
-const COMPACT = '(max-width: 767.98px)';
-
-const subscribe = (listener: () => void) => {
-  const query = window.matchMedia(COMPACT);
-  query.addEventListener('change', listener);
-  return () => query.removeEventListener('change', listener);
-};
+import { useIsNarrowerThan } from '../../lib/use-window-width.ts';
 
 /** Whether the window is too narrow for a list beside a chat. */
-export const useCompactMode = (): boolean => useSyncExternalStore(subscribe, () => window.matchMedia(COMPACT).matches);
+export const useCompactMode = (): boolean => useIsNarrowerThan(768);

@@ -43,6 +43,20 @@ describe('drafts', () => {
     expect([drafts.getText('a'), drafts.getText('b')]).toEqual(['typed', 'kept']);
   });
 
+  it('follow another window, but never over what is typed here meanwhile', async () => {
+    vi.stubGlobal('desktopAPI', { setDraft, getDraft: async () => ({ text: 'theirs' }) });
+    const onReplaced = vi.fn();
+    const drafts = new DraftKeeper(onReplaced);
+    drafts.setText('unsaved', 'mine');
+    const refreshed = ['idle', 'unsaved', 'late'].map((id) => drafts.refresh(id));
+    drafts.setText('late', 'mine');
+    await Promise.all(refreshed);
+    expect(['idle', 'unsaved', 'late'].map(drafts.getText)).toEqual(['theirs', 'mine', 'mine']);
+    expect(onReplaced.mock.calls).toEqual([['idle', 'theirs']]);
+    drafts.flush();
+    expect(setDraft.mock.calls.map(([id]) => id)).toEqual(['unsaved', 'late']);
+  });
+
   it('hold files by their path, pasted ones with their content, and leave out what is too large or gone', async () => {
     vi.spyOn(console, 'warn').mockReturnValue();
     const drafts = new DraftKeeper();

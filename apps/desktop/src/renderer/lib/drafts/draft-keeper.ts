@@ -23,10 +23,28 @@ async function restoreAttachment(ref: DraftAttachmentRef): Promise<FileAttachmen
 export class DraftKeeper {
   #drafts = new Map<string, SessionDraft>();
   #timers = new Map<string, ReturnType<typeof setTimeout>>();
+  /** Counts this window's edits of each draft. */
+  #edits = new Map<string, number>();
+  readonly #onReplaced: (sessionId: string, text: string) => void;
+
+  /** `onReplaced` hears of drafts that came from elsewhere, so that a composer can show them. */
+  constructor(onReplaced: (sessionId: string, text: string) => void = () => {}) {
+    this.#onReplaced = onReplaced;
+  }
 
   /** What was typed while the stored drafts were on their way stays. */
   load(drafts: Record<string, SessionDraft>): void {
-    this.#drafts = new Map([...Object.entries(drafts), ...this.#drafts]);
+    for (const [sessionId, draft] of Object.entries(drafts)) {
+      if (!this.#edits.has(sessionId)) this.#replace(sessionId, draft);
+    }
+  }
+
+  /** Takes over what another window saved, unless this one has something newer. */
+  async refresh(sessionId: string): Promise<void> {
+    if (this.#timers.has(sessionId)) return;
+    const edits = this.#edits.get(sessionId);
+    const stored = await desktopApi().getDraft(sessionId);
+    if (edits === this.#edits.get(sessionId)) this.#replace(sessionId, stored);
   }
 
   getText = (sessionId: string): string => coerceInputText(this.#drafts.get(sessionId)?.text);
@@ -57,13 +75,21 @@ export class DraftKeeper {
   clear(): void {
     this.flush();
     this.#drafts.clear();
+    this.#edits.clear();
   }
 
   flush = (): void => {
     for (const sessionId of this.#timers.keys()) this.#save(sessionId);
   };
 
+  #replace(sessionId: string, draft: SessionDraft | null): void {
+    if (draft) this.#drafts.set(sessionId, draft);
+    else this.#drafts.delete(sessionId);
+    this.#onReplaced(sessionId, this.getText(sessionId));
+  }
+
   #set(sessionId: string, text: string, attachments: DraftAttachmentRef[]): void {
+    this.#edits.set(sessionId, (this.#edits.get(sessionId) ?? 0) + 1);
     if (!text && attachments.length === 0) this.#drafts.delete(sessionId);
     else this.#drafts.set(sessionId, { text, ...(attachments.length > 0 && { attachments }) });
     clearTimeout(this.#timers.get(sessionId));

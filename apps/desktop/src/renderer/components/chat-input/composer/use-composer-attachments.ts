@@ -26,9 +26,16 @@ export function useComposerAttachments({ disabled, loadAttachments, onAttachment
   };
 
   const load = useRef(loadAttachments);
-  useEffect(() => {
-    load.current?.().then((stored) => latest.current.length === 0 && show(stored), reportError);
-  }, [sessionId, show]);
+  const lastLoad = useRef(0);
+  const reload = useCallback(() => {
+    const before = latest.current;
+    const thisLoad = ++lastLoad.current;
+    load.current?.().then((stored) => {
+      // What the user attached meanwhile is newer.
+      if (thisLoad === lastLoad.current && latest.current === before) show(stored);
+    }, reportError);
+  }, [show]);
+  useEffect(reload, [sessionId, reload]);
 
   const add = async (files: File[]) => {
     if (disabled) return;
@@ -48,6 +55,7 @@ export function useComposerAttachments({ disabled, loadAttachments, onAttachment
   return {
     attachments,
     add,
+    reload,
     picker,
     isDragOver,
     clear: () => change([]),

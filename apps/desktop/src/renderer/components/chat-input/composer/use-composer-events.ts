@@ -1,4 +1,5 @@
 import { useEffect, type RefObject } from 'react';
+import { DRAFT_REPLACED } from '../../../lib/drafts/show-draft.ts';
 import { consumePendingFocusForSession, shouldHandleScopedInputEvent } from '../../../lib/focus-input.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 
@@ -9,6 +10,7 @@ interface ComposerEventOptions {
   field: RefObject<HTMLTextAreaElement | null>;
   setText: (text: string) => void;
   addFiles: (files: File[]) => Promise<void>;
+  reloadFiles: () => void;
 }
 
 interface EventDetail {
@@ -34,6 +36,10 @@ export function useComposerEvents(options: ComposerEventOptions): void {
     const stops = [
       listen('velto:focus-input', () => field.current?.focus()),
       listen('velto:restore-input', ({ text }) => latest().setText(text ?? '')),
+      listen(DRAFT_REPLACED, ({ text }) => {
+        latest().setText(text ?? '');
+        latest().reloadFiles();
+      }),
       listen('velto:paste-files', ({ files }) => {
         if (files && !latest().disabled) void latest().addFiles(files);
       }),

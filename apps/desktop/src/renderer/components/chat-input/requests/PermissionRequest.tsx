@@ -27,7 +27,9 @@ export function PermissionRequest({ request, changes, takesFocus, onResponse }: 
   const answer = (allowed: boolean, alwaysAllow: boolean) => onResponse({ type: 'permission', allowed, alwaysAllow });
   useEffect(() => {
     // The card and not a button: a key that was meant for the text must not answer.
-    if (takesFocus) card.current?.focus();
+    const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
+    const isTypingElsewhere = field && !field.closest('[hidden]');
+    if (takesFocus && !isTypingElsewhere) card.current?.focus();
   }, [takesFocus]);
   return (
     <div ref={card} tabIndex={-1} className="flex min-h-0 flex-col outline-none">

@@ -1,0 +1,61 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { answerPermission, button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+
+const desktop = setUpDesktop();
+const draft = (window = desktop.page) => expect.poll(() => composer(window).inputValue());
+
+function setDefaultMode(permissionMode: string): void {
+  const workspaces = join(desktop.home.configDir, 'workspaces');
+  const file = join(workspaces, readdirSync(workspaces)[0]!, 'config.json');
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), defaults: { permissionMode } }));
+}
+
+test("the start page keeps its text and shows the workspace's mode", async () => {
+  const { page } = desktop;
+  await composer(page).fill('Half a thought');
+  const drafts = join(desktop.home.configDir, 'drafts.json');
+  await expect.poll(() => readFileSync(drafts, 'utf8')).toContain('Half a thought');
+  setDefaultMode('safe');
+  await page.reload();
+  await draft().toBe('Half a thought');
+  await page.getByText('Explore').waitFor();
+  await page.keyboard.press('Shift+Tab');
+  await page.getByText('Ask to Edit').waitFor();
+});
+
+test('keys that come after a permission card go to the draft and answer nothing', async () => {
+  const { page, home } = desktop;
+  const write = (name: string) => ({ name: 'Write', input: { file_path: join(home.path, name), content: 'x' } });
+  desktop.answer({ tools: [write('one.txt')] }, { tools: [write('two.txt')] }, { text: 'Both are there.' });
+  await send(page, 'Write two files');
+  await button(page, 'Allow').waitFor();
+  await page.keyboard.type('and then ');
+  await answerPermission(page, 'Allow');
+  await page.getByRole('region', { name: 'Permission required' }).getByText('two.txt').first().waitFor();
+  await composer(page).press('End');
+  await page.keyboard.type('a third');
+  await answerPermission(page, 'Allow');
+  await said(page, 'Both are there.').waitFor();
+  await turnEnded(page);
+  await draft().toBe('and then a third');
+});
+
+test('the zoom keys drive the window\'s own zoom', async () => {
+  const { page } = desktop;
+  const zoom = () => expect.poll(() => page.evaluate(() => getComputedStyle(document.documentElement).zoom));
+  await page.keyboard.press('Control+=');
+  await zoom().toBe('1.1');
+  await page.keyboard.press('Control+0');
+  await zoom().toBe('1');
+});
+
+test('two windows hold one draft', async () => {
+  const { page, app } = desktop;
+  await page.keyboard.press('Control+Shift+N');
+  const second = await app.window(1);
+  await draft(second).toBe('and then a third');
+  await composer(second).fill('Changed over there');
+  await draft().toBe('Changed over there');
+});

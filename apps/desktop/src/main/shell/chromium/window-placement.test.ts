@@ -1,0 +1,13 @@
+import { expect, it } from 'vitest';
+import { fitInto } from './window-placement.ts';
+
+const box = ([x = 0, y = 0, width = 0, height = 0]: number[]) => ({ x, y, width, height });
+
+it.each([
+  ['that is too large shrinks', [0, 0, 1366, 768], [1, 20, 1400, 900], [8, 36, 1350, 724]],
+  ['from a screen that is gone comes back', [0, 0, 1366, 768], [2000, 100, 800, 600], [558, 100, 800, 600]],
+  ['under a panel comes out', [0, 40, 1366, 728], [100, 0, 800, 600], [100, 76, 800, 600]],
+  ['that fills a screen on the left stays', [-1920, 0, 1920, 1080], [-1920, 0, 1920, 1080], null],
+])('a window %s', (_name, area, window, fitted) => {
+  expect(fitInto(box(area), box(window))).toEqual(fitted && box(fitted));
+});

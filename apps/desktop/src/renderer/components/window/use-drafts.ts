@@ -1,0 +1,26 @@
+import { useEffect, useState } from 'react';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { DraftKeeper } from '../../lib/drafts/draft-keeper.ts';
+import { showDraft } from '../../lib/drafts/show-draft.ts';
+import { reportError } from '../../lib/error-reporter.ts';
+import { BEFORE_CLOSE } from './use-window-close.ts';
+
+/** The user may leave for another window, or close this one, before the pause after the last key is over. */
+const LEAVING = [BEFORE_CLOSE, 'pagehide', 'blur'];
+
+/** The window's drafts, in step with the stored ones and so with every other window. */
+export function useDrafts(): DraftKeeper {
+  const [drafts] = useState(() => new DraftKeeper(showDraft));
+  useEffect(() => {
+    const api = desktopApi();
+    api.getAllDrafts().then((stored) => drafts.load(stored), reportError);
+    const stop = api.onDraftChanged((sessionId) => void drafts.refresh(sessionId).catch(reportError));
+    for (const name of LEAVING) window.addEventListener(name, drafts.flush);
+    return () => {
+      stop();
+      for (const name of LEAVING) window.removeEventListener(name, drafts.flush);
+      drafts.flush();
+    };
+  }, [drafts]);
+  return drafts;
+}

@@ -1,0 +1,43 @@
+import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { atom, useAtom } from 'jotai';
+import { useEffect } from 'react';
+import { desktopApi } from '../lib/desktop-api.ts';
+import { reportError } from '../lib/error-reporter.ts';
+
+// Both outlive the start page, as its text does.
+const defaultsAtom = atom<CreateSessionOptions>({});
+const chosenAtom = atom<CreateSessionOptions>({});
+
+async function loadDefaults(workspaceId: string): Promise<CreateSessionOptions> {
+  const api = desktopApi();
+  const [settings, thinkingLevel] = await Promise.all([
+    api.getWorkspaceSettings(workspaceId),
+    api.getDefaultThinkingLevel(),
+  ]);
+  return {
+    permissionMode: settings?.permissionMode ?? undefined,
+    thinkingLevel: settings?.thinkingLevel ?? thinkingLevel,
+    workingDirectory: settings?.workingDirectory ?? undefined,
+    llmConnection: settings?.defaultLlmConnection ?? undefined,
+    model: settings?.model ?? undefined,
+  };
+}
+
+/** What a chat that is not there yet will begin with: the workspace's defaults, and the user's choices over them. */
+export function useNewChatOptions(workspaceId: string) {
+  const [defaults, setDefaults] = useAtom(defaultsAtom);
+  const [chosen, setChosen] = useAtom(chosenAtom);
+  useEffect(() => {
+    const load = () => void loadDefaults(workspaceId).then(setDefaults, reportError);
+    load();
+    window.addEventListener('focus', load);
+    return () => window.removeEventListener('focus', load);
+  }, [workspaceId, setDefaults]);
+  return {
+    shown: { ...defaults, ...chosen },
+    /** The server fills in the other defaults; the mode is the one that the user saw. */
+    requested: { permissionMode: defaults.permissionMode, ...chosen },
+    choose: (choice: CreateSessionOptions) => setChosen((known) => ({ ...known, ...choice })),
+    reset: () => setChosen({}),
+  };
+}
