@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, readdirSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { answerPermission, composer, said, send, setUpDesktop } from './support/index.ts';
@@ -14,6 +14,11 @@ function readIfThere(path: string): Buffer {
   } catch {
     return Buffer.alloc(0);
   }
+}
+
+function storedSessions(): string {
+  const files = globSync(join(desktop.home.configDir, 'workspaces/*/sessions/*/session.jsonl'));
+  return files.map((file) => readIfThere(file).toString()).join('');
 }
 
 test('the first start asks for a key and leads to a first answer', async () => {
@@ -87,7 +92,7 @@ test('killed in the middle of an answer, nothing finished is lost and the sessio
   );
   await send(desktop.page, 'Look around and tell me everything');
   await said(desktop.page, 'word word word').waitFor();
-  await desktop.page.waitForTimeout(1000);
+  await expect.poll(storedSessions).toContain('First I look.');
   await desktop.restart('kill');
 
   await said(desktop.page, 'Look around and tell me everything').waitFor();

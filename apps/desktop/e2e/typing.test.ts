@@ -42,7 +42,7 @@ test('keys that come after a permission card go to the draft and answer nothing'
   await draft().toBe('and then a third');
 });
 
-test('the zoom keys drive the window\'s own zoom', async () => {
+test("the zoom keys drive the window's own zoom", async () => {
   const { page } = desktop;
   const zoom = () => expect.poll(() => page.evaluate(() => getComputedStyle(document.documentElement).zoom));
   await page.keyboard.press('Control+=');

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { chromium, type Browser, type Page } from 'playwright-core';
@@ -23,6 +23,8 @@ export interface TestApplication {
 
 /** Starts the whole desktop application in the given home, its windows in an invisible browser. */
 export async function startApplication(home: TestHome, env: Record<string, string> = {}): Promise<TestApplication> {
+  // The browser of a killed run may still listen at the old port, and answer nothing any more.
+  rmSync(portFile(home.configDir), { force: true });
   const browser = process.env.VELTO_BROWSER;
   const child = spawn(process.execPath, [join(ROOT, 'apps/desktop/src/main/index.js')], {
     cwd: ROOT,
@@ -67,9 +69,11 @@ export async function startApplication(home: TestHome, env: Record<string, strin
   };
 }
 
+const portFile = (configDir: string) => join(configDir, 'browser/app/DevToolsActivePort');
+
 function debugPort(configDir: string): string | undefined {
   try {
-    return readFileSync(join(configDir, 'browser/app/DevToolsActivePort'), 'utf8').split('\n')[0];
+    return readFileSync(portFile(configDir), 'utf8').split('\n')[0];
   } catch {
     return undefined;
   }

@@ -27,7 +27,8 @@ export function StartPage() {
   const { navigateToSession } = useNavigation();
   const { isFocusedPanel } = usePanel();
   const { shown: options, requested, choose, reset } = useNewChatOptions(activeWorkspaceId);
-  const { permissionMode = defaultSessionOptions.permissionMode, thinkingLevel = defaultSessionOptions.thinkingLevel } = options;
+  const { permissionMode = defaultSessionOptions.permissionMode, thinkingLevel = defaultSessionOptions.thinkingLevel } =
+    options;
   useAction(
     'chat.cyclePermissionMode',
     () => choose({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),

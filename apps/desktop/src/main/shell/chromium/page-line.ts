@@ -19,7 +19,8 @@ type PageMessage =
   | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
   | { kind: 'file-paths'; id: number; list: number; count: number };
 
-const readScript = (name: string) => readFileSync(join(import.meta.dirname, name), 'utf8').replace('export default ', '');
+const readScript = (name: string) =>
+  readFileSync(join(import.meta.dirname, name), 'utf8').replace('export default ', '');
 const pageScript = readScript('page-script.js');
 const keyScript = readScript('key-script.js');
 

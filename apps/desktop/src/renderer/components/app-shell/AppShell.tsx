@@ -155,12 +155,19 @@ export function AppShell() {
     <div className="flex h-full flex-col" data-mobile-menu-root="true">
       <ConnectionDialog open={showsConnection} onOpenChange={setShowsConnection} />
       <KeyboardShortcutsDialog open={showsShortcuts} onOpenChange={setShowsShortcuts} />
-      <TopBar isCompact={isCompactMode} sidebarHostsWorkspaceSwitcher={showsSidebar || fold.isFloating} onToggleSidebar={toggleSidebar} />
+      <TopBar
+        isCompact={isCompactMode}
+        sidebarHostsWorkspaceSwitcher={showsSidebar || fold.isFloating}
+        onToggleSidebar={toggleSidebar}
+      />
       <main className="relative flex min-h-0 flex-1">
         {fold.isFloating && (
           <>
             <div className="absolute inset-0 z-30" onClick={fold.toggle} />
-            <div className="bg-background border-line absolute inset-y-0 z-30 border-r shadow-lg" style={{ width: sidebarWidth }}>
+            <div
+              className="bg-background border-line absolute inset-y-0 z-30 border-r shadow-lg"
+              style={{ width: sidebarWidth }}
+            >
               <LeftSidebar onNewChat={newChat} />
             </div>
           </>

@@ -39,7 +39,9 @@ function useStructuredMaxHeight(): number {
 /** Space on a button presses it, and a card's own fields keep their keys. */
 function isMeantForDraft({ key, ctrlKey, metaKey, target }: React.KeyboardEvent): boolean {
   if (key.length !== 1 || ctrlKey || metaKey) return false;
-  return !(target as Element).closest(key === ' ' ? 'input, textarea, select, button, summary' : 'input, textarea, select');
+  return !(target as Element).closest(
+    key === ' ' ? 'input, textarea, select, button, summary' : 'input, textarea, select',
+  );
 }
 
 /** One box for all that the user enters: the composer, or what an agent waits for. */
@@ -76,7 +78,12 @@ export function InputContainer(props: InputContainerProps) {
       )}
     >
       {structuredInput && (
-        <div key={requestKey} className="flex min-h-0 animate-[fade-in_0.2s] flex-col" style={{ maxHeight }} onKeyDown={passKeyToDraft}>
+        <div
+          key={requestKey}
+          className="flex min-h-0 animate-[fade-in_0.2s] flex-col"
+          style={{ maxHeight }}
+          onKeyDown={passKeyToDraft}
+        >
           <StructuredInput
             state={structuredInput}
             takesFocus={isFocusedPanel && !isWriting}

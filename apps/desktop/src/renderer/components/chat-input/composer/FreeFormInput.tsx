@@ -40,7 +40,15 @@ export function FreeFormInput(props: FreeFormInputProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const [text, setText] = useState(props.initialValue ?? '');
   const files = useComposerAttachments(props);
-  useComposerEvents({ sessionId, isFocusedPanel, disabled, field, setText, addFiles: files.add, reloadFiles: files.reload });
+  useComposerEvents({
+    sessionId,
+    isFocusedPanel,
+    disabled,
+    field,
+    setText,
+    addFiles: files.add,
+    reloadFiles: files.reload,
+  });
   useEffect(() => {
     if (props.autoFocus) field.current?.focus({ preventScroll: true });
   }, [props.autoFocus]);
