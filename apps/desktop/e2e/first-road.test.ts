@@ -41,6 +41,10 @@ test('a change that is denied leaves the file alone, one that is allowed happens
     tools: [{ name: 'Write', input: { file_path: file, content: 'The plan' } }],
   };
 
+  // A new workspace begins in Explore, which changes nothing and so never asks.
+  await desktop.page.getByText('Explore', { exact: true }).click();
+  await desktop.page.getByRole('menu').getByText('Ask to Edit').click();
+
   desktop.answer(write, { text: 'Then I leave it.' });
   await send(desktop.page, 'Write the plan');
   await answerPermission(desktop.page, 'Deny');
