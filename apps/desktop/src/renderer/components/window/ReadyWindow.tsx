@@ -7,7 +7,6 @@ import { AppShellProvider, type AppShellContextType } from '../../context/AppShe
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
 import { useSessionNotifications } from '../../hooks/use-notifications.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { reportError } from '../../lib/error-reporter.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { AppShell } from '../app-shell/AppShell.tsx';
 import { showFailure } from './show-failure.ts';
