@@ -1,6 +1,9 @@
 import type { ToolResult } from './response.ts';
+import type { ToolSourceConfig } from './source-config.ts';
 
+export type { BrowserPaneFns } from './browser-pane-fns.ts';
 export type { ToolResult } from './response.ts';
+export type { ToolSourceConfig } from './source-config.ts';
 
 export type AuthRequestType = 'oauth' | 'oauth-google' | 'oauth-slack' | 'oauth-microsoft' | 'credential';
 
@@ -208,16 +211,6 @@ export interface ConfigValidators {
   validateSkill(workspacePath: string, slug: string): ValidationResult;
 }
 
-/** A source's configuration as far as tools read it. */
-export interface ToolSourceConfig {
-  slug: string;
-  name: string;
-  type: string;
-  provider?: string;
-  api?: { baseUrl: string };
-  mcp?: { url?: string };
-}
-
 export interface PreferencesUpdate {
   name?: string;
   timezone?: string;
@@ -260,6 +253,8 @@ export interface SessionToolContext extends SelfManagement, WorkspaceServices {
   };
   validators: ConfigValidators;
   loadSourceConfig(slug: string): ToolSourceConfig | null;
+  /** Makes a stored "~/…" absolute again. */
+  expandPath(portablePath: string): string;
   isIconUrl(text: string): boolean;
   /** Scheme and host of the service that a source connects to. */
   deriveServiceUrl(source: Pick<ToolSourceConfig, 'type' | 'api' | 'mcp'>): string | null;

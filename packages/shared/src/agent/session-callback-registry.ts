@@ -1,3 +1,4 @@
+import type { BrowserPaneFns } from '@velto/session-tools-core/types';
 import { createLogger } from '../utils/debug.ts';
 import { getSessionPlansPath } from '../sessions/paths.ts';
 import type { LLMQueryRequest, LLMQueryResult, SpawnSessionHelp, SpawnSessionResult } from './backend/types.ts';
@@ -18,7 +19,7 @@ export interface SessionScopedToolCallbacks {
   onQuestionAsked?: (request: QuestionRequest) => void | Promise<void>;
   queryFn?: (request: LLMQueryRequest) => Promise<LLMQueryResult>;
   spawnSessionFn?: (input: Record<string, unknown>) => Promise<SpawnSessionResult | SpawnSessionHelp>;
-  browserPaneFns?: Record<string, Late>;
+  browserPaneFns?: BrowserPaneFns;
   confirmBrowserActionFn?: (action: BrowserActionInfo) => Promise<boolean>;
   getBrowserSignedInMarker?: () => unknown;
   setSessionLabelsFn?: Late;

@@ -20,7 +20,7 @@ import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../../s
 import { isIconUrl } from '../../icons/constants.ts';
 import { loadSourceConfig } from '../../sources/storage.ts';
 import { createLogger } from '../../utils/debug.ts';
-import { CONFIG_DIR } from '../../utils/paths.ts';
+import { CONFIG_DIR, expandPath } from '../../utils/paths.ts';
 import { getSessionScopedToolCallbacks, type SessionScopedToolCallbacks } from '../session-callback-registry.ts';
 
 const log = createLogger('claude-context');
@@ -70,6 +70,7 @@ export function createClaudeContext(options: SessionToolContextOptions): Session
     },
     validators,
     loadSourceConfig: (slug) => loadSourceConfig(workspacePath, slug),
+    expandPath,
     isIconUrl,
     deriveServiceUrl({ type, api, mcp }) {
       const address = type === 'api' ? api?.baseUrl : type === 'mcp' ? mcp?.url : undefined;

@@ -1,6 +1,10 @@
-import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { isAbsolute, join, relative, resolve } from 'node:path';
+import {
+  isGitName,
+  isPathWithinDirectoryForCreation,
+  nearestExisting,
+} from '@velto/session-tools-core/runtime/path-security';
 import { debug } from '../../utils/debug.ts';
 import { normalizePath } from '../../utils/paths.ts';
 import { CHECK_TIME_MS, withinTime } from '../commands/index.ts';
@@ -20,39 +24,14 @@ export function isWithin(base: string, target: string): boolean {
 
 /** Looks at where the paths really lead: a link inside the folder may point out of it. */
 export function isPathWithinDirectory(targetPath: string, baseDir: string): boolean {
-  const [target, base] = [resolve(expandHome(targetPath)), resolve(expandHome(baseDir))];
-  if (!isWithin(base, target)) return false;
-  const place = nearestExisting(target);
-  return place !== undefined && isWithin(realpathOr(base), place);
+  return isPathWithinDirectoryForCreation(expandHome(targetPath), expandHome(baseDir));
 }
 
-/** ".git" as file systems read it: in any case, with the endings that Windows drops, and by its short name there. */
-const GIT_NAME = /^(?:\.git|git~\d+)[. ]*(?::.*)?$/i;
-const namesGit = (path: string) => path.split(/[\\/]/).some((part) => GIT_NAME.test(part.replace(/\p{Cf}/gu, '')));
+const namesGit = (path: string) => path.split(/[\\/]/).some(isGitName);
 
 /** Whoever writes a repository's settings chooses the programs that `git status` runs there. */
 export function isGitPath(path: string): boolean {
   return namesGit(path) || namesGit(nearestExisting(resolve(expandHome(path))) ?? '');
-}
-
-function realpathOr(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return path;
-  }
-}
-
-/** A link whose file is missing stops the search, since writing to it would create that file. */
-function nearestExisting(path: string): string | undefined {
-  for (let place = path; ; place = dirname(place)) {
-    if (existsSync(place)) return realpathSync(place);
-    if (isLink(place) || place === dirname(place)) return undefined;
-  }
-}
-
-function isLink(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
 }
 
 const escape = (text: string) => text.replace(/[.+^${}()|[\]\\]/g, '\\$&');

@@ -1,0 +1,48 @@
+import { existsSync, lstatSync, realpathSync } from 'node:fs';
+import { dirname, isAbsolute, relative, resolve, sep } from 'node:path';
+
+/** By the names alone. On Windows `relative` ignores case and gives an absolute path for another drive. */
+function isWithin(base: string, target: string): boolean {
+  const path = relative(base, target);
+  return path !== '..' && !path.startsWith(`..${sep}`) && !isAbsolute(path);
+}
+
+export function realpathIfExists(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return resolve(path);
+  }
+}
+
+function isLink(path: string): boolean {
+  try {
+    return lstatSync(path).isSymbolicLink();
+  } catch {
+    return false;
+  }
+}
+
+/** Where the path really leads. A link whose file is missing ends the search: writing to it would create that file. */
+export function nearestExisting(path: string): string | undefined {
+  for (let place = resolve(path); ; place = dirname(place)) {
+    if (existsSync(place)) return realpathIfExists(place);
+    if (isLink(place) || place === dirname(place)) return undefined;
+  }
+}
+
+/** A link inside the folder that points out of it is outside. */
+export function isPathWithinDirectory(targetPath: string, baseDir: string): boolean {
+  return isWithin(baseDir, targetPath) && isWithin(realpathIfExists(baseDir), realpathIfExists(targetPath));
+}
+
+/** For a file that is about to be written, perhaps in folders that don't exist yet. */
+export function isPathWithinDirectoryForCreation(targetPath: string, baseDir: string): boolean {
+  if (!isWithin(baseDir, targetPath)) return false;
+  const place = nearestExisting(targetPath);
+  return place !== undefined && isWithin(realpathIfExists(baseDir), place);
+}
+
+/** ".git" as file systems read it: in any case, with the endings that Windows drops, and by its short name there. */
+const GIT_NAME = /^(?:\.git|git~\d+)[. ]*(?::.*)?$/i;
+export const isGitName = (name: string): boolean => GIT_NAME.test(name.replace(/\p{Cf}/gu, ''));

@@ -1,0 +1,43 @@
+import { mkdirSync } from 'node:fs';
+import { resolve } from 'node:path';
+
+/** Credentials of the host that no script and no local server of a source inherits. */
+export const BLOCKED_ENV_VARS: readonly string[] = [
+  'ANTHROPIC_API_KEY',
+  'CLAUDE_CODE_OAUTH_TOKEN',
+  'AWS_ACCESS_KEY_ID',
+  'AWS_SECRET_ACCESS_KEY',
+  'AWS_SESSION_TOKEN',
+  'GITHUB_TOKEN',
+  'GH_TOKEN',
+  'OPENAI_API_KEY',
+  'GOOGLE_API_KEY',
+  'STRIPE_SECRET_KEY',
+  'NPM_TOKEN',
+];
+
+const TEMPORARY_FOLDERS = { TMPDIR: '.tmp', TMP: '.tmp', TEMP: '.tmp' };
+const PYTHON_FOLDERS = { UV_CACHE_DIR: '.uv-cache', XDG_CACHE_HOME: '.cache', PYTHONPYCACHEPREFIX: '.pycache' };
+
+export function createSanitizedEnv(baseEnv: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  const env = { ...baseEnv };
+  for (const name of BLOCKED_ENV_VARS) delete env[name];
+  // With the server's token a program could lift the mode of its own session.
+  delete env.VELTO_SERVER_TOKEN;
+  return env;
+}
+
+/** Temporary files and caches go into the data folder, since an isolated script can write nowhere else. */
+export function createScriptRuntimeEnv(
+  { language, dataDir }: { language: string; dataDir: string },
+  baseEnv: NodeJS.ProcessEnv = process.env,
+): NodeJS.ProcessEnv {
+  const env = createSanitizedEnv(baseEnv);
+  const folders = { ...TEMPORARY_FOLDERS, ...(language === 'python3' ? PYTHON_FOLDERS : {}) };
+  for (const [variable, name] of Object.entries(folders)) {
+    const folder = resolve(dataDir, name);
+    mkdirSync(folder, { recursive: true });
+    env[variable] = folder;
+  }
+  return env;
+}

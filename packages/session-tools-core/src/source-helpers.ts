@@ -1,0 +1,56 @@
+import { closeSync, existsSync, openSync, readSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CredentialInputMode, ToolSourceConfig } from './types.ts';
+
+export const getSourcePath = (workspaceRootPath: string, sourceSlug: string): string =>
+  join(workspaceRootPath, 'sources', sourceSlug);
+export const getSourceConfigPath = (workspaceRootPath: string, sourceSlug: string): string =>
+  join(getSourcePath(workspaceRootPath, sourceSlug), 'config.json');
+export const getSourceGuidePath = (workspaceRootPath: string, sourceSlug: string): string =>
+  join(getSourcePath(workspaceRootPath, sourceSlug), 'guide.md');
+export const sourceExists = (workspaceRootPath: string, sourceSlug: string): boolean =>
+  existsSync(getSourcePath(workspaceRootPath, sourceSlug));
+
+const MAX_HEADER_BYTES = 8192;
+
+function readHeaderLine(file: string): string {
+  const descriptor = openSync(file, 'r');
+  try {
+    const buffer = Buffer.alloc(MAX_HEADER_BYTES);
+    const length = readSync(descriptor, buffer, 0, buffer.length, 0);
+    return buffer.toString('utf8', 0, length).split('\n')[0]!;
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+/** From the session's header, where it is stored as a portable path. */
+export function resolveSessionWorkingDirectory(
+  workspacePath: string,
+  sessionId: string,
+  expandPath: (portablePath: string) => string,
+): string | undefined {
+  try {
+    const { workingDirectory } = JSON.parse(
+      readHeaderLine(join(workspacePath, 'sessions', sessionId, 'session.jsonl')),
+    );
+    return workingDirectory ? expandPath(workingDirectory) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export const generateRequestId = (prefix = 'req'): string =>
+  `${prefix}-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+
+type Connections = Pick<ToolSourceConfig, 'api' | 'mcp'>;
+
+export const getEffectiveHeaderNames = (source: Connections, requestedHeaderNames?: string[]): string[] | undefined =>
+  requestedHeaderNames ?? source.api?.headerNames ?? source.mcp?.headerNames;
+
+export const detectCredentialMode = (
+  source: Connections,
+  requestedMode: CredentialInputMode,
+  requestedHeaderNames?: string[],
+): CredentialInputMode =>
+  getEffectiveHeaderNames(source, requestedHeaderNames)?.length ? 'multi-header' : requestedMode;
