@@ -80,6 +80,7 @@ function Screen() {
       llmConnections={connections}
       refreshLlmConnections={refresh}
       onSelectWorkspace={select}
+      onRefreshWorkspaces={load}
     />
   );
 }

@@ -108,6 +108,16 @@ export const isFilesNavigation = guard('files');
 export const isMediaNavigation = guard('media');
 export const isTerminalsNavigation = guard('terminals');
 
+/** Whether the user has gone past the list into an item: a narrow window shows one or the other. */
+export function isDetailNavState(state: NavigationState | null | undefined): boolean {
+  if (!state) return false;
+  return (state.navigator === 'settings' ? state.subpage : state.details) !== null;
+}
+
+/** The list that an open item belongs to, filtered as it was. */
+export const withoutDetails = (state: NavigationState): NavigationState =>
+  state.navigator === 'settings' ? { ...state, subpage: null } : { ...state, details: null };
+
 export function getSessionFilterKey(filter: SessionFilter): string {
   switch (filter.kind) {
     case 'state':

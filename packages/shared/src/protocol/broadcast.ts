@@ -2,6 +2,7 @@ import type { ThemeOverrides } from '../config/theme.ts';
 import type { EntityFolderKind, LoadedEntityFolder, LoadedFolder, LoadedProjectFolder } from '../folders/types.ts';
 import type { LoadedProject } from '../projects/types.ts';
 import type { LoadedSkill } from '../skills/types.ts';
+import type { LoadedSource } from '../sources/types.ts';
 import type {
   BrowserInstanceInfo,
   DeepLinkNavigation,
@@ -32,7 +33,7 @@ export interface BroadcastEventMap {
   'colleagues:changed': [workspaceId: string];
   'flows:changed': [workspaceId: string];
   'flows:runUpdated': [workspaceId: string, update: { snapshot: unknown }];
-  'sources:changed': [workspaceId: string, sources: unknown[]];
+  'sources:changed': [workspaceId: string, sources: LoadedSource[]];
   'skills:changed': [workspaceId: string, skills: LoadedSkill[]];
   'folders:changed': [workspaceId: string, folders: LoadedFolder[]];
   'projectFolders:changed': [workspaceId: string, folders: LoadedProjectFolder[]];

@@ -1,3 +1,5 @@
+import type { ContentBadge } from '@velto/core/index';
+import type { LabelConfig } from '@velto/shared/labels/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import type { DraftAttachmentRef, FileAttachment, SendMessageKey, Workspace } from '@velto/shared/config/types';
@@ -6,23 +8,59 @@ import type {
   CredentialResponse,
   PermissionResponseOptions,
 } from '@velto/shared/protocol/sessions';
+import type { LoadedSkill } from '@velto/shared/skills/types';
+import type { LoadedSource, SourceType } from '@velto/shared/sources/types';
 import type { StatusConfig } from '@velto/shared/statuses/types';
-import { createContext, useContext } from 'react';
+import { atom, useAtomValue } from 'jotai';
+import { createContext, useCallback, useContext, useMemo } from 'react';
 import type { Session } from '../../shared/types.ts';
-import type { SessionOptionUpdates } from '../lib/sessions/session-options.ts';
+import { pendingCredentialsAtom, pendingPermissionsAtom, sessionOptionsAtom } from '../atoms/session-requests.ts';
+import { sessionAtomFamily } from '../atoms/sessions.ts';
+import {
+  defaultSessionOptions,
+  type SessionOptions,
+  type SessionOptionUpdates,
+} from '../lib/sessions/session-options.ts';
 
 export interface NewChatActionParams {
   name?: string;
   input?: string;
 }
 
-/** What the window's root offers to every screen. Sessions are not in it: screens read the store. */
-export interface AppShellContextType {
+export interface ChatMatchInfo {
+  sessionId: string;
+  count: number;
+  index: number;
+  isHighlighting: boolean;
+}
+
+/** What the frame adds for the screens inside it. A screen offers no entry for a member that is absent. */
+export interface FrameMembers {
+  openAddSource?: (type?: SourceType) => void;
+  openAddSkill?: () => void;
+  openAddAutomation?: () => void;
+  onJumpToTaskSessions?: (sessionId: string) => void;
+  isSearchModeActive?: boolean;
+  /** The list's search, which the chat highlights. */
+  sessionListSearchQuery?: string;
+  onChatMatchInfoChange?: (info: ChatMatchInfo) => void;
+}
+
+/**
+ * What the window's root offers to every screen. A change of it redraws them all, so sessions, their requests and
+ * their options are not in it: the hooks below read those from the store.
+ */
+export interface AppShellContextType extends FrameMembers {
   workspaces: Workspace[];
   activeWorkspaceId: string;
   activeWorkspaceSlug: string;
   llmConnections: LlmConnectionWithStatus[];
   refreshLlmConnections: () => Promise<void>;
+  /** The slug of the connection that new chats of this workspace use. */
+  workspaceDefaultLlmConnection?: string;
+  labels: LabelConfig[];
+  skills: LoadedSkill[];
+  enabledSources: LoadedSource[];
   sessionStatuses: StatusConfig[];
   enabledModes: PermissionMode[];
   sendMessageKey: SendMessageKey;
@@ -34,6 +72,7 @@ export interface AppShellContextType {
     text: string,
     attachments?: FileAttachment[],
     skillSlugs?: string[],
+    badges?: ContentBadge[],
   ) => Promise<void>;
   onRenameSession: (sessionId: string, name: string) => void;
   onFlagSession: (sessionId: string) => void;
@@ -44,6 +83,8 @@ export interface AppShellContextType {
   onMarkSessionUnread: (sessionId: string) => void;
   onSetActiveViewingSession: (sessionId: string) => void;
   onSessionStatusChange: (sessionId: string, statusId: string) => void;
+  onSessionLabelsChange: (sessionId: string, labels: string[]) => void;
+  onSessionSourcesChange: (sessionId: string, sourceSlugs: string[]) => void;
   onDeleteSession: (sessionId: string, skipConfirmation?: boolean) => Promise<boolean>;
   onSessionOptionsChange: (sessionId: string, updates: SessionOptionUpdates) => void;
   onRespondToPermission: (
@@ -57,6 +98,13 @@ export interface AppShellContextType {
   onOpenFile: (path: string) => void;
   onOpenUrl: (url: string) => void;
   onSelectWorkspace: (workspaceId: string, openInNewWindow?: boolean) => Promise<void>;
+  onRefreshWorkspaces: () => Promise<void>;
+  onOpenSettings: () => void;
+  onOpenKeyboardShortcuts: () => void;
+  onOpenStoredUserPreferences: () => void;
+  /** Asks, then resets the application. Absent in a thin client, where it would reset the server. */
+  onReset?: () => void;
+  openNewChat: (params?: NewChatActionParams) => void;
 
   getDraft: (sessionId: string) => string;
   getDraftAttachmentRefs: (sessionId: string) => DraftAttachmentRef[];
@@ -73,4 +121,37 @@ export function useAppShellContext(): AppShellContextType {
   const context = useContext(AppShellContext);
   if (!context) throw new Error('useAppShellContext must be used within AppShellProvider');
   return context;
+}
+
+/** For components that are also drawn outside a window's shell. */
+export const useOptionalAppShellContext = (): AppShellContextType | null => useContext(AppShellContext);
+
+export function useActiveWorkspace(): Workspace | null {
+  const { workspaces, activeWorkspaceId } = useAppShellContext();
+  return workspaces.find(({ id }) => id === activeWorkspaceId) ?? null;
+}
+
+export const useSession = (sessionId: string): Session | null => useAtomValue(sessionAtomFamily(sessionId));
+
+/** The oldest open question of a session. Those of other sessions redraw nothing. */
+export const usePendingPermission = (sessionId: string) =>
+  useAtomValue(useMemo(() => atom((get) => get(pendingPermissionsAtom).get(sessionId)?.[0]), [sessionId]));
+
+export const usePendingCredential = (sessionId: string) =>
+  useAtomValue(useMemo(() => atom((get) => get(pendingCredentialsAtom).get(sessionId)?.[0]), [sessionId]));
+
+export function useSessionOptionsFor(sessionId: string) {
+  const { onSessionOptionsChange } = useAppShellContext();
+  const options: SessionOptions = useAtomValue(
+    useMemo(() => atom((get) => get(sessionOptionsAtom).get(sessionId) ?? defaultSessionOptions), [sessionId]),
+  );
+  const setOptions = useCallback(
+    (updates: SessionOptionUpdates) => onSessionOptionsChange(sessionId, updates),
+    [sessionId, onSessionOptionsChange],
+  );
+  const setPermissionMode = useCallback(
+    (permissionMode: PermissionMode) => setOptions({ permissionMode }),
+    [setOptions],
+  );
+  return { options, setOptions, setPermissionMode };
 }

@@ -13,18 +13,13 @@ import {
   updateFocusedPanelRouteAtom,
 } from '../atoms/panel-stack.ts';
 import { sessionIdsAtom, sessionMetaMapAtom } from '../atoms/sessions.ts';
+import { onNavigate, type NavigateOptions } from '../lib/navigate.ts';
 import { resolveAutoSelection } from '../lib/sessions/auto-selection.ts';
 import { get, KEYS, set } from '../lib/storage.ts';
 import { useLatest } from '../lib/use-latest.ts';
 import { asksForStartPage, readAddress, writeAddress } from '../lib/window-address.ts';
 
-export interface NavigateOptions {
-  newPanel?: boolean;
-  /** Shows a list without opening one of its items. */
-  skipAutoSelect?: boolean;
-  /** The route came as a link, which any program, page or model can write: the user is asked before it acts. */
-  isFromLink?: boolean;
-}
+export type { NavigateOptions };
 
 interface NavigationContextValue {
   navigate: (route: Route, options?: NavigateOptions) => void;
@@ -152,6 +147,8 @@ export function NavigationProvider(props: NavigationProviderProps) {
     },
     [store, workspaceId, onAction, isCompactNow],
   );
+
+  useEffect(() => onNavigate(navigate), [navigate]);
 
   const route = useAtomValue(focusedPanelRouteAtom);
   const navigationState = useMemo(

@@ -149,6 +149,7 @@ export function createMockApi(scene: string): Partial<DesktopApi> {
     getAllDrafts: async () => ({}),
     getWorkspaces: async () => [{ id: 'ws_1', name: 'Shop', slug: 'shop', rootPath: '~/shop', createdAt: 0 }],
     getWindowWorkspace: async () => 'ws_1',
+    getWindowWorkspaceIds: () => ['ws_1'],
     getWorkspaceSettings: async () => null,
     listStatuses: async () =>
       STATUSES.map((id, order) => ({ id, label: id, category: 'open', isFixed: false, isDefault: true, order })),

@@ -2,12 +2,13 @@ import type { Catalog } from '../../catalog/types.ts';
 import type { CredentialHealthStatus } from '../../credentials/types.ts';
 import type { PermissionsConfigFile } from '../../permissions/rules/permissions-schema.ts';
 import type { LoadedSkill, SkillMetadata } from '../../skills/types.ts';
+import type { LoadedSource } from '../../sources/types.ts';
 import type { SuccessResult } from '../sessions.ts';
 
 type ActOnSource<R = void> = (workspaceId: string, sourceSlug: string) => R;
 
 export interface ToolsContract {
-  'sources:get': (workspaceId: string) => unknown[];
+  'sources:get': (workspaceId: string) => LoadedSource[];
   'sources:create': (workspaceId: string, config: object) => unknown;
   'sources:delete': ActOnSource;
   'sources:rename': (workspaceId: string, sourceSlug: string, name: string) => void;

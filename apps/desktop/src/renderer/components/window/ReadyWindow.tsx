@@ -7,6 +7,7 @@ import { AppShellProvider, type AppShellContextType } from '../../context/AppShe
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
 import { useSessionNotifications } from '../../hooks/use-notifications.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { navigate, routes } from '../../lib/navigate.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { AppShell } from '../app-shell/AppShell.tsx';
 import { showFailure } from './show-failure.ts';
@@ -26,16 +27,33 @@ interface ReadyWindowProps {
   llmConnections: LlmConnectionWithStatus[];
   refreshLlmConnections: () => Promise<void>;
   onSelectWorkspace: AppShellContextType['onSelectWorkspace'];
+  onRefreshWorkspaces: AppShellContextType['onRefreshWorkspaces'];
+  onReset?: () => void;
 }
+
+const SHORTCUTS_TO_PAGES = {
+  onOpenSettings: () => navigate(routes.view.settings()),
+  onOpenKeyboardShortcuts: () => navigate(routes.view.settings('shortcuts')),
+  onOpenStoredUserPreferences: () => navigate(routes.view.settings('preferences')),
+  openNewChat: (params) => navigate(routes.action.newSession(params)),
+} satisfies Partial<AppShellContextType>;
 
 /** The main state of a window: one workspace with its sessions. */
 export function ReadyWindow(props: ReadyWindowProps) {
-  const { workspaces, workspaceId, llmConnections, refreshLlmConnections, onSelectWorkspace } = props;
+  const {
+    workspaces,
+    workspaceId,
+    llmConnections,
+    refreshLlmConnections,
+    onSelectWorkspace,
+    onRefreshWorkspaces,
+    onReset,
+  } = props;
   const store = useStore();
   const drafts = useDrafts();
   const isCompactMode = useCompactMode();
   const operations = useSessionOperations(workspaceId);
-  const data = useWorkspaceData(workspaceId);
+  const data = useWorkspaceData(workspaceId, llmConnections);
   const notify = useSessionNotifications(workspaceId);
   const { isLoaded, loadError, reload } = useSessions(drafts, notify);
   const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
@@ -44,6 +62,9 @@ export function ReadyWindow(props: ReadyWindowProps) {
     () => ({
       ...operations,
       ...data,
+      ...SHORTCUTS_TO_PAGES,
+      onRefreshWorkspaces,
+      onReset,
       workspaces,
       activeWorkspaceId: workspaceId,
       activeWorkspaceSlug: slug,
@@ -69,6 +90,8 @@ export function ReadyWindow(props: ReadyWindowProps) {
       refreshLlmConnections,
       isCompactMode,
       onSelectWorkspace,
+      onRefreshWorkspaces,
+      onReset,
       drafts,
     ],
   );

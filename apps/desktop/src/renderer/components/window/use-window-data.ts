@@ -1,8 +1,9 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import type { SendMessageKey } from '@velto/shared/config/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
-import type { StatusConfig } from '@velto/shared/statuses/types';
-import { useCallback, useEffect, useState } from 'react';
+import { useAtomValue } from 'jotai';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { labelsAtom, skillsAtom, sourcesAtom, statusesAtom } from '../../atoms/workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 
 /** Connections with their sign-in state, kept current. Undefined until the first answer. */
@@ -16,33 +17,64 @@ export function useLlmConnections() {
   return { connections, refresh };
 }
 
-interface WorkspaceData {
-  sessionStatuses: StatusConfig[];
+interface ChatSettings {
   enabledModes: PermissionMode[];
   sendMessageKey: SendMessageKey;
+  defaultLlmConnection?: string;
 }
 
-const INITIAL: WorkspaceData = { sessionStatuses: [], enabledModes: [], sendMessageKey: 'enter' };
+async function readChatSettings(workspaceId: string): Promise<ChatSettings> {
+  const api = desktopApi();
+  const [sendMessageKey, settings] = await Promise.all([
+    api.getSendMessageKey(),
+    api.getWorkspaceSettings(workspaceId),
+  ]);
+  return {
+    sendMessageKey: sendMessageKey ?? 'enter',
+    enabledModes: settings?.cyclablePermissionModes ?? [],
+    defaultLlmConnection: settings?.defaultLlmConnection ?? undefined,
+  };
+}
 
-/** Settings that shape the chat. What a server does not answer keeps its default. */
-export function useWorkspaceData(workspaceId: string): WorkspaceData {
-  const [data, setData] = useState(INITIAL);
+/** No push tells of these, so they are read again with the connections and whenever the user comes back. */
+function useChatSettings(workspaceId: string, connections: LlmConnectionWithStatus[]): ChatSettings {
+  const [settings, setSettings] = useState<ChatSettings>({ enabledModes: [], sendMessageKey: 'enter' });
   useEffect(() => {
     let isCurrent = true;
-    const take = <T>(request: Promise<T>, apply: (value: T) => Partial<WorkspaceData>) =>
-      request.then(
-        (value) => isCurrent && setData((known) => ({ ...known, ...apply(value) })),
-        () => undefined,
-      );
-    const api = desktopApi();
-    void take(api.listStatuses(workspaceId), (sessionStatuses) => ({ sessionStatuses: sessionStatuses ?? [] }));
-    void take(api.getSendMessageKey(), (sendMessageKey) => ({ sendMessageKey: sendMessageKey ?? 'enter' }));
-    void take(api.getWorkspaceSettings(workspaceId), (settings) => ({
-      enabledModes: settings?.cyclablePermissionModes ?? [],
-    }));
+    const take = (next: ChatSettings) => {
+      if (isCurrent) setSettings((known) => (JSON.stringify(known) === JSON.stringify(next) ? known : next));
+    };
+    const load = () => void readChatSettings(workspaceId).then(take, () => undefined);
+    load();
+    window.addEventListener('focus', load);
     return () => {
       isCurrent = false;
+      window.removeEventListener('focus', load);
     };
-  }, [workspaceId]);
-  return data;
+  }, [workspaceId, connections]);
+  return settings;
+}
+
+/** What shapes the chats of a workspace. Reading the lists here keeps them loaded for code that asks the store. */
+export function useWorkspaceData(workspaceId: string, connections: LlmConnectionWithStatus[]) {
+  const { enabledModes, sendMessageKey, defaultLlmConnection } = useChatSettings(workspaceId, connections);
+  const sessionStatuses = useAtomValue(statusesAtom);
+  const labels = useAtomValue(labelsAtom);
+  const skills = useAtomValue(skillsAtom);
+  const sources = useAtomValue(sourcesAtom);
+  const chosen =
+    connections.find(({ slug }) => slug === defaultLlmConnection) ?? connections.find(({ isDefault }) => isDefault);
+  const workspaceDefaultLlmConnection = (chosen ?? connections[0])?.slug;
+  return useMemo(() => {
+    const enabledSources = sources.filter(({ config }) => config.enabled);
+    return {
+      enabledModes,
+      sendMessageKey,
+      sessionStatuses,
+      labels,
+      skills,
+      enabledSources,
+      workspaceDefaultLlmConnection,
+    };
+  }, [enabledModes, sendMessageKey, sessionStatuses, labels, skills, sources, workspaceDefaultLlmConnection]);
 }

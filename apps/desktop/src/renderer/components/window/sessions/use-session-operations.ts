@@ -14,6 +14,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { sendSessionMessage } from '../../../lib/sessions/send-message.ts';
 import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';
+import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { confirm } from '../../ui/confirm-dialog.tsx';
 import { toast } from '../../ui/toaster.tsx';
 
@@ -30,6 +31,8 @@ type SessionOperations = Pick<
   | 'onMarkSessionUnread'
   | 'onSetActiveViewingSession'
   | 'onSessionStatusChange'
+  | 'onSessionLabelsChange'
+  | 'onSessionSourcesChange'
   | 'onDeleteSession'
   | 'onSessionOptionsChange'
   | 'onRespondToPermission'
@@ -78,6 +81,8 @@ export function useSessionOperations(workspaceId: string): SessionOperations {
           .sessionCommand(id, { type: 'setActiveViewing', workspaceId })
           .catch(() => undefined),
       onSessionStatusChange: (id, state) => void command(id, { type: 'setSessionStatus', state }),
+      onSessionLabelsChange: (id, labels) => void command(id, { type: 'setLabels', labels }),
+      onSessionSourcesChange: (id, sourceSlugs) => void command(id, { type: 'setSources', sourceSlugs }),
 
       onCreateSession: async (workspace, options) => {
         // The server announces sessions to other windows only, so this one lists its own.
@@ -90,15 +95,15 @@ export function useSessionOperations(workspaceId: string): SessionOperations {
         syncSessionOptions(store, [session]);
         return session;
       },
-      onSendMessage: (sessionId, text, attachments, skillSlugs) =>
-        sendSessionMessage(store, { sessionId, text, attachments, skillSlugs }),
+      onSendMessage: (sessionId, text, attachments, skillSlugs, badges) =>
+        sendSessionMessage(store, { sessionId, text, attachments, skillSlugs, badges }),
 
       onDeleteSession: async (sessionId, skipConfirmation = false) => {
         const meta = store.get(sessionMetaMapAtom).get(sessionId);
-        const isEmpty = !meta || (!meta.lastFinalMessageId && !meta.name);
+        const isEmpty = meta?.messageCount === 0 && !meta.name && !meta.isProcessing;
         if (!skipConfirmation && !isEmpty) {
           const isConfirmed = await confirm({
-            title: t('dialog.deleteSessionConfirmation', { name: meta.name || t('common.untitled') }),
+            title: t('dialog.deleteSessionConfirmation', { name: getSessionTitle(meta ?? {}, t('common.untitled')) }),
             description: t('dialog.cannotBeUndone'),
             confirmLabel: t('common.delete'),
             destructive: true,

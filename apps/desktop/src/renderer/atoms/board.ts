@@ -1,0 +1,17 @@
+import { atom } from 'jotai';
+import { persistedAtom } from './persisted.ts';
+
+export type TaskEditorTarget =
+  | { mode: 'create'; initialProjectId?: string }
+  | { mode: 'edit'; sessionId: string; taskSlug?: string; initialTitle?: string };
+
+/** Project ids; none means all projects. */
+export const kanbanProjectFilterAtom = atom<string[]>([]);
+/** Set from outside the board too, before going there. */
+export const kanbanEditorTargetAtom = atom<TaskEditorTarget | null>(null);
+
+/** Hex colours by column id. */
+export const kanbanColumnColorsAtom = persistedAtom<Record<string, string>>('kanban-column-colors', {});
+/** By column id, the status that a task takes when it is dropped there. */
+export const kanbanColumnStatusAtom = persistedAtom<Record<string, string>>('kanban-column-status', {});
+export const kanbanLivePulseAtom = persistedAtom('kanban-live-pulse', true);

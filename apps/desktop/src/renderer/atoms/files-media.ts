@@ -1,0 +1,9 @@
+import { atom } from 'jotai';
+
+export type FilesMediaOverlayKind = 'files' | 'media' | null;
+export type FilesViewMode = 'table' | 'list' | 'grid';
+
+export const filesMediaOverlayAtom = atom<FilesMediaOverlayKind>(null);
+/** While set, a click in the overlay picks the file. Set it as `() => handler`: a bare function counts as an update. */
+export const filesMediaPickAtom = atom<((absolutePath: string) => void) | null>(null);
+export const filesPreviewPathAtom = atom<string | null>(null);

@@ -1,0 +1,11 @@
+import { atom } from 'jotai';
+
+/** The shell steps back while something fills the window. */
+export const fullscreenOverlayOpenAtom = atom(false);
+export const shareManagerOpenAtom = atom(false);
+
+/** A settings page and its section. */
+export type SettingsFocus = 'ai.connections' | null;
+
+/** A request, not a route: the page that knows the section scrolls there and clears it. */
+export const settingsFocusAtom = atom<SettingsFocus>(null);
