@@ -1,5 +1,5 @@
 import { FEATURE_FLAGS } from '../feature-flags.ts';
-import { BUILT_IN_MCP_SERVERS } from './built-in-servers.ts';
+import { BUILT_IN_MCP_SERVERS } from '../sources/built-in-servers.ts';
 import { shouldAllowToolInMode } from '../permissions/gate/mode-gate.ts';
 import { getPermissionModeDiagnostics } from '../permissions/mode-manager.ts';
 import { PERMISSION_MODE_CONFIG, type PermissionMode } from '../permissions/mode-types.ts';

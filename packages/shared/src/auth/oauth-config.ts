@@ -35,3 +35,33 @@ export const CHATGPT_OAUTH_CONFIG = {
   CALLBACK_PORT: 1455,
   SCOPES: 'openid profile email offline_access',
 };
+
+/** A page of the product's web application; undefined until its address is set. */
+export function webAppPage(path: string): string | undefined {
+  const base = address('VELTO_WEB_APP_URL', '');
+  return base ? new URL(path, base).href : undefined;
+}
+
+// The sign-ins of API sources have no client built in: it comes from the environment or from the source.
+
+export const googleOAuthConfig = () => ({
+  clientId: address('GOOGLE_OAUTH_CLIENT_ID', ''),
+  clientSecret: address('GOOGLE_OAUTH_CLIENT_SECRET', ''),
+  authUrl: address('VELTO_GOOGLE_AUTH_URL', 'https://accounts.google.com/o/oauth2/v2/auth'),
+  tokenUrl: address('VELTO_GOOGLE_TOKEN_URL', 'https://oauth2.googleapis.com/token'),
+  accountUrl: address('VELTO_GOOGLE_ACCOUNT_URL', 'https://www.googleapis.com/oauth2/v2/userinfo'),
+});
+
+export const slackOAuthConfig = () => ({
+  clientId: address('SLACK_OAUTH_CLIENT_ID', ''),
+  clientSecret: address('SLACK_OAUTH_CLIENT_SECRET', ''),
+  authUrl: address('VELTO_SLACK_AUTH_URL', 'https://slack.com/oauth/v2/authorize'),
+  tokenUrl: address('VELTO_SLACK_TOKEN_URL', 'https://slack.com/api/oauth.v2.access'),
+});
+
+export const microsoftOAuthConfig = () => ({
+  clientId: address('MICROSOFT_OAUTH_CLIENT_ID', ''),
+  authUrl: address('VELTO_MICROSOFT_AUTH_URL', 'https://login.microsoftonline.com/common/oauth2/v2.0/authorize'),
+  tokenUrl: address('VELTO_MICROSOFT_TOKEN_URL', 'https://login.microsoftonline.com/common/oauth2/v2.0/token'),
+  accountUrl: address('VELTO_MICROSOFT_ACCOUNT_URL', 'https://graph.microsoft.com/v1.0/me'),
+});

@@ -30,3 +30,18 @@ function readCache(section: string): Pick<SourceGuide, 'cache'> {
     return {};
   }
 }
+
+const LINE_AFTER_TITLE = /^#[^\n]+\n+([^#\n][^\n]*)/;
+const MAX_TAGLINE_LENGTH = 100;
+
+/** The line after the title, else the first of the scope. Lines in brackets are placeholders. */
+export function extractTagline(guide: SourceGuide | null | undefined): string | null {
+  if (!guide?.raw) return null;
+  const lines = [LINE_AFTER_TITLE.exec(guide.raw)?.[1], guide.scope?.split('\n')[0]];
+  const tagline = lines.map((line) => line?.trim()).find((line) => line && !/^(##|\()/.test(line));
+  return tagline?.slice(0, MAX_TAGLINE_LENGTH) ?? null;
+}
+
+export const starterGuide = (name: string): SourceGuide => ({
+  raw: `# ${name}\n\n## Guidelines\n\n(Add usage guidelines here)\n\n## Context\n\n(Add context about this source)\n`,
+});

@@ -1,17 +1,26 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
+import { validateSourceConfig } from '../config/validators/sources.ts';
+import { getCredentialManager } from '../credentials/manager.ts';
+import { SOURCE_CREDENTIAL_TYPES } from '../credentials/types.ts';
 import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
 import { debug } from '../utils/debug.ts';
-import { readJsonFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { expandPath } from '../utils/paths.ts';
+import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/paths.ts';
 import { extractWorkspaceSlugFromPath } from '../workspaces/slug.ts';
+import { credentialIdOf } from './credentials/slots.ts';
 import { parseGuideMarkdown } from './guide.ts';
 import type { FolderSourceConfig, LoadedSource, SourceGuide } from './types.ts';
+
+export { isBuiltinSource } from './built-in.ts';
+export { isSourceUsable } from './types.ts';
+
+const workspaceIdOf = (root: string) => extractWorkspaceSlugFromPath(root, root);
 
 export function getSourcePath(root: string, slug: string): string {
   return join(getWorkspaceSourcesPath(root), slug);
@@ -28,6 +37,8 @@ export function loadSourceConfig(root: string, slug: string): FolderSourceConfig
   try {
     const config = readJsonFileSync(path);
     if (!isRecord(config)) return null;
+    // The folder is the source's identity: a copied one must not write to its original or use its secrets.
+    config.slug = slug;
     const { local } = config;
     const isLocal = isRecord(local) && typeof local.path === 'string';
     return (
@@ -58,7 +69,7 @@ export function loadSource(root: string, slug: string): LoadedSource | null {
     guide: loadSourceGuide(root, slug),
     folderPath,
     workspaceRootPath: root,
-    workspaceId: extractWorkspaceSlugFromPath(root, root),
+    workspaceId: workspaceIdOf(root),
     ...(iconPath && { iconPath }),
   };
 }
@@ -76,7 +87,94 @@ export async function downloadSourceIcon(root: string, slug: string, iconUrl: st
   return (await downloadIcon(getSourcePath(root, slug), iconUrl, 'Sources')) ?? null;
 }
 
-/** No source is built in. */
-export function isBuiltinSource(_slug: string): boolean {
-  return false;
+export const loadAllSources = loadWorkspaceSources;
+
+/** In the order given; missing ones are left out. */
+export function getSourcesBySlugs(root: string, slugs: readonly string[]): LoadedSource[] {
+  return slugs.flatMap((slug) => loadSource(root, slug) ?? []);
+}
+
+export function loadSourceOrThrow(root: string, slug: string): LoadedSource {
+  const source = loadSource(root, slug);
+  if (!source) throw new Error(`Source not found: ${slug}`);
+  return source;
+}
+
+/** Writes the record itself rather than what the check made of it, which would lack unknown keys. */
+export function saveSourceConfig(root: string, config: FolderSourceConfig): void {
+  const { valid, errors } = validateSourceConfig(config);
+  if (!valid) {
+    const issues = errors.map(({ path, message }) => `${path || 'root'}: ${message}`);
+    throw new Error(`Invalid source config: ${issues.join(', ')}`);
+  }
+  const stored = { ...config, updatedAt: Date.now() };
+  if (config.type === 'local' && config.local) {
+    stored.local = { ...config.local, path: toPortablePath(config.local.path) };
+  }
+  writeSourceFile(root, config.slug, 'config.json', JSON.stringify(stored, null, 2));
+  if (config.type === 'api' && config.api?.authType === 'none') dropCredential(root, config);
+}
+
+export function saveSourceGuide(root: string, slug: string, guide: SourceGuide): void {
+  writeSourceFile(root, slug, 'guide.md', guide.raw);
+}
+
+function writeSourceFile(root: string, slug: string, name: string, text: string): void {
+  if (!isPathSegment(slug)) throw new Error(`Invalid source slug: ${slug}`);
+  const folder = getSourcePath(root, slug);
+  mkdirSync(folder, { recursive: true });
+  atomicWriteFileSync(join(folder, name), text);
+}
+
+function dropCredential(root: string, config: FolderSourceConfig): void {
+  try {
+    getCredentialManager().deleteSync(credentialIdOf({ config, workspaceId: workspaceIdOf(root) }));
+  } catch (error) {
+    debug('[saveSourceConfig] Failed to remove the credential of a public source:', config.slug, error);
+  }
+}
+
+export type SourceAuthMark = Pick<FolderSourceConfig, 'isAuthenticated' | 'connectionStatus' | 'connectionError'>;
+
+export const SIGNED_IN: SourceAuthMark = {
+  isAuthenticated: true,
+  connectionStatus: 'connected',
+  connectionError: undefined,
+};
+
+export const needsSignIn = (connectionError?: string): SourceAuthMark => ({
+  isAuthenticated: false,
+  connectionStatus: 'needs_auth',
+  connectionError,
+});
+
+/** False when the source can't be read. Writes only a change, since every save makes idle sessions reload. */
+export function markSource(root: string, slug: string, mark: SourceAuthMark): boolean {
+  const config = loadSourceConfig(root, slug);
+  if (!config) return false;
+  const isChange = (Object.keys(mark) as (keyof SourceAuthMark)[]).some((field) => config[field] !== mark[field]);
+  if (isChange) saveSourceConfig(root, { ...config, ...mark });
+  return true;
+}
+
+export const markSourceAuthenticated = (root: string, slug: string): boolean => markSource(root, slug, SIGNED_IN);
+export const markSourceNeedsAuth = (root: string, slug: string): boolean => markSource(root, slug, needsSignIn());
+
+export function setSourceCostPerCall(root: string, slug: string, cost: number | null): void {
+  const costPerCallUsd = typeof cost === 'number' && Number.isFinite(cost) && cost > 0 ? cost : undefined;
+  saveSourceConfig(root, { ...loadSourceOrThrow(root, slug).config, costPerCallUsd });
+}
+
+/** The slug stays: sessions, rules and secrets know the source by it. */
+export function renameSource(root: string, slug: string, name: string): void {
+  saveSourceConfig(root, { ...loadSourceOrThrow(root, slug).config, name: name.trim() });
+}
+
+/** The secrets go too, or a new source of the same slug would start with them. */
+export function deleteSource(root: string, slug: string): void {
+  if (!isPathSegment(slug)) throw new Error(`Invalid source slug: ${slug}`);
+  for (const type of SOURCE_CREDENTIAL_TYPES) {
+    getCredentialManager().deleteSync({ type, workspaceId: workspaceIdOf(root), sourceId: slug });
+  }
+  rmSync(getSourcePath(root, slug), { recursive: true, force: true });
 }

@@ -43,3 +43,70 @@ export interface LoadedSource {
   iconPath?: string;
   isBuiltin?: boolean;
 }
+
+export type CreateSourceInput = Pick<
+  FolderSourceConfig,
+  'name' | 'provider' | 'type' | 'enabled' | 'mcp' | 'api' | 'local' | 'browser' | 'tagline' | 'icon'
+>;
+
+/** A tool of a live MCP source, and whether it runs without asking in Explore mode. */
+export interface McpToolWithPermission {
+  name: string;
+  description?: string;
+  allowed: boolean;
+}
+
+/** The providers whose API sources have a sign-in built in. */
+export const API_OAUTH_PROVIDERS = ['google', 'microsoft', 'slack'] as const;
+export type ApiOAuthProvider = (typeof API_OAUTH_PROVIDERS)[number];
+
+/** The variables of a local server whose values are kept in the credential store. */
+export const SECRET_ENV_NAME = /TOKEN|KEY|SECRET|PASSWORD|PASSWD|CREDENTIAL|CONNECTION_STRING|DSN|AUTH/i;
+
+type Source = Pick<LoadedSource, 'config'>;
+
+export function isApiOAuthProvider(provider: string | undefined): provider is ApiOAuthProvider {
+  return API_OAUTH_PROVIDERS.some((known) => known === provider);
+}
+
+export function isGenericOAuthSource({ config }: Source): boolean {
+  return config.type === 'api' && config.api?.authType === 'oauth' && !isApiOAuthProvider(config.provider);
+}
+
+export function isOAuthSource(source: Source): boolean {
+  const { type, mcp, provider } = source.config;
+  if (type === 'mcp') return mcp?.authType === 'oauth';
+  return type === 'api' && (isApiOAuthProvider(provider) || isGenericOAuthSource(source));
+}
+
+export function hasRenewEndpoint({ config }: Source): boolean {
+  return config.type === 'api' && Boolean(config.api?.renewEndpoint?.path);
+}
+
+export function isRefreshableSource(source: Source): boolean {
+  return isOAuthSource(source) || hasRenewEndpoint(source);
+}
+
+/** Switched on, and signed in where it has a sign-in. */
+export function isSourceUsable({ config }: Source): boolean {
+  if (config.enabled === false) return false;
+  const authType = config.mcp?.authType || config.api?.authType;
+  return !authType || authType === 'none' || config.isAuthenticated === true;
+}
+
+interface SourceAuthState {
+  type: string;
+  isAuthenticated?: boolean;
+  connectionStatus?: string;
+  mcp?: { transport?: string; authType?: string };
+  api?: { authType?: string };
+}
+
+/** Tells a source that waits for a sign-in from one that is merely switched off. */
+export function sourceNeedsAuthentication({ config }: { config: SourceAuthState }): boolean {
+  if (config.type === 'browser') return config.connectionStatus === 'needs_auth';
+  if (config.type === 'mcp' && config.mcp?.transport === 'stdio') return false;
+  const authType =
+    config.type === 'mcp' ? config.mcp?.authType : config.type === 'api' ? config.api?.authType : undefined;
+  return Boolean(authType && authType !== 'none' && !config.isAuthenticated);
+}

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
-import { BUILT_IN_MCP_SERVERS } from '../built-in-servers.ts';
-import { getAuthToolName, sourceNeedsAuthentication } from '../managers/source-auth.ts';
+import { BUILT_IN_MCP_SERVERS } from '../../sources/built-in-servers.ts';
+import { sourceNeedsAuthentication } from '../../sources/types.ts';
+import { getAuthToolName } from '../managers/source-auth.ts';
 import type { AgentSource } from '../managers/source-record.ts';
 
 export interface SourceView {

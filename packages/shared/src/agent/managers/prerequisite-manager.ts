@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { getBrowserToolEnabled } from '../../config/settings.ts';
 import { expandPath } from '../../utils/paths.ts';
-import { BUILT_IN_MCP_SERVERS } from '../built-in-servers.ts';
+import { BUILT_IN_MCP_SERVERS } from '../../sources/built-in-servers.ts';
 
 export interface PrerequisiteVerdict {
   allowed: boolean;

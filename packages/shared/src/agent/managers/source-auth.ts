@@ -22,10 +22,3 @@ export function getAuthToolName({ config }: AgentSource): string | null {
   );
 }
 
-export function sourceNeedsAuthentication({ config }: AgentSource): boolean {
-  if (config.type === 'browser') return config.connectionStatus === 'needs_auth';
-  if (config.type === 'mcp' && config.mcp?.transport === 'stdio') return false;
-  const authType =
-    config.type === 'mcp' ? config.mcp?.authType : config.type === 'api' ? config.api?.authType : undefined;
-  return Boolean(authType && authType !== 'none' && !config.isAuthenticated);
-}
