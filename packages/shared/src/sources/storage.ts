@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
-import { validateSourceConfig } from '../config/validators/sources.ts';
+import { FolderSourceConfigSchema } from '../config/schemas/source.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { SOURCE_CREDENTIAL_TYPES } from '../credentials/types.ts';
 import { downloadIcon } from '../icons/download.ts';
@@ -102,9 +102,9 @@ export function loadSourceOrThrow(root: string, slug: string): LoadedSource {
 
 /** Writes the record itself rather than what the check made of it, which would lack unknown keys. */
 export function saveSourceConfig(root: string, config: FolderSourceConfig): void {
-  const { valid, errors } = validateSourceConfig(config);
-  if (!valid) {
-    const issues = errors.map(({ path, message }) => `${path || 'root'}: ${message}`);
+  const { error } = FolderSourceConfigSchema.safeParse(config);
+  if (error) {
+    const issues = error.issues.map(({ path, message }) => `${path.join('.') || 'root'}: ${message}`);
     throw new Error(`Invalid source config: ${issues.join(', ')}`);
   }
   const stored = { ...config, updatedAt: Date.now() };

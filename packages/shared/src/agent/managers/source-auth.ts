@@ -21,4 +21,3 @@ export function getAuthToolName({ config }: AgentSource): string | null {
     (authType === 'oauth' ? 'source_oauth_trigger' : 'source_credential_prompt')
   );
 }
-
