@@ -27,6 +27,7 @@ export * from './platform/PlatformContext.tsx';
 export * from './widgets/Drawer.tsx';
 export * from './widgets/DropdownMenu.tsx';
 export * from './widgets/IconButton.tsx';
+export * from './widgets/menu-shortcuts.ts';
 export * from './widgets/menu-style.ts';
 export * from './widgets/part-props.ts';
 export * from './widgets/Spinner.tsx';

@@ -8,6 +8,7 @@ import { windowWorkspaceIdAtom } from './atoms/sessions.ts';
 import { ApiKeyScreen } from './components/onboarding/ApiKeyScreen.tsx';
 import { Button } from './components/ui/button.tsx';
 import { ConfirmDialogHost } from './components/ui/confirm-dialog.tsx';
+import { ShareDialogHost } from './components/ui/share-dialog.tsx';
 import { findWindowWorkspace, type WindowWorkspace } from './components/window/find-workspace.ts';
 import { ReadyWindow } from './components/window/ReadyWindow.tsx';
 import { SplashScreen } from './components/window/SplashScreen.tsx';
@@ -91,6 +92,7 @@ export function App() {
       <TooltipProvider delay={400}>
         <Screen />
         <ConfirmDialogHost />
+        <ShareDialogHost />
         <TextMenu />
       </TooltipProvider>
     </ActionRegistryProvider>

@@ -38,11 +38,11 @@ export function DrawerContent({ className, children }: { className?: string; chi
   const direction = useContext(DirectionContext);
   return (
     <Dialog.Portal>
-      <Dialog.Backdrop className="fixed inset-0 z-[200] bg-[rgb(0_0_0/0.28)] transition-opacity duration-200 data-[ending-style]:opacity-0 data-[starting-style]:opacity-0" />
+      <Dialog.Backdrop forceRender className="fixed inset-0 z-[400] bg-[rgb(0_0_0/0.28)] transition-opacity duration-200 data-[ending-style]:opacity-0 data-[starting-style]:opacity-0" />
       <Dialog.Popup
         data-slot="drawer-content"
         className={cn(
-          'bg-popover ring-line-strong fixed z-[200] flex flex-col overflow-y-auto shadow-lg ring-1 transition-transform duration-250 ease-out outline-none',
+          'bg-popover ring-line-strong fixed z-[400] flex flex-col overflow-y-auto shadow-lg ring-1 transition-transform duration-250 ease-out outline-none',
           EDGES[direction],
           className,
         )}
@@ -59,6 +59,14 @@ export function DrawerHeader({ className, ...props }: ComponentProps<'div'>) {
 
 export function DrawerTitle({ className, children }: { className?: string; children: ReactNode }) {
   return <Dialog.Title className={cn('text-base font-semibold', className)}>{children}</Dialog.Title>;
+}
+
+export function DrawerDescription({ className, children }: { className?: string; children: ReactNode }) {
+  return <Dialog.Description className={cn('text-muted mt-0.5', className)}>{children}</Dialog.Description>;
+}
+
+export function DrawerFooter({ className, ...props }: ComponentProps<'div'>) {
+  return <div className={cn('mt-auto flex flex-col gap-2 p-5', className)} {...props} />;
 }
 
 export function DrawerClose({ children }: { children: ReactElement<Record<string, unknown>> }) {

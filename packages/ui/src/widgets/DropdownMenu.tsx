@@ -1,28 +1,28 @@
 import { Menu } from '@base-ui/react/menu';
 import { Check, ChevronRight } from 'lucide-react';
-import type { ComponentProps, ReactElement, ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { cn } from '../cn.ts';
-import { menuItemClass, MENU_SEPARATOR, MENU_SURFACE } from './menu-style.ts';
+import { pressItemShortcut } from './menu-shortcuts.ts';
+import { menuItemClass, MENU_LABEL, MENU_SEPARATOR, MENU_SURFACE } from './menu-style.ts';
+import type { Align, PartProps, Side, TriggerElement } from './part-props.ts';
+import { POPUP_LAYER } from './surface.ts';
 
 export const DropdownMenu = Menu.Root;
 export const DropdownMenuSub = Menu.SubmenuRoot;
 export const DropdownMenuRadioGroup = Menu.RadioGroup;
 export const DropdownMenuGroup = Menu.Group;
 
-type Rendered = ReactElement<Record<string, unknown>>;
-
 /** Its child is the button itself; it carries `data-popup-open` while the menu is open. */
-export function DropdownMenuTrigger({ children }: { children: Rendered }) {
+export function DropdownMenuTrigger({ children }: { children: TriggerElement }) {
   return <Menu.Trigger render={children} />;
 }
 
-interface ContentProps {
+interface ContentProps extends PartProps<typeof Menu.Popup> {
   children: ReactNode;
   minWidth?: string;
-  align?: 'start' | 'center' | 'end';
-  side?: 'top' | 'right' | 'bottom' | 'left';
+  align?: Align;
+  side?: Side;
   sideOffset?: number;
-  className?: string;
 }
 
 export function StyledDropdownMenuContent({
@@ -32,6 +32,7 @@ export function StyledDropdownMenuContent({
   side = 'bottom',
   sideOffset = 4,
   className,
+  ...props
 }: ContentProps) {
   return (
     <Menu.Portal>
@@ -40,9 +41,9 @@ export function StyledDropdownMenuContent({
         side={side}
         sideOffset={sideOffset}
         collisionPadding={8}
-        className="z-[400] outline-none"
+        className={POPUP_LAYER}
       >
-        <Menu.Popup data-slot="dropdown-menu-content" className={cn(MENU_SURFACE, minWidth, className)}>
+        <Menu.Popup data-slot="dropdown-menu-content" className={cn(MENU_SURFACE, minWidth, className)} onKeyDownCapture={pressItemShortcut} {...props}>
           {children}
         </Menu.Popup>
       </Menu.Positioner>
@@ -50,12 +51,22 @@ export function StyledDropdownMenuContent({
   );
 }
 
-export interface MenuItemProps extends ComponentProps<typeof Menu.Item> {
+/** `onSelect` would compile and never fire: it is the page's event for selected text. */
+export interface MenuItemProps extends Omit<PartProps<typeof Menu.Item>, 'onSelect'> {
   variant?: 'default' | 'destructive';
+  /** Lines the text up with items that have an icon. */
+  inset?: boolean;
+  /** One key that runs the item while its menu is open. */
+  shortcut?: string;
 }
 
-export function StyledDropdownMenuItem({ variant, className, ...props }: MenuItemProps) {
-  return <Menu.Item className={cn(menuItemClass(variant), className as string)} {...props} />;
+export function StyledDropdownMenuItem({ variant, inset, shortcut, className, children, ...props }: MenuItemProps) {
+  return (
+    <Menu.Item aria-keyshortcuts={shortcut} className={cn(menuItemClass(variant), inset && 'pl-7.5', className)} {...props}>
+      {children}
+      {shortcut && <DropdownMenuShortcut>{shortcut}</DropdownMenuShortcut>}
+    </Menu.Item>
+  );
 }
 
 const ItemCheck = () => <Check className="size-3.5" />;
@@ -101,7 +112,7 @@ export function StyledDropdownMenuCheckboxItem({ children, ...props }: Component
 export const StyledDropdownMenuSeparator = () => <Menu.Separator className={MENU_SEPARATOR} />;
 
 export function DropdownMenuLabel({ children }: { children: ReactNode }) {
-  return <div className="text-faint px-2 pt-1.5 pb-1 text-xs font-medium select-none">{children}</div>;
+  return <div className={MENU_LABEL}>{children}</div>;
 }
 
 export function DropdownMenuShortcut({ children }: { children: ReactNode }) {
@@ -112,9 +123,9 @@ export function StyledDropdownMenuSubTrigger({
   className,
   children,
   ...props
-}: ComponentProps<typeof Menu.SubmenuTrigger>) {
+}: PartProps<typeof Menu.SubmenuTrigger>) {
   return (
-    <Menu.SubmenuTrigger className={cn(menuItemClass(), className as string)} {...props}>
+    <Menu.SubmenuTrigger className={cn(menuItemClass(), className)} {...props}>
       {children}
       <ChevronRight className="text-faint ml-auto size-3.5" />
     </Menu.SubmenuTrigger>

@@ -7,18 +7,22 @@ interface IconButtonProps extends ComponentProps<'button'> {
   label: string;
   hotkey?: string;
   tooltip?: boolean;
+  /** Keeps the hover look, while what it opened is open. */
+  isActive?: boolean;
   side?: 'top' | 'right' | 'bottom' | 'left';
 }
 
-export function IconButton({ label, hotkey, tooltip = true, side, className, ...props }: IconButtonProps) {
+export function IconButton({ label, hotkey, tooltip = true, isActive, side, className, ...props }: IconButtonProps) {
   const button = (
     <button
       type="button"
       aria-label={label}
+      data-active={isActive || undefined}
       className={cn(
-        'text-faint hover:bg-fill-2 hover:text-foreground data-[popup-open]:bg-fill-2 data-[popup-open]:text-foreground',
+        'text-faint hover:bg-fill-2 hover:text-foreground data-active:bg-fill-2 data-active:text-foreground',
         'inline-flex size-7 shrink-0 items-center justify-center rounded-sm transition-colors duration-100',
         'disabled:pointer-events-none disabled:opacity-35 [&>svg]:size-4',
+        'pointer-coarse:min-h-9 pointer-coarse:min-w-9 pointer-coarse:[&>svg]:size-5',
         className,
       )}
       {...props}

@@ -4,6 +4,7 @@ import { splitHotkey } from '../actions/hotkeys.ts';
 import { useActionRegistry } from '../actions/registry.tsx';
 import { isMac } from '../lib/platform.ts';
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from './ui/dialog.tsx';
+import { Kbd } from './ui/display/kbd.tsx';
 
 interface Shortcut {
   keys: string[];
@@ -53,12 +54,7 @@ function Section({ title, shortcuts }: { title: string; shortcuts: Shortcut[] })
             <dt>{label}</dt>
             <dd className="flex shrink-0 gap-1">
               {keys.map((key) => (
-                <kbd
-                  key={key}
-                  className="bg-fill-1 ring-line-strong text-muted flex h-5 min-w-5 items-center justify-center rounded-xs px-1.5 font-sans text-xs ring-1 ring-inset"
-                >
-                  {key}
-                </kbd>
+                <Kbd key={key}>{key}</Kbd>
               ))}
             </dd>
           </div>

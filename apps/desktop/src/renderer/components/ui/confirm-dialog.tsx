@@ -1,7 +1,8 @@
-import { useSyncExternalStore, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from './button.tsx';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog.tsx';
+import { createPromptSlot } from './prompt-slot.ts';
 
 export interface ConfirmOptions {
   title: string;
@@ -11,42 +12,15 @@ export interface ConfirmOptions {
   destructive?: boolean;
 }
 
-interface PendingRequest extends ConfirmOptions {
-  resolve: (isConfirmed: boolean) => void;
-}
-
-let pending: PendingRequest | null = null;
-const listeners = new Set<() => void>();
-
-const notify = () => {
-  for (const listener of listeners) listener();
-};
-const subscribe = (listener: () => void) => {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-};
-const getSnapshot = () => pending;
-
-function settle(isConfirmed: boolean): void {
-  const request = pending;
-  pending = null;
-  notify();
-  request?.resolve(isConfirmed);
-}
+const { ask, settle, useRequest } = createPromptSlot<ConfirmOptions, boolean>(false);
 
 /** The window's one way to ask yes or no; any code may call it. A newer question cancels an open one. */
-export function confirm(options: ConfirmOptions): Promise<boolean> {
-  pending?.resolve(false);
-  return new Promise((resolve) => {
-    pending = { ...options, resolve };
-    notify();
-  });
-}
+export const confirm = (options: ConfirmOptions): Promise<boolean> => ask(options);
 
 /** Mounted once, near the root. */
 export function ConfirmDialogHost() {
   const { t } = useTranslation();
-  const request = useSyncExternalStore(subscribe, getSnapshot);
+  const request = useRequest();
   return (
     <Dialog open={request !== null} onOpenChange={(open) => !open && settle(false)}>
       {request && (

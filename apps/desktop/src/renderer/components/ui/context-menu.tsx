@@ -1,21 +1,22 @@
 import { ContextMenu as Base } from '@base-ui/react/context-menu';
-import { cn, MENU_SURFACE } from '@velto/ui';
-import type { ReactElement, ReactNode } from 'react';
+import { cn, MENU_SURFACE, POPUP_LAYER, pressItemShortcut, type TriggerElement } from '@velto/ui';
+import type { ReactNode } from 'react';
 
 interface ContextMenuProps {
   /** The area whose right-click opens the menu. */
-  children: ReactElement<Record<string, unknown>>;
+  children: TriggerElement;
   /** Items of the dropdown family: both menus are drawn from the same parts. */
   menu: ReactNode;
+  onOpenChange?: (open: boolean) => void;
 }
 
-export function ContextMenu({ children, menu }: ContextMenuProps) {
+export function ContextMenu({ children, menu, onOpenChange }: ContextMenuProps) {
   return (
-    <Base.Root>
+    <Base.Root onOpenChange={(open) => onOpenChange?.(open)}>
       <Base.Trigger render={children} />
       <Base.Portal>
-        <Base.Positioner className="z-[400] outline-none" collisionPadding={8}>
-          <Base.Popup data-slot="context-menu-content" className={cn(MENU_SURFACE, 'min-w-40')}>
+        <Base.Positioner className={POPUP_LAYER} collisionPadding={8}>
+          <Base.Popup data-slot="context-menu-content" className={cn(MENU_SURFACE, 'min-w-40')} onKeyDownCapture={pressItemShortcut}>
             {menu}
           </Base.Popup>
         </Base.Positioner>

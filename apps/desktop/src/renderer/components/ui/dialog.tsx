@@ -1,7 +1,7 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
-import { cn, FLOATING_SURFACE, IconButton } from '@velto/ui';
+import { cn, FLOATING_SURFACE, IconButton, POPUP_LAYER, type PartProps, type TriggerElement } from '@velto/ui';
 import { X } from 'lucide-react';
-import type { ComponentProps, ReactNode, RefObject } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 
 interface DialogProps {
@@ -18,28 +18,28 @@ export function Dialog({ open, onOpenChange, children }: DialogProps) {
   );
 }
 
-interface DialogContentProps {
-  children: ReactNode;
-  className?: string;
-  overlayClassName?: string;
+export const DialogTrigger = ({ children }: { children: TriggerElement }) => <Base.Trigger render={children} />;
+export const DialogClose = ({ children }: { children: TriggerElement }) => <Base.Close render={children} />;
+
+interface DialogContentProps extends PartProps<typeof Base.Popup> {
   showCloseButton?: boolean;
-  initialFocus?: RefObject<HTMLElement | null>;
 }
 
 export function DialogContent(props: DialogContentProps) {
-  const { children, className, overlayClassName, showCloseButton = true, initialFocus } = props;
+  const { children, className, showCloseButton = true, ...popup } = props;
   const { t } = useTranslation();
   return (
     <Base.Portal>
       <Base.Backdrop
-        className={cn('fixed inset-0 z-[200] bg-[rgb(0_0_0/0.24)] dark:bg-[rgb(0_0_0/0.5)]', overlayClassName)}
+        forceRender data-slot="dialog-overlay" className={cn(POPUP_LAYER, 'fixed inset-0 bg-[rgb(0_0_0/0.24)] dark:bg-[rgb(0_0_0/0.5)]')}
       />
       <Base.Popup
         data-slot="dialog-content"
-        initialFocus={initialFocus}
+        {...popup}
         className={cn(
           FLOATING_SURFACE,
-          'fixed top-1/2 left-1/2 z-[200] flex max-h-[calc(100%-32px)] w-[calc(100%-32px)] max-w-[440px] -translate-1/2 flex-col gap-4 rounded-xl p-5',
+          POPUP_LAYER,
+          'fixed top-1/2 left-1/2 flex max-h-[calc(100%-32px)] w-[calc(100%-32px)] max-w-[440px] -translate-1/2 flex-col gap-4 overflow-y-auto rounded-xl p-5',
           className,
         )}
       >
@@ -57,7 +57,7 @@ export function DialogContent(props: DialogContentProps) {
 }
 
 export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
-  <div className={cn('flex flex-col gap-1 pr-8', className)} {...props} />
+  <div className={cn('flex flex-col gap-1 pr-8 wrap-anywhere', className)} {...props} />
 );
 export const DialogTitle = ({ className, ...props }: { className?: string; children: ReactNode }) => (
   <Base.Title className={cn('text-[15px] leading-6 font-semibold', className)} {...props} />

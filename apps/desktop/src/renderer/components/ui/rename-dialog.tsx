@@ -1,3 +1,4 @@
+import { Spinner } from '@velto/ui';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from './button.tsx';
@@ -12,15 +13,18 @@ interface RenameDialogProps {
   onValueChange: (value: string) => void;
   onSubmit: () => void;
   placeholder?: string;
+  confirmLabel?: string;
+  /** While the caller stores the name. */
+  busy?: boolean;
 }
 
 export function RenameDialog(props: RenameDialogProps) {
-  const { open, onOpenChange, title, value, onValueChange, onSubmit, placeholder } = props;
+  const { open, onOpenChange, title, value, onValueChange, onSubmit, placeholder, confirmLabel, busy } = props;
   const { t } = useTranslation();
   const field = useRef<HTMLInputElement>(null);
   const submit = (event: React.FormEvent) => {
     event.preventDefault();
-    if (value.trim()) onSubmit();
+    if (value.trim() && !busy) onSubmit();
   };
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
@@ -41,8 +45,9 @@ export function RenameDialog(props: RenameDialogProps) {
             <Button type="button" variant="outline" onClick={() => onOpenChange(false)}>
               {t('common.cancel')}
             </Button>
-            <Button type="submit" disabled={!value.trim()}>
-              {t('common.save')}
+            <Button type="submit" disabled={!value.trim() || busy}>
+{busy && <Spinner />}
+              {confirmLabel ?? t('common.save')}
             </Button>
           </DialogFooter>
         </form>

@@ -1,0 +1,63 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { confirm } from '../confirm-dialog.tsx';
+import { toast } from '../toaster.tsx';
+
+type Reading = { status: 'loading' } | { status: 'failed'; message: string } | { status: 'read'; text: string };
+
+const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
+
+/** Only a file that isn't there yet begins empty; after any other failure, saving would write over what is unread. */
+async function readOrEmpty(path: string): Promise<string> {
+  try {
+    return await desktopApi().readFile(path);
+  } catch (failure) {
+    if (messageOf(failure).includes('ENOENT')) return '';
+    throw failure;
+  }
+}
+
+/** One file from reading to saving. */
+export function useEditedFile(path: string) {
+  const { t } = useTranslation();
+  const [reading, setReading] = useState<Reading>({ status: 'loading' });
+  const [edited, edit] = useState<string>();
+  const [isSaving, setSaving] = useState(false);
+
+  const isLoading = reading.status === 'loading';
+  useEffect(() => {
+    if (!isLoading) return undefined;
+    let isCurrent = true;
+    readOrEmpty(path).then(
+      (text) => isCurrent && setReading({ status: 'read', text }),
+      (failure) => isCurrent && setReading({ status: 'failed', message: translateEngineText(messageOf(failure)) }),
+    );
+    return () => void (isCurrent = false);
+  }, [path, isLoading]);
+
+  const mayOverwrite = async (known: string) =>
+    (await readOrEmpty(path)) === known ||
+    confirm({ title: t('editor.changedTitle'), description: t('editor.changedBody'), confirmLabel: t('editor.overwrite'), destructive: true });
+
+  /** Answers the text that was written, if any was. */
+  const save = async (): Promise<string | undefined> => {
+    if (reading.status !== 'read' || edited === undefined) return undefined;
+    setSaving(true);
+    try {
+      if (!(await mayOverwrite(reading.text))) return undefined;
+      await desktopApi().writeFile(path, edited);
+      toast.success(t('editor.saved'));
+      return edited;
+    } catch (failure) {
+      toast.error(t('editor.saveFailed'), { description: translateEngineText(messageOf(failure)) });
+      return undefined;
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  const isDirty = reading.status === 'read' && edited !== undefined && edited !== reading.text;
+  return { reading, isDirty, isSaving, edit, save, retry: () => setReading({ status: 'loading' }) };
+}

@@ -1,0 +1,34 @@
+import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import { AppWindow, Ellipsis } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { reportError } from '../../../lib/error-reporter.ts';
+
+export interface HeaderMenuProps {
+  /** The page's own route, for opening it in a window of its own. */
+  route: string;
+  children?: ReactNode;
+}
+
+export function HeaderMenu({ route, children }: HeaderMenuProps) {
+  const { t } = useTranslation();
+  const link = `velto://${route}${route.includes('?') ? '&' : '?'}window=focused`;
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger>
+        <IconButton data-header-menu label={t('common.more')}>
+          <Ellipsis />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="end">
+        {children}
+        {children && <StyledDropdownMenuSeparator />}
+        <StyledDropdownMenuItem onClick={() => void desktopApi().openUrl(link).catch(reportError)}>
+          <AppWindow />
+          {t('sessionMenu.openInNewWindow')}
+        </StyledDropdownMenuItem>
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}

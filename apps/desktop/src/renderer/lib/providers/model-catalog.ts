@@ -1,0 +1,50 @@
+import { getDefaultModelsForConnection, type ConnectionModel, type LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import { ANTHROPIC_MODELS, getModelShortName } from '@velto/shared/config/models';
+
+type Connection = Pick<LlmConnectionWithStatus, 'slug' | 'name' | 'providerType' | 'piAuthProvider' | 'models' | 'isAuthenticated'>;
+
+/** One section of a model picker. */
+export interface ModelProviderGroup {
+  /** Chooses the mark. */
+  provider: string;
+  label: string;
+  /** Who pays for a model that is picked here; two connections may serve the same one. */
+  connectionSlug?: string;
+  models: { id: string; name: string }[];
+}
+
+export interface ModelCatalog {
+  groups: ModelProviderGroup[];
+  /** For a model whose connection nobody chose: the last that serves it. */
+  modelToConnection: Map<string, string>;
+}
+
+/** Offered while no connection is signed in, so that a picker is never empty. */
+export const FALLBACK_MODEL_GROUPS: ModelProviderGroup[] = [
+  { provider: 'anthropic', label: 'Anthropic', models: ANTHROPIC_MODELS.map(({ id, name }) => ({ id, name })) },
+];
+
+/** A connection's own list holds, also an empty one. */
+export const modelsOf = ({ models, providerType, piAuthProvider }: Connection): ConnectionModel[] =>
+  models ?? getDefaultModelsForConnection(providerType, piAuthProvider);
+
+function named(model: ConnectionModel) {
+  const { id, name } = typeof model === 'string' ? { id: model, name: '' } : model;
+  return { id, name: name || getModelShortName(id) };
+}
+
+export function buildModelCatalog(connections: readonly Connection[]): ModelCatalog {
+  const catalog: ModelCatalog = { groups: [], modelToConnection: new Map() };
+  for (const connection of connections) {
+    const { slug, name, providerType, piAuthProvider, isAuthenticated } = connection;
+    const models = isAuthenticated ? modelsOf(connection).map(named) : [];
+    if (models.length === 0) continue;
+    for (const { id } of models) catalog.modelToConnection.set(id, slug);
+    const provider = providerType === 'anthropic' ? providerType : piAuthProvider || providerType;
+    catalog.groups.push({ provider, label: name, connectionSlug: slug, models });
+  }
+  return catalog;
+}
+
+export const resolveModelName = (groups: readonly ModelProviderGroup[], id: string): string =>
+  groups.flatMap(({ models }) => models).find((model) => model.id === id)?.name ?? id;

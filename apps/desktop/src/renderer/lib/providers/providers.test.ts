@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest';
+import { buildModelCatalog } from './model-catalog.ts';
+import { getProviderDisplayName, getProviderIcon, providerIcons } from './provider-icons.ts';
+
+it.each([
+  ['openai_compat', 'https://OpenRouter.ai/api', null, 'openrouter'],
+  ['openai_compat', 'https://example.com', null, 'openai'],
+  ['anthropic', 'https://openrouter.ai/api', null, 'anthropic'],
+  ['pi', null, 'openai-codex', 'openai'],
+  ['pi_compat', 'https://example.com', 'groq', 'groq'],
+  ['legacy', 'https://bedrock.example.com', null, 'aws'],
+  ['pi', null, null, null],
+  ['google', null, null, null],
+])('%s at %s over %s has the mark %s', (type, address, upstream, mark) => {
+  expect(getProviderIcon(type, address, upstream)).toBe(mark && providerIcons.get(mark));
+});
+
+it('names a provider by its address first', () => {
+  expect(getProviderDisplayName('anthropic', 'http://ollama.local')).toBe('Ollama');
+  expect(getProviderDisplayName('constructor')).toBe('constructor');
+});
+
+it('lists the models of signed-in connections, each group with the connection that pays', () => {
+  const base = { name: 'Name', providerType: 'pi', isAuthenticated: true } as const;
+  const { groups, modelToConnection } = buildModelCatalog([
+    { ...base, slug: 'work', piAuthProvider: 'openai', models: ['shared'] },
+    { ...base, slug: 'home', models: ['shared'] },
+    { ...base, slug: 'expired', models: ['shared'], isAuthenticated: false },
+    { ...base, slug: 'emptied', providerType: 'anthropic', models: [] },
+    { ...base, slug: 'editor', providerType: 'cursor' },
+  ]);
+  expect(groups.map((group) => `${group.connectionSlug} ${group.provider}`)).toEqual(['work openai', 'home pi', 'editor cursor']);
+  expect(Object.fromEntries(modelToConnection)).toEqual({ shared: 'home', auto: 'editor' });
+});

@@ -1,0 +1,43 @@
+import { Editor } from '@tiptap/core';
+import { expect, it, onTestFinished } from 'vitest';
+import { EXTENSIONS, MarkdownDocument } from './markdown-document.ts';
+
+const REST = [
+  'Call <name> with __care__ and [this][ref].',
+  '| a | b |\n|---|---|\n| 1 | 2 |',
+  '![picture](a.png)',
+  '- [x] done\n- [ ] open',
+  '* star\n* **`bold code`**\n\n\n## Close\n1) one\n2) two',
+  '    indented',
+  '[ref]: https://example.com\n[ref]: https://example.org',
+].join('\n\n');
+
+function open(text: string) {
+  const document = new MarkdownDocument(text);
+  const editor = new Editor({ extensions: EXTENSIONS, content: document.content });
+  document.adopt(editor.state.doc);
+  onTestFinished(() => editor.destroy());
+  const type = (letters: string, at: number) => editor.view.dispatch(editor.state.tr.insertText(letters, at));
+  return { type, write: () => document.write(editor.state.doc) };
+}
+
+it.each(['\n', '\r\n'])('writes only the edited block anew, with %j line ends', (lineEnd) => {
+  const text = `# Title\n\n${REST}\n`.replaceAll('\n', lineEnd);
+  const { type, write } = open(text);
+  expect(write()).toBe(text);
+  type('My ', 1);
+  expect(write()).toBe(text.replace('Title', 'My Title'));
+});
+
+it('edits what it can not draw as source', () => {
+  const { type, write } = open('<name> & co\n');
+  type('Dear ', 1);
+  expect(write()).toBe('Dear <name> & co\n');
+});
+
+it('begins with an empty text', () => {
+  const { type, write } = open('');
+  expect(write()).toBe('');
+  type('Hello', 1);
+  expect(write()).toBe('Hello\n');
+});

@@ -1,0 +1,95 @@
+import type { JSONContent, MarkdownToken } from '@tiptap/core';
+import { Markdown, MarkdownManager } from '@tiptap/markdown';
+import type { Node } from '@tiptap/pm/model';
+import { StarterKit } from '@tiptap/starter-kit';
+import { SOURCE_BLOCK, SourceBlock } from './source-block.ts';
+
+export const EXTENSIONS = [
+  StarterKit.configure({ underline: false, link: { openOnClick: false, autolink: false } }),
+  SourceBlock,
+  Markdown,
+];
+
+const DRAWN = new Set(
+  'paragraph heading text strong em del codespan code blockquote list list_item hr link br space escape'.split(' '),
+);
+
+function canDraw(token: MarkdownToken): boolean {
+  const isReference = token.type === 'link' && token.raw?.endsWith(']');
+  if (!DRAWN.has(token.type ?? '') || token['task'] || isReference) return false;
+  return [...(token.tokens ?? []), ...(token.items ?? [])].every(canDraw);
+}
+
+interface Block {
+  source: string;
+  /** The white space between the block before and this one. */
+  gap: string;
+  content: JSONContent;
+}
+
+/**
+ * A text on its way through the editor. Writing a whole document anew would change what nobody touched, so each block
+ * keeps its source; the editor leaves untouched nodes the same objects, and only the others are written.
+ */
+export class MarkdownDocument {
+  readonly #manager = new MarkdownManager({ extensions: EXTENSIONS });
+  readonly #blocks: Block[] = [];
+  readonly #indexOf = new WeakMap<Node, number>();
+  readonly #lineEnd: string;
+  readonly #ending: string;
+
+  constructor(original: string) {
+    this.#lineEnd = original.includes('\r\n') ? '\r\n' : '\n';
+    const text = original.replaceAll('\r\n', '\n');
+    let position = 0;
+    const take = (end: number, isDrawn: boolean) => {
+      const piece = text.slice(position, end).trimEnd();
+      if (!piece) return;
+      const gap = /^\s*\n/.exec(piece)?.[0] ?? '';
+      const source = piece.slice(gap.length);
+      this.#blocks.push({ gap, source, content: this.#read(source, isDrawn) });
+      position += piece.length;
+    };
+    for (const token of this.#manager.instance.Lexer.lex(text, { gfm: true })) {
+      const raw = token.raw.trim();
+      const start = text.indexOf(raw, position);
+      if (!raw || start === -1) continue;
+      // The lexer drops some things, such as a link's second definition.
+      take(start, false);
+      take(start + raw.length, canDraw(token));
+    }
+    take(text.length, false);
+    this.#ending = this.#blocks.length > 0 ? text.slice(position) : '\n';
+  }
+
+  get content(): JSONContent {
+    const blocks = this.#blocks.map(({ content }) => content);
+    return { type: 'doc', content: blocks.length > 0 ? blocks : [{ type: 'paragraph' }] };
+  }
+
+  /** Takes the nodes that the editor made of `content`. */
+  adopt(doc: Node): void {
+    for (const [index, node] of doc.children.slice(0, this.#blocks.length).entries()) this.#indexOf.set(node, index);
+  }
+
+  write(doc: Node): string {
+    let text = '';
+    let previous: number | undefined = -1;
+    for (const node of doc.children) {
+      const index = this.#indexOf.get(node);
+      const kept = index === undefined ? undefined : this.#blocks[index];
+      const source = kept?.source ?? this.#manager.serialize({ type: 'doc', content: [node.toJSON()] }).trimEnd();
+      if (!source) continue;
+      if (kept && previous !== undefined && index === previous + 1) text += kept.gap;
+      else if (text) text += '\n\n';
+      text += source;
+      previous = index;
+    }
+    return (text && text + this.#ending).replaceAll('\n', this.#lineEnd);
+  }
+
+  #read(source: string, isDrawn: boolean): JSONContent {
+    const [node, ...more] = isDrawn ? (this.#manager.parse(source).content ?? []) : [];
+    return node && more.length === 0 ? node : { type: SOURCE_BLOCK, content: [{ type: 'text', text: source }] };
+  }
+}
