@@ -18,9 +18,19 @@ const MARKS: Tool[] = [
   { labelKey: 'editor.italic', icon: Italic, run: (chain) => chain.toggleItalic(), within: ['italic'] },
 ];
 const BLOCKS: Tool[] = [
-  { labelKey: 'editor.heading', icon: Heading2, run: (chain) => chain.toggleHeading({ level: 2 }), within: ['heading', { level: 2 }] },
+  {
+    labelKey: 'editor.heading',
+    icon: Heading2,
+    run: (chain) => chain.toggleHeading({ level: 2 }),
+    within: ['heading', { level: 2 }],
+  },
   { labelKey: 'editor.bulletList', icon: List, run: (chain) => chain.toggleBulletList(), within: ['bulletList'] },
-  { labelKey: 'editor.numberedList', icon: ListOrdered, run: (chain) => chain.toggleOrderedList(), within: ['orderedList'] },
+  {
+    labelKey: 'editor.numberedList',
+    icon: ListOrdered,
+    run: (chain) => chain.toggleOrderedList(),
+    within: ['orderedList'],
+  },
   { labelKey: 'editor.quote', icon: Quote, run: (chain) => chain.toggleBlockquote(), within: ['blockquote'] },
   { labelKey: 'editor.code', icon: Code, run: (chain) => chain.toggleCode(), within: ['code'] },
 ];
@@ -54,7 +64,8 @@ function ToolButton({ editor, tool }: { editor: Editor; tool: Tool }) {
 }
 
 export function RichToolbar({ editor }: { editor: Editor }) {
-  const buttons = (tools: Tool[]) => tools.map((tool) => <ToolButton key={tool.labelKey} editor={editor} tool={tool} />);
+  const buttons = (tools: Tool[]) =>
+    tools.map((tool) => <ToolButton key={tool.labelKey} editor={editor} tool={tool} />);
   return (
     <Toolbar.Root className="border-line flex shrink-0 items-center gap-0.5 border-b px-3 py-1.5">
       {buttons(MARKS)}

@@ -38,7 +38,10 @@ export function DrawerContent({ className, children }: { className?: string; chi
   const direction = useContext(DirectionContext);
   return (
     <Dialog.Portal>
-      <Dialog.Backdrop forceRender className="fixed inset-0 z-[400] bg-[rgb(0_0_0/0.28)] transition-opacity duration-200 data-[ending-style]:opacity-0 data-[starting-style]:opacity-0" />
+      <Dialog.Backdrop
+        forceRender
+        className="fixed inset-0 z-[400] bg-[rgb(0_0_0/0.28)] transition-opacity duration-200 data-[ending-style]:opacity-0 data-[starting-style]:opacity-0"
+      />
       <Dialog.Popup
         data-slot="drawer-content"
         className={cn(

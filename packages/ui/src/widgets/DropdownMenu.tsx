@@ -36,14 +36,13 @@ export function StyledDropdownMenuContent({
 }: ContentProps) {
   return (
     <Menu.Portal>
-      <Menu.Positioner
-        align={align}
-        side={side}
-        sideOffset={sideOffset}
-        collisionPadding={8}
-        className={POPUP_LAYER}
-      >
-        <Menu.Popup data-slot="dropdown-menu-content" className={cn(MENU_SURFACE, minWidth, className)} onKeyDownCapture={pressItemShortcut} {...props}>
+      <Menu.Positioner align={align} side={side} sideOffset={sideOffset} collisionPadding={8} className={POPUP_LAYER}>
+        <Menu.Popup
+          data-slot="dropdown-menu-content"
+          className={cn(MENU_SURFACE, minWidth, className)}
+          onKeyDownCapture={pressItemShortcut}
+          {...props}
+        >
           {children}
         </Menu.Popup>
       </Menu.Positioner>
@@ -62,7 +61,11 @@ export interface MenuItemProps extends Omit<PartProps<typeof Menu.Item>, 'onSele
 
 export function StyledDropdownMenuItem({ variant, inset, shortcut, className, children, ...props }: MenuItemProps) {
   return (
-    <Menu.Item aria-keyshortcuts={shortcut} className={cn(menuItemClass(variant), inset && 'pl-7.5', className)} {...props}>
+    <Menu.Item
+      aria-keyshortcuts={shortcut}
+      className={cn(menuItemClass(variant), inset && 'pl-7.5', className)}
+      {...props}
+    >
       {children}
       {shortcut && <DropdownMenuShortcut>{shortcut}</DropdownMenuShortcut>}
     </Menu.Item>
@@ -119,11 +122,7 @@ export function DropdownMenuShortcut({ children }: { children: ReactNode }) {
   return <span className="text-faint ml-auto pl-6 text-sm">{children}</span>;
 }
 
-export function StyledDropdownMenuSubTrigger({
-  className,
-  children,
-  ...props
-}: PartProps<typeof Menu.SubmenuTrigger>) {
+export function StyledDropdownMenuSubTrigger({ className, children, ...props }: PartProps<typeof Menu.SubmenuTrigger>) {
   return (
     <Menu.SubmenuTrigger className={cn(menuItemClass(), className)} {...props}>
       {children}

@@ -16,7 +16,11 @@ export function ContextMenu({ children, menu, onOpenChange }: ContextMenuProps) 
       <Base.Trigger render={children} />
       <Base.Portal>
         <Base.Positioner className={POPUP_LAYER} collisionPadding={8}>
-          <Base.Popup data-slot="context-menu-content" className={cn(MENU_SURFACE, 'min-w-40')} onKeyDownCapture={pressItemShortcut}>
+          <Base.Popup
+            data-slot="context-menu-content"
+            className={cn(MENU_SURFACE, 'min-w-40')}
+            onKeyDownCapture={pressItemShortcut}
+          >
             {menu}
           </Base.Popup>
         </Base.Positioner>

@@ -31,7 +31,9 @@ export function DialogContent(props: DialogContentProps) {
   return (
     <Base.Portal>
       <Base.Backdrop
-        forceRender data-slot="dialog-overlay" className={cn(POPUP_LAYER, 'fixed inset-0 bg-[rgb(0_0_0/0.24)] dark:bg-[rgb(0_0_0/0.5)]')}
+        forceRender
+        data-slot="dialog-overlay"
+        className={cn(POPUP_LAYER, 'fixed inset-0 bg-[rgb(0_0_0/0.24)] dark:bg-[rgb(0_0_0/0.5)]')}
       />
       <Base.Popup
         data-slot="dialog-content"

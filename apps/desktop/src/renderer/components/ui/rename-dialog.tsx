@@ -46,7 +46,7 @@ export function RenameDialog(props: RenameDialogProps) {
               {t('common.cancel')}
             </Button>
             <Button type="submit" disabled={!value.trim() || busy}>
-{busy && <Spinner />}
+              {busy && <Spinner />}
               {confirmLabel ?? t('common.save')}
             </Button>
           </DialogFooter>

@@ -41,7 +41,15 @@ function PinQuestion({ mode, messageIds, count }: SharePromptBase) {
             <Lock className="text-faint" />
             {t('dialog.share.pinLabel')}
           </Label>
-          <Input ref={field} id={id} inputMode="numeric" autoComplete="off" placeholder={t('dialog.share.pinPlaceholder')} value={typed} onChange={(event) => setTyped(event.target.value)} />
+          <Input
+            ref={field}
+            id={id}
+            inputMode="numeric"
+            autoComplete="off"
+            placeholder={t('dialog.share.pinPlaceholder')}
+            value={typed}
+            onChange={(event) => setTyped(event.target.value)}
+          />
         </div>
         <DialogFooter>
           <Button type="button" variant="outline" onClick={() => settle(null)}>

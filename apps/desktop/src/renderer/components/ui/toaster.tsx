@@ -1,9 +1,9 @@
 import { Toast } from '@base-ui/react/toast';
-import { cn, IconButton } from '@velto/ui';
+import { cn, IconButton, Spinner } from '@velto/ui';
 import { X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 
-type ToastType = 'plain' | 'success' | 'error' | 'warning';
+type ToastType = 'plain' | 'success' | 'error' | 'warning' | 'info' | 'loading';
 
 interface ToastOptions {
   /** A second toast with the same id takes the place of the first. */
@@ -11,27 +11,54 @@ interface ToastOptions {
   description?: string;
   /** In milliseconds; 0 for one that stays until the user closes it. */
   duration?: number;
+  /** However it ends, also when its time is over. */
   onClose?: () => void;
+  /** Only when the user sends it away, by its button or a swipe. */
+  onDismiss?: () => void;
   action?: { label: string; onClick: () => void };
 }
 
 const manager = Toast.createToastManager();
 
-function show(type: ToastType, title: string, { duration = 5000, action, ...options }: ToastOptions = {}): void {
-  manager.add({
-    ...options,
-    title,
-    type,
-    timeout: duration,
-    ...(action && { actionProps: { children: action.label, onClick: action.onClick } }),
-  });
+/** The toast that a pointer has let go of this very moment; if it closes now, it was swiped away. */
+let releasedId: string | undefined;
+
+function noteRelease(id: string, { target }: React.PointerEvent): void {
+  if ((target as Element).closest('button')) return;
+  releasedId = id;
+  setTimeout(() => (releasedId = undefined));
 }
 
-/** Short messages of the window; any code may call it. */
-export const toast = Object.assign((title: string, options?: ToastOptions) => show('plain', title, options), {
-  success: (title: string, options?: ToastOptions) => show('success', title, options),
-  error: (title: string, options?: ToastOptions) => show('error', title, options),
-  warning: (title: string, options?: ToastOptions) => show('warning', title, options),
+function show(type: ToastType, title: string, options: ToastOptions = {}): string {
+  const { duration = type === 'loading' ? 0 : 5000, description, action, onClose, onDismiss } = options;
+  const id: string = manager.add({
+    id: options.id,
+    title,
+    description,
+    type,
+    timeout: duration,
+    data: { onDismiss },
+    actionProps: action && { children: action.label, onClick: action.onClick },
+    onClose: () => {
+      if (releasedId === id) onDismiss?.();
+      onClose?.();
+    },
+  });
+  return id;
+}
+
+const shower = (type: ToastType) => (title: string, options?: ToastOptions) => show(type, title, options);
+
+/** Short messages of the window; any code may call it. Each call answers the toast's id. */
+export const toast = Object.assign(shower('plain'), {
+  success: shower('success'),
+  error: shower('error'),
+  warning: shower('warning'),
+  info: shower('info'),
+  /** Stays until another takes its id, or it is dismissed. */
+  loading: shower('loading'),
+  /** Without an id, all of them. */
+  dismiss: (id?: string) => manager.close(id),
 });
 
 const TINTS: Record<string, string> = {
@@ -40,27 +67,39 @@ const TINTS: Record<string, string> = {
   success: 'text-success-ink',
 };
 
-function ToastList() {
+interface ToasterProps {
+  /** On the canvas toasts are quieter, and stand in the one corner that its controls leave free. */
+  onCanvas?: boolean;
+}
+
+function ToastList({ onCanvas }: ToasterProps) {
   const { t } = useTranslation();
-  const { toasts } = Toast.useToastManager();
+  const { toasts } = Toast.useToastManager<Pick<ToastOptions, 'onDismiss'>>();
   return toasts.map((item) => (
     <Toast.Root
       key={item.id}
       toast={item}
-      swipeDirection="right"
+      data-slot="toast"
+      swipeDirection={onCanvas ? 'left' : 'right'}
+      onPointerUpCapture={(event) => noteRelease(item.id, event)}
       className={cn(
         'group bg-popover ring-line-strong pointer-events-auto relative flex w-full flex-col items-start gap-2 rounded-lg py-2.5 pr-9 pl-3.5 shadow-lg ring-1',
+        'translate-x-(--toast-swipe-movement-x) data-limited:hidden',
         'transition-[opacity,transform] duration-200 ease-out data-[ending-style]:opacity-0 data-[starting-style]:translate-y-[-6px] data-[starting-style]:opacity-0',
       )}
     >
       <Toast.Content className="w-full [overflow-wrap:anywhere]">
-        <Toast.Title className={cn('font-medium', TINTS[item.type ?? ''])} />
+        <div className="flex items-center gap-2">
+          {item.type === 'loading' && <Spinner className="text-faint shrink-0" />}
+          <Toast.Title className={cn('font-medium', onCanvas ? 'truncate text-sm' : TINTS[item.type ?? ''])} />
+        </div>
         <Toast.Description className="text-muted mt-0.5 line-clamp-6 text-sm whitespace-pre-line" />
       </Toast.Content>
       {item.actionProps && (
         <Toast.Action className="bg-fill-2 hover:bg-fill-3 mb-0.5 h-6 rounded-sm px-2 text-sm font-medium" />
       )}
       <Toast.Close
+        onClick={() => item.data?.onDismiss?.()}
         render={<IconButton label={t('common.close')} tooltip={false} />}
         className="absolute top-2 right-1.5 size-6 [&>svg]:size-3.5"
       >
@@ -70,12 +109,17 @@ function ToastList() {
   ));
 }
 
-export function Toaster() {
+export function Toaster({ onCanvas }: ToasterProps) {
   return (
-    <Toast.Provider toastManager={manager}>
+    <Toast.Provider toastManager={manager} limit={5}>
       <Toast.Portal>
-        <Toast.Viewport className="pointer-events-none fixed top-[calc(var(--topbar-height)+8px)] right-3 z-[500] flex w-[356px] max-w-[calc(100vw-24px)] flex-col gap-2">
-          <ToastList />
+        <Toast.Viewport
+          className={cn(
+            'pointer-events-none fixed z-[500] flex w-[356px] max-w-[calc(100vw-24px)] gap-2',
+            onCanvas ? 'bottom-3 left-3 flex-col-reverse' : 'top-[calc(var(--topbar-height)+8px)] right-3 flex-col',
+          )}
+        >
+          <ToastList onCanvas={onCanvas} />
         </Toast.Viewport>
       </Toast.Portal>
     </Toast.Provider>

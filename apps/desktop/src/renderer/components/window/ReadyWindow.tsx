@@ -1,9 +1,9 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import type { Workspace } from '@velto/shared/config/types';
 import { useStore } from 'jotai';
-import { useCallback, useMemo } from 'react';
+import { useCallback, useMemo, type ReactNode } from 'react';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
-import { AppShellProvider, type AppShellContextType } from '../../context/AppShellContext.tsx';
+import { AppShellProvider, useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
 import { useSessionNotifications } from '../../hooks/use-notifications.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -38,8 +38,8 @@ const SHORTCUTS_TO_PAGES = {
   openNewChat: (params) => navigate(routes.action.newSession(params)),
 } satisfies Partial<AppShellContextType>;
 
-/** The main state of a window: one workspace with its sessions. */
-export function ReadyWindow(props: ReadyWindowProps) {
+/** One workspace with its sessions: all that a screen may count on, in a window and in the playground. */
+export function WindowProvider({ children, ...props }: ReadyWindowProps & { children: ReactNode }) {
   const {
     workspaces,
     workspaceId,
@@ -49,7 +49,6 @@ export function ReadyWindow(props: ReadyWindowProps) {
     onRefreshWorkspaces,
     onReset,
   } = props;
-  const store = useStore();
   const drafts = useDrafts();
   const isCompactMode = useCompactMode();
   const operations = useSessionOperations(workspaceId);
@@ -95,17 +94,26 @@ export function ReadyWindow(props: ReadyWindowProps) {
       drafts,
     ],
   );
+
+  if (loadError !== undefined) return <SessionLoadErrorScreen message={loadError} onRetry={() => void reload()} />;
+  if (!isLoaded) return <SplashScreen />;
+  return (
+    <AppShellProvider value={context}>
+{children}    </AppShellProvider>
+  );
+}
+
+function NavigatedShell({ workspaceId }: { workspaceId: string }) {
+const store = useStore();
+const context = useAppShellContext();
+const { activeWorkspaceSlug: slug, isCompactMode } = context;
   const latest = useLatest(context);
   const runAction = useMemo(() => createActionRouteHandler(store, latest), [store, latest]);
   const onAction = useCallback(
     (action: ParsedRoute, options?: NavigateOptions) => void runAction(action, options).catch(showFailure),
     [runAction],
   );
-
-  if (loadError !== undefined) return <SessionLoadErrorScreen message={loadError} onRetry={() => void reload()} />;
-  if (!isLoaded) return <SplashScreen />;
-  return (
-    <AppShellProvider value={context}>
+return (
       <NavigationProvider workspaceId={workspaceId} workspaceSlug={slug} isCompact={isCompactMode} onAction={onAction}>
         <div className="flex h-full flex-col">
           <TransportConnectionBanner />
@@ -114,6 +122,10 @@ export function ReadyWindow(props: ReadyWindowProps) {
           </div>
         </div>
       </NavigationProvider>
-    </AppShellProvider>
-  );
+);
+}
+
+/** The main state of a window. */
+export function ReadyWindow(props: ReadyWindowProps) {
+return <WindowProvider {...props}><NavigatedShell workspaceId={props.workspaceId} /></WindowProvider>;
 }

@@ -1,7 +1,14 @@
-import { getDefaultModelsForConnection, type ConnectionModel, type LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import {
+  getDefaultModelsForConnection,
+  type ConnectionModel,
+  type LlmConnectionWithStatus,
+} from '@velto/shared/config/llm-connections';
 import { ANTHROPIC_MODELS, getModelShortName } from '@velto/shared/config/models';
 
-type Connection = Pick<LlmConnectionWithStatus, 'slug' | 'name' | 'providerType' | 'piAuthProvider' | 'models' | 'isAuthenticated'>;
+type Connection = Pick<
+  LlmConnectionWithStatus,
+  'slug' | 'name' | 'providerType' | 'piAuthProvider' | 'models' | 'isAuthenticated'
+>;
 
 /** One section of a model picker. */
 export interface ModelProviderGroup {

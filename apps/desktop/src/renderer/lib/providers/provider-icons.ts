@@ -1,9 +1,16 @@
-const COLORED = import.meta.glob<string>('./marks/color/*.svg', { eager: true, query: '?no-inline', import: 'default' });
+const COLORED = import.meta.glob<string>('./marks/color/*.svg', {
+  eager: true,
+  query: '?no-inline',
+  import: 'default',
+});
 const PLAIN = import.meta.glob<string>('./marks/plain/*.svg', { eager: true, query: '?no-inline', import: 'default' });
 
 /** The address of each provider's mark, by the name of its file. */
 export const providerIcons: ReadonlyMap<string, string> = new Map(
-  Object.entries({ ...COLORED, ...PLAIN }).map(([path, address]) => [path.slice(path.lastIndexOf('/') + 1, -'.svg'.length), address]),
+  Object.entries({ ...COLORED, ...PLAIN }).map(([path, address]) => [
+    path.slice(path.lastIndexOf('/') + 1, -'.svg'.length),
+    address,
+  ]),
 );
 
 export const isDrawnInTextColor = (address: string): boolean => Object.values(PLAIN).includes(address);
@@ -65,7 +72,11 @@ function iconKey(providerType: string, detected: string | undefined, upstream: s
 }
 
 /** The mark of the provider behind a connection, for `ProviderIcon`. */
-export function getProviderIcon(providerType: string, baseUrl?: string | null, piAuthProvider?: string | null): string | null {
+export function getProviderIcon(
+  providerType: string,
+  baseUrl?: string | null,
+  piAuthProvider?: string | null,
+): string | null {
   return providerIcons.get(iconKey(providerType, detect(baseUrl, 'icon'), piAuthProvider ?? '') ?? '') ?? null;
 }
 

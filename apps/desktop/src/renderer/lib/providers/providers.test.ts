@@ -29,6 +29,10 @@ it('lists the models of signed-in connections, each group with the connection th
     { ...base, slug: 'emptied', providerType: 'anthropic', models: [] },
     { ...base, slug: 'editor', providerType: 'cursor' },
   ]);
-  expect(groups.map((group) => `${group.connectionSlug} ${group.provider}`)).toEqual(['work openai', 'home pi', 'editor cursor']);
+  expect(groups.map((group) => `${group.connectionSlug} ${group.provider}`)).toEqual([
+    'work openai',
+    'home pi',
+    'editor cursor',
+  ]);
   expect(Object.fromEntries(modelToConnection)).toEqual({ shared: 'home', auto: 'editor' });
 });

@@ -1,5 +1,4 @@
-import { ANTHROPIC_MODELS } from '@velto/shared/config/models';
-import type { ConnectionModel, LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import type { ConnectionModel } from '@velto/shared/config/llm-connections';
 import { THINKING_LEVELS, type ThinkingLevel } from '@velto/shared/config/thinking';
 import {
   DropdownMenu,
@@ -13,13 +12,12 @@ import {
 import { ChevronDown } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { modelsOf } from '../../../lib/providers/model-catalog.ts';
 import { effectiveConnection } from '../../../lib/sessions/session-connection.ts';
 
 const idOf = (model: ConnectionModel): string => (typeof model === 'string' ? model : model.id);
 const nameOf = (model: ConnectionModel): string =>
   typeof model === 'string' ? model.replace(/^pi\//, '') : model.name || model.id.replace(/^pi\//, '');
-const modelsOf = ({ models }: LlmConnectionWithStatus): ConnectionModel[] =>
-  models?.length ? models : [...ANTHROPIC_MODELS];
 
 interface ModelMenuProps {
   /** The chat's connection; the default one when absent. */

@@ -3,7 +3,11 @@ import { cn, type PartProps } from '@velto/ui';
 import { Children, type ReactNode } from 'react';
 
 export const Avatar = ({ className, ...props }: PartProps<typeof Base.Root>) => (
-  <Base.Root data-slot="avatar" className={cn('relative flex size-9 shrink-0 overflow-hidden rounded-full', className)} {...props} />
+  <Base.Root
+    data-slot="avatar"
+    className={cn('relative flex size-9 shrink-0 overflow-hidden rounded-full', className)}
+    {...props}
+  />
 );
 
 export const AvatarImage = ({ className, ...props }: PartProps<typeof Base.Image>) => (
@@ -11,7 +15,11 @@ export const AvatarImage = ({ className, ...props }: PartProps<typeof Base.Image
 );
 
 export const AvatarFallback = ({ className, ...props }: PartProps<typeof Base.Fallback>) => (
-  <Base.Fallback data-slot="avatar-fallback" className={cn('bg-fill-3 text-muted flex size-full items-center justify-center font-medium select-none', className)} {...props} />
+  <Base.Fallback
+    data-slot="avatar-fallback"
+    className={cn('bg-fill-3 text-muted flex size-full items-center justify-center font-medium select-none', className)}
+    {...props}
+  />
 );
 
 interface CrossfadeAvatarProps {
@@ -25,12 +33,22 @@ interface CrossfadeAvatarProps {
 }
 
 /** Shows its fallback until the picture has loaded; a picture from the cache shows at once. */
-export function CrossfadeAvatar({ src, alt = '', fallback, className, fallbackClassName, imageClassName }: CrossfadeAvatarProps) {
+export function CrossfadeAvatar({
+  src,
+  alt = '',
+  fallback,
+  className,
+  fallbackClassName,
+  imageClassName,
+}: CrossfadeAvatarProps) {
   return (
     <Base.Root className={cn('group/avatar relative flex shrink-0 overflow-hidden', className)}>
       <span
         aria-hidden
-        className={cn('flex size-full items-center justify-center transition-opacity duration-200 group-has-[>img:not([data-loading],[data-error])]/avatar:opacity-0', fallbackClassName)}
+        className={cn(
+          'flex size-full items-center justify-center transition-opacity duration-200 group-has-[>img:not([data-loading],[data-error])]/avatar:opacity-0',
+          fallbackClassName,
+        )}
       >
         {fallback}
       </span>
@@ -39,14 +57,26 @@ export function CrossfadeAvatar({ src, alt = '', fallback, className, fallbackCl
           keepMounted
           src={src}
           alt={alt}
-          className={cn('absolute inset-0 size-full transition-opacity duration-200 data-error:opacity-0 data-loading:opacity-0', src.endsWith('.svg') ? 'object-contain' : 'object-cover', imageClassName)}
+          className={cn(
+            'absolute inset-0 size-full transition-opacity duration-200 data-error:opacity-0 data-loading:opacity-0',
+            src.endsWith('.svg') ? 'object-contain' : 'object-cover',
+            imageClassName,
+          )}
         />
       )}
     </Base.Root>
   );
 }
 
-export function AvatarGroup({ children, max = 3, className }: { children: ReactNode; max?: number; className?: string }) {
+export function AvatarGroup({
+  children,
+  max = 3,
+  className,
+}: {
+  children: ReactNode;
+  max?: number;
+  className?: string;
+}) {
   const avatars = Children.toArray(children);
   const hidden = avatars.length - max;
   return (
@@ -54,7 +84,9 @@ export function AvatarGroup({ children, max = 3, className }: { children: ReactN
       {avatars.slice(0, max)}
       {hidden > 0 && (
         <span className="relative">
-          <span className="bg-fill-3 text-muted tabular flex h-6 min-w-6 items-center justify-center rounded-full px-1 text-xs font-medium">+{hidden}</span>
+          <span className="bg-fill-3 text-muted tabular flex h-6 min-w-6 items-center justify-center rounded-full px-1 text-xs font-medium">
+            +{hidden}
+          </span>
         </span>
       )}
     </div>

@@ -20,7 +20,9 @@ export function FadingText({ children, className, fadeWidth = 24 }: FadingTextPr
     observer.observe(element);
     return () => observer.disconnect();
   }, [children]);
-  const maskImage = isOverflowing ? `linear-gradient(to right, black calc(100% - ${fadeWidth}px), transparent)` : undefined;
+  const maskImage = isOverflowing
+    ? `linear-gradient(to right, black calc(100% - ${fadeWidth}px), transparent)`
+    : undefined;
   return (
     <span ref={line} className={cn('block min-w-0 overflow-hidden whitespace-nowrap', className)} style={{ maskImage }}>
       {children}

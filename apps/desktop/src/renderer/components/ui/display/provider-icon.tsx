@@ -14,7 +14,13 @@ export function ProviderIcon({ src, fallback = null, className }: ProviderIconPr
   const box = cn('inline-block size-3.5 shrink-0', className);
   // As a picture such a mark would be black, also in a dark window.
   if (isDrawnInTextColor(src)) {
-    return <span aria-hidden className={cn('bg-current forced-color-adjust-none', box)} style={{ mask: `url("${src}") center / contain no-repeat` }} />;
+    return (
+      <span
+        aria-hidden
+        className={cn('bg-current forced-color-adjust-none', box)}
+        style={{ mask: `url("${src}") center / contain no-repeat` }}
+      />
+    );
   }
   return <img src={src} alt="" draggable={false} className={box} />;
 }

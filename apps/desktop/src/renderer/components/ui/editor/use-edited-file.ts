@@ -39,7 +39,12 @@ export function useEditedFile(path: string) {
 
   const mayOverwrite = async (known: string) =>
     (await readOrEmpty(path)) === known ||
-    confirm({ title: t('editor.changedTitle'), description: t('editor.changedBody'), confirmLabel: t('editor.overwrite'), destructive: true });
+    confirm({
+      title: t('editor.changedTitle'),
+      description: t('editor.changedBody'),
+      confirmLabel: t('editor.overwrite'),
+      destructive: true,
+    });
 
   /** Answers the text that was written, if any was. */
   const save = async (): Promise<string | undefined> => {

@@ -1,4 +1,11 @@
-import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  IconButton,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+  StyledDropdownMenuSeparator,
+} from '@velto/ui';
 import { AppWindow, Ellipsis } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';

@@ -11,7 +11,9 @@ export const panelPrimaryButton = `${SEGMENT} hover:bg-background/15 w-full px-3
 export const panelSecondaryIcon = `${SEGMENT} hover:bg-background/15 w-10 shrink-0`;
 
 function BarShell({ dark, className, children }: { dark?: boolean; className?: string; children: ReactNode }) {
-  const look = dark ? 'bg-foreground text-background divide-background/20 h-[34px]' : 'border-line-strong divide-line-strong h-[30px] border';
+  const look = dark
+    ? 'bg-foreground text-background divide-background/20 h-[34px]'
+    : 'border-line-strong divide-line-strong h-[30px] border';
   return (
     <div className={cn('shrink-0 px-2 py-1', className)}>
       <div className={cn('flex w-full divide-x overflow-hidden rounded-md', look)}>{children}</div>
@@ -41,7 +43,13 @@ export function PanelActionBar({ primary, secondary, onNewFolder, newFolderLabel
     <BarShell dark className={className}>
       <div className="min-w-0 flex-1">{primary}</div>
       {secondary}
-      {newFolder && newFolderLabel ? <Hint label={newFolderLabel} side="bottom">{newFolder}</Hint> : newFolder}
+      {newFolder && newFolderLabel ? (
+        <Hint label={newFolderLabel} side="bottom">
+          {newFolder}
+        </Hint>
+      ) : (
+        newFolder
+      )}
     </BarShell>
   );
 }

@@ -32,20 +32,50 @@ export interface CommandProps {
 export function Command({ groups, onChoose, placeholder, emptyText, onQueryChange, className }: CommandProps) {
   const { t } = useTranslation();
   return (
-    <Autocomplete.Root inline open keepHighlight autoHighlight="always" items={groups} mode={onQueryChange ? 'none' : 'list'} onValueChange={(query) => onQueryChange?.(query)}>
+    <Autocomplete.Root
+      inline
+      open
+      keepHighlight
+      autoHighlight="always"
+      items={groups}
+      mode={onQueryChange ? 'none' : 'list'}
+      onValueChange={(query) => onQueryChange?.(query)}
+    >
       <div data-slot="command" className={cn('flex size-full flex-col overflow-hidden', className)}>
-        <div data-slot="command-input-wrapper" className="border-line flex h-9 shrink-0 items-center gap-2 border-b px-3">
+        <div
+          data-slot="command-input-wrapper"
+          className="border-line flex h-9 shrink-0 items-center gap-2 border-b px-3"
+        >
           <Search className="text-faint size-3.5 shrink-0" />
-          <Autocomplete.Input aria-label={placeholder} placeholder={placeholder} className="placeholder:text-ghost size-full outline-none" />
+          <Autocomplete.Input
+            aria-label={placeholder}
+            placeholder={placeholder}
+            className="placeholder:text-ghost size-full outline-none"
+          />
         </div>
-        <Autocomplete.Empty className="text-faint text-center not-empty:py-6">{emptyText ?? t('common.noResults')}</Autocomplete.Empty>
-        <Autocomplete.List aria-label={placeholder} className="max-h-[300px] scroll-py-1 overflow-x-hidden overflow-y-auto p-1 empty:p-0">
+        <Autocomplete.Empty className="text-faint text-center not-empty:py-6">
+          {emptyText ?? t('common.noResults')}
+        </Autocomplete.Empty>
+        <Autocomplete.List
+          aria-label={placeholder}
+          className="max-h-[300px] scroll-py-1 overflow-x-hidden overflow-y-auto p-1 empty:p-0"
+        >
           {({ heading, items }: CommandGroup, index: number) => (
-            <Autocomplete.Group key={heading ?? index} items={items} className="border-line not-first:mt-1 not-first:border-t not-first:pt-1">
+            <Autocomplete.Group
+              key={heading ?? index}
+              items={items}
+              className="border-line not-first:mt-1 not-first:border-t not-first:pt-1"
+            >
               {heading && <Autocomplete.GroupLabel className={MENU_LABEL}>{heading}</Autocomplete.GroupLabel>}
               <Autocomplete.Collection>
                 {(item: CommandItem) => (
-                  <Autocomplete.Item key={item.id} value={item} disabled={item.disabled} className={menuItemClass()} onClick={() => onChoose(item.id)}>
+                  <Autocomplete.Item
+                    key={item.id}
+                    value={item}
+                    disabled={item.disabled}
+                    className={menuItemClass()}
+                    onClick={() => onChoose(item.id)}
+                  >
                     {item.icon}
                     <span className="truncate">{item.label}</span>
                     {item.shortcut && <DropdownMenuShortcut>{item.shortcut}</DropdownMenuShortcut>}
@@ -69,7 +99,11 @@ export function CommandDialog({ open, onOpenChange, ...command }: CommandDialogP
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       {/* Held at the top, so that the field stays where it is while the list shrinks. */}
-      <DialogContent showCloseButton={false} aria-label={command.placeholder} className="top-[18%] max-w-[520px] translate-y-0 p-0">
+      <DialogContent
+        showCloseButton={false}
+        aria-label={command.placeholder}
+        className="top-[18%] max-w-[520px] translate-y-0 p-0"
+      >
         <Command {...command} className="[&_[data-slot=command-input-wrapper]]:h-11 [&_[role=option]]:min-h-8" />
       </DialogContent>
     </Dialog>

@@ -83,12 +83,20 @@ function Head<Data extends RowData>({ table, resized }: { table: TableModel<Data
           header.getResizeHandler()(event);
         };
         return (
-          <TableHead key={header.id} colSpan={header.colSpan} aria-sort={sorted ? ARIA_SORT[sorted] : undefined} style={widthOf(column, resized)}>
+          <TableHead
+            key={header.id}
+            colSpan={header.colSpan}
+            aria-sort={sorted ? ARIA_SORT[sorted] : undefined}
+            style={widthOf(column, resized)}
+          >
             {!header.isPlaceholder && <FlexRender header={header} />}
             {column.getCanResize() && (
               <div
                 aria-hidden
-                className={cn('absolute inset-y-0 right-0 w-1 cursor-col-resize touch-none transition-colors select-none', column.getIsResizing() ? 'bg-accent' : 'hover:bg-line-strong')}
+                className={cn(
+                  'absolute inset-y-0 right-0 w-1 cursor-col-resize touch-none transition-colors select-none',
+                  column.getIsResizing() ? 'bg-accent' : 'hover:bg-line-strong',
+                )}
                 onMouseDown={startResize}
                 onTouchStart={startResize}
               />
@@ -105,11 +113,23 @@ function PagingBar<Data extends RowData>({ table, page }: { table: TableModel<Da
   return (
     <div className="border-line text-muted tabular flex flex-wrap items-center gap-3 border-t px-3 py-2 text-sm">
       <span className="mr-auto">{t('table.total', { total: table.getFilteredRowModel().rows.length })}</span>
-      <Button type="button" variant="outline" size="sm" disabled={!table.getCanPreviousPage()} onClick={() => table.previousPage()}>
+      <Button
+        type="button"
+        variant="outline"
+        size="sm"
+        disabled={!table.getCanPreviousPage()}
+        onClick={() => table.previousPage()}
+      >
         {t('table.previous')}
       </Button>
       <span aria-live="polite">{t('table.page', { page, pages: table.getPageCount() })}</span>
-      <Button type="button" variant="outline" size="sm" disabled={!table.getCanNextPage()} onClick={() => table.nextPage()}>
+      <Button
+        type="button"
+        variant="outline"
+        size="sm"
+        disabled={!table.getCanNextPage()}
+        onClick={() => table.nextPage()}
+      >
         {t('table.next')}
       </Button>
     </div>
@@ -132,7 +152,11 @@ export function DataTable<Data extends RowData>(props: DataTableProps<Data>) {
           {rows.map((row) => (
             <TableRow key={row.id} data-state={row.getIsSelected() ? 'selected' : undefined}>
               {row.getAllCells().map((cell) => (
-                <TableCell key={cell.id} style={widthOf(cell.column, resized)} className={cn(cell.column.columnDef.meta?.truncate && 'truncate')}>
+                <TableCell
+                  key={cell.id}
+                  style={widthOf(cell.column, resized)}
+                  className={cn(cell.column.columnDef.meta?.truncate && 'truncate')}
+                >
                   <FlexRender cell={cell} />
                 </TableCell>
               ))}
@@ -147,7 +171,9 @@ export function DataTable<Data extends RowData>(props: DataTableProps<Data>) {
           )}
         </TableBody>
       </Table>
-      {pagination && table.getPageCount() > 1 && <PagingBar<Data> table={table} page={table.state.pagination.pageIndex + 1} />}
+      {pagination && table.getPageCount() > 1 && (
+        <PagingBar<Data> table={table} page={table.state.pagination.pageIndex + 1} />
+      )}
     </div>
   );
 }
@@ -162,7 +188,12 @@ export function SortableHeader<Data extends RowData>({ column, title, className 
   const sorted = column.getIsSorted();
   const Arrow = sorted === 'desc' ? ArrowDown : ArrowUp;
   return (
-    <Button type="button" variant="ghost" className={cn('-mx-1.5 h-6 w-[calc(100%+12px)] justify-start gap-1 rounded-sm px-1.5 [&_svg]:size-3', className)} onClick={() => column.toggleSorting(sorted === 'asc')}>
+    <Button
+      type="button"
+      variant="ghost"
+      className={cn('-mx-1.5 h-6 w-[calc(100%+12px)] justify-start gap-1 rounded-sm px-1.5 [&_svg]:size-3', className)}
+      onClick={() => column.toggleSorting(sorted === 'asc')}
+    >
       {title}
       <Arrow className={cn(!sorted && 'invisible')} />
     </Button>

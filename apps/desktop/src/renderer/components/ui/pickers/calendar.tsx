@@ -19,7 +19,8 @@ const LOOK: Partial<ClassNames> = {
   month_caption: 'flex h-[30px] items-center justify-center px-[30px] font-medium',
   caption_label: 'flex items-center gap-0.5',
   dropdowns: 'flex items-center gap-1',
-  dropdown_root: 'hover:bg-fill-2 has-focus-visible:ring-accent relative rounded-sm px-1.5 py-0.5 has-focus-visible:ring-2',
+  dropdown_root:
+    'hover:bg-fill-2 has-focus-visible:ring-accent relative rounded-sm px-1.5 py-0.5 has-focus-visible:ring-2',
   dropdown: 'bg-popover absolute inset-0 opacity-0',
   month_grid: 'w-full border-separate border-spacing-y-0.5',
   weekday: 'text-faint h-6 text-xs font-normal',
@@ -44,7 +45,8 @@ function Chevron({ orientation = 'left' }: ChevronProps) {
 export function Calendar({ classNames, formatters, components, ...props }: DayPickerProps) {
   const { language } = useTranslation().i18n;
   const look = { ...LOOK };
-  for (const part of Object.keys(classNames ?? {}) as (keyof ClassNames)[]) look[part] = cn(LOOK[part], classNames?.[part]);
+  for (const part of Object.keys(classNames ?? {}) as (keyof ClassNames)[])
+    look[part] = cn(LOOK[part], classNames?.[part]);
   return (
     <DayPicker
       showOutsideDays

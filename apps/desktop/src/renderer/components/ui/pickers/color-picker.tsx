@@ -32,13 +32,24 @@ export function Swatch({ color, className, ...props }: ComponentProps<'button'> 
       type="button"
       aria-label={color}
       style={{ background: color }}
-      className={cn('ring-line flex size-5 shrink-0 items-center justify-center rounded-full ring-1 transition-transform duration-100 forced-color-adjust-none ring-inset hover:scale-110 pointer-coarse:size-8', className)}
+      className={cn(
+        'ring-line flex size-5 shrink-0 items-center justify-center rounded-full ring-1 transition-transform duration-100 forced-color-adjust-none ring-inset hover:scale-110 pointer-coarse:size-8',
+        className,
+      )}
       {...props}
     />
   );
 }
 
-function ColorEditor({ value, onChange, onPreview, presets = [], fallbackColor = '#6366f1', onClear, clearLabel }: ColorPickerProps) {
+function ColorEditor({
+  value,
+  onChange,
+  onPreview,
+  presets = [],
+  fallbackColor = '#6366f1',
+  onClear,
+  clearLabel,
+}: ColorPickerProps) {
   const { t } = useTranslation();
   const [dragged, setDragged] = useState<string>();
   const color = dragged ?? (value || fallbackColor);
@@ -54,7 +65,12 @@ function ColorEditor({ value, onChange, onPreview, presets = [], fallbackColor =
   const settleShort = ({ value: digits }: HTMLInputElement) => digits.length === 3 && settle(sixDigits(`#${digits}`));
   return (
     <div className="flex w-[216px] flex-col gap-3">
-      <HexColorPicker color={color} onChange={drag} onChangeEnd={settle} className="h-40! w-full! [&_.react-colorful\_\_hue]:h-3.5! [&_.react-colorful\_\_pointer]:size-4!" />
+      <HexColorPicker
+        color={color}
+        onChange={drag}
+        onChangeEnd={settle}
+        className="h-40! w-full! [&_.react-colorful\_\_hue]:h-3.5! [&_.react-colorful\_\_pointer]:size-4!"
+      />
       <div className="relative font-mono">
         <span className="text-faint absolute top-[5px] left-2.5">#</span>
         <HexColorInput
@@ -71,7 +87,13 @@ function ColorEditor({ value, onChange, onPreview, presets = [], fallbackColor =
           {presets.map((preset) => {
             const isActive = preset.toLowerCase() === value.toLowerCase();
             return (
-              <Swatch key={preset} color={preset} aria-pressed={isActive} className="aria-pressed:ring-line-focus" onClick={() => settle(preset)}>
+              <Swatch
+                key={preset}
+                color={preset}
+                aria-pressed={isActive}
+                className="aria-pressed:ring-line-focus"
+                onClick={() => settle(preset)}
+              >
                 {isActive && <Check className="size-3 stroke-3 text-[white] drop-shadow-[0_0_1px_black]" />}
               </Swatch>
             );
@@ -94,7 +116,13 @@ export function ColorPicker(props: ColorPickerProps) {
   return (
     <Popover>
       <PopoverTrigger>
-        {trigger ?? <Swatch color={value} aria-label={label} className={cn('ring-line-strong size-[26px] rounded-md hover:scale-100', triggerClassName)} />}
+        {trigger ?? (
+          <Swatch
+            color={value}
+            aria-label={label}
+            className={cn('ring-line-strong size-[26px] rounded-md hover:scale-100', triggerClassName)}
+          />
+        )}
       </PopoverTrigger>
       <PopoverContent align={align} sideOffset={6} aria-label={label} className="w-auto">
         <ColorEditor {...props} />

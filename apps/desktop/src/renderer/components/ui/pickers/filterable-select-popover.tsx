@@ -1,5 +1,13 @@
 import { Combobox } from '@base-ui/react/combobox';
-import { cn, FLOATING_SURFACE, menuItemClass, POPUP_LAYER, type Align, type Side, type TriggerElement } from '@velto/ui';
+import {
+  cn,
+  FLOATING_SURFACE,
+  menuItemClass,
+  POPUP_LAYER,
+  type Align,
+  type Side,
+  type TriggerElement,
+} from '@velto/ui';
 import { Check, Search } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { SelectOption } from '../select.tsx';
@@ -23,16 +31,33 @@ export function FilterableSelectPopover(props: FilterableSelectPopoverProps) {
   const byValue = new Map(items.map((item) => [item.value, item]));
   const labelOf = (key: string) => byValue.get(key)?.label ?? key;
   return (
-    <Combobox.Root multiple autoHighlight items={[...byValue.keys()]} itemToStringLabel={labelOf} value={value} onValueChange={(next) => onValueChange(next)}>
+    <Combobox.Root
+      multiple
+      autoHighlight
+      items={[...byValue.keys()]}
+      itemToStringLabel={labelOf}
+      value={value}
+      onValueChange={(next) => onValueChange(next)}
+    >
       <Combobox.Trigger render={children} />
       <Combobox.Portal>
         <Combobox.Positioner side={side} align={align} sideOffset={4} collisionPadding={12} className={POPUP_LAYER}>
-          <Combobox.Popup data-slot="popover-content" aria-label={placeholder} className={cn(FLOATING_SURFACE, 'flex max-h-[min(320px,var(--available-height))] w-64 flex-col')}>
+          <Combobox.Popup
+            data-slot="popover-content"
+            aria-label={placeholder}
+            className={cn(FLOATING_SURFACE, 'flex max-h-[min(320px,var(--available-height))] w-64 flex-col')}
+          >
             <div className="border-line flex shrink-0 items-center gap-2 border-b px-3">
               <Search className="text-faint size-3.5 shrink-0" />
-              <Combobox.Input aria-label={placeholder} placeholder={placeholder} className="placeholder:text-ghost h-9 w-full outline-none" />
+              <Combobox.Input
+                aria-label={placeholder}
+                placeholder={placeholder}
+                className="placeholder:text-ghost h-9 w-full outline-none"
+              />
             </div>
-            <Combobox.Empty className="text-faint text-center not-empty:py-5">{emptyText ?? t('common.noResults')}</Combobox.Empty>
+            <Combobox.Empty className="text-faint text-center not-empty:py-5">
+              {emptyText ?? t('common.noResults')}
+            </Combobox.Empty>
             <Combobox.List className="scroll-py-1 overflow-y-auto p-1 empty:p-0">
               {(key: string) => (
                 <Combobox.Item key={key} value={key} disabled={byValue.get(key)?.disabled} className={menuItemClass()}>

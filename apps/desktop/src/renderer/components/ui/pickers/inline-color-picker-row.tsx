@@ -6,13 +6,23 @@ import { ColorPicker, Swatch, type ColorPickerProps } from './color-picker.tsx';
 
 const RAINBOW_GRADIENT = 'linear-gradient(135deg, #ef4444, #f59e0b, #eab308, #22c55e, #3b82f6, #a855f7)';
 
-export interface InlineColorPickerRowProps extends Pick<ColorPickerProps, 'value' | 'onChange' | 'onClear' | 'clearLabel'> {
+export interface InlineColorPickerRowProps extends Pick<
+  ColorPickerProps,
+  'value' | 'onChange' | 'onClear' | 'clearLabel'
+> {
   presets: readonly string[];
   customAriaLabel?: string;
 }
 
 /** What is chosen, the presets and the way to any other colour, in one line. */
-export function InlineColorPickerRow({ value, onChange, presets, onClear, clearLabel, customAriaLabel }: InlineColorPickerRowProps) {
+export function InlineColorPickerRow({
+  value,
+  onChange,
+  presets,
+  onClear,
+  clearLabel,
+  customAriaLabel,
+}: InlineColorPickerRowProps) {
   const { t } = useTranslation();
   const [dragged, setDragged] = useState<string>();
   const settle = (color: string) => {
@@ -31,7 +41,12 @@ export function InlineColorPickerRow({ value, onChange, presets, onClear, clearL
       {presets.map((preset) => (
         <Swatch key={preset} color={preset} onClick={() => settle(preset)} />
       ))}
-      <ColorPicker value={value} onChange={settle} onPreview={setDragged} trigger={<Swatch color={RAINBOW_GRADIENT} aria-label={customAriaLabel ?? t('colorPicker.pick')} />} />
+      <ColorPicker
+        value={value}
+        onChange={settle}
+        onPreview={setDragged}
+        trigger={<Swatch color={RAINBOW_GRADIENT} aria-label={customAriaLabel ?? t('colorPicker.pick')} />}
+      />
       {value && onClear && clearLabel && (
         <Button type="button" variant="ghost" size="sm" onClick={onClear}>
           {clearLabel}

@@ -1,4 +1,11 @@
-import { DropdownMenu, DropdownMenuLabel, DropdownMenuTrigger, StyledDropdownMenuContent, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import {
+  DropdownMenu,
+  DropdownMenuLabel,
+  DropdownMenuTrigger,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+  StyledDropdownMenuSeparator,
+} from '@velto/ui';
 import { Check } from 'lucide-react';
 import { Fragment } from 'react';
 import { resolveModelName, type ModelProviderGroup } from '../../../lib/providers/model-catalog.ts';
@@ -40,7 +47,12 @@ export function ModelSelect({ value, connectionSlug, onChange, groups, width = 1
             {group.models.map(({ id, name }) => {
               const isChosen = id === value && marked.includes(group);
               return (
-                <StyledDropdownMenuItem key={id} role="menuitemradio" aria-checked={isChosen} onClick={() => onChange(id, group.connectionSlug)}>
+                <StyledDropdownMenuItem
+                  key={id}
+                  role="menuitemradio"
+                  aria-checked={isChosen}
+                  onClick={() => onChange(id, group.connectionSlug)}
+                >
                   <GroupIcon group={group} />
                   <span className="min-w-0 flex-1 truncate">{name}</span>
                   {isChosen && <Check className="size-3.5 shrink-0" />}

@@ -17,7 +17,16 @@ export interface ResizablePanelGroupProps {
 }
 
 export function ResizablePanelGroup(props: ResizablePanelGroupProps) {
-  const { children, direction = 'horizontal', sizes, onSizesChange, minSize = 10, label, withHandle, className } = props;
+  const {
+    children,
+    direction = 'horizontal',
+    sizes,
+    onSizesChange,
+    minSize = 10,
+    label,
+    withHandle,
+    className,
+  } = props;
   const group = useRef<HTMLDivElement>(null);
   const isRow = direction === 'horizontal';
   const resize = (index: number, distance: number) => {
@@ -28,10 +37,22 @@ export function ResizablePanelGroup(props: ResizablePanelGroupProps) {
     onSizesChange(sizes.toSpliced(index - 1, 2, before + shift, after - shift));
   };
   return (
-    <div ref={group} data-slot="resizable-panel-group" className={cn('flex size-full', !isRow && 'flex-col', className)}>
+    <div
+      ref={group}
+      data-slot="resizable-panel-group"
+      className={cn('flex size-full', !isRow && 'flex-col', className)}
+    >
       {Children.toArray(children).map((panel, index) => (
         <Fragment key={index}>
-          {index > 0 && <ResizeLine orientation={isRow ? 'vertical' : 'horizontal'} label={label} share={sizes[index - 1]} withHandle={withHandle} onResize={(distance) => resize(index, distance)} />}
+          {index > 0 && (
+            <ResizeLine
+              orientation={isRow ? 'vertical' : 'horizontal'}
+              label={label}
+              share={sizes[index - 1]}
+              withHandle={withHandle}
+              onResize={(distance) => resize(index, distance)}
+            />
+          )}
           <div className="min-h-0 min-w-0 basis-0 overflow-hidden" style={{ flexGrow: sizes[index] }}>
             {panel}
           </div>

@@ -44,7 +44,8 @@ export function ResizeLine(props: ResizeLineProps) {
     const { left, top } = line.getBoundingClientRect();
     line.style.setProperty('--at', `${isFlat ? clientX - left : clientY - top}px`);
   };
-  const stops = 'transparent calc(var(--at, 50%) - 240px), var(--accent) var(--at, 50%), transparent calc(var(--at, 50%) + 240px)';
+  const stops =
+    'transparent calc(var(--at, 50%) - 240px), var(--accent) var(--at, 50%), transparent calc(var(--at, 50%) + 240px)';
   return (
     <div
       role="separator"
@@ -55,7 +56,9 @@ export function ResizeLine(props: ResizeLineProps) {
       data-slot="resizable-handle"
       className={cn(
         'group/line bg-line-strong relative z-10 flex shrink-0 touch-none items-center justify-center outline-none before:absolute',
-        isFlat ? 'h-px w-full cursor-row-resize before:inset-x-0 before:-inset-y-1.5' : 'w-px cursor-col-resize self-stretch before:-inset-x-1.5 before:inset-y-0',
+        isFlat
+          ? 'h-px w-full cursor-row-resize before:inset-x-0 before:-inset-y-1.5'
+          : 'w-px cursor-col-resize self-stretch before:-inset-x-1.5 before:inset-y-0',
         className,
       )}
       onPointerDown={drag}
@@ -63,12 +66,24 @@ export function ResizeLine(props: ResizeLineProps) {
       onKeyDown={nudge}
     >
       <span
-        className={cn('absolute opacity-0 transition-opacity duration-150 group-hover/line:opacity-70 group-focus-visible/line:opacity-100 group-active/line:opacity-100', isFlat ? 'inset-x-0 h-0.5' : 'inset-y-0 w-0.5')}
+        className={cn(
+          'absolute opacity-0 transition-opacity duration-150 group-hover/line:opacity-70 group-focus-visible/line:opacity-100 group-active/line:opacity-100',
+          isFlat ? 'inset-x-0 h-0.5' : 'inset-y-0 w-0.5',
+        )}
         style={{ background: `linear-gradient(to ${isFlat ? 'right' : 'bottom'}, ${stops})` }}
       />
-      {withHandle && <GripVertical className={cn('bg-popover ring-line-strong text-faint relative h-4 w-3 shrink-0 rounded-xs ring-1', isFlat && 'rotate-90')} />}
+      {withHandle && (
+        <GripVertical
+          className={cn(
+            'bg-popover ring-line-strong text-faint relative h-4 w-3 shrink-0 rounded-xs ring-1',
+            isFlat && 'rotate-90',
+          )}
+        />
+      )}
     </div>
   );
 }
 
-export const HorizontalResizeHandle = (props: Omit<ResizeLineProps, 'orientation'>) => <ResizeLine orientation="horizontal" {...props} />;
+export const HorizontalResizeHandle = (props: Omit<ResizeLineProps, 'orientation'>) => (
+  <ResizeLine orientation="horizontal" {...props} />
+);
