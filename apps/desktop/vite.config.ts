@@ -10,11 +10,11 @@ const sharedConfig = resolve(import.meta.dirname, '../../packages/shared/src/con
 
 export const DEV_SERVER_PORT = 5173;
 
-/** Every page shell of the renderer folder is an entry of the build. */
+/** Every page shell of the renderer folder is an entry of the build, but for the developers' own. */
 function pageEntries(): string[] {
   return existsSync(root)
     ? readdirSync(root)
-        .filter((name) => name.endsWith('.html'))
+        .filter((name) => name.endsWith('.html') && name !== 'playground.html')
         .map((name) => join(root, name))
     : [];
 }
@@ -73,5 +73,7 @@ export default defineConfig({
     chunkSizeWarningLimit: 4000,
     rollupOptions: { input: pageEntries() },
   },
+  // Found ahead, or the playground's first visit would fail on libraries that are prepared while it loads.
+  optimizeDeps: { entries: ['*.html'] },
   server: { port: DEV_SERVER_PORT, strictPort: true, open: false },
 });

@@ -97,35 +97,36 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
 
   if (loadError !== undefined) return <SessionLoadErrorScreen message={loadError} onRetry={() => void reload()} />;
   if (!isLoaded) return <SplashScreen />;
-  return (
-    <AppShellProvider value={context}>
-{children}    </AppShellProvider>
-  );
+  return <AppShellProvider value={context}>{children} </AppShellProvider>;
 }
 
 function NavigatedShell({ workspaceId }: { workspaceId: string }) {
-const store = useStore();
-const context = useAppShellContext();
-const { activeWorkspaceSlug: slug, isCompactMode } = context;
+  const store = useStore();
+  const context = useAppShellContext();
+  const { activeWorkspaceSlug: slug, isCompactMode } = context;
   const latest = useLatest(context);
   const runAction = useMemo(() => createActionRouteHandler(store, latest), [store, latest]);
   const onAction = useCallback(
     (action: ParsedRoute, options?: NavigateOptions) => void runAction(action, options).catch(showFailure),
     [runAction],
   );
-return (
-      <NavigationProvider workspaceId={workspaceId} workspaceSlug={slug} isCompact={isCompactMode} onAction={onAction}>
-        <div className="flex h-full flex-col">
-          <TransportConnectionBanner />
-          <div className="min-h-0 flex-1">
-            <AppShell />
-          </div>
+  return (
+    <NavigationProvider workspaceId={workspaceId} workspaceSlug={slug} isCompact={isCompactMode} onAction={onAction}>
+      <div className="flex h-full flex-col">
+        <TransportConnectionBanner />
+        <div className="min-h-0 flex-1">
+          <AppShell />
         </div>
-      </NavigationProvider>
-);
+      </div>
+    </NavigationProvider>
+  );
 }
 
 /** The main state of a window. */
 export function ReadyWindow(props: ReadyWindowProps) {
-return <WindowProvider {...props}><NavigatedShell workspaceId={props.workspaceId} /></WindowProvider>;
+  return (
+    <WindowProvider {...props}>
+      <NavigatedShell workspaceId={props.workspaceId} />
+    </WindowProvider>
+  );
 }

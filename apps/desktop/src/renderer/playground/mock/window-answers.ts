@@ -1,20 +1,13 @@
 import type { Message } from '@velto/core/index';
 import type { SessionCommand, SessionEvent } from '@velto/shared/protocol/sessions';
-import type { Session } from '../../shared/types.ts';
-import type { DesktopApi } from '../lib/desktop-api.ts';
+import type { Session } from '../../../shared/types.ts';
+import { loadStoredTheme } from '../../lib/theme/stored-theme.ts';
+import { longChat, sampleSessions } from '../samples/sessions.ts';
+import { PLAYGROUND_WORKSPACE, SAMPLE_CONNECTION } from '../samples/workspace.ts';
+import type { Answers, MockClient } from './mock-client.ts';
 import { playTurn } from './mock-turn.ts';
-import { longChat, sampleSessions } from './sample-sessions.ts';
 
 const STATUSES = ['backlog', 'todo', 'needs-review', 'done', 'cancelled'];
-const CONNECTION = {
-  slug: 'anthropic-api',
-  name: 'Anthropic (API Key)',
-  providerType: 'anthropic',
-  authType: 'api_key',
-  createdAt: 0,
-  isAuthenticated: true,
-  isDefault: true,
-};
 
 function startingSessions(scene: string): Session[] {
   if (scene === 'empty') return [];
@@ -25,22 +18,14 @@ function startingSessions(scene: string): Session[] {
 
 class MockServer {
   #sessions: Map<string, Session>;
-  #listeners = new Set<(event: SessionEvent) => void>();
+  readonly emit: (event: SessionEvent) => void;
   #stopped = new Set<string>();
   #answers = new Map<string, (isAllowed: boolean) => void>();
 
-  constructor(scene: string) {
+  constructor(scene: string, emit: (event: SessionEvent) => void) {
+    this.emit = emit;
     this.#sessions = new Map(startingSessions(scene).map((session) => [session.id, session]));
   }
-
-  emit = (event: SessionEvent) => {
-    for (const listener of this.#listeners) listener(event);
-  };
-
-  listen = (listener: (event: SessionEvent) => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
 
   list = () => [...this.#sessions.values()].map((session) => ({ ...session, messages: [] }));
   get = (id: string) => this.#sessions.get(id) ?? null;
@@ -121,14 +106,19 @@ class MockServer {
   }
 }
 
-/** Plays the server and the bridge for the window. */
-export function createMockApi(scene: string): Partial<DesktopApi> {
-  const server = new MockServer(scene);
+/** What a window asks when it starts, and chats that play whole turns. */
+export function windowAnswers(mock: MockClient, scene: string): Answers {
+  const server = new MockServer(scene, (event) => mock.push('onSessionEvent', event));
   let isConnected = scene !== 'first-start';
-  const connectionListeners = new Set<() => void>();
-  const nothing = () => () => undefined;
-  const done = async () => undefined as never;
-  const api: Partial<DesktopApi> = {
+  const done = async () => undefined;
+  return {
+    setDraft: done,
+    setColorTheme: done,
+    getColorTheme: async () => loadStoredTheme()?.colorTheme ?? 'default',
+    getAppTheme: async () => null,
+    loadPresetTheme: async () => null,
+    openUrl: done,
+    openFile: done,
     getSessions: async () => {
       if (scene === 'load-error') throw new Error('EACCES: permission denied, open sessions');
       return server.list();
@@ -145,16 +135,17 @@ export function createMockApi(scene: string): Partial<DesktopApi> {
     getSessionPermissionModeState: async () => null,
     respondToPermission: async (_id, requestId, isAllowed) => server.answer(requestId, isAllowed),
     searchSessionContent: async () => [],
-    onSessionEvent: server.listen,
     getAllDrafts: async () => ({}),
-    getWorkspaces: async () => [{ id: 'ws_1', name: 'Shop', slug: 'shop', rootPath: '~/shop', createdAt: 0 }],
-    getWindowWorkspace: async () => 'ws_1',
-    getWindowWorkspaceIds: () => ['ws_1'],
+    listLabels: async () => [],
+    getSources: async () => [],
+    getSkills: async () => [],
+    getWorkspaces: async () => [PLAYGROUND_WORKSPACE],
+    getWindowWorkspace: async () => PLAYGROUND_WORKSPACE.id,
     getWorkspaceSettings: async () => null,
     listStatuses: async () =>
       STATUSES.map((id, order) => ({ id, label: id, category: 'open', isFixed: false, isDefault: true, order })),
     getSendMessageKey: async () => 'enter',
-    listLlmConnectionsWithStatus: async () => (isConnected ? [CONNECTION as never] : []),
+    listLlmConnectionsWithStatus: async () => (isConnected ? [SAMPLE_CONNECTION] : []),
     testLlmConnectionSetup: async ({ apiKey }) => {
       await new Promise((resolve) => setTimeout(resolve, 600));
       return apiKey === 'wrong' ? { success: false, error: 'Invalid API key' } : { success: true };
@@ -163,20 +154,5 @@ export function createMockApi(scene: string): Partial<DesktopApi> {
       isConnected = true;
       return { success: true };
     },
-    onLlmConnectionsChanged: (listener) => {
-      connectionListeners.add(listener);
-      return () => void connectionListeners.delete(listener);
-    },
-    getTransportConnectionState: async () => ({
-      mode: 'local',
-      status: 'connected',
-      url: '',
-      attempt: 0,
-      updatedAt: 0,
-    }),
-    getFilePath: () => null,
   };
-  return new Proxy(api, {
-    get: (known, name) => known[name as keyof DesktopApi] ?? (String(name).startsWith('on') ? nothing : done),
-  });
 }

@@ -1,5 +1,6 @@
 import type { Message } from '@velto/core/index';
-import type { Session } from '../../shared/types.ts';
+import type { Session } from '../../../shared/types.ts';
+import { PLAYGROUND_WORKSPACE } from './workspace.ts';
 
 const MINUTE = 60_000;
 const now = Date.now();
@@ -82,7 +83,7 @@ const history = (): Message[] => [
 const session = (id: string, name: string, minutesAgo: number, fields: Partial<Session> = {}): Session => ({
   id,
   name,
-  workspaceId: 'ws_1',
+  workspaceId: PLAYGROUND_WORKSPACE.id,
   workspaceName: 'Shop',
   lastMessageAt: now - minutesAgo * MINUTE,
   messages: [],

@@ -3,7 +3,7 @@
  * at /playground/index.html; "?scene=empty", "?scene=first-start", "?scene=load-error" and "?scene=long" show
  * other beginnings. No build of the product contains it.
  */
-import { createMockApi } from './mock-api.ts';
+import { installMockClient } from './mock/index.ts';
 
-Object.assign(globalThis, { desktopAPI: createMockApi(new URLSearchParams(location.search).get('scene') ?? '') });
+installMockClient(new URLSearchParams(location.search).get('scene') ?? '');
 await import('../main.tsx');
