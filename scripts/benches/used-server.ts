@@ -13,7 +13,8 @@ import { speakAlone, type Speaker } from '../lib/speak-alone.ts';
 const CHATS = 20;
 const LENGTHS = [400, 10_000];
 const TURNS = 7;
-const SETTLE_MS = 10_000;
+/** Programs tidy up their memory when they have just come to rest. */
+const SETTLE_MS = 30_000;
 const REST_MS = 10_000;
 /** By then the last turn is on the disk, as it is when a person has read the answer. */
 const PAUSE_MS = 800;
