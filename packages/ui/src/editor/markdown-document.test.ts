@@ -22,7 +22,7 @@ function open(text: string) {
 }
 
 it.each(['\n', '\r\n'])('writes only the edited block anew, with %j line ends', (lineEnd) => {
-  const text = `# Title\n\n${REST}\n`.replaceAll('\n', lineEnd);
+  const text = `\n# Title\n\n${REST}\n`.replaceAll('\n', lineEnd);
   const { type, write } = open(text);
   expect(write()).toBe(text);
   type('My ', 1);

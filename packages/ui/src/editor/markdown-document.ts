@@ -74,14 +74,14 @@ export class MarkdownDocument {
 
   write(doc: Node): string {
     let text = '';
-    let previous: number | undefined = -1;
+    let previous: number | undefined;
     for (const node of doc.children) {
       const index = this.#indexOf.get(node);
       const kept = index === undefined ? undefined : this.#blocks[index];
       const source = kept?.source ?? this.#manager.serialize({ type: 'doc', content: [node.toJSON()] }).trimEnd();
       if (!source) continue;
-      if (kept && previous !== undefined && index === previous + 1) text += kept.gap;
-      else if (text) text += '\n\n';
+      if (!text) text = this.#blocks[0]?.gap ?? '';
+      else text += kept && previous !== undefined && index === previous + 1 ? kept.gap : '\n\n';
       text += source;
       previous = index;
     }

@@ -3,7 +3,7 @@ import type { ComponentProps } from 'react';
 
 const VARIANTS = {
   default: 'bg-foreground text-background hover:opacity-88',
-  destructive: 'bg-destructive text-[white] hover:opacity-90',
+  destructive: 'bg-destructive dark:text-background text-[white] hover:opacity-90',
   outline: 'ring-line-strong hover:bg-fill-1 ring-1 ring-inset',
   secondary: 'bg-fill-2 hover:bg-fill-3',
   ghost: 'text-muted hover:bg-fill-2 hover:text-foreground',
