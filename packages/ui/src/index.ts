@@ -16,6 +16,8 @@ export * from './foreign/ForeignImage.tsx';
 export * from './foreign/ForeignText.tsx';
 export * from './foreign/hidden-text.ts';
 export * from './foreign/remote-host.ts';
+export * from './language.ts';
+export * from './layers.ts';
 export * from './layout.ts';
 export * from './markdown/CodeBlock.tsx';
 export * from './markdown/CopyButton.tsx';

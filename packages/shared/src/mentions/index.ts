@@ -19,6 +19,9 @@ const SKILL = new RegExp(`\\[skill:(?:${WS_ID_CHARS}+:)?${SLUG}\\]`, 'g');
 const FILE = /\[file:([^\]]+)\]/g;
 const FOLDER = /\[folder:([^\]]+)\]/g;
 
+/** Each has the slug or the path as its one group. */
+export const MENTION_PATTERNS = { source: SOURCE, skill: SKILL, file: FILE, folder: FOLDER } as const;
+
 const valuesOf = (text: string, pattern: RegExp) => [
   ...new Set([...text.matchAll(pattern)].map((match) => match[1] as string)),
 ];

@@ -12,18 +12,27 @@ export interface KeybindingContext {
 }
 
 /** No drawn state: every change of focus would redraw all mounted panels. */
-let currentZone: string | null = 'chat';
+let currentZone: FocusZoneId | null = 'chat';
+const zoneListeners = new Set<() => void>();
 
-export const setCurrentZone = (zone: FocusZoneId | null): void => {
+export const getCurrentZone = (): FocusZoneId | null => currentZone;
+
+export function setCurrentZone(zone: FocusZoneId | null): void {
   currentZone = zone;
-};
+  for (const listener of zoneListeners) listener();
+}
+
+export function onZoneChange(listener: () => void): () => void {
+  zoneListeners.add(listener);
+  return () => void zoneListeners.delete(listener);
+}
 
 document.addEventListener('focusin', ({ target }) => {
   const zone = (target as Element | null)?.closest?.('[data-focus-zone]');
-  if (zone) currentZone = zone.getAttribute('data-focus-zone');
+  if (zone) setCurrentZone(zone.getAttribute('data-focus-zone') as FocusZoneId);
 });
 
-function isTextField(target: EventTarget | null): target is HTMLElement {
+export function isTextField(target: EventTarget | null): target is HTMLElement {
   const element = target as HTMLElement | null;
   return element?.tagName === 'INPUT' || element?.tagName === 'TEXTAREA' || element?.isContentEditable === true;
 }

@@ -1,4 +1,5 @@
 import { getDateLocale } from '@velto/shared/i18n/date-locale';
+import { i18n } from '@velto/shared/i18n/instance';
 
 const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
 const DAY_MS = 86_400_000;
@@ -35,6 +36,11 @@ export function shortAge(time: number, now = Date.now()): { key: string; count: 
   return unit
     ? { key: `time.compact.${unit[0]}`, count: Math.floor(seconds / unit[1]) }
     : { key: 'time.compact.seconds', count: seconds };
+}
+
+export function formatShortAge(time: number, now = Date.now()): string {
+  const { key, count } = shortAge(time, now);
+  return i18n.t(key, { count });
 }
 
 /** "45s", "1:02"; minutes are not folded into hours. */

@@ -1,15 +1,35 @@
-const OPEN_OVERLAYS = [
-  // Toasts have this role too, and take no key from the window.
-  '[role="dialog"]:not([data-slot="toast"])',
+import { layers } from '@velto/ui/layers';
+
+const POPUPS = [
+  '[role="dialog"]',
   '[role="alertdialog"]',
   '[role="menu"]',
   '[role="listbox"][data-overlay]',
   '[data-slot="dialog-content"]',
   '[data-slot="drawer-content"]',
-  // A select's list stays in the page after it has closed.
-  '[data-slot="select-content"][data-open]',
+  '[data-slot="dropdown-menu-content"]',
+  '[data-slot="context-menu-content"]',
+  '[data-slot="popover-content"]',
+  '[data-slot="select-content"]',
+  '[data-inline-menu]',
   '[data-overlay-open="true"]',
-].join(',');
+];
+/** A toast has the role of a dialog, and a closed select keeps its list in the page. */
+const NO_POPUP = '[data-slot="toast"], [data-closed], [data-layer], [data-ca-island-dialog]';
+const OPEN_ISLAND = '[data-ca-island-dialog="true"][data-state="open"]';
+
+/** Whether a dialog, menu or list of the kit is open, which Escape closes. */
+export const hasOpenPopup = (): boolean =>
+  [...document.querySelectorAll(POPUPS.join(','))].some((element) => !element.matches(NO_POPUP));
 
 /** Whether something floats above the window's content and so takes Escape first. */
-export const hasOpenOverlay = (): boolean => document.querySelector(OPEN_OVERLAYS) !== null;
+export const hasOpenOverlay = (): boolean =>
+  layers.hasOpenLayers() || hasOpenPopup() || document.querySelector(OPEN_ISLAND) !== null;
+
+/** Closes what lies on top, and tells whether there was anything. */
+export function closeTopOverlay(): boolean {
+  if (!hasOpenPopup()) return layers.closeTop();
+  const escape = new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true });
+  (document.activeElement ?? document.body).dispatchEvent(escape);
+  return true;
+}

@@ -3,17 +3,10 @@ import { useEffect } from 'react';
 import { closePanelAtom, focusedPanelIdAtom, panelStackAtom } from '../../atoms/panel-stack.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
-import { hasOpenOverlay } from '../../lib/overlays.ts';
+import { closeTopOverlay } from '../../lib/overlays.ts';
 
 /** Told to everything that still has something to save. */
 export const BEFORE_CLOSE = 'velto:before-close';
-
-function closeTopOverlay(): void {
-  const target = document.activeElement ?? document.body;
-  target.dispatchEvent(
-    new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true }),
-  );
-}
 
 /**
  * Answers the main process when a window is to close. The shortcut closes what lies on top first: a dialog, then
@@ -25,14 +18,14 @@ export function useWindowCloseHandler(): void {
     () =>
       desktopApi().onCloseRequested(({ source }) => {
         const panelId = store.get(focusedPanelIdAtom) ?? store.get(panelStackAtom).at(-1)?.id;
-        const isLayered = source !== 'window-button';
-        if (isLayered && hasOpenOverlay()) closeTopOverlay();
-        else if (isLayered && panelId) store.set(closePanelAtom, panelId);
-        else {
-          window.dispatchEvent(new Event(BEFORE_CLOSE));
-          return void desktopApi().confirmCloseWindow().catch(reportError);
-        }
-        return void desktopApi().cancelCloseWindow().catch(reportError);
+        const closeLayer = (): boolean => {
+          if (closeTopOverlay()) return true;
+          if (panelId) store.set(closePanelAtom, panelId);
+          return panelId !== undefined;
+        };
+        if (source !== 'window-button' && closeLayer()) return void desktopApi().cancelCloseWindow().catch(reportError);
+        window.dispatchEvent(new Event(BEFORE_CLOSE));
+        return void desktopApi().confirmCloseWindow().catch(reportError);
       }),
     [store],
   );

@@ -1,22 +1,51 @@
-import type { SessionMeta } from '../../atoms/session-meta.ts';
+import type { Message } from '@velto/core/index';
+import { i18n } from '@velto/shared/i18n/instance';
 
 const TITLE_LENGTH = 50;
 const PREVIEW_LENGTH = 88;
 
-const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
-const cut = (text: string, length: number): string => (text.length > length ? `${text.slice(0, length)}…` : text);
-
-type Titled = Pick<SessionMeta, 'name' | 'preview'>;
-
-/** The name, else the start of the first message, else `fallback`. */
-export function getSessionTitle({ name, preview }: Titled, fallback: string): string {
-  if (name?.trim()) return name.trim();
-  const text = oneLine(preview ?? '');
-  return text ? cut(text, TITLE_LENGTH) : fallback;
+/** A whole session, or what a list knows of it. */
+interface Titled {
+  name?: string;
+  preview?: string;
+  messages?: readonly Pick<Message, 'role' | 'content'>[];
 }
 
-/** Nothing when it would only repeat the title. */
-export function getSessionPreviewText(session: Titled): string {
-  const text = oneLine(session.preview ?? '');
-  return !text || getSessionTitle(session, '').startsWith(text.slice(0, TITLE_LENGTH)) ? '' : cut(text, PREVIEW_LENGTH);
+const clean = (text = ''): string =>
+  text
+    .replaceAll(/<edit_request>[^]*?<\/edit_request>/g, '')
+    .replaceAll(/<[^<>]+>/g, '')
+    .replaceAll(/\s+/g, ' ')
+    .trim();
+
+/** Never ends in half an emoji. */
+const startOf = (text: string, length: number): string => text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '');
+
+/** An automatic capital makes "Https://" of a pasted link. */
+const lowerScheme = (title: string): string =>
+  title.replace(/^(?:https?|mailto|file|ftp):/i, (scheme) => scheme.toLowerCase());
+
+const firstQuestion = ({ messages }: Titled) => messages?.find(({ role }) => role === 'user')?.content;
+
+/** The name, else the start of the first message, else `fallback`. */
+export function getSessionTitle(session: Titled, fallback?: string): string {
+  const name = session.name?.trim();
+  if (name) return lowerScheme(name);
+  const text = clean(firstQuestion(session)) || clean(session.preview);
+  if (!text) return fallback ?? i18n.t('session.defaultTitle');
+  return lowerScheme(text.length > TITLE_LENGTH ? `${startOf(text, TITLE_LENGTH)}…` : text);
+}
+
+function withoutTitle(text: string, title: string): string {
+  if (!title || text.slice(0, title.length).toLowerCase() !== title.toLowerCase()) return text;
+  // A title that was cut inside a word or a link takes the rest of it along.
+  return text.slice(title.length).replace(/^\S*[\s\-–—:|·•]*/, '');
+}
+
+/** The second line of a row: what the first message says beyond the title. Empty when that is nothing. */
+export function getSessionPreviewText(session: Titled, maxLength = PREVIEW_LENGTH): string {
+  const whole = clean(session.preview || firstQuestion(session));
+  const title = getSessionTitle(session, '').replace(/…$/, '');
+  const text = withoutTitle(whole, clean(title));
+  return text.length > maxLength ? `${startOf(text, maxLength).trimEnd()}…` : text;
 }

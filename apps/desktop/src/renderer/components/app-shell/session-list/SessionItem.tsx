@@ -1,11 +1,12 @@
 import { cn, DropdownMenu, DropdownMenuTrigger, IconButton, Spinner, StyledDropdownMenuContent } from '@velto/ui';
 import { Ellipsis, Flag, ShieldAlert } from 'lucide-react';
-import { memo, type ReactNode } from 'react';
+import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionMeta } from '../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { shortAge } from '../../../lib/dates.ts';
 import { getSessionPreviewText, getSessionTitle } from '../../../lib/sessions/session-title.ts';
+import { highlightMatch } from '../../../lib/text/highlight-match.tsx';
 import { ContextMenu } from '../../ui/context-menu.tsx';
 import { SessionMenu } from './SessionMenu.tsx';
 import { StatusGlyph } from './StatusGlyph.tsx';
@@ -20,20 +21,6 @@ interface SessionItemProps {
   snippet?: string;
   onSelect: (sessionId: string, inNewPanel: boolean) => void;
   onRename: (session: SessionMeta) => void;
-}
-
-/** Marks what the user searches for. */
-function highlight(text: string, query: string): ReactNode {
-  const start = query ? text.toLowerCase().indexOf(query.toLowerCase()) : -1;
-  if (start < 0) return text;
-  const end = start + query.length;
-  return (
-    <>
-      {text.slice(0, start)}
-      <mark className="bg-info/35 rounded-xs text-inherit">{text.slice(start, end)}</mark>
-      {text.slice(end)}
-    </>
-  );
 }
 
 function LeadingMark({ session }: { session: SessionMeta }) {
@@ -92,7 +79,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
                   session.isRegeneratingTitle && 'animate-pulse',
                 )}
               >
-                {highlight(getSessionTitle(session, t('session.defaultTitle')), query)}
+                {highlightMatch(getSessionTitle(session, t('session.defaultTitle')), query)}
               </span>
               <StateMarks session={session} hasPendingPrompt={hasPendingPrompt} />
               {session.hasUnread && (
@@ -102,7 +89,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
                 {t(age.key, { count: age.count })}
               </span>
             </span>
-            {preview && <span className="text-faint block truncate text-sm">{highlight(preview, query)}</span>}
+            {preview && <span className="text-faint block truncate text-sm">{highlightMatch(preview, query)}</span>}
           </span>
         </button>
         <DropdownMenu>

@@ -1,26 +1,7 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
-import { CodeBlock, ForeignBlock, Markdown, setbackOf, toVisiblePieces, type ActivityItem } from '@velto/ui';
+import { CodeBlock, ForeignBlock, getLanguageFromPath, Markdown, setbackOf, toVisiblePieces, type ActivityItem } from '@velto/ui';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-
-const LANGUAGES: Readonly<Record<string, string>> = {
-  ts: 'typescript',
-  tsx: 'tsx',
-  js: 'javascript',
-  jsx: 'jsx',
-  py: 'python',
-  rs: 'rust',
-  go: 'go',
-  json: 'json',
-  css: 'css',
-  html: 'html',
-  md: 'markdown',
-  yml: 'yaml',
-  yaml: 'yaml',
-  sh: 'bash',
-};
-
-const languageOf = (path: string): string | undefined => LANGUAGES[path.split('.').at(-1)?.toLowerCase() ?? ''];
 
 function Section({ title, children }: { title: string; children: ReactNode }) {
   return (
@@ -63,7 +44,7 @@ export default function ActivityDetails({ activity }: { activity: ActivityItem }
         <Section title={t(activity.error ? failureKey : 'activity.output')}>
           <CodeBlock
             code={outputOf(activity.result, activity.error !== undefined)}
-            language={typeof path === 'string' ? languageOf(path) : undefined}
+            language={typeof path === 'string' ? getLanguageFromPath(path) : undefined}
             className="[&_pre]:max-h-none"
           />
         </Section>

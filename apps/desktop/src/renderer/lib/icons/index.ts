@@ -1,0 +1,13 @@
+export {
+  clearIconCaches,
+  clearSkillIconCaches,
+  clearSourceIconCaches,
+  clearStatusIconCaches,
+  followIconChanges,
+  logoUrlCache,
+  type EntityIconRequest,
+} from './entity-icons.ts';
+export * from './icon-strings.ts';
+export { getForegroundColor, svgToThemedDataUrl, themeSvgContent } from './svg.ts';
+export * from './use-entity-icon.ts';
+export * from './use-workspace-icons.ts';

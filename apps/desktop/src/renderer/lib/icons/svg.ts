@@ -1,0 +1,54 @@
+const FALLBACK_FOREGROUND = '#e3e2e5';
+const LOADS_SOMETHING = /\\|url\(\s*(?!["']?#)/i;
+
+export const isSvgPath = (path: string): boolean => /\.svg$/i.test(path);
+
+export function getForegroundColor(): string {
+  return getComputedStyle(document.documentElement).getPropertyValue('--foreground').trim() || FALLBACK_FOREGROUND;
+}
+
+/** A picture doesn't inherit the colour of the text around it, so the colour is written into it. */
+export function themeSvgContent(svg: string, color = getForegroundColor()): string {
+  return svg
+    .replaceAll(/currentColor/gi, () => color)
+    .replace(/<svg\b([^>]*?)(\/?)>/i, (tag, attributes: string, slash: string) =>
+      /\bfill\s*=/i.test(attributes) ? tag : `<svg${attributes} fill="${color}"${slash}>`,
+    );
+}
+
+export function svgToDataUrl(svg: string): string {
+  const bytes = Array.from(new TextEncoder().encode(svg), (byte) => String.fromCharCode(byte));
+  return `data:image/svg+xml;base64,${btoa(bytes.join(''))}`;
+}
+
+export const svgToThemedDataUrl = (svg: string, color?: string): string => svgToDataUrl(themeSvgContent(svg, color));
+
+function fitToContainer(root: Element): void {
+  const [width, height] = ['width', 'height'].map((name) => Number.parseFloat(root.getAttribute(name) ?? ''));
+  if (width && height && !root.hasAttribute('viewBox')) root.setAttribute('viewBox', `0 0 ${width} ${height}`);
+  root.removeAttribute('width');
+  root.removeAttribute('height');
+}
+
+/** Markup that may stand in the page itself. Icons come from other people, and the page holds the whole client API. */
+export async function sanitizeSvgForInline(svg: string): Promise<string | undefined> {
+  const { default: purifier } = await import('dompurify');
+  const root = purifier
+    .sanitize(svg, {
+      USE_PROFILES: { svg: true },
+      FORBID_TAGS: ['style', 'a', 'image'],
+      // The page's own classes could spread an icon over the whole window.
+      FORBID_ATTR: ['style', 'class'],
+      ALLOW_DATA_ATTR: false,
+      RETURN_DOM_FRAGMENT: true,
+    })
+    .querySelector('svg');
+  if (!root) return undefined;
+  for (const element of [root, ...root.querySelectorAll('*')]) {
+    const loading = [...element.attributes].filter(({ value }) => LOADS_SOMETHING.test(value));
+    for (const { name } of loading) element.removeAttribute(name);
+  }
+  fitToContainer(root);
+  if (!root.hasAttribute('fill')) root.setAttribute('fill', 'currentColor');
+  return root.outerHTML;
+}

@@ -1,0 +1,59 @@
+import { isIconUrl } from '@velto/shared/icons/constants';
+import { useEffect, useMemo, useState } from 'react';
+import { desktopApi } from '../desktop-api.ts';
+import { isSvgPath, svgToDataUrl } from './svg.ts';
+
+interface WorkspaceWithIcon {
+  id: string;
+  /** A web address, or a file's with the time of its last change, so that a new picture has a new address. */
+  iconUrl?: string;
+}
+
+const pictures = new Map<string, { sourceUrl: string; dataUrl: string }>();
+
+function knownIcon({ id, iconUrl }: WorkspaceWithIcon): string | undefined {
+  if (isIconUrl(iconUrl)) return iconUrl;
+  const picture = pictures.get(id);
+  return picture && picture.sourceUrl === iconUrl ? picture.dataUrl : undefined;
+}
+
+function knownIcons(workspaces: readonly WorkspaceWithIcon[]): ReadonlyMap<string, string> {
+  const icons = new Map<string, string>();
+  for (const workspace of workspaces) {
+    const icon = knownIcon(workspace);
+    if (icon) icons.set(workspace.id, icon);
+  }
+  return icons;
+}
+
+/** A page may not load "file:" addresses itself. */
+async function readIcon(workspace: WorkspaceWithIcon): Promise<void> {
+  const { id, iconUrl } = workspace;
+  if (!iconUrl?.startsWith('file://') || knownIcon(workspace)) return;
+  const name = iconUrl.split('?')[0]?.split(/[\\/]/).at(-1);
+  try {
+    const content = name && (await desktopApi().readWorkspaceImage(id, name));
+    if (content) pictures.set(id, { sourceUrl: iconUrl, dataUrl: isSvgPath(name) ? svgToDataUrl(content) : content });
+  } catch (error) {
+    console.error(`Failed to load icon for workspace ${id}:`, error);
+  }
+}
+
+/** Addresses that an image can show, by workspace id. Pass the same list until the workspaces change. */
+export function useWorkspaceIcons(workspaces: readonly WorkspaceWithIcon[]): ReadonlyMap<string, string> {
+  const [icons, setIcons] = useState(() => knownIcons(workspaces));
+  useEffect(() => {
+    let isCurrent = true;
+    void Promise.all(workspaces.map(readIcon)).then(() => isCurrent && setIcons(knownIcons(workspaces)));
+    return () => {
+      isCurrent = false;
+    };
+  }, [workspaces]);
+  return icons;
+}
+
+export function useWorkspaceIcon(workspace?: WorkspaceWithIcon | null): string | undefined {
+  const { id, iconUrl } = workspace ?? {};
+  const list = useMemo(() => (id ? [{ id, iconUrl }] : []), [id, iconUrl]);
+  return useWorkspaceIcons(list).get(id ?? '');
+}
