@@ -18,11 +18,15 @@ interface UserMessageBubbleProps {
 
 const LONG_TEXT = 1800;
 
+function BadgeIcon({ icon }: { icon?: string }) {
+  if (!icon || remoteHostOf(icon)) return null;
+  const emoji = /^emoji:(.{1,16})$/u.exec(icon)?.[1];
+  return emoji ? <span aria-hidden>{emoji}</span> : <img src={icon} alt="" className="size-3" />;
+}
+
 function Badge({ badge, onFileClick }: { badge: ContentBadge; onFileClick?: (path: string) => void }) {
   const look = 'bg-fill-3 mx-px inline-flex items-center gap-1 rounded-xs px-1 align-baseline font-medium';
-  const icon = badge.iconDataUrl && !remoteHostOf(badge.iconDataUrl) && (
-    <img src={badge.iconDataUrl} alt="" className="size-3" />
-  );
+  const icon = <BadgeIcon icon={badge.iconDataUrl} />;
   const { filePath } = badge;
   if (!filePath || !onFileClick) {
     return (

@@ -10,11 +10,12 @@ const POPUPS = [
   '[data-slot="dropdown-menu-content"]',
   '[data-slot="context-menu-content"]',
   '[data-slot="popover-content"]',
-  '[data-slot="select-content"]',
+  // A select's list stays in the page after it has closed.
+  '[data-slot="select-content"][data-open]',
   '[data-inline-menu]',
   '[data-overlay-open="true"]',
 ];
-/** A toast has the role of a dialog, and a closed select keeps its list in the page. */
+/** Toasts and layers may have the role of a dialog too. */
 const NO_POPUP = '[data-slot="toast"], [data-closed], [data-layer], [data-ca-island-dialog]';
 const OPEN_ISLAND = '[data-ca-island-dialog="true"][data-state="open"]';
 

@@ -33,16 +33,15 @@ function fitToContainer(root: Element): void {
 /** Markup that may stand in the page itself. Icons come from other people, and the page holds the whole client API. */
 export async function sanitizeSvgForInline(svg: string): Promise<string | undefined> {
   const { default: purifier } = await import('dompurify');
-  const root = purifier
-    .sanitize(svg, {
-      USE_PROFILES: { svg: true },
-      FORBID_TAGS: ['style', 'a', 'image'],
-      // The page's own classes could spread an icon over the whole window.
-      FORBID_ATTR: ['style', 'class'],
-      ALLOW_DATA_ATTR: false,
-      RETURN_DOM_FRAGMENT: true,
-    })
-    .querySelector('svg');
+  const fragment = purifier.sanitize(svg, {
+    USE_PROFILES: { svg: true },
+    FORBID_TAGS: ['style', 'a', 'image'],
+    // The page's own classes could spread an icon over the whole window.
+    FORBID_ATTR: ['style', 'class'],
+    ALLOW_DATA_ATTR: false,
+    RETURN_DOM_FRAGMENT: true,
+  });
+  const root = fragment?.querySelector('svg');
   if (!root) return undefined;
   for (const element of [root, ...root.querySelectorAll('*')]) {
     const loading = [...element.attributes].filter(({ value }) => LOADS_SOMETHING.test(value));

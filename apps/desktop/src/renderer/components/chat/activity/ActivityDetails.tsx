@@ -1,5 +1,13 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
-import { CodeBlock, ForeignBlock, getLanguageFromPath, Markdown, setbackOf, toVisiblePieces, type ActivityItem } from '@velto/ui';
+import {
+  CodeBlock,
+  ForeignBlock,
+  getLanguageFromPath,
+  Markdown,
+  setbackOf,
+  toVisiblePieces,
+  type ActivityItem,
+} from '@velto/ui';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 
