@@ -5,8 +5,10 @@ import { join } from 'node:path';
 import { ensureBrowser } from './lib/browser.mjs';
 import { ensurePackages, projectEnv, root } from './lib/packages.mjs';
 import { ensurePages } from './lib/pages.mjs';
+import { ensureSandbox } from './lib/sandbox.mjs';
 
 ensurePackages();
+ensureSandbox();
 const env = projectEnv({ VELTO_BROWSER: ensureBrowser() });
 const total = { passed: 0, failed: 0, skipped: 0 };
 

@@ -1,11 +1,15 @@
 import { z, type ZodObject } from 'zod';
 import { handleAskUser, handleSubmitPlan } from './handlers/plans-and-questions.ts';
 import { handleSendDeveloperFeedback, handleUpdatePreferences } from './handlers/preferences.ts';
+import { handleRenderTemplate } from './handlers/render-template.ts';
+import { handleScriptSandbox } from './handlers/script-sandbox.ts';
 import * as self from './handlers/self-management.ts';
-import { errorResponse } from './response.ts';
+import { handleTransformData } from './handlers/transform-data.ts';
+import { handleConfigValidate, handleMermaidValidate, handleSkillValidate } from './handlers/validate.ts';
+import { errorResponse, type ToolResult } from './response.ts';
 import { TOOL_DESCRIPTIONS, type SessionToolName } from './tool-descriptions.ts';
 import * as schemas from './tool-schemas.ts';
-import type { ToolHandler } from './types.ts';
+import type { SessionToolContext, ToolHandler } from './types.ts';
 
 export { TOOL_DESCRIPTIONS, type SessionToolName } from './tool-descriptions.ts';
 
@@ -28,8 +32,10 @@ const allow: Traits = { safeMode: 'allow' };
 const read: Traits = { safeMode: 'allow', readOnly: true };
 const block: Traits = { safeMode: 'block' };
 
+type HandlerOf<Schema extends ZodObject> = (context: SessionToolContext, args: z.output<Schema>) => Promise<ToolResult>;
+
 /** Not every backend checks what its model sends, and a handler would read a wrong value as a missing one. */
-function withCheckedArguments(name: SessionToolName, schema: ZodObject, handler: ToolHandler): ToolHandler {
+function withCheckedArguments<Schema extends ZodObject>(name: SessionToolName, schema: Schema, handler: HandlerOf<Schema>): ToolHandler {
   return async (context, args) => {
     const checked = schema.safeParse(args);
     if (checked.success) return handler(context, checked.data);
@@ -37,11 +43,11 @@ function withCheckedArguments(name: SessionToolName, schema: ZodObject, handler:
   };
 }
 
-const tool = (
+const tool = <Schema extends ZodObject>(
   name: SessionToolName,
-  inputSchema: ZodObject,
+  inputSchema: Schema,
   traits: Traits,
-  handler?: ToolHandler,
+  handler?: HandlerOf<NoInfer<Schema>>,
 ): SessionToolDef => ({
   name,
   description: TOOL_DESCRIPTIONS[name],
@@ -59,9 +65,9 @@ const backendTool = (name: SessionToolName, inputSchema: ZodObject, traits: Trai
 export const SESSION_TOOL_DEFS: readonly SessionToolDef[] = [
   tool('SubmitPlan', schemas.SubmitPlanSchema, allow, handleSubmitPlan),
   tool('AskUser', schemas.AskUserSchema, allow, handleAskUser),
-  tool('config_validate', schemas.ConfigValidateSchema, read),
-  tool('skill_validate', schemas.SkillValidateSchema, read),
-  tool('mermaid_validate', schemas.MermaidValidateSchema, read),
+  tool('config_validate', schemas.ConfigValidateSchema, read, handleConfigValidate),
+  tool('skill_validate', schemas.SkillValidateSchema, read, handleSkillValidate),
+  tool('mermaid_validate', schemas.MermaidValidateSchema, read, handleMermaidValidate),
   tool('source_test', schemas.SourceTestSchema, allow),
   tool('source_oauth_trigger', schemas.SourceOAuthTriggerSchema, block),
   tool('source_google_oauth_trigger', schemas.SourceOAuthTriggerSchema, block),
@@ -69,9 +75,9 @@ export const SESSION_TOOL_DEFS: readonly SessionToolDef[] = [
   tool('source_microsoft_oauth_trigger', schemas.SourceOAuthTriggerSchema, block),
   tool('source_credential_prompt', schemas.CredentialPromptSchema, block),
   tool('update_user_preferences', schemas.UpdatePreferencesSchema, block, handleUpdatePreferences),
-  tool('transform_data', schemas.TransformDataSchema, allow),
-  tool('script_sandbox', schemas.ScriptSandboxSchema, allow),
-  tool('render_template', schemas.RenderTemplateSchema, allow),
+  tool('transform_data', schemas.TransformDataSchema, allow, handleTransformData),
+  tool('script_sandbox', schemas.ScriptSandboxSchema, allow, handleScriptSandbox),
+  tool('render_template', schemas.RenderTemplateSchema, allow, handleRenderTemplate),
   tool('send_developer_feedback', schemas.SendDeveloperFeedbackSchema, allow, handleSendDeveloperFeedback),
   backendTool('call_llm', schemas.CallLlmSchema, read),
   backendTool('spawn_session', schemas.SpawnSessionSchema, block),

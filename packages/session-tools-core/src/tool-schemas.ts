@@ -70,9 +70,9 @@ export const TransformDataSchema = z.object({
 export const ScriptSandboxSchema = z.object({
   language,
   script: text,
-  inputFiles: texts.optional().describe('Files that the script may read'),
+  inputFiles: texts.optional().describe('Files of the session folder; the script gets their paths as its arguments'),
   stdin: text.optional(),
-  timeoutMs: z.number().int().positive().optional(),
+  timeoutMs: z.number().optional().describe('5000 by default, at most 15000'),
 });
 
 export const RenderTemplateSchema = z.object({
@@ -83,20 +83,43 @@ export const RenderTemplateSchema = z.object({
 
 export const SendDeveloperFeedbackSchema = z.object({ message: text.describe('What is wrong or missing, and where') });
 
+const MAX_ATTACHMENTS = 20;
+const lineNumber = z.number().int().min(1).optional();
+
+const LlmAttachmentSchema = z.union([
+  text.describe('Simple file path'),
+  z
+    .object({
+      path: text.describe('File path'),
+      startLine: lineNumber.describe('First line to include (1-indexed)'),
+      endLine: lineNumber.describe('Last line to include (1-indexed)'),
+    })
+    .describe('File path with optional line range for large files'),
+]);
+
 export const CallLlmSchema = z.object({
-  prompt: text.min(1),
+  prompt: text.min(1, 'Prompt cannot be empty').describe('Instructions for the LLM'),
   attachments: z
-    .array(z.union([text, z.object({ path: text, startLine: z.number().optional(), endLine: z.number().optional() })]))
-    .max(20)
-    .optional(),
-  model: text.optional(),
-  systemPrompt: text.optional(),
-  maxTokens: z.number().int().min(1).max(64_000).optional(),
-  temperature: z.number().min(0).max(1).optional(),
-  outputFormat: z.enum(['summary', 'classification', 'extraction', 'analysis', 'comparison', 'validation']).optional(),
+    .array(LlmAttachmentSchema)
+    .max(MAX_ATTACHMENTS)
+    .optional()
+    .describe(
+      `File paths on disk (max ${MAX_ATTACHMENTS}). NOT for inline text — put text in prompt instead. ` +
+        'Use {path, startLine, endLine} for large files.',
+    ),
+  model: text.optional().describe('Model ID or short name (e.g., "haiku", "sonnet"). Defaults to a fast model.'),
+  systemPrompt: text.optional().describe('Optional system prompt'),
+  maxTokens: z.number().int().min(1).max(64_000).optional().describe('Max output tokens (1-64000). Defaults to 4096'),
+  temperature: z.number().min(0).max(1).optional().describe('Sampling temperature 0-1'),
+  outputFormat: z
+    .enum(['summary', 'classification', 'extraction', 'analysis', 'comparison', 'validation'])
+    .optional()
+    .describe('Predefined output format'),
   outputSchema: z
     .object({ type: z.literal('object'), properties: z.record(text, z.unknown()), required: texts.optional() })
-    .optional(),
+    .describe('JSON Schema for structured output')
+    .optional()
+    .describe('Custom JSON Schema for structured output'),
 });
 
 export const SpawnSessionSchema = z.object({

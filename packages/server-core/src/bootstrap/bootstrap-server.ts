@@ -91,6 +91,8 @@ export async function bootstrapServer<Manager extends object>(
   const platform = options.platformFactory?.() ?? createHeadlessPlatform({ appVersion: options.serverVersion });
   const { logger } = platform;
   setBundledAssetsRoot(options.bundledAssetsRoot ?? process.env.VELTO_BUNDLED_ASSETS_ROOT ?? process.cwd());
+  // Agents' scripts would otherwise run on whatever old Node is on the path.
+  process.env.VELTO_NODE ||= process.execPath;
   if (warning) logger.warn(`[bootstrap] ${warning}`);
   options.applyPlatformToSubsystems?.(platform);
   const host = options.rpcHost ?? process.env.VELTO_RPC_HOST ?? '127.0.0.1';

@@ -79,6 +79,16 @@ function answer(request: RecordedRequest): ScriptedTurn {
       tools: [{ name: 'mcp__session__AskUser', input: { question: 'Red or blue?', options: ['red', 'blue'] } }],
     };
   }
+  if (last.includes('use your tools')) {
+    const script = `require('fs').writeFileSync(process.argv.at(-1), '[]')`;
+    const transform = { language: 'node', script, inputFiles: [], outputFile: 'rows.json' };
+    return {
+      tools: [
+        { name: 'mcp__session__call_llm', input: { prompt: 'Name this' } },
+        { name: 'mcp__session__transform_data', input: transform },
+      ],
+    };
+  }
   if (last.includes('slowly')) return { text: 'word '.repeat(400), pieceSize: 5, pace: 20 };
   return { text: 'Done.' };
 }
@@ -142,6 +152,16 @@ describe('from a typed message to an answer', { timeout: 60_000 }, () => {
     expect(await answerRequest('allowed.txt', true, false)).toBe(true);
     const tools = (await window.messages(id)).filter(({ role }) => role === 'tool');
     expect(tools.map(({ toolStatus }) => toolStatus)).toEqual(['error', 'completed']);
+  });
+
+  it('lets the agent ask a second model and transform data', async () => {
+    const { id } = await newSession({ permissionMode: 'ask' });
+    await window.ask(id, 'use your tools');
+    const tools = (await window.messages(id)).filter(({ role }) => role === 'tool');
+    expect(tools.map(({ toolResult }) => toolResult)).toEqual([
+      expect.stringContaining('A title'),
+      expect.stringMatching(/Output written to: .*rows\.json.*source: env/s),
+    ]);
   });
 
   it('changes files unasked in Execute mode and never in Explore mode', async () => {

@@ -37,6 +37,7 @@ import {
 } from './conversation/session-titles.ts';
 import { resolveMentions, type SkillMentionResolution } from './conversation/skill-mentions.ts';
 import { SourceManager } from './managers/source-manager.ts';
+import { buildCallLlmRequest } from './session-tools/call-llm/request.ts';
 import { UsageTracker } from './conversation/usage-tracker.ts';
 
 /**
@@ -331,6 +332,12 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     } catch (error) {
       this.debug(`A host callback failed: ${messageOf(error)}`);
     }
+  }
+
+  async preExecuteCallLlm(input: Record<string, unknown>): Promise<LLMQueryResult> {
+    const { backendName, sessionPath } = this;
+    const validateModel = this.validateCallLlmModel?.bind(this);
+    return this.queryLlm(await buildCallLlmRequest(input, { backendName, sessionPath, validateModel }));
   }
 
   async preExecuteSpawnSession(input: Record<string, unknown>): Promise<SpawnSessionResult | SpawnSessionHelp> {

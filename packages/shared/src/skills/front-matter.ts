@@ -1,14 +1,12 @@
+import { FRONT_MATTER_BLOCK, splitFrontMatter, yaml } from '@velto/session-tools-core/front-matter';
 import { isRecord } from '../utils/is-record.ts';
-import { lazyModule } from '../utils/lazy-module.ts';
 
-const yaml = lazyModule<typeof import('yaml')>('yaml');
+export { splitFrontMatter };
 
 export interface FrontMatter {
   data: Record<string, unknown>;
   body: string;
 }
-
-const BLOCK = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 
 /** The YAML block between two lines of "---" at the top of a text; undefined when there is none that can be read. */
 export function parseFrontMatter(text: string): FrontMatter | undefined {
@@ -20,19 +18,13 @@ export function parseFrontMatter(text: string): FrontMatter | undefined {
   }
 }
 
-/** The block's value, undefined without a block, and the text below it. Throws for a block that is no YAML. */
-export function splitFrontMatter(text: string): { data: unknown; body: string } {
-  const block = BLOCK.exec(text);
-  return block ? { data: yaml().parse(block[1]!), body: text.slice(block[0].length) } : { data: undefined, body: text };
-}
-
 export function formatFrontMatter(data: object, body: string): string {
   return `---\n${yaml().stringify(data, { lineWidth: 0 })}---\n${body}`;
 }
 
 /** Sets one key; everything else, comments included, stays as its author wrote it. */
 export function setFrontMatterField(text: string, key: string, value: unknown): string {
-  const block = BLOCK.exec(text);
+  const block = FRONT_MATTER_BLOCK.exec(text);
   if (!block) throw new Error('The text has no header block');
   const document = yaml().parseDocument(block[1]!);
   if (document.errors.length > 0) throw document.errors[0]!;

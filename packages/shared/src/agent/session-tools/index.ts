@@ -8,8 +8,9 @@ import {
   sessionToolsCache,
   setLastPlanFilePath,
 } from '../session-callback-registry.ts';
+import { createLLMTool } from './call-llm/tool.ts';
 import { attachSessionSelfManagementBindings, createClaudeContext } from './context.ts';
-import { getOfferedSessionTools, isSessionToolOffered } from './offered.ts';
+import { getOfferedSessionTools } from './offered.ts';
 import { createSpawnSessionTool } from './spawn-session.ts';
 
 export { attachSessionSelfManagementBindings, createClaudeContext } from './context.ts';
@@ -52,12 +53,29 @@ function toSdkTool({ name, description, inputSchema, readOnly, handler }: Sessio
   return [tool(name, CLAUDE_TOOL_DESCRIPTIONS[name] ?? description, inputSchema.shape, run, extras)];
 }
 
+/** The tools without a handler, as this backend brings them. */
+const BACKEND_TOOLS: Readonly<Record<string, (context: SessionToolContext) => unknown>> = {
+  call_llm: ({ sessionId, sessionPath }) =>
+    createLLMTool({ sessionPath, getQueryFn: () => getSessionScopedToolCallbacks(sessionId)?.queryFn }),
+  spawn_session: ({ sessionId }) => createSpawnSessionTool(sessionId),
+};
+
+/** A prompt would name a tool that the agent doesn't get. */
+function assertClaudeBackendSessionToolParity(backendTools: string[]): void {
+  const missing = backendTools.filter((name) => !BACKEND_TOOLS[name]);
+  if (missing.length === 0) return;
+  throw new Error(`Claude session tools missing backend adapter implementations: ${missing.join(', ')}`);
+}
+
 function buildTools(sessionId: string, workspacePath: string, profile?: string): SdkTool[] {
   const context = createContext(sessionId, workspacePath);
-  const tools = getOfferedSessionTools(profile).flatMap((definition) => toSdkTool(definition, context));
-  if (isSessionToolOffered('spawn_session', profile))
-    tools.push(createSpawnSessionTool(sessionId) as unknown as SdkTool);
-  return tools;
+  const offered = getOfferedSessionTools(profile);
+  const backendTools = offered.filter(({ executionMode }) => executionMode === 'backend').map(({ name }) => name);
+  assertClaudeBackendSessionToolParity(backendTools);
+  return [
+    ...offered.flatMap((definition) => toSdkTool(definition, context)),
+    ...backendTools.map((name) => BACKEND_TOOLS[name]!(context) as SdkTool),
+  ];
 }
 
 /** The server, named "session", that offers an agent the tools of its session. Its tools are built once. */

@@ -3,6 +3,7 @@ import { FEATURE_FLAGS } from '../../feature-flags.ts';
 
 /** The tools without a handler that the backends bring themselves, and when they do. */
 const BROUGHT_BY_BACKENDS: Partial<Record<SessionToolName, () => boolean>> = {
+  call_llm: () => true,
   spawn_session: () => true,
 };
 

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { isAbsolute, join, relative, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import {
   isGitName,
   isPathWithinDirectoryForCreation,
@@ -16,11 +16,6 @@ export function expandHome(path: string): string {
 const foldCase = (path: string) => (process.platform === 'win32' ? path.toLowerCase() : path);
 
 export const normalizeForComparison = (path: string): string => foldCase(normalizePath(resolve(path)));
-
-export function isWithin(base: string, target: string): boolean {
-  const path = relative(normalizeForComparison(base), normalizeForComparison(target));
-  return path === '' || (path !== '..' && !/^\.\.[\\/]/.test(path) && !isAbsolute(path));
-}
 
 /** Looks at where the paths really lead: a link inside the folder may point out of it. */
 export function isPathWithinDirectory(targetPath: string, baseDir: string): boolean {

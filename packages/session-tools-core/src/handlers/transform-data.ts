@@ -1,0 +1,97 @@
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { resolve } from 'node:path';
+import { errorResponse, errorText, successResponse, type ToolResult } from '../response.ts';
+import { applyFilesystemIsolation } from '../runtime/filesystem-isolation.ts';
+import { isPathWithinDirectoryForCreation } from '../runtime/path-security.ts';
+import { resolveScriptRuntime } from '../runtime/resolve-script-runtime.ts';
+import type { ChildOutcome, CommandLine } from '../runtime/run-child.ts';
+import { findInputProblem, runScript, withScriptFile, type Script } from '../runtime/script-run.ts';
+import { guardSession, type SessionGuard } from '../runtime/session-guard.ts';
+import type { SessionToolContext } from '../types.ts';
+
+const TRANSFORM_DATA_TIMEOUT_MS = 30_000;
+const MAX_FAILURE_CHARS = 2000;
+const MAX_STDOUT_CHARS = 500;
+
+export type TransformContext = Pick<SessionToolContext, 'sessionId' | 'sessionPath' | 'dataPath' | 'getSessionInfo'> & {
+  skillsPath?: string;
+};
+
+export interface TransformArguments extends Script {
+  inputFiles: string[];
+  outputFile: string;
+}
+
+/** Nobody is asked before this tool runs, so it is free only where everything is. Undefined when it must not run. */
+async function confine(
+  line: CommandLine,
+  { sessionPath, dataPath, getSessionInfo }: TransformContext,
+): Promise<{ line: CommandLine; guard?: SessionGuard } | undefined> {
+  const mode = getSessionInfo?.()?.permissionMode;
+  if (mode === 'allow-all') return { line };
+  const guard = await guardSession(sessionPath, dataPath);
+  const isolated = applyFilesystemIsolation(line.command, line.args, sessionPath, guard);
+  if (isolated.status === 'enforced') return { line: isolated, guard };
+  return mode === 'ask' ? { line } : undefined;
+}
+
+function describeFailure({ exitCode, timedOut, stdout, stderr }: ChildOutcome): string {
+  const reason = timedOut
+    ? `Script timed out after ${TRANSFORM_DATA_TIMEOUT_MS / 1000}s and was killed`
+    : stderr || stdout || 'Script exited with non-zero code';
+  return `Script failed (exit code ${exitCode}):\n${reason}`;
+}
+
+async function run(context: TransformContext, args: TransformArguments, scriptFile: string): Promise<ToolResult> {
+  const { sessionPath, dataPath } = context;
+  const { language, inputFiles, outputFile } = args;
+  const output = resolve(dataPath, outputFile);
+  const { command, argsPrefix, source } = resolveScriptRuntime(language);
+  const words = [...argsPrefix, scriptFile, ...inputFiles.map((file) => resolve(sessionPath, file)), output];
+  const confined = await confine({ command, args: words }, context);
+  if (!confined) {
+    return errorResponse(
+      'transform_data requires filesystem isolation in Explore mode, but no supported isolation backend is available ' +
+        'on this platform/runtime. It runs in the other permission modes.',
+    );
+  }
+
+  const limits = { timeoutMs: TRANSFORM_DATA_TIMEOUT_MS, maxOutputChars: MAX_FAILURE_CHARS };
+  const outcome = await runScript(confined.line, { language, dataPath, guard: confined.guard, ...limits });
+  const withNotes = (...lines: string[]) => [...lines, ...outcome.notes].join('\n');
+  if (outcome.exitCode !== 0) return errorResponse(withNotes(describeFailure(outcome)));
+  const stdout = outcome.stdout.slice(0, MAX_STDOUT_CHARS);
+  if (!existsSync(output)) {
+    return errorResponse(
+      withNotes(`Script completed but output file was not created: ${outputFile}`, '', `Stdout: ${stdout}`),
+    );
+  }
+  return successResponse(
+    withNotes(
+      `Output written to: ${output}`,
+      `Runtime: ${command} (source: ${source})`,
+      'Use this absolute path as the "src" value in your datatable, spreadsheet, html-preview, pdf-preview, or image-preview block.',
+      ...(stdout.trim() ? ['Stdout:', stdout] : []),
+    ),
+  );
+}
+
+/** Runs a script that turns input files into one file in the session's data folder. */
+export async function handleTransformData(context: TransformContext, args: TransformArguments): Promise<ToolResult> {
+  const { sessionId, sessionPath, dataPath, skillsPath } = context;
+  if (!sessionPath || !dataPath) return errorResponse('transform_data requires sessionPath and dataPath in context.');
+  // First, since nothing lies inside a folder that isn't there.
+  await mkdir(dataPath, { recursive: true });
+  if (!isPathWithinDirectoryForCreation(resolve(dataPath, args.outputFile), dataPath)) {
+    return errorResponse(`outputFile must be within the session data directory. Got: ${args.outputFile}`);
+  }
+  const folders = skillsPath ? [sessionPath, skillsPath] : [sessionPath];
+  const problem = findInputProblem(args.inputFiles, sessionPath, { folders, name: 'session or skills' });
+  if (problem) return errorResponse(problem);
+
+  return withScriptFile(args, tmpdir(), `velto-transform-${sessionId}`, (file) =>
+    run(context, args, file).catch((error) => errorResponse(`Error running script: ${errorText(error)}`)),
+  );
+}

@@ -1,0 +1,78 @@
+import { canRun, notIsolated, type IsolationResult } from './isolation.ts';
+import { realpathIfExists } from './path-security.ts';
+import { buildSocketFilter } from './socket-filter.ts';
+
+export interface FilesystemIsolationOptions {
+  includeNetworkDeny?: boolean;
+  /** The only folders that take writes; the whole session folder when left out. */
+  writable?: string[];
+  /** Places inside those that don't. */
+  readOnly?: string[];
+}
+
+const escapeSandboxPath = (path: string) => `"${realpathIfExists(path).replace(/["\\]/g, '\\$&')}"`;
+
+export function buildDarwinSandboxProfile(sessionDir: string, options: FilesystemIsolationOptions = {}): string {
+  const { includeNetworkDeny, writable, readOnly = [] } = options;
+  return [
+    '(version 1) (deny default) (allow process*) (allow sysctl-read) (allow file-read*) (deny file-write*)',
+    ...(writable ?? [sessionDir]).map((path) => `(allow file-write* (subpath ${escapeSandboxPath(path)}))`),
+    ...(writable ?? []).map((path) => `(deny file-write-unlink (literal ${escapeSandboxPath(path)}))`),
+    ...readOnly.map((path) => `(deny file-write* (subpath ${escapeSandboxPath(path)}))`),
+    ...(includeNetworkDeny ? ['(deny network*)'] : []),
+  ].join(' ');
+}
+
+type Wrapper = Pick<IsolationResult, 'backend' | 'args' | 'descriptorInput'>;
+type MakeWrapper = (sessionDir: string, options: FilesystemIsolationOptions) => Wrapper | undefined;
+
+const sandboxExec: MakeWrapper = (sessionDir, options) => {
+  if (!canRun('sandbox-exec', ['-p', '(version 1) (allow default)', '/usr/bin/true'])) return undefined;
+  return { backend: 'sandbox-exec', args: ['-p', buildDarwinSandboxProfile(sessionDir, options)] };
+};
+
+const bind = (flag: string, paths: string[]) => paths.map(realpathIfExists).flatMap((path) => [flag, path, path]);
+
+const bubblewrap: MakeWrapper = (sessionDir, { includeNetworkDeny, writable = [sessionDir], readOnly = [] }) => {
+  const walls = [
+    // With process ids of its own, everything inside ends with the wrapper.
+    ...['--die-with-parent', '--unshare-pid', '--unshare-ipc'],
+    ...(includeNetworkDeny ? ['--unshare-net'] : []),
+    // Root could otherwise mount the file system writable again.
+    ...['--cap-drop', 'ALL'],
+    ...['--ro-bind', '/', '/', '--proc', '/proc', '--dev', '/dev'],
+  ];
+  if (!canRun('bwrap', [...walls, '--', 'true'])) return undefined;
+  const descriptorInput = buildSocketFilter(includeNetworkDeny ? 'all' : 'local');
+  const filter = descriptorInput ? ['--seccomp', '3'] : [];
+  const args = [...walls, ...bind('--bind', writable), ...bind('--ro-bind', readOnly), ...filter, '--'];
+  return { backend: 'bwrap', args, descriptorInput };
+};
+
+/** Takes the network rule itself: a firejail inside another starts its program without any isolation. */
+const firejail: MakeWrapper = (sessionDir, { includeNetworkDeny }) => {
+  const walls = ['--quiet', ...(includeNetworkDeny ? ['--net=none'] : [])];
+  if (!canRun('firejail', [...walls, '--', 'true'])) return undefined;
+  const root = realpathIfExists(sessionDir);
+  return { backend: 'firejail', args: [...walls, `--private=${root}`, `--whitelist=${root}`, '--'] };
+};
+
+const WRAPPERS: Partial<Record<NodeJS.Platform, MakeWrapper[]>> = {
+  darwin: [sandboxExec],
+  linux: [bubblewrap, firejail],
+};
+
+/** Wraps a command line so that its program can write only in the session folder. */
+export function applyFilesystemIsolation(
+  command: string,
+  args: string[],
+  sessionDir: string,
+  options: FilesystemIsolationOptions = {},
+): IsolationResult {
+  for (const make of WRAPPERS[process.platform] ?? []) {
+    const wrapper = make(sessionDir, options);
+    if (!wrapper) continue;
+    return { ...wrapper, status: 'enforced', command: wrapper.backend, args: [...wrapper.args, command, ...args] };
+  }
+  return notIsolated(command, args);
+}

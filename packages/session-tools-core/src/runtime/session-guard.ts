@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto';
+import type { Dirent } from 'node:fs';
+import { access, chmod, constants, lstat, readdir, rename } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { isGitName } from './path-security.ts';
+
+export interface SessionGuard {
+  writable: string[];
+  readOnly: string[];
+  /** To be called when the script has ended. Gives a note for each thing that it had to undo. */
+  release(): Promise<string[]>;
+}
+
+interface GitEntry {
+  path: string;
+  inode: bigint;
+  isLink: boolean;
+}
+
+/** A script can close a folder to hide a repository from us. One that stays closed must not end the search. */
+async function list(folder: string): Promise<Dirent[]> {
+  try {
+    await access(folder, constants.R_OK | constants.X_OK).catch(() => chmod(folder, 0o700));
+    return await readdir(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
+
+async function findGitEntries(folders: string[]): Promise<GitEntry[]> {
+  const found: GitEntry[] = [];
+  const waiting = [...folders];
+  for (const folder of waiting) {
+    for (const entry of await list(folder)) {
+      const path = join(folder, entry.name);
+      if (isGitName(entry.name)) {
+        const status = await lstat(path, { bigint: true }).catch(() => undefined);
+        if (status) found.push({ path, inode: status.ino, isLink: status.isSymbolicLink() });
+      } else if (entry.isDirectory()) waiting.push(path);
+    }
+  }
+  return found;
+}
+
+async function disarm(path: string): Promise<string> {
+  const folder = dirname(path);
+  const harmless = join(folder, `disabled-git-${randomUUID().slice(0, 8)}`);
+  await rename(path, harmless).catch(() => chmod(folder, 0o700).then(() => rename(path, harmless)));
+  return `Scripts may not create git settings: ${path} was renamed to ${harmless}.`;
+}
+
+/**
+ * The top of a session folder holds the transcript with the permission mode, and the folders that Explore may write
+ * to, which a script could swap for links. So only what lies inside those folders is the script's.
+ */
+async function writableFolders(sessionPath: string, dataPath: string): Promise<string[]> {
+  if (resolve(sessionPath) === resolve(dataPath)) return [dataPath];
+  const entries = await readdir(sessionPath, { withFileTypes: true });
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(sessionPath, name));
+}
+
+/**
+ * Where a script that nobody was asked about may write. Never in ".git": whoever writes a repository's settings chooses
+ * the programs that a later `git status` runs outside the sandbox.
+ */
+export async function guardSession(sessionPath: string, dataPath: string): Promise<SessionGuard> {
+  const writable = await writableFolders(sessionPath, dataPath);
+  const before = await findGitEntries(writable);
+  const isNew = ({ inode }: GitEntry) => !before.some((known) => known.inode === inode);
+  return {
+    writable,
+    readOnly: before.filter(({ isLink }) => !isLink).map(({ path }) => path),
+    async release() {
+      const made = (await findGitEntries(writable)).filter(isNew);
+      return Promise.all(made.map(({ path }) => disarm(path)));
+    },
+  };
+}

@@ -1,0 +1,52 @@
+const MACHINES: Partial<Record<string, { id: number; socketCall: number }>> = {
+  x64: { id: 0xc000003e, socketCall: 41 },
+  arm64: { id: 0xc00000b7, socketCall: 198 },
+};
+/** Its queues open sockets without the system call. */
+const IO_URING_SETUP_CALL = 425;
+/** From here on stand the same calls once more, for programs with 32-bit pointers. */
+const FIRST_X32_CALL = 0x40000000;
+const AF_UNIX = 1;
+
+const OFFSET = { call: 0, machine: 4, firstArgument: 16 };
+const ALLOW = 0x7fff0000;
+const FAIL_WITH_EPERM = 0x00050001;
+
+type Instruction = [code: number, skipIfTrue: number, skipIfFalse: number, value: number];
+
+const load = (offset: number): Instruction => [0x20, 0, 0, offset];
+const answer = (verdict: number): Instruction => [0x06, 0, 0, verdict];
+const ifEqual = (value: number, verdict: number): Instruction[] => [[0x15, 0, 1, value], answer(verdict)];
+const unlessEqual = (value: number, verdict: number): Instruction[] => [[0x15, 1, 0, value], answer(verdict)];
+const ifAtLeast = (value: number, verdict: number): Instruction[] => [[0x35, 0, 1, value], answer(verdict)];
+
+function encode([code, skipIfTrue, skipIfFalse, value]: Instruction): Buffer {
+  const bytes = Buffer.alloc(8);
+  bytes.writeUInt16LE(code, 0);
+  bytes.writeUInt8(skipIfTrue, 2);
+  bytes.writeUInt8(skipIfFalse, 3);
+  bytes.writeUInt32LE(value, 4);
+  return bytes;
+}
+
+/**
+ * A seccomp program that refuses to open sockets. Neither a read-only file system nor a network of its own keeps a
+ * script from the sockets that are files, and behind those wait the desktop's bus and other services that run any
+ * command for it. Undefined on a processor that we have no numbers for.
+ */
+export function buildSocketFilter(refused: 'all' | 'local'): Uint8Array | undefined {
+  const machine = MACHINES[process.arch];
+  if (!machine) return undefined;
+  const program = [
+    load(OFFSET.machine),
+    ...unlessEqual(machine.id, FAIL_WITH_EPERM),
+    load(OFFSET.call),
+    ...ifAtLeast(FIRST_X32_CALL, FAIL_WITH_EPERM),
+    ...ifEqual(IO_URING_SETUP_CALL, FAIL_WITH_EPERM),
+    ...unlessEqual(machine.socketCall, ALLOW),
+    load(OFFSET.firstArgument),
+    ...ifEqual(AF_UNIX, FAIL_WITH_EPERM),
+    answer(refused === 'all' ? FAIL_WITH_EPERM : ALLOW),
+  ];
+  return Buffer.concat(program.map(encode));
+}
