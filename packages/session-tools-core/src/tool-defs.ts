@@ -35,7 +35,11 @@ const block: Traits = { safeMode: 'block' };
 type HandlerOf<Schema extends ZodObject> = (context: SessionToolContext, args: z.output<Schema>) => Promise<ToolResult>;
 
 /** Not every backend checks what its model sends, and a handler would read a wrong value as a missing one. */
-function withCheckedArguments<Schema extends ZodObject>(name: SessionToolName, schema: Schema, handler: HandlerOf<Schema>): ToolHandler {
+function withCheckedArguments<Schema extends ZodObject>(
+  name: SessionToolName,
+  schema: Schema,
+  handler: HandlerOf<Schema>,
+): ToolHandler {
   return async (context, args) => {
     const checked = schema.safeParse(args);
     if (checked.success) return handler(context, checked.data);

@@ -20,22 +20,22 @@ export const TOOL_DESCRIPTIONS = {
   transform_data:
     'Run a script that turns files of the session into a new file in its data folder, such as a table for a chart. ' +
     'Use it for data that is too large to read.',
-  script_sandbox: 
-'Run a short script for calculations and parsing, and get what it prints. It has no network, starts in the ' +
-"session's data folder and can write only in the session's folders.",
+  script_sandbox:
+    'Run a short script for calculations and parsing, and get what it prints. It has no network, starts in the ' +
+    "session's data folder and can write only in the session's folders.",
   render_template: "Render a source's HTML template with data.",
   send_developer_feedback: 'Tell the developers of this application about a fault or a missing feature.',
   call_llm: [
-'Invoke a secondary LLM for focused subtasks. Use for:',
-'- Cost optimization: use a smaller model for simple tasks (summarization, classification)',
-'- Structured output: JSON schema compliance via native backend support',
-'- Parallel processing: call multiple times in one message - all run simultaneously',
-'- Context isolation: process content without polluting main context',
-'',
-"Put text/content directly in the 'prompt' parameter. Do NOT pass inline text via attachments.",
-"Only use 'attachments' for existing file paths on disk - the tool loads file content automatically.",
-'For large files (>2000 lines), use {path, startLine, endLine} to select a portion.',
-].join('\n'),
+    'Invoke a secondary LLM for focused subtasks. Use for:',
+    '- Cost optimization: use a smaller model for simple tasks (summarization, classification)',
+    '- Structured output: JSON schema compliance via native backend support',
+    '- Parallel processing: call multiple times in one message - all run simultaneously',
+    '- Context isolation: process content without polluting main context',
+    '',
+    "Put text/content directly in the 'prompt' parameter. Do NOT pass inline text via attachments.",
+    "Only use 'attachments' for existing file paths on disk - the tool loads file content automatically.",
+    'For large files (>2000 lines), use {path, startLine, endLine} to select a portion.',
+  ].join('\n'),
   spawn_session: [
     'Create a new session that runs independently with its own prompt, connection, model, and sources.',
     'Use this to delegate tasks to parallel sessions — research, analysis, drafts, or any work that benefits from separate context.',

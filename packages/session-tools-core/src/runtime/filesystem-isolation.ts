@@ -36,12 +36,12 @@ const bind = (flag: string, paths: string[]) => paths.map(realpathIfExists).flat
 const bubblewrap: MakeWrapper = (sessionDir, { includeNetworkDeny, writable = [sessionDir], readOnly = [] }) => {
   const walls = [
     // With process ids of its own, everything inside ends with the wrapper.
-    ...['--die-with-parent', '--unshare-pid', '--unshare-ipc'],
-    ...(includeNetworkDeny ? ['--unshare-net'] : []),
+    ['--die-with-parent', '--unshare-pid', '--unshare-ipc'],
+    includeNetworkDeny ? ['--unshare-net'] : [],
     // Root could otherwise mount the file system writable again.
-    ...['--cap-drop', 'ALL'],
-    ...['--ro-bind', '/', '/', '--proc', '/proc', '--dev', '/dev'],
-  ];
+    ['--cap-drop', 'ALL'],
+    ['--ro-bind', '/', '/', '--proc', '/proc', '--dev', '/dev'],
+  ].flat();
   if (!canRun('bwrap', [...walls, '--', 'true'])) return undefined;
   const descriptorInput = buildSocketFilter(includeNetworkDeny ? 'all' : 'local');
   const filter = descriptorInput ? ['--seccomp', '3'] : [];

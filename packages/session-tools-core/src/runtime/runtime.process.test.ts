@@ -9,7 +9,8 @@ import { runChild } from './run-child.ts';
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'runtime-'));
-  for (const name of ['UV', 'NODE', 'BUN', 'IS_PACKAGED', 'RESOURCES_BASE', 'APP_ROOT']) vi.stubEnv(`VELTO_${name}`, '');
+  for (const name of ['UV', 'NODE', 'BUN', 'IS_PACKAGED', 'RESOURCES_BASE', 'APP_ROOT'])
+    vi.stubEnv(`VELTO_${name}`, '');
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 

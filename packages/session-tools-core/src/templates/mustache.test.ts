@@ -6,7 +6,11 @@ it.each([
   ['{{#list}}[{{.}}]{{/list}} {{list.1}} {{list.length}} {{list}}', { list: ['x', 'y'] }, '[x][y] y 2 x,y'],
   ['{{#on}}{{name}}{{/on}}{{^zero}}0{{/zero}}{{^none}}-{{/none}}', { on: true, name: 'n', zero: 0, none: [] }, 'n0-'],
   ['{{#a}}({{#a}}{{v}}{{/a}}){{/a}}.', { a: { a: { v: 1 } } }, '(1).'],
-  ['{{#inner}}{{user.name}}|{{v}}{{/inner}}', { user: { name: 'outer' }, v: 1, inner: { user: {}, v: null } }, 'outer|'],
+  [
+    '{{#inner}}{{user.name}}|{{v}}{{/inner}}',
+    { user: { name: 'outer' }, v: 1, inner: { user: {}, v: null } },
+    'outer|',
+  ],
   ['{{#open}}body{{/ open }}{{! note }}{{> part}}', {}, 'body'],
   ['a {{{ b {{ c', {}, 'a {{{ b {{ c'],
   ['{{constructor}}{{text.length}}{{a}}', { text: 'abc', a: '{{text}}' }, '{{text}}'],

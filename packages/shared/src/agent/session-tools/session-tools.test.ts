@@ -71,7 +71,9 @@ it('renders a template, warns of missing data and stays inside the source', asyn
   const report = await call('render_template', { source: 'crm', template: 'card', data: { who: '<Ada>' } });
   expect(report).toMatch(/^Rendered template: Card\n[^]*Warnings:\n {2}- Missing required field: "when"\nThe/);
   expect(readFileSync(/Output: (.*)/.exec(report)![1]!, 'utf8')).toMatch(/-->Hi &lt;Ada&gt;$/);
-  expect(await call('render_template', { source: 'crm', template: '../templates/card', data: {} })).toMatch(/not found/);
+  expect(await call('render_template', { source: 'crm', template: '../templates/card', data: {} })).toMatch(
+    /not found/,
+  );
 });
 
 describe('call_llm', () => {

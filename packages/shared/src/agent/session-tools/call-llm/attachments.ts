@@ -67,7 +67,9 @@ function checkRange({ startLine, endLine }: LineRange): void {
   if (startLine > endLine) refuse(`startLine (${startLine}) cannot be greater than endLine (${endLine})`);
   const count = endLine - startLine + 1;
   if (count <= MAX_FILE_LINES) return;
-  refuse(`Line range too large (${count} lines, max ${MAX_FILE_LINES}). Reduce the range or split into multiple calls.`);
+  refuse(
+    `Line range too large (${count} lines, max ${MAX_FILE_LINES}). Reduce the range or split into multiple calls.`,
+  );
 }
 
 async function loadImage(file: AttachedFile, extension: string): Promise<AttachmentResult> {
@@ -124,5 +126,9 @@ async function load(entry: AttachmentEntry, basePath = ''): Promise<AttachmentRe
 }
 
 /** Never rejects. A relative path is one below `basePath`. */
-export const processAttachment = (entry: AttachmentEntry, index: number, basePath?: string): Promise<AttachmentResult> =>
+export const processAttachment = (
+  entry: AttachmentEntry,
+  index: number,
+  basePath?: string,
+): Promise<AttachmentResult> =>
   load(entry, basePath).catch((error) => ({ type: 'error', message: `Attachment ${index + 1}: ${errorText(error)}` }));
