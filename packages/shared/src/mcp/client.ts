@@ -1,0 +1,144 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
+import { createSanitizedEnv } from '@velto/session-tools-core/runtime/sandbox-env';
+import { createLogger } from '../utils/debug.ts';
+
+export { BLOCKED_ENV_VARS } from '@velto/session-tools-core/runtime/sandbox-env';
+
+const log = createLogger('mcp');
+
+export interface StdioConfig {
+  command: string;
+  args?: string[];
+  env?: Record<string, string>;
+}
+
+export type McpClientConfig =
+  | ({ transport: 'stdio' } & StdioConfig)
+  | { transport: 'http'; url: string; headers?: Record<string, string> };
+
+/** How long a tool may stay silent. The library's own minute would cut off tools that still work. */
+export const TOOL_SILENCE_LIMIT_MS = 30 * 60_000;
+/** A server could hand out further pages for ever. */
+const MAX_TOOL_PAGES = 50;
+/** The longest message of a local server; the library's own limit would end the connection at 10 MB. */
+const MAX_MESSAGE_BYTES = 256 * 1024 * 1024;
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** Its standard error is piped, and has to be read: a full pipe would stop the server. */
+export function createStdioTransport({ command, args, env }: StdioConfig): StdioClientTransport {
+  const inherited = createSanitizedEnv() as Record<string, string>;
+  const options = { command, args, env: { ...inherited, ...env }, maxBufferSize: MAX_MESSAGE_BYTES };
+  return new StdioClientTransport({ ...options, stderr: 'pipe' });
+}
+
+function createTransport(config: McpClientConfig): Transport {
+  if (config.transport === 'http') {
+    return new StreamableHTTPClientTransport(new URL(config.url), { requestInit: { headers: config.headers } });
+  }
+  const transport = createStdioTransport(config);
+  // Not logged: servers print their settings, secrets among them.
+  transport.stderr?.on('data', () => {});
+  return transport;
+}
+
+/** The library keeps the status out of its text, and callers tell a refused sign-in by it. */
+function withStatus(error: unknown): unknown {
+  if (!(error instanceof StreamableHTTPError) || !error.code || error.code < 100) return error;
+  return new Error(`HTTP ${error.code}: ${error.message}`, { cause: error });
+}
+
+export async function listAllTools(client: Client, timeout?: number): Promise<Tool[]> {
+  const tools: Tool[] = [];
+  let cursor: string | undefined;
+  for (let page = 0; page < MAX_TOOL_PAGES; page++) {
+    const listing = await client.listTools(cursor ? { cursor } : undefined, { timeout });
+    tools.push(...listing.tools);
+    cursor = listing.nextCursor;
+    if (!cursor) break;
+  }
+  return tools;
+}
+
+export async function callPatiently(client: Client, name: string, args: Record<string, unknown>) {
+  // Only a request that listens to progress is sent any.
+  const patience = { timeout: TOOL_SILENCE_LIMIT_MS, resetTimeoutOnProgress: true, onprogress: () => {} };
+  return (await client.callTool({ name, arguments: args }, undefined, patience)) as CallToolResult;
+}
+
+/** The client of one MCP server, local or remote. It connects when it is first used. */
+export class VeltoMcpClient {
+  readonly #config: McpClientConfig;
+  #client: Client | undefined;
+  #connection: Promise<Client> | undefined;
+
+  constructor(config: McpClientConfig) {
+    this.#config = config;
+  }
+
+  async connect(): Promise<void> {
+    await this.#connected();
+  }
+
+  listTools(): Promise<Tool[]> {
+    return this.#use(listAllTools);
+  }
+
+  callTool(name: string, args: Record<string, unknown>): Promise<CallToolResult> {
+    return this.#use((client) => callPatiently(client, name, args));
+  }
+
+  getServerInfo(): { name: string; version: string } | undefined {
+    const info = this.#client?.getServerVersion();
+    return info && { name: info.name, version: info.version };
+  }
+
+  /** Also ends a connection that is still being made. */
+  async close(): Promise<void> {
+    const client = this.#client;
+    this.#forget(client);
+    await client?.close();
+  }
+
+  #forget(client: Client | undefined): void {
+    if (this.#client === client) this.#client = this.#connection = undefined;
+  }
+
+  async #use<T>(request: (client: Client) => Promise<T>): Promise<T> {
+    const client = await this.#connected();
+    try {
+      return await request(client);
+    } catch (error) {
+      // A restarted server has forgotten our session; the next request makes a new one.
+      const isForgotten = error instanceof StreamableHTTPError && error.code === 404;
+      if (isForgotten) void client.close().catch(() => {});
+      throw withStatus(error);
+    }
+  }
+
+  #connected(): Promise<Client> {
+    return (this.#connection ??= this.#open());
+  }
+
+  async #open(): Promise<Client> {
+    const client = new Client({ name: 'velto-agent', version: '1.0.0' });
+    this.#client = client;
+    // A local server that has died is started again by the next request.
+    client.onclose = () => this.#forget(client);
+    try {
+      await client.connect(createTransport(this.#config));
+      await client.listTools().catch((error: unknown) => {
+        throw new Error(`MCP connection failed health check: ${messageOf(withStatus(error))}`, { cause: error });
+      });
+      return client;
+    } catch (error) {
+      await client.close().catch((failure: unknown) => log.debug('Closing failed:', failure));
+      this.#forget(client);
+      throw withStatus(error);
+    }
+  }
+}

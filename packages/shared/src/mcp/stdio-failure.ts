@@ -1,0 +1,43 @@
+export interface StdioAttempt {
+  command: string;
+  phase: 'connect' | 'list-tools';
+  idleMs: number;
+  ceilingMs: number;
+  listMs: number;
+  /** The end of what the server wrote to its standard error. */
+  stderr: string;
+}
+
+const TAIL_LENGTH = 500;
+const FRAMING_HINT =
+  'Check that the server speaks newline-delimited JSON-RPC (MCP stdio spec) on stdout, not LSP-style Content-Length framing.';
+const COMMAND_HINT =
+  'Check that the command actually launches an MCP server (not just a package installer or build step).';
+
+/** Why a local server failed its test, in words that say what to try. */
+export function describeStdioFailure(message: string, attempt: StdioAttempt): string {
+  const { command, phase, listMs } = attempt;
+  if (/ENOENT|not found/.test(message)) {
+    return `Command not found: "${command}". Install the required dependency and try again.`;
+  }
+  if (/EACCES|permission denied/.test(message)) return `Permission denied running "${command}". Check file permissions.`;
+
+  const lastWords = attempt.stderr.trim().slice(-TAIL_LENGTH);
+  const tail = lastWords && `\nstderr (tail):\n${lastWords}`;
+  const isTimeout = message.includes('Timeout');
+  if (phase === 'list-tools') return (isTimeout ? `tools/list did not respond within ${listMs}ms.` : message) + tail;
+  if (isTimeout) return describeConnectTimeout(message, attempt, Boolean(tail)) + tail;
+  return `MCP initialize failed: ${message}. ${FRAMING_HINT}${tail}`;
+}
+
+function describeConnectTimeout(message: string, { idleMs, ceilingMs }: StdioAttempt, hasOutput: boolean): string {
+  if (message.includes('stderr silence')) {
+    const silent = hasOutput ? '' : ' and the server produced no stderr output';
+    return `MCP initialize not acknowledged within ${idleMs}ms of stderr silence${silent}. ${FRAMING_HINT}`;
+  }
+  if (!message.includes('ceiling')) return `MCP initialize did not complete within ${ceilingMs}ms.`;
+  const what = hasOutput
+    ? `kept emitting startup output for ${ceilingMs}ms but never completed`
+    : `hit the ${ceilingMs}ms connect ceiling without completing`;
+  return `MCP server ${what} the \`initialize\` handshake. ${COMMAND_HINT}`;
+}

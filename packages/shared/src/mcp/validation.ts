@@ -1,0 +1,108 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { ErrorCode, McpError, type Tool } from '@modelcontextprotocol/sdk/types.js';
+import { createStdioTransport, listAllTools, messageOf, VeltoMcpClient, type StdioConfig } from './client.ts';
+import { createConnectWatchdog } from './connect-watchdog.ts';
+import { ANTHROPIC_PROPERTY_NAME_PATTERN, findInvalidProperties } from './property-names.ts';
+import { describeStdioFailure, type StdioAttempt } from './stdio-failure.ts';
+import { normalizeMcpUrl } from './url.ts';
+
+export interface McpValidationResult {
+  success: boolean;
+  error?: string;
+  errorType?: 'failed' | 'needs-auth' | 'pending' | 'invalid-schema' | 'unknown';
+  serverInfo?: { name: string; version: string };
+  tools?: string[];
+  invalidProperties?: { toolName: string; propertyPath: string; propertyKey: string }[];
+}
+
+export interface McpValidationInput {
+  mcpUrl: string;
+  mcpHeaders?: Record<string, string>;
+  mcpAccessToken?: string;
+}
+
+const MAX_STDERR_LENGTH = 10_000;
+const MIN_LIST_MS = 2_000;
+
+function judgeTools(listed: Tool[]): McpValidationResult {
+  const tools = listed.map(({ name }) => name);
+  const invalidProperties = listed.flatMap(({ name, inputSchema }) =>
+    findInvalidProperties(inputSchema).map(({ path, key }) => ({
+      toolName: name,
+      propertyPath: path,
+      propertyKey: key,
+    })),
+  );
+  if (invalidProperties.length === 0) return { success: true, tools };
+  const names = [...new Set(invalidProperties.map(({ toolName }) => toolName))];
+  const finding = `${invalidProperties.length} invalid property name(s) in ${names.length} tool(s): ${names.join(', ')}`;
+  const error = `Server has ${finding}. Property names must match ${ANTHROPIC_PROPERTY_NAME_PATTERN.source}`;
+  return { success: false, errorType: 'invalid-schema', error, invalidProperties, tools };
+}
+
+export function classifyConnectionError(error: unknown): McpValidationResult {
+  const message = messageOf(error);
+  const needsAuth = /\b40[13]\b|unauthorized|forbidden|authentication/i.test(message);
+  return { success: false, error: message || 'Validation failed', errorType: needsAuth ? 'needs-auth' : 'failed' };
+}
+
+/** Tests a remote server. Never throws. */
+export async function validateMcpConnection(input: McpValidationInput): Promise<McpValidationResult> {
+  const { mcpUrl, mcpHeaders, mcpAccessToken } = input;
+  const headers = { ...mcpHeaders, ...(mcpAccessToken && { Authorization: `Bearer ${mcpAccessToken}` }) };
+  const client = new VeltoMcpClient({ transport: 'http', url: normalizeMcpUrl(mcpUrl), headers });
+  try {
+    return { ...judgeTools(await client.listTools()), serverInfo: client.getServerInfo() };
+  } catch (error) {
+    return classifyConnectionError(error);
+  } finally {
+    await client.close().catch(() => {});
+  }
+}
+
+/** Starts a local server, tests it and ends it. Never throws. */
+export async function validateStdioMcpConnection(
+  input: StdioConfig & { timeout?: number },
+): Promise<McpValidationResult> {
+  const { command, args = [], timeout = 30_000 } = input;
+  const idleMs = Math.min(8_000, Math.max(1_000, Math.floor(timeout / 2)));
+  const ceilingMs = Math.max(idleMs, timeout - MIN_LIST_MS);
+  const attempt: StdioAttempt = { command, phase: 'connect', idleMs, ceilingMs, listMs: MIN_LIST_MS, stderr: '' };
+  const transport = createStdioTransport(input);
+  const client = new Client({ name: 'velto-agent-validator', version: '1.0.0' }, { capabilities: {} });
+  const watchdog = createConnectWatchdog(idleMs, ceilingMs);
+  transport.stderr?.on('data', (chunk) => {
+    attempt.stderr = (attempt.stderr + String(chunk)).slice(-MAX_STDERR_LENGTH);
+    watchdog.kick();
+  });
+  const startedAt = Date.now();
+  try {
+    await Promise.race([client.connect(transport), watchdog.promise]).finally(watchdog.stop);
+    attempt.phase = 'list-tools';
+    attempt.listMs = Math.max(MIN_LIST_MS, timeout - (Date.now() - startedAt));
+    const result = judgeTools(await listAllTools(client, attempt.listMs));
+    return result.success ? { ...result, serverInfo: { name: command, version: args.join(' ') } } : result;
+  } catch (error) {
+    const isTimeout = error instanceof McpError && error.code === ErrorCode.RequestTimeout;
+    const message = isTimeout ? 'Timeout' : messageOf(error);
+    return { success: false, errorType: 'failed', error: describeStdioFailure(message, attempt) };
+  } finally {
+    await client.close().catch(() => {});
+    await transport.close().catch(() => {});
+  }
+}
+
+const ERROR_TEXTS = {
+  failed: 'Server unreachable - check the URL and your network.',
+  'needs-auth': 'Authentication expired or was revoked.',
+  pending: 'Connection is still pending - try again.',
+  'invalid-schema': 'Server has tools with invalid property names.',
+  unknown: 'Connection failed - check source configuration.',
+};
+
+export function getValidationErrorMessage(result: McpValidationResult, context?: { transport?: string }): string {
+  const { error, errorType = 'unknown' } = result;
+  if (error) return error;
+  if (errorType === 'failed' && context?.transport === 'stdio') return 'Server process not running or failed to start.';
+  return ERROR_TEXTS[errorType];
+}

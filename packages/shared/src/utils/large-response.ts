@@ -1,0 +1,7 @@
+export * from './large-response/base64.ts';
+export * from './large-response/binary.ts';
+export * from './large-response/files.ts';
+export * from './large-response/guard.ts';
+export * from './large-response/json-assets.ts';
+export * from './large-response/long-text.ts';
+export { estimateTokens, estimateTokensDensityAware } from './token-estimate.ts';
