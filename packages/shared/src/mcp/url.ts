@@ -1,0 +1,1 @@
+export const normalizeMcpUrl = (url: string): string => url.replace(/\/+$/, '');
