@@ -1,8 +1,22 @@
 import { join } from 'node:path';
-import { basicAuthorization, buildHeaders, buildUrl, hideCredential, mergeHeaders, type ApiAuth } from '@velto/shared/sources/api/request';
+import {
+  basicAuthorization,
+  buildHeaders,
+  buildUrl,
+  hideCredential,
+  mergeHeaders,
+  type ApiAuth,
+} from '@velto/shared/sources/api/request';
 import { sendApiRequest } from '@velto/shared/sources/api/send';
 import { parseTextRecord } from '@velto/shared/sources/credentials/api-credential';
-import { baseMimeType, downloadName, fileLabel, fileStamp, saveBinaryResponse, writeNewFile } from '@velto/shared/utils/large-response';
+import {
+  baseMimeType,
+  downloadName,
+  fileLabel,
+  fileStamp,
+  saveBinaryResponse,
+  writeNewFile,
+} from '@velto/shared/utils/large-response';
 import { readCredential, type BridgeSource } from './source.ts';
 import type { ApiCall } from './tools.ts';
 

@@ -23,5 +23,9 @@ export function buildToolDescription({ name, baseUrl, guideRaw = '' }: BridgeSou
 
 export function createTools(sources: BridgeSource[]) {
   const { $schema: _dialect, ...inputSchema } = z.toJSONSchema(ApiCallSchema, { io: 'input' });
-  return sources.map((source) => ({ name: toolNameOf(source), description: buildToolDescription(source), inputSchema }));
+  return sources.map((source) => ({
+    name: toolNameOf(source),
+    description: buildToolDescription(source),
+    inputSchema,
+  }));
 }

@@ -43,7 +43,8 @@ interface Entry {
 const MAX_ERROR_LENGTH = 48_000;
 
 export function sdkConfigToClientConfig(config: McpServerConfig): McpClientConfig | undefined {
-  if (config.type === 'stdio') return { transport: 'stdio', command: config.command, args: config.args, env: config.env };
+  if (config.type === 'stdio')
+    return { transport: 'stdio', command: config.command, args: config.args, env: config.env };
   const isRemote = config.type === 'http' || config.type === 'sse';
   return isRemote ? { transport: 'http', url: config.url, headers: config.headers } : undefined;
 }

@@ -20,7 +20,8 @@ export function describeStdioFailure(message: string, attempt: StdioAttempt): st
   if (/ENOENT|not found/.test(message)) {
     return `Command not found: "${command}". Install the required dependency and try again.`;
   }
-  if (/EACCES|permission denied/.test(message)) return `Permission denied running "${command}". Check file permissions.`;
+  if (/EACCES|permission denied/.test(message))
+    return `Permission denied running "${command}". Check file permissions.`;
 
   const lastWords = attempt.stderr.trim().slice(-TAIL_LENGTH);
   const tail = lastWords && `\nstderr (tail):\n${lastWords}`;

@@ -2,29 +2,66 @@ export const MAX_DOWNLOAD_SIZE = 500 * 1024 * 1024;
 const SNIFFED_BYTES = 8192;
 
 export const BINARY_MIME_PREFIXES = [
-  'image/', 'audio/', 'video/', 'application/pdf', 'application/zip', 'application/gzip', 'application/octet-stream',
+  'image/',
+  'audio/',
+  'video/',
+  'application/pdf',
+  'application/zip',
+  'application/gzip',
+  'application/octet-stream',
 ];
 
 /** The first bytes in hexadecimal digits, and the extension that they stand for. */
 export const MAGIC_SIGNATURES: readonly (readonly [string, string])[] = [
-  ['25504446', '.pdf'], ['89504e47', '.png'], ['ffd8ff', '.jpg'], ['47494638', '.gif'], ['504b0304', '.zip'],
-  ['52617221', '.rar'], ['1f8b', '.gz'], ['424d', '.bmp'], ['494433', '.mp3'], ['fffb', '.mp3'], ['52494646', '.wav'],
-  ['4f676753', '.ogg'], ['664c6143', '.flac'],
+  ['25504446', '.pdf'],
+  ['89504e47', '.png'],
+  ['ffd8ff', '.jpg'],
+  ['47494638', '.gif'],
+  ['504b0304', '.zip'],
+  ['52617221', '.rar'],
+  ['1f8b', '.gz'],
+  ['424d', '.bmp'],
+  ['494433', '.mp3'],
+  ['fffb', '.mp3'],
+  ['52494646', '.wav'],
+  ['4f676753', '.ogg'],
+  ['664c6143', '.flac'],
 ];
 
-export const MIME_TO_EXT: ReadonlyMap<string, string> = new Map(Object.entries({
-  'application/pdf': '.pdf', 'application/zip': '.zip', 'application/gzip': '.gz', 'application/x-gzip': '.gz',
-  'application/x-tar': '.tar', 'application/x-rar-compressed': '.rar', 'application/x-7z-compressed': '.7z',
-  'image/png': '.png', 'image/jpeg': '.jpg', 'image/gif': '.gif', 'image/webp': '.webp', 'image/svg+xml': '.svg',
-  'image/x-icon': '.ico', 'image/bmp': '.bmp', 'image/tiff': '.tiff', 'audio/mpeg': '.mp3', 'audio/wav': '.wav',
-  'audio/ogg': '.ogg', 'audio/flac': '.flac', 'video/mp4': '.mp4', 'video/webm': '.webm', 'video/quicktime': '.mov',
-  'video/x-msvideo': '.avi', 'application/msword': '.doc',
-  'application/vnd.openxmlformats-officedocument.wordprocessingml.document': '.docx',
-  'application/vnd.ms-excel': '.xls', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet': '.xlsx',
-  'application/vnd.ms-powerpoint': '.ppt',
-  'application/vnd.openxmlformats-officedocument.presentationml.presentation': '.pptx',
-  'application/octet-stream': '.bin',
-}));
+export const MIME_TO_EXT: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    'application/pdf': '.pdf',
+    'application/zip': '.zip',
+    'application/gzip': '.gz',
+    'application/x-gzip': '.gz',
+    'application/x-tar': '.tar',
+    'application/x-rar-compressed': '.rar',
+    'application/x-7z-compressed': '.7z',
+    'image/png': '.png',
+    'image/jpeg': '.jpg',
+    'image/gif': '.gif',
+    'image/webp': '.webp',
+    'image/svg+xml': '.svg',
+    'image/x-icon': '.ico',
+    'image/bmp': '.bmp',
+    'image/tiff': '.tiff',
+    'audio/mpeg': '.mp3',
+    'audio/wav': '.wav',
+    'audio/ogg': '.ogg',
+    'audio/flac': '.flac',
+    'video/mp4': '.mp4',
+    'video/webm': '.webm',
+    'video/quicktime': '.mov',
+    'video/x-msvideo': '.avi',
+    'application/msword': '.doc',
+    'application/vnd.openxmlformats-officedocument.wordprocessingml.document': '.docx',
+    'application/vnd.ms-excel': '.xls',
+    'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet': '.xlsx',
+    'application/vnd.ms-powerpoint': '.ppt',
+    'application/vnd.openxmlformats-officedocument.presentationml.presentation': '.pptx',
+    'application/octet-stream': '.bin',
+  }),
+);
 
 /** Without its parameters, in small letters. */
 export const baseMimeType = (mimeType: string): string => mimeType.toLowerCase().split(';')[0]!.trim();

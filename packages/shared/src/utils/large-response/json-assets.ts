@@ -54,7 +54,9 @@ export function extractAssetsFromStructuredJson(
     if (assets.length === 0) return undefined;
     const original = saveJsonArtifact(sessionPath, toolName, 'original', text);
     const linked = saveJsonArtifact(sessionPath, toolName, 'linked', JSON.stringify(tree, null, 2));
-    return original && linked && { originalJsonPath: original.absolutePath, linkedJsonPath: linked.absolutePath, assets };
+    return (
+      original && linked && { originalJsonPath: original.absolutePath, linkedJsonPath: linked.absolutePath, assets }
+    );
   } catch {
     // No JSON, or nested deeper than the stack: a text like any other.
     return undefined;
@@ -63,9 +65,11 @@ export function extractAssetsFromStructuredJson(
 
 export function formatStructuredMediaExtractionMessage(extraction: MediaExtraction): string {
   const { originalJsonPath, linkedJsonPath, assets } = extraction;
-  const lines = assets.slice(0, MAX_LISTED_ASSETS).map(({ absolutePath, sizeHuman, mimeType, ext, jsonPath }, index) => {
-    return `${index + 1}. ${absolutePath} (${sizeHuman}, ${mimeType ?? typeLabel(ext)}, from ${jsonPath})`;
-  });
+  const lines = assets
+    .slice(0, MAX_LISTED_ASSETS)
+    .map(({ absolutePath, sizeHuman, mimeType, ext, jsonPath }, index) => {
+      return `${index + 1}. ${absolutePath} (${sizeHuman}, ${mimeType ?? typeLabel(ext)}, from ${jsonPath})`;
+    });
   return [
     '[Structured media assets extracted and saved]',
     '',
