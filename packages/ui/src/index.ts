@@ -26,6 +26,7 @@ export * from './markdown/links.ts';
 export * from './markdown/Markdown.tsx';
 export * from './markdown/MarkdownContext.tsx';
 export * from './platform/PlatformContext.tsx';
+export * from './preview/classify-file.ts';
 export * from './widgets/Drawer.tsx';
 export * from './widgets/DropdownMenu.tsx';
 export * from './widgets/IconButton.tsx';

@@ -64,7 +64,7 @@ export interface BroadcastEventMap {
   'window:closeRequested': [request: WindowCloseRequest];
   'deeplink:navigate': [navigation: DeepLinkNavigation];
   'notification:navigate': [target: NotificationTarget];
-  'badge:draw': [badge: { count: number; iconDataUrl: string }];
+  'badge:draw': [badge: { count: number }];
   'badge:drawWindows': [badge: { count: number }];
   'update:available': [info: UpdateInfo];
   /** A whole number from 0 to 100. */

@@ -77,8 +77,10 @@ export function registerSystemGuiHandlers(
   server.handle(BADGE.REFRESH, async () => {
     await deps.sessionManager.waitForInit().catch(() => {});
     deps.sessionManager.refreshBadge();
+    // The window that asks is new, whether or not the count is.
+    notifications.announceBadge();
   });
-  // No system on which the windows run in a browser shows a badge drawn by a page.
+  // A window that runs in a browser sets its icon itself.
   server.handle(BADGE.SET_ICON, () => {});
   server.handle(WINDOW.GET_FOCUS_STATE, () => notifications.isAnyWindowFocused());
 }

@@ -42,7 +42,13 @@ export class NotificationService {
     if (count === this.#badgeCount) return;
     this.#badgeCount = count;
     this.#shell.setBadge(count);
+    this.announceBadge();
   };
+
+  /** Each window draws the count into its own icon. */
+  announceBadge(): void {
+    this.#sink?.(RPC_CHANNELS.badge.DRAW, { to: 'all' }, { count: this.#badgeCount });
+  }
 
   readonly isAnyWindowFocused = (): boolean => this.#shell.focused() !== null;
 

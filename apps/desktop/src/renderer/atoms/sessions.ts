@@ -2,6 +2,7 @@ import { atom, type Getter, type Setter } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import type { Session } from '../../shared/types.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
+import { forgetSession } from '../lib/storage.ts';
 import { mergeLiveMessages } from './merge-messages.ts';
 import { extractSessionMeta, findLastFinalMessageId, type SessionMeta } from './session-meta.ts';
 
@@ -58,6 +59,7 @@ export const initializeSessionsAtom = atom(null, (get, set, sessions: Session[])
 export const addSessionAtom = atom(null, (get, set, session: Session) => listSession(get, set, session));
 
 export const removeSessionAtom = atom(null, (get, set, sessionId: string) => {
+  forgetSession(sessionId);
   const metas = new Map(get(sessionMetaMapAtom));
   metas.delete(sessionId);
   set(sessionMetaMapAtom, metas);

@@ -1,41 +1,49 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { i18n } from '@velto/shared/i18n/instance';
-import { useCallback, useEffect, useRef } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import type { Session } from '../../shared/types.ts';
 import { useNavigation } from '../context/NavigationContext.tsx';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { reportError } from '../lib/error-reporter.ts';
-import { fitNotificationBody } from '../lib/notification-text.ts';
+import { BODY_LENGTH, fitNotificationBody } from '../lib/notification-text.ts';
 
 /** Only a desktop shows notifications; a server without one doesn't know their channel. */
 const canNotify = (): boolean => desktopApi().isChannelAvailable(RPC_CHANNELS.notification.SHOW);
 
-export type ShowSessionNotification = (session: Session, text?: string) => void;
+export type ShowSessionNotification = (session: Pick<Session, 'id' | 'name'>, text?: string) => void;
 
-/** Tells of what happened in a session while nobody looks at this window. */
-export function useSessionNotifications(workspaceId: string): ShowSessionNotification {
+export interface Notifications {
+  showSessionNotification: ShowSessionNotification;
+  /** For what has no chat to land in, such as the run of a flow. */
+  showRouteNotification: (title: string, body: string, route: string) => void;
+}
+
+/** Tells of what happened while nobody looks at this window. The operations stay the same. */
+export function useNotifications(workspaceId: string): Notifications {
   const isFocused = useRef(true);
   useEffect(() => {
     if (!canNotify()) return undefined;
-    const follow = (focused: boolean) => {
+    // The page knows for itself; the host would answer for any window, also one in front of this.
+    isFocused.current = document.hasFocus();
+    return desktopApi().onWindowFocusChange((focused) => {
       isFocused.current = focused;
-    };
-    desktopApi().getWindowFocusState().then(follow, reportError);
-    return desktopApi().onWindowFocusChange(follow);
+    });
   }, []);
-  return useCallback(
-    (session, text) => {
-      if (isFocused.current || !canNotify()) return;
-      const title = session.name || i18n.t('notification.newMessage');
-      const body = fitNotificationBody(text || i18n.t('notification.newMessageBody'));
-      const show = async () => {
-        const isWanted = await desktopApi().getNotificationsEnabled();
-        if (isWanted) await desktopApi().showNotification(title, body, workspaceId, session.id);
-      };
-      show().catch(reportError);
-    },
-    [workspaceId],
-  );
+  return useMemo(() => {
+    const show = async (title: string, body: string, sessionId: string, ...route: [route?: string]) => {
+      if (isFocused.current || !canNotify() || !(await desktopApi().getNotificationsEnabled())) return;
+      await desktopApi().showNotification(title, body, workspaceId, sessionId, ...route);
+    };
+    return {
+      showSessionNotification(session, text) {
+        const body = fitNotificationBody(text || i18n.t('notification.newMessageBody'));
+        show(session.name || i18n.t('notification.newMessage'), body, session.id).catch(reportError);
+      },
+      showRouteNotification(title, body, route) {
+        show(title, body.slice(0, BODY_LENGTH), '', route).catch(reportError);
+      },
+    };
+  }, [workspaceId]);
 }
 
 /** A click on a notification leads to what it told of. */

@@ -2,7 +2,7 @@ import type { Message } from '@velto/core/index';
 import type { PermissionRequest } from '@velto/shared/protocol/sessions';
 import { i18n } from '@velto/shared/i18n/instance';
 
-const BODY_LENGTH = 100;
+export const BODY_LENGTH = 100;
 /** Enough to have a body's worth of text left once the marks are gone. */
 const PREVIEW_SOURCE_LENGTH = 200;
 

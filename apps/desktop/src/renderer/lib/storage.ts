@@ -67,6 +67,15 @@ export function set(key: StorageKey, value: unknown, suffix?: string): void {
 
 export const remove = (key: StorageKey, suffix?: string): void => localStorage.removeItem(getKeyString(key, suffix));
 
+/** The store is small, and once it is full no setting is remembered. */
+export function forgetSession(sessionId: string): void {
+  try {
+    remove(KEYS.sessionFilesExpandedFolders, sessionId);
+  } catch {
+    // A disabled store holds nothing.
+  }
+}
+
 /** Tells an entry that was never saved from a saved empty value. */
 export const getRaw = (key: StorageKey, suffix?: string): string | null =>
   localStorage.getItem(getKeyString(key, suffix));

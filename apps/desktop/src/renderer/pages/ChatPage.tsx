@@ -1,5 +1,5 @@
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../shared/types.ts';
 import {
@@ -18,6 +18,7 @@ import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';
 import { deriveSessionMessagesLoadState, formatSessionLoadFailure } from '../lib/connection/index.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
+import { rendererPerf } from '../lib/diagnostics/perf.ts';
 import { reconcilePermissionMode } from '../lib/sessions/permission-mode-sync.ts';
 import { getSessionTitle } from '../lib/sessions/session-title.ts';
 
@@ -48,6 +49,13 @@ function useSessionMessages(session: Session | null, meta: SessionMeta | undefin
   const store = useStore();
   // The list's record says the same but for a change of the last moments, so a failure costs nothing.
   useEffect(() => void reconcilePermissionMode(store, sessionId).catch(() => {}), [store, sessionId]);
+  const isDrawn = loaded.has(sessionId);
+  useLayoutEffect(() => {
+    if (!isDrawn) return undefined;
+    rendererPerf.markSessionSwitch(sessionId, 'chat-page.loaded');
+    const frame = requestAnimationFrame(() => rendererPerf.endSessionSwitch(sessionId));
+    return () => cancelAnimationFrame(frame);
+  }, [isDrawn, sessionId]);
   return { ...state, retry: load.again };
 }
 

@@ -5,7 +5,7 @@ import { useCallback, useMemo, type ReactNode } from 'react';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { AppShellProvider, useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
-import { useSessionNotifications } from '../../hooks/use-notifications.ts';
+import { useNotifications } from '../../hooks/use-notifications.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { useLatest } from '../../lib/use-latest.ts';
@@ -18,6 +18,7 @@ import { useSessions } from './sessions/use-sessions.ts';
 import { SplashScreen } from './SplashScreen.tsx';
 import { TransportConnectionBanner } from './TransportConnectionBanner.tsx';
 import { useCompactMode } from './use-compact-mode.ts';
+import { useDesktopFeatures } from './use-desktop-features.ts';
 import { useDrafts } from './use-drafts.ts';
 import { useWorkspaceData } from './use-window-data.ts';
 
@@ -53,7 +54,8 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const isCompactMode = useCompactMode();
   const operations = useSessionOperations(workspaceId);
   const data = useWorkspaceData(workspaceId, llmConnections);
-  const notify = useSessionNotifications(workspaceId);
+  const { showSessionNotification: notify } = useNotifications(workspaceId);
+  useDesktopFeatures();
   const { isLoaded, loadError, reload } = useSessions(drafts, notify);
   const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
 

@@ -1,36 +1,11 @@
-import type { TransportConnectionState } from '@velto/shared/protocol/connection';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { Spinner } from '@velto/ui';
 import { Unplug } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useTransportConnectionState } from '../../hooks/desktop/use-transport-connection-state.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { Button } from '../ui/button.tsx';
 import { toast } from '../ui/toaster.tsx';
-
-const SETTLE_MS = 300;
-
-/** A good connection shows at once; a bad one only when it lasts, so that a blink of the link goes unseen. */
-function useTransportConnectionState(): TransportConnectionState | null {
-  const [state, setState] = useState<TransportConnectionState | null>(null);
-  useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const take = (next: TransportConnectionState) => {
-      clearTimeout(timer);
-      if (next.status === 'connected') setState(next);
-      else timer = setTimeout(() => setState(next), SETTLE_MS);
-    };
-    desktopApi()
-      .getTransportConnectionState()
-      .then(take, () => undefined);
-    const unsubscribe = desktopApi().onTransportConnectionStateChanged(take);
-    return () => {
-      clearTimeout(timer);
-      unsubscribe();
-    };
-  }, []);
-  return state;
-}
 
 export function TransportConnectionBanner() {
   const { t } = useTranslation();

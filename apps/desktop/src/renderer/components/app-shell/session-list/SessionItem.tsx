@@ -4,6 +4,7 @@ import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionMeta } from '../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import type { RovingItemProps } from '../../../hooks/use-roving-tab-index.ts';
 import { shortAge } from '../../../lib/dates.ts';
 import { getSessionPreviewText, getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { highlightMatch } from '../../../lib/text/highlight-match.tsx';
@@ -11,11 +12,9 @@ import { ContextMenu } from '../../ui/context-menu.tsx';
 import { SessionMenu } from './SessionMenu.tsx';
 import { StatusGlyph } from './StatusGlyph.tsx';
 
-interface SessionItemProps {
+interface SessionItemProps extends RovingItemProps {
   session: SessionMeta;
   isSelected: boolean;
-  /** The one row that Tab reaches; arrows move on from it. */
-  isTabStop: boolean;
   hasPendingPrompt: boolean;
   query: string;
   snippet?: string;
@@ -41,7 +40,7 @@ function StateMarks({ session, hasPendingPrompt }: Pick<SessionItemProps, 'sessi
 }
 
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
-  const { session, isSelected, isTabStop, hasPendingPrompt, query, snippet, onSelect, onRename } = props;
+  const { session, isSelected, hasPendingPrompt, query, snippet, onSelect, onRename, ...rovingProps } = props;
   const { t } = useTranslation();
   const age = shortAge(session.lastMessageAt ?? 0);
   const preview = snippet ?? getSessionPreviewText(session);
@@ -55,11 +54,10 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         )}
       >
         <button
+          {...rovingProps}
           type="button"
-          role="option"
           aria-selected={isSelected}
           data-session-id={session.id}
-          tabIndex={isTabStop ? 0 : -1}
           className={cn(
             // One height with and without a second line, which comes when the chat gets its title.
             'flex min-h-[52px] w-full gap-2.5 rounded-md px-2.5 py-2 text-left outline-offset-[-2px]',

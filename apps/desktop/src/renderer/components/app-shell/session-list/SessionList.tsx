@@ -8,7 +8,9 @@ import { pendingPermissionsAtom } from '../../../atoms/session-requests.ts';
 import type { SessionMeta } from '../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
+import { useRovingTabIndex } from '../../../hooks/use-roving-tab-index.ts';
 import { formatDay } from '../../../lib/dates.ts';
+import { rendererPerf } from '../../../lib/diagnostics/perf.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { RenameDialog } from '../../ui/rename-dialog.tsx';
@@ -43,21 +45,6 @@ function usePaging(total: number, resetKey: string) {
 const hasModifier = ({ ctrlKey, metaKey, altKey, shiftKey }: React.KeyboardEvent): boolean =>
   ctrlKey || metaKey || altKey || shiftKey;
 
-function moveFocus(event: React.KeyboardEvent<HTMLElement>): void {
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-session-id]')];
-  const index = rows.indexOf(document.activeElement as HTMLElement);
-  const targets: Record<string, number> = {
-    ArrowDown: index + 1,
-    ArrowUp: index - 1,
-    Home: 0,
-    End: rows.length - 1,
-  };
-  const target = targets[event.key];
-  if (target === undefined || index < 0) return;
-  event.preventDefault();
-  rows[Math.min(Math.max(target, 0), rows.length - 1)]?.focus();
-}
-
 interface SessionListProps {
   sessions: SessionMeta[];
   searchText: string;
@@ -76,11 +63,18 @@ export function SessionList({ sessions, searchText, emptyText }: SessionListProp
   const groups = useMemo(() => (query ? [] : groupSessionsByDay(shown)), [shown, query]);
   const [renamed, setRenamed] = useState<SessionMeta | null>(null);
   const [name, setName] = useState('');
-  const tabStop = shown.some(({ id }) => id === selectedId) ? selectedId : shown[0]?.id;
+  const roving = useRovingTabIndex({ items: shown, getId: ({ id }) => id, wrap: false });
+  const positions = useMemo(() => new Map(shown.map(({ id }, index) => [id, index])), [shown]);
+  const selectedIndex = positions.get(selectedId ?? '');
+  useEffect(() => {
+    if (selectedIndex !== undefined && !document.activeElement?.matches('[data-session-id]'))
+      roving.setActiveIndex(selectedIndex);
+  }, [roving, selectedIndex]);
 
   const latest = useLatest({ navigate, navigateToSession });
   const select = useCallback(
     (sessionId: string, inNewPanel: boolean) => {
+      if (!inNewPanel) rendererPerf.startSessionSwitch(sessionId);
       if (inNewPanel) latest().navigate(routes.view.allSessions(sessionId), { newPanel: true });
       else latest().navigateToSession(sessionId);
     },
@@ -91,7 +85,6 @@ export function SessionList({ sessions, searchText, emptyText }: SessionListProp
     setRenamed(session);
   }, []);
   const handleKey = (event: React.KeyboardEvent<HTMLElement>) => {
-    moveFocus(event);
     const sessionId = (document.activeElement as HTMLElement | null)?.dataset.sessionId;
     const session = sessionId && !hasModifier(event) && shown.find(({ id }) => id === sessionId);
     if (!session) return;
@@ -113,7 +106,7 @@ export function SessionList({ sessions, searchText, emptyText }: SessionListProp
       key={session.id}
       session={session}
       isSelected={session.id === selectedId}
-      isTabStop={session.id === tabStop}
+      {...roving.getItemProps(session, positions.get(session.id) ?? 0)}
       hasPendingPrompt={pending.has(session.id)}
       query={query}
       snippet={hits.get(session.id)?.snippet}

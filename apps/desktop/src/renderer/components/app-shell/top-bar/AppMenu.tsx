@@ -27,6 +27,7 @@ import {
   type MenuSection,
 } from '../../../../shared/menu-schema.ts';
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
+import { checkForUpdates, installUpdate } from '../../../hooks/desktop/use-update-checker.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { isMac } from '../../../lib/platform.ts';
@@ -47,8 +48,8 @@ const ROLE_COMMANDS: Readonly<Record<MenuRole, () => Promise<unknown>>> = {
   zoom: () => desktopApi().menuMaximize(),
 };
 const DEBUG_COMMANDS: Readonly<Record<string, () => Promise<unknown>>> = {
-  checkForUpdates: () => desktopApi().checkForUpdates(),
-  installUpdate: () => desktopApi().installUpdate(),
+  checkForUpdates,
+  installUpdate,
   toggleDevTools: () => desktopApi().menuToggleDevTools(),
 };
 const run = (command: () => Promise<unknown>) => void command().catch(reportError);

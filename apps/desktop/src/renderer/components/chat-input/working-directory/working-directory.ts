@@ -1,4 +1,4 @@
-import { getPathBasename, PATH_SEP } from '../../../lib/platform.ts';
+import { getPathBasename } from '../../../lib/platform.ts';
 
 export interface SelectionFlags {
   hasFolder: boolean;
@@ -9,8 +9,9 @@ export interface SelectionFlags {
 /** "in code/app" for a folder in the home directory, "in /opt/tools" for any other. */
 export function formatPathForDisplay(path: string | undefined, homeDir: string): string {
   if (!path) return '';
-  const isAtHome = homeDir !== '' && (path === homeDir || path.startsWith(homeDir + PATH_SEP));
-  return `in ${isAtHome ? path.slice(homeDir.length + 1) || PATH_SEP : path}`;
+  const isAtHome = homeDir !== '' && path.startsWith(homeDir) && /^(?:[\\/]|$)/.test(path.slice(homeDir.length));
+  const separator = homeDir.includes('\\') ? '\\' : '/';
+  return `in ${isAtHome ? path.slice(homeDir.length + 1) || separator : path}`;
 }
 
 export function deriveSortedRecent(recentDirs: readonly string[], workingDirectory?: string): string[] {

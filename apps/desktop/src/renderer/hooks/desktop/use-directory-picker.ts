@@ -1,0 +1,46 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { i18n } from '@velto/shared/i18n/instance';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { useState } from 'react';
+import { toast } from '../../components/ui/toaster.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { useTransportConnectionState } from './use-transport-connection-state.ts';
+
+export interface DirectoryPicker {
+  pickDirectory: () => Promise<void>;
+  /** While this holds, the caller draws the browser of the server's folders. */
+  showServerBrowser: boolean;
+  serverBrowserMode: 'browse' | 'manual';
+  cancelServerBrowser: () => void;
+  confirmServerBrowser: (path: string) => void;
+  isRemote: boolean;
+}
+
+/** Lets the user choose a folder of the machine that serves the workspace. */
+export function useDirectoryPicker(onSelect: (path: string) => void): DirectoryPicker {
+  const isRemote = useTransportConnectionState()?.mode === 'remote';
+  const [showServerBrowser, setShowServerBrowser] = useState(false);
+  const canBrowse = (isRemote || showServerBrowser) && desktopApi().isChannelAvailable(RPC_CHANNELS.fs.LIST_DIRECTORY);
+  const pickDirectory = async () => {
+    try {
+      // Asked now: before the first state has come, a remote window would offer this machine's folders.
+      const { mode } = await desktopApi().getTransportConnectionState();
+      if (mode === 'remote') return setShowServerBrowser(true);
+      const path = await desktopApi().openFolderDialog();
+      if (path) onSelect(path);
+    } catch (error) {
+      toast.error(i18n.t('toast.failedToOpenFolderPicker'), { description: describeFailure(error) });
+    }
+  };
+  return {
+    pickDirectory,
+    showServerBrowser,
+    serverBrowserMode: canBrowse ? 'browse' : 'manual',
+    cancelServerBrowser: () => setShowServerBrowser(false),
+    confirmServerBrowser: (path) => {
+      setShowServerBrowser(false);
+      onSelect(path);
+    },
+    isRemote,
+  };
+}

@@ -1,0 +1,28 @@
+import type { TransportConnectionState } from '@velto/shared/protocol/connection';
+import { useEffect, useState } from 'react';
+import { desktopApi } from '../../lib/desktop-api.ts';
+
+const DEBOUNCE_MS = 300;
+
+/** A good connection shows at once; a change for the worse only when it lasts, so that a blink goes unseen. */
+export function useTransportConnectionState(): TransportConnectionState | null {
+  const [state, setState] = useState<TransportConnectionState | null>(null);
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    desktopApi()
+      .getTransportConnectionState?.()
+      // What the subscription has told meanwhile is newer.
+      .then((first) => setState((known) => known ?? first))
+      .catch(() => undefined);
+    const unsubscribe = desktopApi().onTransportConnectionStateChanged?.((next) => {
+      clearTimeout(timer);
+      if (next.status === 'connected') setState(next);
+      else timer = setTimeout(() => setState(next), DEBOUNCE_MS);
+    });
+    return () => {
+      clearTimeout(timer);
+      unsubscribe?.();
+    };
+  }, []);
+  return state;
+}
