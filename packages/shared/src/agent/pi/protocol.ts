@@ -144,7 +144,7 @@ export interface PiAssistantMessage {
 export type PiEvent =
   | { type: 'text_delta'; delta: string }
   /** `entryId` names the message in the stored conversation; a branch can start after it. */
-  | { type: 'message_end'; message: PiAssistantMessage; entryId?: string; isOverflow?: boolean; contextWindow?: number }
+  | { type: 'message_end'; message: PiAssistantMessage; entryId?: string; contextWindow?: number }
   | {
       type: 'tool_execution_start';
       toolCallId: string;
@@ -156,7 +156,6 @@ export type PiEvent =
   | { type: 'compaction_start' }
   | { type: 'compaction_end'; aborted?: boolean; errorMessage?: string }
   | { type: 'auto_retry_start'; errorMessage: string }
-  | { type: 'steering_taken' }
   | { type: 'agent_end'; willRetry?: boolean }
   /** The last event of every prompt, after all retries and compactions. */
   | { type: 'agent_settled' };
@@ -187,3 +186,21 @@ export type ServerMessage =
   | { type: 'session_id_update'; sessionId?: string }
   | { type: 'error'; message?: string; code?: string }
   | RequestResult;
+
+/** Some line readers also break at these two, which JSON leaves as they are. */
+export const toLine = (message: HostMessage | ServerMessage): string =>
+  `${JSON.stringify(message).replaceAll('\u2028', '\\u2028').replaceAll('\u2029', '\\u2029')}\n`;
+
+const HANDOFF_TOOLS = [
+  'SubmitPlan',
+  'AskUser',
+  'source_oauth_trigger',
+  'source_google_oauth_trigger',
+  'source_slack_oauth_trigger',
+  'source_microsoft_oauth_trigger',
+  'source_credential_prompt',
+];
+
+/** After these it is the user's turn, so the model must not go on. */
+export const isHandoffTool = (toolName: string): boolean =>
+  HANDOFF_TOOLS.some((name) => toolName === SESSION_TOOL_PREFIX + name);

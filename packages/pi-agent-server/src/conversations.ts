@@ -1,0 +1,39 @@
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { SessionManager } from '@earendil-works/pi-coding-agent';
+import type { PiInit } from '@velto/shared/agent/pi/protocol';
+import { messageOf } from './channel.ts';
+
+/** The host answers this by telling a new conversation what was said. */
+export class ConversationLostError extends Error {}
+
+const folderOf = (sessionPath: string) => join(sessionPath, 'pi');
+
+function findFile(sessionPath: string, id: string): string {
+  const folder = folderOf(sessionPath);
+  const name = existsSync(folder) && readdirSync(folder).find((file) => file.endsWith(`_${id}.jsonl`));
+  if (!name) throw new Error(`The conversation ${id} is not on this machine.`);
+  return join(folder, name);
+}
+
+function fork(parentFile: string, folder: string, { cwd, branchFromSdkTurnId }: PiInit): SessionManager {
+  if (!branchFromSdkTurnId) return SessionManager.forkFrom(parentFile, cwd, folder);
+  const conversation = SessionManager.open(parentFile, folder, cwd);
+  conversation.createBranchedSession(branchFromSdkTurnId);
+  return conversation;
+}
+
+/** The session's own conversation, a fork of its parent's, or a new one. */
+export function openConversation(init: PiInit): SessionManager {
+  const { cwd, sessionPath, sdkSessionId, branchFromSessionPath: parentPath, branchFromSdkSessionId: parentId } = init;
+  if (!sessionPath) return SessionManager.inMemory(cwd);
+  const folder = folderOf(sessionPath);
+  mkdirSync(folder, { recursive: true });
+  try {
+    if (sdkSessionId) return SessionManager.open(findFile(sessionPath, sdkSessionId), folder, cwd);
+    if (parentPath && parentId) return fork(findFile(parentPath, parentId), folder, init);
+  } catch (error) {
+    throw new ConversationLostError(messageOf(error));
+  }
+  return SessionManager.create(cwd, folder);
+}

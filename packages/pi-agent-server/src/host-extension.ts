@@ -1,0 +1,84 @@
+import type { ExtensionAPI } from '@earendil-works/pi-coding-agent';
+import {
+  isHandoffTool,
+  type PreToolUseRequest,
+  type ProxyToolDef,
+  type ProxyToolResult,
+  type ToolDecision,
+  type ToolExecuteRequest,
+  type ToolInput,
+} from '@velto/shared/agent/pi/protocol';
+import { send } from './channel.ts';
+import type { Run } from './run.ts';
+
+type Question = Omit<PreToolUseRequest, 'requestId'> | Omit<ToolExecuteRequest, 'requestId'>;
+
+const STOPPED = 'The turn was stopped.';
+
+/** The only extension that the library loads: the host decides about every call, and runs its own tools. */
+export class HostExtension {
+  readonly #currentRun: () => Run | undefined;
+  readonly #waiting = new Map<string, (answer: unknown) => void>();
+  #api!: ExtensionAPI;
+  #counter = 0;
+
+  constructor(currentRun: () => Run | undefined) {
+    this.#currentRun = currentRun;
+  }
+
+  install(api: ExtensionAPI): void {
+    this.#api = api;
+    api.on('before_agent_start', () => ({ systemPrompt: this.#currentRun()?.prompt.systemPrompt }));
+    api.on('tool_call', ({ toolName, toolCallId, input }) => this.#decide(toolName, toolCallId, input as ToolInput));
+  }
+
+  register({ name, description, inputSchema }: ProxyToolDef): void {
+    this.#api.registerTool({
+      name,
+      label: name,
+      description,
+      parameters: inputSchema as never,
+      execute: (_id, args) => this.#execute(name, args as ToolInput),
+    });
+  }
+
+  answer(requestId: string, answer: ToolDecision | ProxyToolResult): void {
+    this.#waiting.get(requestId)?.(answer);
+  }
+
+  async #decide(toolName: string, toolCallId: string, input: ToolInput) {
+    const id = this.#currentRun()?.prompt.id;
+    const decision = await this.#ask<ToolDecision>({ type: 'pre_tool_use_request', id, toolName, toolCallId, input });
+    if (decision?.action === 'allow') return undefined;
+    if (decision?.action !== 'modify') return { block: true, reason: decision?.reason ?? STOPPED };
+    // The library runs the very record that it showed.
+    for (const key of Object.keys(input)) delete input[key];
+    Object.assign(input, decision.input);
+    return undefined;
+  }
+
+  async #execute(toolName: string, args: ToolInput) {
+    const run = this.#currentRun();
+    const result = await this.#ask<ProxyToolResult>({ type: 'tool_execute_request', toolName, args });
+    if (!result || result.isError) throw new Error(result?.content ?? STOPPED);
+    const terminate = isHandoffTool(toolName);
+    if (terminate) run?.stopAfterTools();
+    return { content: [{ type: 'text' as const, text: result.content }], details: undefined, terminate };
+  }
+
+  /** Nothing when the run is stopped before the host answers. */
+  async #ask<Answer>(question: Question): Promise<Answer | undefined> {
+    const signal = this.#currentRun()?.signal;
+    if (!signal || signal.aborted) return undefined;
+    const requestId = `request-${++this.#counter}`;
+    const { promise, resolve } = Promise.withResolvers<unknown>();
+    const giveUp = () => resolve(undefined);
+    this.#waiting.set(requestId, resolve);
+    signal.addEventListener('abort', giveUp);
+    send({ ...question, requestId });
+    const answer = await promise;
+    this.#waiting.delete(requestId);
+    signal.removeEventListener('abort', giveUp);
+    return answer as Answer | undefined;
+  }
+}

@@ -1,0 +1,10 @@
+// Plain JavaScript, so that the cache is on before the library's many modules are compiled.
+import { enableCompileCache } from 'node:module';
+import { join } from 'node:path';
+
+enableCompileCache(join(import.meta.dirname, '../../../.cache/compiled'));
+// The library would otherwise download helper programs and catalogues.
+process.env.PI_OFFLINE = '1';
+// Standard output belongs to the protocol, whatever a library thinks worth logging.
+console.log = console.info = console.debug = console.error;
+await import('./main.ts');

@@ -1,0 +1,28 @@
+import type { LLMQueryRequest, LLMQueryResult } from '@velto/shared/agent/backend/types';
+import type { Models } from './models.ts';
+
+function instructionsOf({ systemPrompt, outputSchema }: LLMQueryRequest): string {
+  const format =
+    outputSchema && `Answer only with JSON that fits this schema, without a code fence:\n${JSON.stringify(outputSchema)}`;
+  // Some providers refuse a request without instructions.
+  return [systemPrompt || 'Reply with only the requested text.', format].filter(Boolean).join('\n\n');
+}
+
+/** One question beside the conversation, without tools. */
+export async function askOnce(models: Models, name: string, request: LLMQueryRequest): Promise<LLMQueryResult> {
+  const { prompt, maxTokens, temperature } = request;
+  const model = models.find(name);
+  const { content, stopReason, errorMessage, usage } = await models.runtime.completeSimple(
+    model,
+    { systemPrompt: instructionsOf(request), messages: [{ role: 'user', content: prompt, timestamp: Date.now() }] },
+    { maxTokens, temperature, transport: 'sse' },
+  );
+  if (stopReason === 'error' || stopReason === 'aborted') throw new Error(errorMessage || 'No response from provider');
+  return {
+    text: content.map((part) => (part.type === 'text' ? part.text : '')).join(''),
+    model: model.id,
+    inputTokens: usage.input,
+    outputTokens: usage.output,
+    ...(stopReason === 'length' && { warning: 'The answer was cut off at the token limit.' }),
+  };
+}

@@ -1,0 +1,113 @@
+import { setMaxListeners } from 'node:events';
+import type { AssistantMessage } from '@earendil-works/pi-ai';
+import type { AgentSession, AgentSessionEvent } from '@earendil-works/pi-coding-agent';
+import type { PiEvent, PiPrompt } from '@velto/shared/agent/pi/protocol';
+import { toolMetadataStore } from '@velto/shared/interceptor-common';
+import { messageOf, send } from './channel.ts';
+
+/** One prompt, from its first event to "agent_settled", through all retries and compactions. */
+export class Run {
+  readonly prompt: PiPrompt;
+  readonly #session: AgentSession;
+  readonly #stop = new AbortController();
+  /** Its entry in the conversation exists only once the next event comes. */
+  #heldMessage: AssistantMessage | undefined;
+  #isHandedOff = false;
+
+  constructor(session: AgentSession, prompt: PiPrompt) {
+    this.#session = session;
+    this.prompt = prompt;
+    // Every call of a batch of tools listens.
+    setMaxListeners(0, this.#stop.signal);
+  }
+
+  get signal(): AbortSignal {
+    return this.#stop.signal;
+  }
+
+  /** `onEvent` hears every event of the library before it is passed on. Never rejects. */
+  async perform(onEvent: () => void): Promise<void> {
+    const { message, images } = this.prompt;
+    const unsubscribe = this.#session.subscribe((event) => {
+      if (event.type !== 'message_update') onEvent();
+      this.#relay(event);
+    });
+    try {
+      // Without the option "/name" and "!ls" would be taken as the library's commands.
+      if (!this.signal.aborted) await this.#session.prompt(message, { images, expandPromptTemplates: false });
+      await this.#session.waitForIdle();
+      this.#releaseMessage();
+    } catch (error) {
+      this.#emit({ type: 'message_end', message: { content: '', stopReason: 'error', errorMessage: messageOf(error) } });
+    }
+    unsubscribe();
+    this.#session.clearQueue();
+    this.#emit({ type: 'agent_settled' });
+  }
+
+  stop(): void {
+    this.#stop.abort();
+    this.#session.clearQueue();
+    void this.#session.abort();
+  }
+
+  /** The library ends by itself only when every tool of the batch asked for it. */
+  stopAfterTools(): void {
+    this.#isHandedOff = true;
+  }
+
+  #relay(event: AgentSessionEvent): void {
+    this.#releaseMessage();
+    switch (event.type) {
+      case 'agent_start':
+        // A stop that came while the prompt was being prepared found nothing to end.
+        return this.signal.aborted ? this.stop() : undefined;
+      case 'turn_end':
+        return this.#isHandedOff ? this.stop() : undefined;
+      case 'message_update': {
+        const update = event.assistantMessageEvent;
+        return update.type === 'text_delta' ? this.#emit({ type: 'text_delta', delta: update.delta }) : undefined;
+      }
+      case 'message_end':
+        if (event.message.role === 'assistant') this.#heldMessage = event.message;
+        return;
+      case 'tool_execution_start': {
+        const { type, toolCallId, toolName, args } = event;
+        return this.#emit({ type, toolCallId, toolName, args, toolMetadata: toolMetadataStore.get(toolCallId) });
+      }
+      case 'tool_execution_end': {
+        const { type, toolCallId, isError } = event;
+        return this.#emit({ type, toolCallId, isError, result: withoutImages(event.result) });
+      }
+      case 'compaction_start':
+        return this.#emit({ type: event.type });
+      case 'compaction_end':
+        return this.#emit({ type: event.type, aborted: event.aborted, errorMessage: event.errorMessage });
+      case 'auto_retry_start':
+        return this.#emit({ type: event.type, errorMessage: event.errorMessage });
+      case 'agent_end':
+        return this.#emit({ type: event.type, willRetry: event.willRetry });
+    }
+  }
+
+  #releaseMessage(): void {
+    if (!this.#heldMessage) return;
+    const { content, stopReason, errorMessage, usage } = this.#heldMessage;
+    this.#heldMessage = undefined;
+    this.#emit({
+      type: 'message_end',
+      message: { content: content.filter(({ type }) => type === 'text'), stopReason, errorMessage, usage },
+      entryId: this.#session.sessionManager.getLeafId() ?? undefined,
+      contextWindow: this.#session.model?.contextWindow,
+    });
+  }
+
+  #emit(event: PiEvent): void {
+    send({ type: 'event', id: this.prompt.id, event });
+  }
+}
+
+/** The chat shows only a result's text. */
+function withoutImages(result: { content?: { type: string }[] } | undefined) {
+  return result && { content: result.content?.filter(({ type }) => type === 'text') };
+}

@@ -1,0 +1,50 @@
+import { delimiter, dirname, join } from 'node:path';
+import {
+  createAgentSession,
+  DefaultResourceLoader,
+  SettingsManager,
+  type AgentSession,
+} from '@earendil-works/pi-coding-agent';
+import type { PiInit } from '@velto/shared/agent/pi/protocol';
+import { openConversation } from './conversations.ts';
+import type { HostExtension } from './host-extension.ts';
+import type { Models } from './models.ts';
+
+/** Only tools that the permission rules know, and those of the host. */
+const TOOLS = ['read', 'bash', 'edit', 'write', 'ls', 'mcp__*'];
+
+/** Left to itself the library runs the extensions of the working folder and reads the user's own sign-ins. */
+export async function createSession(init: PiInit, models: Models, extension: HostExtension): Promise<AgentSession> {
+  const { cwd, ripgrepPath } = init;
+  const agentDir = join(init.sessionPath || init.workspaceRootPath, 'pi', 'agent');
+  process.env.PI_CODING_AGENT_DIR = agentDir;
+  if (ripgrepPath) process.env.PATH = [process.env.PATH, dirname(ripgrepPath)].filter(Boolean).join(delimiter);
+  // A WebSocket would go past the interceptor.
+  const settingsManager = SettingsManager.inMemory({ transport: 'sse' });
+  const resourceLoader = new DefaultResourceLoader({
+    cwd,
+    agentDir,
+    settingsManager,
+    noExtensions: true,
+    noSkills: true,
+    noPromptTemplates: true,
+    noThemes: true,
+    noContextFiles: true,
+    extensionFactories: [(api) => extension.install(api)],
+  });
+  await resourceLoader.reload();
+  const { session } = await createAgentSession({
+    cwd,
+    agentDir,
+    settingsManager,
+    resourceLoader,
+    modelRuntime: models.runtime,
+    model: models.find(init.model),
+    thinkingLevel: init.thinkingLevel,
+    sessionManager: openConversation(init),
+    tools: ripgrepPath ? [...TOOLS, 'grep'] : TOOLS,
+  });
+  // Requests that nobody asked for would cost the user money.
+  session.setCacheWarmingMode('off');
+  return session;
+}

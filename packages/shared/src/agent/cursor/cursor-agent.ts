@@ -1,0 +1,107 @@
+import { buildProgramEnv } from '../backend/program-environment.ts';
+import type { AgentEvent, BackendConfig, LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
+import { BaseAgent } from '../base-agent.ts';
+import { registerSession } from '../session-registration.ts';
+import { chatArgs, queryArgs } from './command-line.ts';
+import { CursorRun } from './cursor-run.ts';
+import { CursorEventAdapter, parseRecord, REPORTED_ERROR, usageOf } from './event-adapter.ts';
+import { CURSOR_INSTALL_PAGE, findCursorAgent } from './installed-agent.ts';
+
+const NOT_INSTALLED = 'The Cursor agent is not installed.';
+
+/** Runs the user's own Cursor agent once for each turn. It brings its own tools and its own sign-in. */
+export class CursorAgent extends BaseAgent {
+  protected readonly backendName = 'Cursor';
+  readonly #adapter = new CursorEventAdapter();
+  readonly #queries = new Set<CursorRun>();
+  readonly #unregister: () => void;
+  #turn: CursorRun | undefined;
+
+  constructor(config: BackendConfig) {
+    super(config, 'auto');
+    this.#unregister = registerSession(this._sessionId, config, this, {});
+  }
+
+  protected async *chatImpl(message: string): AsyncGenerator<AgentEvent> {
+    const binary = findCursorAgent();
+    if (!binary) return yield* failed(`${NOT_INSTALLED} Install it from ${CURSOR_INSTALL_PAGE}, then reconnect.`);
+    const resumeSessionId = this.#adapter.getCursorSessionId();
+    // The program's conversation is known only to this agent; a later one has to tell what was said.
+    const prompt = resumeSessionId ? message : `${this.buildRecoveryContext() ?? ''}${message}`;
+    const mode = this.permissionManager.getPermissionMode();
+    const command = { prompt, mode, model: this._model, workspace: this.workingDirectory, resumeSessionId };
+    this.#adapter.startTurn();
+    const run = this.#run(binary, chatArgs(command));
+    this.#turn = run;
+    try {
+      yield* this.#read(run);
+    } finally {
+      run.stop();
+      if (this.#turn === run) this.#turn = undefined;
+    }
+  }
+
+  async *#read(run: CursorRun): AsyncGenerator<AgentEvent> {
+    let hasResult = false;
+    for await (const line of run.lines()) {
+      const event = parseRecord(line);
+      hasResult ||= event?.type === 'result';
+      if (event) yield* this.#adapter.adaptEvent(event);
+      else this.debug(`[cursor] Skipping a line that is not JSON: ${line.slice(0, 200)}`);
+    }
+    if (!hasResult && !run.isStopped) yield* failed(run.failure ?? 'The Cursor agent returned no parseable output.');
+  }
+
+  #run(binary: string, args: string[]): CursorRun {
+    return new CursorRun(binary, args, { cwd: this.workingDirectory, env: buildProgramEnv(this.config.envOverrides) });
+  }
+
+  isProcessing(): boolean {
+    return this.#turn !== undefined;
+  }
+
+  abort(): void {
+    this.forceAbort();
+  }
+
+  forceAbort(): void {
+    this.#turn?.stop();
+    this.#turn = undefined;
+  }
+
+  respondToPermission(): void {
+    this.debug('[cursor] respondToPermission ignored: the CLI decides by flag, not by prompt');
+  }
+
+  async runMiniCompletion(prompt: string): Promise<string | null> {
+    return (await this.queryLlm({ prompt })).text || null;
+  }
+
+  async queryLlm({ prompt, systemPrompt, model = this._model }: LLMQueryRequest): Promise<LLMQueryResult> {
+    const binary = findCursorAgent();
+    if (!binary) throw new Error(NOT_INSTALLED);
+    const run = this.#run(binary, queryArgs(systemPrompt ? `${systemPrompt}\n\n${prompt}` : prompt, model));
+    this.#queries.add(run);
+    let output = '';
+    for await (const line of run.lines()) output += line;
+    this.#queries.delete(run);
+    const answer = parseRecord(output);
+    if (!answer) throw new Error(run.stderr.trim() || run.failure || 'The Cursor agent returned no parseable output.');
+    const text = typeof answer.result === 'string' ? answer.result : '';
+    if (answer.is_error) throw new Error(text || REPORTED_ERROR);
+    const usage = usageOf(answer);
+    return { text, model, ...(usage && { inputTokens: usage.inputTokens, outputTokens: usage.outputTokens }) };
+  }
+
+  override destroy(): void {
+    this.forceAbort();
+    for (const query of this.#queries) query.stop();
+    this.#unregister();
+    super.destroy();
+  }
+}
+
+function* failed(message: string): Generator<AgentEvent> {
+  yield { type: 'error', message };
+  yield { type: 'complete' };
+}

@@ -1,0 +1,62 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { startAgentProcess } from '../agent-processes.ts';
+import { EventQueue } from '../backend/event-queue.ts';
+
+const STDERR_LIMIT = 8000;
+const KILL_AFTER_MS = 2000;
+
+/** One run of the command-line agent. A start that fails is a run without lines. */
+export class CursorRun {
+  /** Set once the lines have ended, unless the program ended well or was stopped. */
+  failure: string | undefined;
+  stderr = '';
+  isStopped = false;
+  readonly #lines = new EventQueue<string>();
+  #child: ChildProcess | undefined;
+
+  constructor(binary: string, args: string[], options: { cwd: string; env: NodeJS.ProcessEnv }) {
+    try {
+      const child = startAgentProcess(() => spawn(binary, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }));
+      this.#child = child;
+      child.on('error', (error) => this.#failToStart(error));
+      child.on('close', (code, signal) => this.#end(this.#failureOf(code, signal)));
+      child.stderr.setEncoding('utf8').on('data', (chunk) => (this.stderr = (this.stderr + chunk).slice(-STDERR_LIMIT)));
+      createInterface({ input: child.stdout, crlfDelay: Infinity }).on('line', (line) => {
+        if (line.trim() && !this.isStopped) this.#lines.enqueue(line);
+      });
+    } catch (error) {
+      this.#failToStart(error as Error);
+    }
+  }
+
+  lines(): AsyncGenerator<string> {
+    return this.#lines.drain();
+  }
+
+  stop(): void {
+    const child = this.#child;
+    if (this.#lines.isComplete || !child) return;
+    this.isStopped = true;
+    this.#end(undefined);
+    child.kill('SIGTERM');
+    setTimeout(() => child.kill('SIGKILL'), KILL_AFTER_MS).unref();
+  }
+
+  #failureOf(code: number | null, signal: string | null): string | undefined {
+    if (code === 0) return undefined;
+    if (signal) return `The Cursor agent was ended by ${signal}.`;
+    return this.stderr.trim() || `The Cursor agent exited with code ${code}.`;
+  }
+
+  #failToStart({ code, message }: NodeJS.ErrnoException): void {
+    if (code === 'E2BIG') this.#end('The message is too long for the Cursor agent.');
+    else this.#end(`The Cursor agent could not be started: ${message}`);
+  }
+
+  #end(failure: string | undefined): void {
+    if (this.#lines.isComplete) return;
+    this.failure = failure;
+    this.#lines.complete();
+  }
+}

@@ -1,0 +1,376 @@
+import { getModelContextWindow } from '../../config/models.ts';
+import { getCoAuthorPreference } from '../../config/preferences.ts';
+import { getSystemPrompt } from '../../prompts/system.ts';
+import { isHandoff } from '../backend/abort-reason.ts';
+import type {
+  AbortReason,
+  AgentAttachment,
+  AgentEvent,
+  BackendConfig,
+  BrowserActionInfo,
+  LLMQueryRequest,
+  LLMQueryResult,
+} from '../backend/types.ts';
+import { BaseAgent } from '../base-agent.ts';
+import { resolveProjectContext } from '../conversation/project-context.ts';
+import { SourceActivationDrainController } from '../managers/source-activation-drain.ts';
+import { registerSession } from '../session-registration.ts';
+import { PermissionBridge } from '../tool-gate/permission-bridge.ts';
+import { PiConversation } from './process/conversation.ts';
+import { RequestTimeoutError } from './process/requests.ts';
+import { ConversationLostError, type ServerListener, type ServerProcess } from './process/server-process.ts';
+import { isHandoffTool, type PiEvent, type PreToolUseRequest, type ToolExecuteRequest } from './protocol.ts';
+import { HostTools } from './tools/host-tools.ts';
+import { decideToolCall, type GateHost } from './tools/tool-gate.ts';
+import { isRefusedToken, toErrorEvent } from './turn/errors.ts';
+import { COMPACTED, PiEventAdapter } from './turn/event-adapter.ts';
+import { Turn } from './turn/turn.ts';
+import { buildUserMessage, joinParts, parseCompactCommand } from './turn/user-message.ts';
+
+/** Drives the models of all other providers through the coding-agent server, a process of its own. */
+export class PiAgent extends BaseAgent {
+  protected readonly backendName = 'Velto Backend';
+  readonly #conversation: PiConversation;
+  readonly #adapter: PiEventAdapter;
+  readonly #permissions: PermissionBridge;
+  readonly #tools: HostTools;
+  readonly #unregister: () => void;
+  #turn: Turn | undefined;
+  #steering: string | undefined;
+
+  constructor(config: BackendConfig) {
+    super({ ...config, provider: 'pi' }, '', getModelContextWindow(config.model ?? ''));
+    this.#adapter = new PiEventAdapter({ miniModel: config.miniModel, toErrorEvent: (text) => this.#failure(text) });
+    this.#adapter.setSessionDir(this.sessionPath);
+    this.#permissions = new PermissionBridge({
+      permissionManager: this.permissionManager,
+      getHandler: () => this.onPermissionRequest,
+      debug: (message) => this.debug(message),
+    });
+    this.#tools = new HostTools({
+      config: this.config,
+      sessionId: this._sessionId,
+      prerequisites: this.prerequisiteManager,
+      backendTools: {
+        spawn_session: async (args) => JSON.stringify(await this.preExecuteSpawnSession(args), null, 2),
+      },
+    });
+    this.#conversation = this.#createConversation();
+    this.#unregister = registerSession(this._sessionId, this.config, this, {
+      queryFn: (request) => this.queryLlm(request),
+      spawnSessionFn: (input) => this.preExecuteSpawnSession(input),
+    });
+    if (!config.isHeadless) this.startConfigWatcher();
+  }
+
+  #createConversation(): PiConversation {
+    return new PiConversation({
+      config: this.config,
+      sessionId: this._sessionId,
+      getSettings: () => ({
+        model: this._model,
+        thinkingLevel: this._thinkingLevel,
+        workingDirectory: this.workingDirectory,
+      }),
+      getTools: () => this.#tools.definitions(),
+      onStart: (source) => this.#fire('SessionStart', { source, ...(this._model && { model: this._model }) }),
+      onAuthRequired: (message) => this.onBackendAuthRequired?.(message),
+      onMessage: (message, server) => this.#handleMessage(message, server),
+      onError: (text, isOneShot) => {
+        const event = this.#failure(text);
+        if (isOneShot) return;
+        this.#turn?.emit(event.type === 'error' ? { ...event, message: `Pi subprocess error: ${text}` } : event);
+      },
+      onExit: (message) => this.#turn?.end({ type: 'error', message }, { type: 'complete' }),
+      debug: (message) => this.debug(message),
+    });
+  }
+
+  #fire(event: string, input: Record<string, unknown> = {}): void {
+    void this.emitAutomationEvent(event, { hook_event_name: event, ...input });
+  }
+
+  #failure(text: string): AgentEvent {
+    if (isRefusedToken(text)) void this.#conversation.refreshAndPushTokens();
+    return toErrorEvent(text, this.config.authType);
+  }
+
+  // Turns.
+
+  protected async *chatImpl(message: string, attachments?: AgentAttachment[]): AsyncGenerator<AgentEvent> {
+    const turn = new Turn();
+    this.#turn?.end();
+    this.#turn = turn;
+    this.#steering = undefined;
+    this.#adapter.startTurn(turn.id);
+    this.#fire('UserPromptSubmit', { prompt: message });
+    // Not awaited: a stop must end the turn also while the server starts.
+    this.#begin(turn, message, attachments).catch((error: unknown) => {
+      turn.end(this.#failure(error instanceof Error ? error.message : String(error)), { type: 'complete' });
+    });
+    try {
+      yield* this.#read(turn);
+      const undelivered = this.#turn === turn && this.takeSteering();
+      if (undelivered) yield { type: 'steer_undelivered', message: undelivered };
+    } finally {
+      // Nobody reads the rest, so the model shouldn't go on either.
+      if (!turn.isOver) this.forceAbort('internal_error');
+    }
+  }
+
+  async #begin(turn: Turn, message: string, attachments?: AgentAttachment[]): Promise<void> {
+    const recovery = await this.#startOrRecover(turn);
+    const server = await this.#conversation.prepareTurn();
+    if (turn.isOver) return;
+    const compaction = parseCompactCommand(message);
+    if (compaction) return this.#compact(turn, server, compaction.customInstructions);
+    const context = this.promptBuilder.buildVolatileContextParts({}, this.sourceManager.formatSourceState());
+    const prompt = buildUserMessage(context, joinParts([recovery, message]), attachments);
+    server.send({ type: 'prompt', id: turn.id, systemPrompt: this.#buildSystemPrompt(), ...prompt });
+  }
+
+  /** Gives what the model must be told when its conversation is lost. No other failure is worth forgetting it. */
+  async #startOrRecover(turn: Turn): Promise<string | null> {
+    try {
+      await this.#conversation.ensureSubprocess();
+      return null;
+    } catch (error) {
+      if (!(error instanceof ConversationLostError) || turn.isOver) throw error;
+      if (this.#conversation.isForking) this.config.onBranchForkInvalidated?.();
+      this.#conversation.forget();
+      this.clearSessionForRecovery();
+      turn.emit({ type: 'info', message: 'The conversation could not be resumed, restoring context from history...' });
+      return this.buildRecoveryContext();
+    }
+  }
+
+  async #compact(turn: Turn, server: ServerProcess, customInstructions: string | undefined): Promise<void> {
+    this.#fire('PreCompact', { source: 'manual' });
+    turn.emit({ type: 'status', message: 'Compacting conversation...' });
+    const { result } = await server.request({ type: 'compact', customInstructions });
+    this.resetPrerequisiteState();
+    const size = result ? ` (from ~${result.tokensBefore.toLocaleString()} tokens)` : '';
+    turn.end({ type: 'info', message: COMPACTED + size }, { type: 'complete' });
+  }
+
+  #buildSystemPrompt(): string {
+    const { workspace, session, debugMode = false, systemPromptPreset } = this.config;
+    const prompt = getSystemPrompt(
+      undefined,
+      { enabled: debugMode },
+      workspace.rootPath,
+      this.workingDirectory,
+      systemPromptPreset,
+      this.backendName,
+      getCoAuthorPreference(),
+      resolveProjectContext(workspace.rootPath, session?.projectId),
+    );
+    return joinParts([prompt, ...this.promptBuilder.buildStableContextParts()]);
+  }
+
+  /** A turn that activated a source ends after its tools' results, and the engine sends its message again. */
+  async *#read(turn: Turn): AsyncGenerator<AgentEvent> {
+    const drain = new SourceActivationDrainController('fire-on-non-tool-result');
+    let restart: AgentEvent | null = null;
+    for await (const event of turn.events()) {
+      restart = drain.shouldFireBeforeEvent(event);
+      if (restart) break;
+      drain.observe(event, () => this.consumePendingSourceActivationRestart());
+      yield event;
+    }
+    restart ??= drain.shouldFireAtBoundary();
+    if (!restart) return;
+    this.forceAbort('source_activated');
+    yield restart;
+  }
+
+  // What the server says.
+
+  #handleMessage(...[message, server]: Parameters<ServerListener['onMessage']>): void {
+    switch (message.type) {
+      case 'ready':
+      case 'session_id_update':
+        return this.#conversation.noteSessionId(message.sessionId);
+      case 'event':
+        return this.#handleEvent(message.event, this.#runningTurn(message.id));
+      case 'pre_tool_use_request':
+        return void this.#decide(message, server);
+      case 'tool_execute_request':
+        return void this.#execute(message, server);
+      default:
+        this.debug(`Unknown subprocess message type: ${(message as { type: string }).type}`);
+    }
+  }
+
+  #runningTurn(id = this.#turn?.id): Turn | undefined {
+    return this.isProcessing() && this.#turn?.id === id ? this.#turn : undefined;
+  }
+
+  #handleEvent(serverEvent: PiEvent, turn: Turn | undefined): void {
+    if (!turn) return;
+    for (const event of this.#adapter.adaptEvent(serverEvent)) {
+      if (event.type === 'info' && event.message === COMPACTED) this.resetPrerequisiteState();
+      if (event.type === 'tool_result') {
+        const call = { tool_name: event.toolName ?? 'unknown', tool_input: event.input };
+        if (event.isError) this.#fire('PostToolUseFailure', { ...call, error: event.result });
+        else this.#fire('PostToolUse', { ...call, tool_response: event.result });
+      }
+      turn.emit(event);
+      if (event.type === 'complete') turn.end();
+    }
+  }
+
+  async #decide(request: PreToolUseRequest, server: ServerProcess): Promise<void> {
+    const turn = this.#runningTurn(request.id);
+    const decision = turn && (await decideToolCall(request, this.#gateHost(turn, server)));
+    const head = { type: 'pre_tool_use_response', requestId: request.requestId } as const;
+    if (!decision || turn.isOver) return server.send({ ...head, action: 'block', reason: 'The turn was stopped.' });
+    // With a call under way the run is sure to ask the model again, so the message can't be left unread.
+    const steering = !isHandoffTool(request.toolName) && this.takeSteering();
+    if (steering) {
+      server.send({ type: 'steer', message: steering });
+      this.onBackgroundEvent?.({ type: 'steering_taken' });
+    }
+    server.send({ ...head, ...decision });
+  }
+
+  async #execute({ requestId, toolName, args }: ToolExecuteRequest, server: ServerProcess): Promise<void> {
+    server.send({ type: 'tool_execute_response', requestId, result: await this.#tools.execute(toolName, args) });
+  }
+
+  #gateHost({ signal }: Turn, { cwd }: ServerProcess): GateHost {
+    const { workspace, session, automationSystem } = this.config;
+    return {
+      signal,
+      sessionId: this._sessionId,
+      session,
+      workspace,
+      workingDirectory: cwd,
+      sourceManager: this.sourceManager,
+      permissionManager: this.permissionManager,
+      prerequisiteManager: this.prerequisiteManager,
+      permissions: this.#permissions,
+      automations: automationSystem,
+      onSourceActivationRequest: this.onSourceActivationRequest,
+      onSourceActivated: (sourceSlug) =>
+        this.setPendingSourceActivationRestart({ sourceSlug, userMessage: this.getCurrentTurnUserMessage() ?? '' }),
+      emitAutomationEvent: (event, input) => this.emitAutomationEvent(event, input),
+      debug: (message) => this.debug(message),
+    };
+  }
+
+  // Stops, steering and questions.
+
+  isProcessing(): boolean {
+    return this.#turn?.isOver === false;
+  }
+
+  abort(): void {
+    this.forceAbort();
+  }
+
+  forceAbort(reason: AbortReason = 'user_stop'): void {
+    this.#fire('Stop');
+    if (reason === 'user_stop') this.#steering = undefined;
+    // After a handoff the server stops by itself, once it has stored the tool's result.
+    if (this.isProcessing() && !isHandoff(reason)) this.#conversation.abort();
+    this.#turn?.end();
+    this.#permissions.clear();
+  }
+
+  /** Goes to the model after its next tool call. */
+  override redirect(message: string): boolean {
+    if (this.isProcessing()) this.#steering = joinParts([this.#steering, message]);
+    return this.isProcessing();
+  }
+
+  override takeSteering(): string | undefined {
+    const message = this.#steering;
+    this.#steering = undefined;
+    return message;
+  }
+
+  respondToPermission(requestId: string, allowed: boolean, alwaysAllow = false): void {
+    this.#permissions.respondToPermission(requestId, allowed, alwaysAllow);
+  }
+
+  requestBrowserActionConfirmation(info: BrowserActionInfo): Promise<boolean> {
+    return this.#permissions.requestBrowserActionConfirmation(info);
+  }
+
+  // Single questions, beside the conversation.
+
+  async runMiniCompletion(prompt: string): Promise<string | null> {
+    const server = await this.#conversation.ensureSubprocess();
+    try {
+      return (await server.request({ type: 'mini_completion', prompt })).text || null;
+    } catch (error) {
+      if (error instanceof RequestTimeoutError) return null;
+      throw error;
+    }
+  }
+
+  async queryLlm(request: LLMQueryRequest): Promise<LLMQueryResult> {
+    const server = await this.#conversation.ensureSubprocess();
+    const { result } = await server.request({ type: 'llm_query', request });
+    if (!result) throw new Error('llm_query failed');
+    return result;
+  }
+
+  // Settings and the process.
+
+  override setModel(model: string): void {
+    super.setModel(model);
+    this.#conversation.tell({ type: 'set_model', model });
+  }
+
+  override setThinkingLevel(level: Parameters<BaseAgent['setThinkingLevel']>[0]): void {
+    super.setThinkingLevel(level);
+    this.#conversation.tell({ type: 'set_thinking_level', level: this._thinkingLevel });
+  }
+
+  override updateRuntimeConfig(update: Pick<BackendConfig, 'model' | 'providerType' | 'authType' | 'runtime'>) {
+    const { config } = this;
+    const { model = this._model, providerType = config.providerType, authType = config.authType } = update;
+    Object.assign(config, { model, providerType, authType, runtime: { ...config.runtime, ...update.runtime } });
+    this._model = model;
+    return this.#conversation.applyRuntimeConfig();
+  }
+
+  override async ensureBranchReady(): Promise<void> {
+    const { branchFromMessageId, branchFromSessionPath } = this.config.session ?? {};
+    if (!branchFromMessageId) return;
+    if (!branchFromSessionPath) throw new Error('Pi branch preflight failed: missing branchFromSessionPath metadata');
+    const server = await this.#conversation.ensureSubprocess();
+    const { sessionId } = await server.request({ type: 'ensure_session_ready' });
+    if (!sessionId) throw new Error('Pi branch preflight failed: subprocess did not provide a session ID');
+    this.#conversation.noteSessionId(sessionId);
+  }
+
+  override async startProcess(): Promise<void> {
+    await this.#conversation.ensureSubprocess();
+  }
+
+  override releaseIdleProcess(): void {
+    if (!this.isProcessing()) this.#conversation.releaseIfIdle();
+  }
+
+  getRecentStderr(): string {
+    return this.#conversation.recentStderr;
+  }
+
+  /** The session's sources stay connected for the next agent. */
+  override disposeForRestart(): Promise<void> {
+    this.#turn?.end();
+    this.#permissions.clear();
+    this.stopConfigWatcher();
+    this.#unregister();
+    return this.#conversation.close();
+  }
+
+  override destroy(): void {
+    this.#fire('SessionEnd');
+    void this.disposeForRestart();
+    super.destroy();
+  }
+}

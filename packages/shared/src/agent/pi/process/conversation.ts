@@ -1,0 +1,199 @@
+import { existsSync } from 'node:fs';
+import type { ThinkingLevel } from '../../../config/thinking.ts';
+import { getSessionPath, getSessionPlansPath } from '../../../sessions/paths.ts';
+import { buildProgramEnv } from '../../backend/program-environment.ts';
+import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
+import type { HostMessage, PiRuntimeConfig, ProxyToolDef } from '../protocol.ts';
+import { buildAwsEnv, PiCredentials } from './credentials.ts';
+import { ServerProcess, STDERR_BUFFER_MAX_BYTES, type Launch, type ServerListener } from './server-process.ts';
+
+export interface ConversationHost extends Omit<ServerListener, 'onStderr'> {
+  config: BackendConfig;
+  sessionId: string;
+  getSettings(): { model: string; thinkingLevel: ThinkingLevel; workingDirectory: string };
+  getTools(): ProxyToolDef[];
+  onStart(source: 'startup' | 'resume'): void;
+  onAuthRequired(message: string): void;
+}
+
+/** The conversation of one agent, and the server that holds it at the moment, started on need. */
+export class PiConversation {
+  readonly #host: ConversationHost;
+  readonly #credentials: PiCredentials;
+  #server: ServerProcess | undefined;
+  #starting: Promise<ServerProcess> | undefined;
+  /** Two servers must never write one conversation. */
+  #stopping: Promise<unknown> = Promise.resolve();
+  #registeredTools = '';
+  #sessionId: string | undefined;
+  #mayFork = true;
+  #hasStartedBefore = false;
+  #isClosed = false;
+  #stderr = '';
+
+  constructor(host: ConversationHost) {
+    this.#host = host;
+    this.#sessionId = host.config.session?.sdkSessionId;
+    this.#credentials = new PiCredentials(host.config, host.onAuthRequired);
+  }
+
+  get recentStderr(): string {
+    return this.#stderr;
+  }
+
+  get isForking(): boolean {
+    return this.#mayFork && !this.#sessionId && Boolean(this.#host.config.session?.branchFromSdkSessionId);
+  }
+
+  get #runtime(): PiBackendRuntime {
+    return (this.#host.config.runtime ?? {}) as PiBackendRuntime;
+  }
+
+  /** A folder that is gone would keep the program from starting. */
+  get #cwd(): string {
+    const { workingDirectory } = this.#host.getSettings();
+    return existsSync(workingDirectory) ? workingDirectory : this.#host.config.workspace.rootPath;
+  }
+
+  async ensureSubprocess(): Promise<ServerProcess> {
+    if (!this.#starting && this.#server && !this.#server.isGone) return this.#server;
+    this.#starting ??= this.#spawn().finally(() => (this.#starting = undefined));
+    return this.#starting;
+  }
+
+  /** A server in today's working folder, with today's tools and a token that will last. */
+  async prepareTurn(): Promise<ServerProcess> {
+    let server = await this.ensureSubprocess();
+    if (server.cwd !== this.#cwd) {
+      void this.stop();
+      server = await this.ensureSubprocess();
+    }
+    this.#registerTools(server);
+    if (await this.#credentials.refreshIfExpiring()) await this.#pushTokens();
+    return server;
+  }
+
+  /** Without a server nothing is lost: the next start reads the settings anew. */
+  tell(message: HostMessage): void {
+    if (this.#starting) this.#starting.then((server) => server.send(message)).catch(() => undefined);
+    else this.#server?.send(message);
+  }
+
+  async applyRuntimeConfig(): Promise<boolean> {
+    await this.#starting?.catch(() => undefined);
+    if (!this.#server || this.#server.isGone) return true;
+    const { updated = true } = await this.#server.request({ type: 'update_runtime_config', ...this.#runtimeConfig() });
+    await this.#pushTokens();
+    return updated;
+  }
+
+  async refreshAndPushTokens(): Promise<void> {
+    if (this.#host.config.authType !== 'oauth') return;
+    await this.#credentials.refresh();
+    await this.#pushTokens();
+  }
+
+  async #pushTokens(): Promise<void> {
+    const piAuth = await this.#credentials.getPiAuth();
+    if (piAuth) this.tell({ type: 'token_update', piAuth });
+  }
+
+  noteSessionId(id: string | undefined): void {
+    if (!id || id === this.#sessionId) return;
+    this.#sessionId = id;
+    this.#host.config.onSdkSessionIdUpdate?.(id);
+  }
+
+  /** The next start begins a new conversation. */
+  forget(): void {
+    this.#sessionId = undefined;
+    this.#mayFork = false;
+    void this.stop();
+  }
+
+  releaseIfIdle(): void {
+    if (!this.#starting && this.#server?.requests.isEmpty) void this.stop();
+  }
+
+  async stop(): Promise<void> {
+    this.#stopping = Promise.all([this.#stopping, this.#server?.stop()]);
+    this.#server = undefined;
+    await this.#stopping;
+  }
+
+  close(): Promise<void> {
+    this.#isClosed = true;
+    return this.stop();
+  }
+
+  async #spawn(): Promise<ServerProcess> {
+    await this.#stopping;
+    const launch = await this.#launch();
+    if (this.#isClosed) throw new Error('Pi subprocess was stopped');
+    const server = new ServerProcess(launch, { ...this.#host, onStderr: (chunk) => this.#recordStderr(chunk) });
+    this.#server = server;
+    this.#registeredTools = '';
+    await server.ready;
+    this.#host.onStart(this.#hasStartedBefore ? 'resume' : 'startup');
+    this.#hasStartedBefore = true;
+    server
+      .request({ type: 'set_auto_compaction', enabled: true })
+      .catch((error: unknown) => this.#host.debug(`Auto-compaction was not switched on: ${String(error)}`));
+    return server;
+  }
+
+  #registerTools(server: ServerProcess): void {
+    const tools = this.#host.getTools();
+    const signature = JSON.stringify(tools);
+    if (signature !== this.#registeredTools) server.send({ type: 'register_tools', tools });
+    this.#registeredTools = signature;
+  }
+
+  #recordStderr(chunk: string): void {
+    this.#stderr = (this.#stderr + chunk).slice(-STDERR_BUFFER_MAX_BYTES);
+    if (chunk.trim()) this.#host.debug(`[pi stderr] ${chunk.trim()}`);
+  }
+
+  #runtimeConfig(): PiRuntimeConfig {
+    const { providerType, authType } = this.#host.config;
+    const { baseUrl, customEndpoint, customModels } = this.#runtime;
+    return { model: this.#host.getSettings().model, providerType, authType, baseUrl, customEndpoint, customModels };
+  }
+
+  async #launch(): Promise<Launch> {
+    const { piServer, interceptor, node = process.execPath, ripgrep } = this.#runtime.paths ?? {};
+    if (!piServer) throw new Error('piServerPath not configured. Cannot spawn Pi subprocess.');
+    const credentials = await this.#credentials.forStart();
+    const { config, sessionId } = this.#host;
+    const { workspace, session, isHeadless, miniModel, envOverrides } = config;
+    const { thinkingLevel, workingDirectory } = this.#host.getSettings();
+    const sessionPath = session && !isHeadless ? getSessionPath(workspace.rootPath, sessionId) : '';
+    const { branchFromSdkSessionId, branchFromSessionPath, branchFromSdkTurnId } = session ?? {};
+    return {
+      command: node,
+      args: interceptor ? ['--require', interceptor, piServer] : [piServer],
+      env: buildProgramEnv({
+        ...envOverrides,
+        ...buildAwsEnv(credentials.piAuth, this.#runtime),
+        ...(sessionPath && { VELTO_SESSION_DIR: sessionPath }),
+      }),
+      init: {
+        ...credentials,
+        ...this.#runtimeConfig(),
+        ...(this.isForking && { branchFromSdkSessionId, branchFromSessionPath, branchFromSdkTurnId }),
+        piAuthProvider: this.#runtime.piAuthProvider,
+        cwd: this.#cwd,
+        thinkingLevel,
+        workspaceRootPath: workspace.rootPath,
+        workspaceId: workspace.id,
+        sessionId,
+        sessionPath,
+        workingDirectory,
+        plansFolderPath: getSessionPlansPath(workspace.rootPath, sessionId),
+        miniModel,
+        ripgrepPath: ripgrep,
+        sdkSessionId: this.#sessionId,
+      },
+    };
+  }
+}

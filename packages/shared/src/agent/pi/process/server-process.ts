@@ -1,0 +1,154 @@
+import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { startAgentProcess } from '../../agent-processes.ts';
+import {
+  toLine,
+  type HostMessage,
+  type HostRequest,
+  type PiInit,
+  type RequestResult,
+  type ServerMessage,
+} from '../protocol.ts';
+import { PendingRequests } from './requests.ts';
+
+export const STDERR_BUFFER_MAX_BYTES = 8192;
+export const MAX_IDENTICAL_SUBPROCESS_ERRORS = 3;
+const READY_MS = 60_000;
+const STOP_MS = 2000;
+const KILL_MS = 1000;
+
+export interface Launch {
+  command: string;
+  args: string[];
+  env: NodeJS.ProcessEnv;
+  init: PiInit;
+}
+
+export interface ServerListener {
+  onMessage(message: Exclude<ServerMessage, RequestResult | { type: 'error' }>, server: ServerProcess): void;
+  /** A failure that the server lives through. */
+  onError(text: string, isOneShot: boolean): void;
+  /** Not called for a server that was told to stop. */
+  onExit(message: string, server: ServerProcess): void;
+  onStderr(chunk: string): void;
+  debug(message: string): void;
+}
+
+/** The stored conversation, or the one to fork, can't be opened. */
+export class ConversationLostError extends Error {}
+
+/** One run of the coding-agent server: whatever waits for it is settled when it ends. */
+export class ServerProcess {
+  readonly cwd: string;
+  readonly requests = new PendingRequests();
+  readonly #child: ChildProcessWithoutNullStreams;
+  readonly #listener: ServerListener;
+  readonly #ready = Promise.withResolvers<void>();
+  readonly #exited = Promise.withResolvers<void>();
+  #state: 'starting' | 'ready' | 'gone' = 'starting';
+  #lastError = { text: '', count: 0 };
+
+  constructor({ command, args, env, init }: Launch, listener: ServerListener) {
+    this.cwd = init.cwd;
+    this.#listener = listener;
+    const child = startAgentProcess(() => spawn(command, args, { cwd: init.cwd, env, windowsHide: true }));
+    this.#child = child;
+    child.on('error', (error) => this.#lost(`Pi subprocess error: ${error.message}`));
+    child.on('exit', (code, signal) =>
+      this.#lost(`Pi subprocess exited unexpectedly (${signal ? `signal ${signal}` : `code ${code}`})`),
+    );
+    // A broken pipe means an exit, which is reported by itself.
+    child.stdin.on('error', (error) => listener.debug(`Writing to the Pi subprocess failed: ${error.message}`));
+    child.stderr.setEncoding('utf8').on('data', (chunk: string) => listener.onStderr(chunk));
+    createInterface({ input: child.stdout, crlfDelay: Infinity }).on('line', (line) => this.#handleLine(line));
+    const giveUp = () => this.#ready.reject(new Error(`Pi subprocess did not start within ${READY_MS / 1000}s`));
+    const timer = setTimeout(giveUp, READY_MS);
+    void this.ready.catch(() => this.stop()).finally(() => clearTimeout(timer));
+    this.send({ type: 'init', ...init });
+  }
+
+  get ready(): Promise<void> {
+    return this.#ready.promise;
+  }
+
+  get isGone(): boolean {
+    return this.#state === 'gone';
+  }
+
+  send(message: HostMessage): void {
+    if (!this.isGone) this.#child.stdin.write(toLine(message));
+  }
+
+  request<Request extends HostRequest>(request: Request) {
+    return this.requests.open<Request['type']>(request.type, (id) => {
+      if (this.isGone) throw new Error('Pi subprocess exited');
+      this.send({ ...request, id });
+    });
+  }
+
+  /** Resolves when the process has ended, or has not even heard SIGKILL. */
+  async stop(): Promise<void> {
+    this.send({ type: 'shutdown' });
+    this.#close('Pi subprocess was stopped');
+    this.#child.kill('SIGTERM');
+    if (await this.#endsWithin(STOP_MS)) return;
+    this.#listener.debug(`Pi subprocess ${this.#child.pid} did not exit after ${STOP_MS}ms; sending SIGKILL`);
+    this.#child.kill('SIGKILL');
+    await this.#endsWithin(KILL_MS);
+  }
+
+  #endsWithin(ms: number): Promise<boolean> {
+    return new Promise((resolve) => {
+      const timer = setTimeout(() => resolve(false), ms);
+      void this.#exited.promise.then(() => resolve(true)).finally(() => clearTimeout(timer));
+    });
+  }
+
+  #close(message: string): void {
+    this.#state = 'gone';
+    this.#ready.reject(new Error(message));
+    this.requests.fail(message);
+  }
+
+  #lost(message: string): void {
+    const wasReady = this.#state === 'ready';
+    this.#exited.resolve();
+    this.#close(message);
+    if (wasReady) this.#listener.onExit(message, this);
+  }
+
+  #handleLine(line: string): void {
+    if (this.isGone || !line.trim()) return;
+    try {
+      const message = JSON.parse(line) as ServerMessage | null;
+      if (typeof message?.type === 'string') this.#dispatch(message);
+    } catch {
+      this.#listener.debug(`Invalid JSONL from subprocess: ${line.slice(0, 200)}`);
+    }
+  }
+
+  #dispatch(message: ServerMessage): void {
+    if (message.type === 'error') return this.#handleError(message.message || 'Unknown subprocess error', message.code);
+    this.#lastError = { text: '', count: 0 };
+    if (isResult(message)) return this.requests.settle(message);
+    if (message.type === 'ready') {
+      this.#state = 'ready';
+      this.#ready.resolve();
+    }
+    this.#listener.onMessage(message, this);
+  }
+
+  #handleError(text: string, code: string | undefined): void {
+    if (this.#state === 'starting') {
+      return this.#ready.reject(code === 'conversation_lost' ? new ConversationLostError(text) : new Error(text));
+    }
+    const isOneShot = code === 'mini_completion_error' || code === 'llm_query_error';
+    this.requests.fail(text, { onlyOneShots: isOneShot });
+    const count = text === this.#lastError.text ? this.#lastError.count + 1 : 1;
+    this.#lastError = { text, count };
+    if (count <= MAX_IDENTICAL_SUBPROCESS_ERRORS) this.#listener.onError(text, isOneShot);
+    else this.#listener.debug(`Suppressing repeated subprocess error (${count}x): ${text}`);
+  }
+}
+
+const isResult = (message: ServerMessage): message is RequestResult => message.type.endsWith('_result');

@@ -1,0 +1,90 @@
+import { getToolDefsAsJsonSchema, type SessionToolDef } from '@velto/session-tools-core/tool-defs';
+import type { SessionToolContext } from '@velto/session-tools-core/types';
+import { z } from 'zod';
+import type { BackendConfig, SourcePool } from '../../backend/types.ts';
+import type { PrerequisiteManager } from '../../managers/prerequisite-manager.ts';
+import { createSessionToolContext } from '../../session-tools/index.ts';
+import { getOfferedSessionTools } from '../../session-tools/offered.ts';
+import { SESSION_TOOL_PREFIX, type ProxyToolDef, type ProxyToolResult, type ToolInput } from '../protocol.ts';
+
+/** A session tool without a handler in the registry, which each backend runs itself. */
+export type BackendTool = (args: ToolInput) => Promise<string>;
+
+export interface HostToolsOptions {
+  config: BackendConfig;
+  sessionId: string;
+  prerequisites: PrerequisiteManager;
+  backendTools: Partial<Record<string, BackendTool>>;
+}
+
+const failure = (content: string): ProxyToolResult => ({ content, isError: true });
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+function sourceToolDefs(pool: SourcePool | undefined): ProxyToolDef[] {
+  return (pool?.getConnectedSlugs() ?? []).flatMap((slug) =>
+    pool!.getTools(slug).map(({ name, description, inputSchema }) => ({
+      name: `mcp__${slug}__${name}`,
+      description: description || `Tool from ${slug}`,
+      inputSchema: { type: 'object', properties: {}, ...(inputSchema as object | undefined) },
+    })),
+  );
+}
+
+/** The tools that live in the host: those of the session and those of its sources. */
+export class HostTools {
+  readonly #options: HostToolsOptions;
+  #context: SessionToolContext | undefined;
+
+  constructor(options: HostToolsOptions) {
+    this.#options = options;
+  }
+
+  definitions(): ProxyToolDef[] {
+    const { miniModel, mcpPool } = this.#options.config;
+    const offered = new Set<string>(this.#offered().map(({ name }) => name));
+    const modelNote = `\n\nDefault fast model for this session: ${miniModel}. Omit the model parameter to use it automatically.`;
+    const sessionTools = getToolDefsAsJsonSchema({ includeDeveloperFeedback: true })
+      .filter(({ name }) => offered.has(name))
+      .map(({ name, description, inputSchema }) => ({
+        name: SESSION_TOOL_PREFIX + name,
+        description: name === 'call_llm' && miniModel ? description + modelNote : description,
+        inputSchema,
+      }));
+    return [...sessionTools, ...sourceToolDefs(mcpPool)];
+  }
+
+  /** Never rejects. */
+  async execute(toolName: string, args: ToolInput): Promise<ProxyToolResult> {
+    const { config, prerequisites } = this.#options;
+    try {
+      const { allowed, blockReason = '' } = prerequisites.checkPrerequisites(toolName);
+      if (!allowed) return failure(blockReason);
+      const tool = this.#offered().find(({ name }) => toolName === SESSION_TOOL_PREFIX + name);
+      if (tool) return await this.#executeSessionTool(tool, args);
+      const isSourceTool = sourceToolDefs(config.mcpPool).some(({ name }) => name === toolName);
+      return isSourceTool ? await config.mcpPool!.callTool(toolName, args) : failure(`Unknown proxy tool: ${toolName}`);
+    } catch (error) {
+      return failure(messageOf(error));
+    }
+  }
+
+  #offered(): SessionToolDef[] {
+    const { config, backendTools } = this.#options;
+    if (config.isHeadless) return [];
+    return getOfferedSessionTools(config.systemPromptPreset).filter(({ name, handler }) => handler ?? backendTools[name]);
+  }
+
+  async #executeSessionTool({ name, inputSchema, handler }: SessionToolDef, args: ToolInput): Promise<ProxyToolResult> {
+    const { config, sessionId, backendTools } = this.#options;
+    const parsed = inputSchema.safeParse(args);
+    if (!parsed.success) return failure(`Invalid arguments for ${name}:\n${z.prettifyError(parsed.error)}`);
+    try {
+      if (!handler) return { content: await backendTools[name]!(parsed.data), isError: false };
+      this.#context ??= createSessionToolContext(sessionId, config.workspace.rootPath);
+      const { content, isError = false } = await handler(this.#context, parsed.data);
+      return { content: content.map(({ text }) => text).join('\n'), isError };
+    } catch (error) {
+      return failure(`${handler ? 'Session tool error' : `${name} failed`}: ${messageOf(error)}`);
+    }
+  }
+}

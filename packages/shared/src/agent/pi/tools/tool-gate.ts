@@ -1,0 +1,95 @@
+import { randomUUID } from 'node:crypto';
+import { runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
+import { contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
+import type { PreToolUseRequest, ToolDecision, ToolInput } from '../protocol.ts';
+import { normalizeToolInput, PI_TOOL_NAME_MAP, resolveToolName, resolveToolPath, toServerInput } from './tool-names.ts';
+
+export interface GateHost extends ToolHookHost {
+  /** Ends with the turn. */
+  signal: AbortSignal;
+  emitAutomationEvent(event: string, input: Record<string, unknown>): Promise<void>;
+  onSourceActivated(sourceSlug: string): void;
+}
+
+type Request = Pick<PreToolUseRequest, 'toolName' | 'toolCallId' | 'input'>;
+type ResultOf<Type> = Extract<PreToolUseCheckResult, { type: Type }>;
+
+const block = (reason: string): ToolDecision => ({ action: 'block', reason });
+
+/** Decides about one call that the server reports, in the server's own words; it may wait for the user. */
+export async function decideToolCall(request: Request, host: GateHost): Promise<ToolDecision> {
+  try {
+    const isOwnTool = PI_TOOL_NAME_MAP.has(request.toolName);
+    if (!isOwnTool && !request.toolName.startsWith('mcp__')) return block(`Unknown tool: ${request.toolName}`);
+    const { path } = request.input;
+    const resolved = isOwnTool && typeof path === 'string' && { path: resolveToolPath(path, host.workingDirectory) };
+    const toolName = resolveToolName(request.toolName);
+    const input = normalizeToolInput(toolName, { ...request.input, ...resolved });
+    const decision = await decide({ ...request, toolName, input }, host);
+    if (decision.action === 'block' || (decision.action === 'allow' && !resolved)) return decision;
+    return { action: 'modify', input: toServerInput(toolName, decision.action === 'modify' ? decision.input : input) };
+  } catch (error) {
+    return block(`The permission check failed, so the call was refused: ${String(error)}`);
+  }
+}
+
+const automationInput = (event: string, tool_name: string, tool_input: ToolInput) => ({
+  hook_event_name: event,
+  tool_name,
+  tool_input,
+});
+
+async function decide(call: Request, host: GateHost): Promise<ToolDecision> {
+  const { toolName, input } = call;
+  await host.emitAutomationEvent('PreToolUse', automationInput('PreToolUse', toolName, input));
+  if (toolName === 'Read') host.prerequisiteManager.trackReadTool(input);
+  let result = runPreToolUseChecks(contextOf(toolName, input, host));
+  if (result.type === 'source_activation_needed') {
+    const refusal = await activateSource(result, host);
+    if (refusal) return block(refusal);
+    result = runPreToolUseChecks(contextOf(toolName, input, host));
+  }
+  switch (result.type) {
+    case 'modify':
+      return { action: 'modify', input: result.input };
+    case 'block':
+      reportBlock(toolName, result.reason, host);
+      return block(result.reason);
+    case 'source_activation_needed':
+      // The checks ended before they asked the user, so this is no permission.
+      return block(inactiveSource(result));
+    case 'prompt':
+      return askUser(call, result, host);
+    default:
+      return { action: 'allow' };
+  }
+}
+
+const inactiveSource = ({ sourceSlug, sourceExists }: ResultOf<'source_activation_needed'>) =>
+  sourceExists
+    ? `Source "${sourceSlug}" is not active. Activate it by @mentioning it in your message or via the source icon at the bottom of the input field.`
+    : `Source "${sourceSlug}" is not available yet. It needs to be created and configured first.`;
+
+/** Gives the reason when it fails. */
+async function activateSource(needed: ResultOf<'source_activation_needed'>, host: GateHost) {
+  const { sourceSlug, sourceExists } = needed;
+  try {
+    if (!(await host.onSourceActivationRequest?.(sourceSlug))) return inactiveSource(needed);
+  } catch (error) {
+    return sourceExists ? `Source "${sourceSlug}" could not be activated: ${String(error)}` : inactiveSource(needed);
+  }
+  host.onSourceActivated(sourceSlug);
+  return undefined;
+}
+
+async function askUser(call: Request, prompt: ResultOf<'prompt'>, host: GateHost): Promise<ToolDecision> {
+  const { toolName, toolCallId: toolUseId, input } = call;
+  const { type: _type, promptType, modifiedInput, ...shown } = prompt;
+  const requestId = `pi-perm-${Date.now()}-${randomUUID().slice(0, 6)}`;
+  void host.emitAutomationEvent('PermissionRequest', automationInput('PermissionRequest', toolName, input));
+  const request = { ...shown, requestId, toolUseId, toolName, type: promptType };
+  const allowed = await host.permissions.ask(request, host.signal);
+  if (allowed === undefined) return block('No permission handler available');
+  if (!allowed) return block('Permission denied by user.');
+  return modifiedInput ? { action: 'modify', input: modifiedInput } : { action: 'allow' };
+}

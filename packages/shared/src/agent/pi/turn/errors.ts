@@ -1,0 +1,51 @@
+import type { AgentEvent } from '../../backend/types.ts';
+import { parseError, RETRY_ACTION, type TypedError } from '../../errors.ts';
+
+const retryable = (code: TypedError['code'], title: string, message: string, retryDelayMs: number): TypedError => ({
+  code,
+  title,
+  message,
+  actions: [RETRY_ACTION],
+  canRetry: true,
+  retryDelayMs,
+});
+
+const INVALID_KEY: TypedError = {
+  code: 'invalid_api_key',
+  title: 'Invalid API Key',
+  message: 'Your API key was rejected. Check your credentials in Settings.',
+  actions: [{ key: 's', label: 'Update API key', command: '/settings', action: 'settings' }],
+  canRetry: false,
+};
+
+/** Whole words and numbers: "generate" is no rate limit, and "140100 tokens" no refused key. */
+const ROWS: [RegExp, TypedError][] = [
+  [/api key|unauthorized|\b401\b|authentication/i, INVALID_KEY],
+  [
+    /(?<![a-z])rate|\b429\b/i,
+    retryable('rate_limited', 'Rate Limited', 'Too many requests. Please wait a moment before trying again.', 5000),
+  ],
+  [
+    /\b50[023]\b|service|overloaded/i,
+    retryable('service_error', 'Service Error', 'The AI service is temporarily unavailable. Please try again.', 2000),
+  ],
+  [
+    /network|econnrefused|fetch failed|connection error/i,
+    retryable('network_error', 'Connection Error', 'Could not connect to the server. Check your internet connection.', 1000),
+  ],
+];
+
+export function parsePiError(text: string, authType?: string): TypedError {
+  const [, row] = ROWS.find(([pattern]) => pattern.test(text)) ?? [];
+  if (!row) return parseError(new Error(text));
+  return { ...row, canRetry: row.canRetry || authType === 'oauth', originalError: text };
+}
+
+export function toErrorEvent(text: string, authType?: string): AgentEvent {
+  const error = parsePiError(text, authType);
+  return error.code === 'unknown_error' ? { type: 'error', message: text } : { type: 'typed_error', error };
+}
+
+/** A new token may help. */
+export const isRefusedToken = (text: string): boolean =>
+  /api key|\b4[02]1\b|unauthorized|misdirected|authentication/i.test(text) || (/token/i.test(text) && /expired/i.test(text));

@@ -1,0 +1,141 @@
+import { toolMetadataStore } from '../../../interceptor-common.ts';
+import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
+import type { AgentEvent, TurnUsage } from '../../backend/types.ts';
+import { SESSION_TOOL_PREFIX, type PiAssistantMessage, type PiEvent, type PiUsage, type ToolInput } from '../protocol.ts';
+import { normalizeToolInput, resolveToolName, TOOL_DISPLAY_NAMES } from '../tools/tool-names.ts';
+
+type EventOf<Type> = Extract<PiEvent, { type: Type }>;
+
+export const COMPACTED = 'Compacted context to fit within limits';
+
+const textOrNothing = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
+
+const textsOf = (parts: { type: string; text?: string }[]) =>
+  parts.flatMap(({ type, text }) => (type === 'text' && text ? [text] : []));
+
+export const extractTextFromMessage = ({ content }: PiAssistantMessage): string =>
+  typeof content === 'string' ? content : textsOf(content).join('');
+
+export function extractToolResult(result: unknown, isError: boolean): string {
+  if (result === undefined || result === null) return isError ? 'Tool execution failed' : 'Success';
+  if (typeof result === 'string') return result;
+  const { content } = result as { content?: unknown };
+  return (Array.isArray(content) && textsOf(content).join('\n')) || JSON.stringify(result);
+}
+
+export interface AdapterOptions {
+  miniModel?: string;
+  toErrorEvent(text: string): AgentEvent;
+}
+
+/**
+ * Turns the server's events into an agent's. A turn ends at "agent_settled", not at "agent_end": after a failed run
+ * the server may try again or compact and go on, so a failure is held until nothing can mend it any more.
+ */
+export class PiEventAdapter extends BaseEventAdapter {
+  readonly #options: AdapterOptions;
+  readonly #calls = new Map<string, { toolName: string; input: ToolInput }>();
+  #subTurnCounter = 0;
+  #heldError: string | undefined;
+  #usage: TurnUsage | undefined;
+
+  constructor(options: AdapterOptions) {
+    super('pi-event');
+    this.#options = options;
+  }
+
+  protected onTurnStart(): void {
+    this.#calls.clear();
+    this.#subTurnCounter = 0;
+    this.#heldError = undefined;
+    this.#usage = undefined;
+  }
+
+  get #subTurnId(): string {
+    return `${this.currentTurnId ?? 'unknown'}__m${this.#subTurnCounter}`;
+  }
+
+  *adaptEvent(event: PiEvent): Generator<AgentEvent> {
+    switch (event.type) {
+      case 'text_delta':
+        return yield { type: 'text_delta', text: event.delta, turnId: this.#subTurnId };
+      case 'message_end':
+        return yield* this.#messageEnd(event);
+      case 'tool_execution_start':
+        return yield this.#toolStart(event);
+      case 'tool_execution_end': {
+        const { toolCallId, result, isError } = event;
+        const { toolName, input } = this.#calls.get(toolCallId) ?? {};
+        return yield { ...this.createToolResult(toolCallId, toolName, extractToolResult(result, isError), isError), input };
+      }
+      case 'auto_retry_start':
+        return yield { type: 'status', message: retryNotice(event.errorMessage), isRetry: true };
+      case 'compaction_start':
+        return yield { type: 'status', message: 'Compacting conversation...' };
+      case 'compaction_end':
+        if (event.errorMessage) this.#heldError = event.errorMessage;
+        else if (!event.aborted) yield { type: 'info', message: COMPACTED };
+        return;
+      case 'agent_settled':
+        if (this.#heldError) yield this.#options.toErrorEvent(this.#heldError);
+        return yield { type: 'complete', ...(this.#usage && { usage: this.#usage }) };
+    }
+  }
+
+  *#messageEnd({ message, entryId, contextWindow }: EventOf<'message_end'>): Generator<AgentEvent> {
+    const { stopReason, errorMessage, usage } = message;
+    const hasFailed = stopReason === 'error';
+    this.#heldError = hasFailed ? errorMessage || 'No response from provider' : undefined;
+    const text = extractTextFromMessage(message);
+    const isIntermediate = hasFailed || stopReason === 'toolUse';
+    if (text) yield { type: 'text_complete', text, isIntermediate, turnId: this.#subTurnId, sdkMessageUuid: entryId };
+    this.#subTurnCounter += 1;
+    if (!usage || usage.input + usage.output === 0) return;
+    this.#usage = addUsage(this.#usage, usage, contextWindow);
+    yield { type: 'usage_update', usage: { inputTokens: this.#usage.inputTokens, contextWindow } };
+  }
+
+  #toolStart({ toolCallId, toolName: rawName, args, toolMetadata }: EventOf<'tool_execution_start'>): AgentEvent {
+    const toolName = resolveToolName(rawName);
+    const { _intent, _displayName, ...given } = args ?? {};
+    const input = normalizeToolInput(toolName, given);
+    const { miniModel } = this.#options;
+    if (toolName === `${SESSION_TOOL_PREFIX}call_llm` && miniModel) input.model ??= miniModel;
+    this.#calls.set(toolCallId, { toolName, input });
+    const metadata = toolMetadata ?? this.#storedMetadata(toolCallId);
+    const intent = textOrNothing(metadata?.intent ?? _intent);
+    const displayName = textOrNothing(metadata?.displayName ?? _displayName) ?? TOOL_DISPLAY_NAMES.get(toolName);
+    return this.createToolStart(toolCallId, toolName, input, intent, displayName);
+  }
+
+  /** Some APIs name a call by two ids; the interceptor knows the first. */
+  #storedMetadata(toolCallId: string) {
+    const [first = toolCallId] = toolCallId.split('|');
+    return toolMetadataStore.get(toolCallId, this.sessionDir) ?? toolMetadataStore.get(first, this.sessionDir);
+  }
+}
+
+function retryNotice(error: string): string {
+  if (/\b429\b|rate.?limit/i.test(error)) return 'Rate limit reached, trying again...';
+  if (/overloaded/i.test(error)) return 'The model is overloaded, trying again...';
+  if (/\b5\d\d\b/.test(error)) return "The model's server reported an error, trying again...";
+  return 'The model cannot be reached, trying again...';
+}
+
+/** The input is that of the latest call, which tells how full the context is; all calls are paid for. */
+function addUsage(before: TurnUsage | undefined, usage: PiUsage, contextWindow: number | undefined): TurnUsage {
+  const { input, output, cacheRead = 0, cacheWrite = 0, cost } = usage;
+  const outputTokens = (before?.outputTokens ?? 0) + output;
+  return {
+    inputTokens: input + cacheRead,
+    outputTokens,
+    cacheReadTokens: cacheRead,
+    cacheCreationTokens: cacheWrite,
+    costUsd: (before?.costUsd ?? 0) + (cost?.total ?? 0),
+    contextWindow,
+    runInputTokens: (before?.runInputTokens ?? 0) + input,
+    runOutputTokens: outputTokens,
+    runCacheReadTokens: (before?.runCacheReadTokens ?? 0) + cacheRead,
+    runCacheCreationTokens: (before?.runCacheCreationTokens ?? 0) + cacheWrite,
+  };
+}
