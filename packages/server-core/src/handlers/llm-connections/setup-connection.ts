@@ -1,4 +1,3 @@
-import { PENDING_BACKENDS } from '@velto/shared/agent/backend/drivers/pending-backends';
 import {
   addLlmConnection,
   getDefaultLlmConnection,
@@ -27,7 +26,7 @@ export async function setupConnection(
     const plan = planSetup(setup, {
       stored,
       hasStoredKey: stored !== null && (await getCredentialManager().hasLlmApiKeyCredential(slug)),
-      hasCompatBackend: !PENDING_BACKENDS.has('pi'),
+      hasCompatBackend: !isClaudeBehindProxy(setup, stored),
     });
     logPiPlan(plan.connection, setup, logger);
     persist(plan, logger);
@@ -106,4 +105,10 @@ async function refreshModels({ slug, models, modelSelectionMode }: LlmConnection
   } catch (error) {
     logger.warn(`Model refresh after setup failed for ${slug}: ${messageOf(error)}`);
   }
+}
+
+/** An Anthropic connection with another address and no model of its own offers Claude's models, so Claude serves it. */
+function isClaudeBehindProxy(setup: LlmConnectionSetup, stored: LlmConnection | null): boolean {
+  const isAnthropic = stored ? stored.providerType === 'anthropic' : setup.slug.startsWith('anthropic-api');
+  return isAnthropic && !setup.customEndpoint && !setup.defaultModel;
 }

@@ -3,6 +3,8 @@ import { getLlmConnection } from '../../config/llm-connection-store.ts';
 import { getDefaultProviderType, isValidProviderAuthCombination } from '../../config/llm-connections.ts';
 import type { BaseAgent } from '../base-agent.ts';
 import { ClaudeAgent } from '../claude/claude-agent.ts';
+import { CursorAgent } from '../cursor/cursor-agent.ts';
+import { PiAgent } from '../pi/pi-agent.ts';
 import type { BackendContext, CoreBackendConfig, ProviderOptions } from './drivers/index.ts';
 import { contextOf, resolveDriverRuntime } from './factory.ts';
 import type { BackendHostRuntimeContext } from './runtime-paths.ts';
@@ -13,6 +15,8 @@ export { loadSdk } from '../claude/sdk.ts';
 /** Constructs the agent of the configuration's provider. */
 export function createBackend(config: BackendConfig): BaseAgent {
   if (config.provider === 'anthropic') return new ClaudeAgent(config);
+  if (config.provider === 'pi') return new PiAgent(config);
+  if (config.provider === 'cursor') return new CursorAgent(config);
   throw new Error(`Unknown provider: ${config.provider}`);
 }
 

@@ -74,7 +74,8 @@ export function resolveInterceptorBundlePath(host: BackendHostRuntimeContext): s
 }
 
 export function resolveServerPath({ appRootPath, isPackaged }: BackendHostRuntimeContext, name: string) {
-  if (!isPackaged) return resolveUpwards(appRootPath, join('packages', name, 'dist', 'index.js'));
+  const inProject = (folder: string) => resolveUpwards(appRootPath, join('packages', name, folder, 'index.js'));
+  if (!isPackaged) return inProject('dist') ?? inProject('src');
   const entry = join('resources', name, 'index.js');
   return firstExistingPath([join(appRootPath, entry), join(appRootPath, 'dist', entry)]);
 }

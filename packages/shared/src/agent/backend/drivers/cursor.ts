@@ -1,6 +1,5 @@
 import { FALLBACK_CONTEXT_WINDOW } from '../../../config/models.ts';
 import { CURSOR_INSTALL_PAGE, findCursorAgent, listCursorModels } from '../../cursor/installed-agent.ts';
-import { refusePendingBackend } from './pending-backends.ts';
 import type { BackendDriver } from './types.ts';
 
 const NOT_INSTALLED = 'The Cursor agent is not installed.';
@@ -8,7 +7,6 @@ const NOT_INSTALLED = 'The Cursor agent is not installed.';
 /** The installed program keeps its own sign-in, so being installed is being connected. */
 export const cursorDriver: BackendDriver = {
   provider: 'cursor',
-  prepareRuntime: () => refusePendingBackend('cursor'),
   buildRuntime: () => ({}),
   async fetchModels({ timeoutMs }) {
     const binary = findCursorAgent();

@@ -1,7 +1,7 @@
 import type { ConnectionModel } from '../../../config/llm-connections.ts';
 import { getAllPiModels, getPiModelsForAuthProvider, getPiProviderBaseUrl } from '../../../config/models-pi.ts';
+import { resolveRipgrepPath } from '../runtime-paths.ts';
 import { fetchCopilotModels } from './copilot-models.ts';
-import { refusePendingBackend } from './pending-backends.ts';
 import type { BackendDriver, FetchModelsArgs, ModelFetchResult, TestConnectionArgs } from './types.ts';
 
 /** What the coding-agent server needs to know of a model on an endpoint of the user's own. */
@@ -39,11 +39,10 @@ async function testConnection({ connection, model, apiKey, baseUrl, timeoutMs }:
 
 export const piDriver: BackendDriver = {
   provider: 'pi',
-  prepareRuntime: () => refusePendingBackend('pi'),
-  buildRuntime({ context: { connection }, resolvedPaths, providerOptions }) {
+  buildRuntime({ context: { connection }, hostRuntime, resolvedPaths, providerOptions }) {
     const { piServerPath: piServer, interceptorBundlePath: interceptor, nodeRuntimePath: node } = resolvedPaths;
     return {
-      paths: { piServer, interceptor, node },
+      paths: { piServer, interceptor, node, ripgrep: resolveRipgrepPath(hostRuntime) },
       piAuthProvider: providerOptions?.piAuthProvider || connection?.piAuthProvider,
       baseUrl: connection?.baseUrl,
       customEndpoint: connection?.customEndpoint,

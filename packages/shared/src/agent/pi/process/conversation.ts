@@ -79,6 +79,10 @@ export class PiConversation {
     else this.#server?.send(message);
   }
 
+  abort(): void {
+    if (!this.#starting) this.#server?.send({ type: 'abort' });
+  }
+
   async applyRuntimeConfig(): Promise<boolean> {
     await this.#starting?.catch(() => undefined);
     if (!this.#server || this.#server.isGone) return true;

@@ -26,13 +26,9 @@ export class PendingRequests {
     return this.#waiting.size === 0;
   }
 
-  nextId(prefix: string): string {
-    return `${prefix}${++this.#counter}`;
-  }
-
   async open<Type extends Kind>(kind: Type, send: (id: string) => void): Promise<RequestResults[Type]> {
     const { prefix, seconds, failure, name = kind } = KINDS[kind];
-    const id = this.nextId(prefix);
+    const id = `${prefix}${++this.#counter}`;
     const { promise, resolve, reject } = Promise.withResolvers<RequestResult>();
     const timeOut = () => reject(new RequestTimeoutError(`${name} timed out after ${seconds}s`));
     const timer = setTimeout(timeOut, seconds * 1000);
