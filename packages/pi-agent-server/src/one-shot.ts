@@ -3,7 +3,8 @@ import type { Models } from './models.ts';
 
 function instructionsOf({ systemPrompt, outputSchema }: LLMQueryRequest): string {
   const format =
-    outputSchema && `Answer only with JSON that fits this schema, without a code fence:\n${JSON.stringify(outputSchema)}`;
+    outputSchema &&
+    `Answer only with JSON that fits this schema, without a code fence:\n${JSON.stringify(outputSchema)}`;
   // Some providers refuse a request without instructions.
   return [systemPrompt || 'Reply with only the requested text.', format].filter(Boolean).join('\n\n');
 }

@@ -38,7 +38,10 @@ export class Run {
       await this.#session.waitForIdle();
       this.#releaseMessage();
     } catch (error) {
-      this.#emit({ type: 'message_end', message: { content: '', stopReason: 'error', errorMessage: messageOf(error) } });
+      this.#emit({
+        type: 'message_end',
+        message: { content: '', stopReason: 'error', errorMessage: messageOf(error) },
+      });
     }
     unsubscribe();
     this.#session.clearQueue();

@@ -21,7 +21,9 @@ export class CursorRun {
       this.#child = child;
       child.on('error', (error) => this.#failToStart(error));
       child.on('close', (code, signal) => this.#end(this.#failureOf(code, signal)));
-      child.stderr.setEncoding('utf8').on('data', (chunk) => (this.stderr = (this.stderr + chunk).slice(-STDERR_LIMIT)));
+      child.stderr
+        .setEncoding('utf8')
+        .on('data', (chunk) => (this.stderr = (this.stderr + chunk).slice(-STDERR_LIMIT)));
       createInterface({ input: child.stdout, crlfDelay: Infinity }).on('line', (line) => {
         if (line.trim() && !this.isStopped) this.#lines.enqueue(line);
       });

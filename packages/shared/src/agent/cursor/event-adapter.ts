@@ -80,7 +80,8 @@ export class CursorEventAdapter extends BaseEventAdapter {
   }
 
   *#toolCall(event: Fields): Generator<AgentEvent> {
-    const [key, value] = Object.entries(asRecord(event.tool_call) ?? {}).find(([name]) => name.endsWith('ToolCall')) ?? [];
+    const [key, value] =
+      Object.entries(asRecord(event.tool_call) ?? {}).find(([name]) => name.endsWith('ToolCall')) ?? [];
     const payload = asRecord(value);
     if (!key || !payload) return;
     const kind = key.slice(0, -'ToolCall'.length);

@@ -47,10 +47,15 @@ export function validateConfigWrite(
   return { valid: false, error };
 }
 
+/** One of the several replacements that the coding agent makes in one call. */
+const applyEdit = (content: string, { oldText, newText }: ToolInput) =>
+  content.replace(text(oldText) ?? '', () => text(newText) ?? '');
+
 function editedText(path: string, input: ToolInput): string | undefined {
   const [before, after] = [text(input.old_string) ?? '', text(input.new_string) ?? ''];
   try {
     const current = readFileSync(path, 'utf8');
+    if (Array.isArray(input.edits)) return input.edits.reduce(applyEdit, current);
     // A function, since "$&" and the like in the new text would be read as patterns.
     return input.replace_all === true ? current.replaceAll(before, () => after) : current.replace(before, () => after);
   } catch {

@@ -30,7 +30,7 @@ const CLAUDE_TOOL_DESCRIPTIONS: Readonly<Record<string, string>> = {
   ]),
 };
 
-function createContext(sessionId: string, workspacePath: string): SessionToolContext {
+export function createSessionToolContext(sessionId: string, workspacePath: string): SessionToolContext {
   const callbacks = () => getSessionScopedToolCallbacks(sessionId);
   const context = createClaudeContext({
     sessionId,
@@ -68,7 +68,7 @@ function assertClaudeBackendSessionToolParity(backendTools: string[]): void {
 }
 
 function buildTools(sessionId: string, workspacePath: string, profile?: string): SdkTool[] {
-  const context = createContext(sessionId, workspacePath);
+  const context = createSessionToolContext(sessionId, workspacePath);
   const offered = getOfferedSessionTools(profile);
   const backendTools = offered.filter(({ executionMode }) => executionMode === 'backend').map(({ name }) => name);
   assertClaudeBackendSessionToolParity(backendTools);

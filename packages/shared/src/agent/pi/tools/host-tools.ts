@@ -71,7 +71,9 @@ export class HostTools {
   #offered(): SessionToolDef[] {
     const { config, backendTools } = this.#options;
     if (config.isHeadless) return [];
-    return getOfferedSessionTools(config.systemPromptPreset).filter(({ name, handler }) => handler ?? backendTools[name]);
+    return getOfferedSessionTools(config.systemPromptPreset).filter(
+      ({ name, handler }) => handler ?? backendTools[name],
+    );
   }
 
   async #executeSessionTool({ name, inputSchema, handler }: SessionToolDef, args: ToolInput): Promise<ProxyToolResult> {

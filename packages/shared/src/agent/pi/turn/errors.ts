@@ -31,7 +31,12 @@ const ROWS: [RegExp, TypedError][] = [
   ],
   [
     /network|econnrefused|fetch failed|connection error/i,
-    retryable('network_error', 'Connection Error', 'Could not connect to the server. Check your internet connection.', 1000),
+    retryable(
+      'network_error',
+      'Connection Error',
+      'Could not connect to the server. Check your internet connection.',
+      1000,
+    ),
   ],
 ];
 
@@ -48,4 +53,5 @@ export function toErrorEvent(text: string, authType?: string): AgentEvent {
 
 /** A new token may help. */
 export const isRefusedToken = (text: string): boolean =>
-  /api key|\b4[02]1\b|unauthorized|misdirected|authentication/i.test(text) || (/token/i.test(text) && /expired/i.test(text));
+  /api key|\b4[02]1\b|unauthorized|misdirected|authentication/i.test(text) ||
+  (/token/i.test(text) && /expired/i.test(text));

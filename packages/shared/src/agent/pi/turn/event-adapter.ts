@@ -1,7 +1,13 @@
 import { toolMetadataStore } from '../../../interceptor-common.ts';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
 import type { AgentEvent, TurnUsage } from '../../backend/types.ts';
-import { SESSION_TOOL_PREFIX, type PiAssistantMessage, type PiEvent, type PiUsage, type ToolInput } from '../protocol.ts';
+import {
+  SESSION_TOOL_PREFIX,
+  type PiAssistantMessage,
+  type PiEvent,
+  type PiUsage,
+  type ToolInput,
+} from '../protocol.ts';
 import { normalizeToolInput, resolveToolName, TOOL_DISPLAY_NAMES } from '../tools/tool-names.ts';
 
 type EventOf<Type> = Extract<PiEvent, { type: Type }>;
@@ -66,7 +72,10 @@ export class PiEventAdapter extends BaseEventAdapter {
       case 'tool_execution_end': {
         const { toolCallId, result, isError } = event;
         const { toolName, input } = this.#calls.get(toolCallId) ?? {};
-        return yield { ...this.createToolResult(toolCallId, toolName, extractToolResult(result, isError), isError), input };
+        return yield {
+          ...this.createToolResult(toolCallId, toolName, extractToolResult(result, isError), isError),
+          input,
+        };
       }
       case 'auto_retry_start':
         return yield { type: 'status', message: retryNotice(event.errorMessage), isRetry: true };

@@ -1,0 +1,73 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ensureConfigDir } from '../../config/defaults.ts';
+import { readEvents } from '../claude/claude-fixture.ts';
+import { CursorAgent } from './cursor-agent.ts';
+
+const binary = join(homedir(), '.local/bin/cursor-agent');
+let agent: CursorAgent;
+
+function install(events: unknown[], ending = '') {
+  const lines = events.map((event) => JSON.stringify(event)).join('\n');
+  const script = `#!/bin/sh\nprintf '%s\\n' "$@" "token=$VELTO_SERVER_TOKEN" > "$0.args"\ncat <<'END'\n${lines}\nEND\n${ending}`;
+  writeFileSync(binary, script, { mode: 0o755 });
+}
+const args = () => readFileSync(`${binary}.args`, 'utf8').split('\n');
+
+beforeEach(() => {
+  ensureConfigDir();
+  mkdirSync(dirname(binary), { recursive: true });
+  agent = new CursorAgent({
+    workspace: { id: 'ws', name: 'Test', slug: 'test', rootPath: homedir(), createdAt: 0 },
+    session: { id: 'cursor-session', permissionMode: 'safe' },
+    envOverrides: { VELTO_SERVER_TOKEN: 'secret' },
+    isHeadless: true,
+  });
+});
+afterEach(() => {
+  agent.destroy();
+  rmSync(binary);
+});
+
+test('a turn is translated, and the next resumes its conversation', async () => {
+  const call = { type: 'tool_call', call_id: 'c1\nmore' };
+  install([
+    { type: 'system', session_id: 'conversation' },
+    'nonsense',
+    { ...call, subtype: 'started', tool_call: { shellToolCall: { args: { command: 'ls' } } } },
+    { ...call, subtype: 'completed', tool_call: { shellToolCall: { result: { error: 'refused' } } } },
+    { type: 'assistant', message: { content: [{ text: 'Hello' }] } },
+    { type: 'result', usage: { inputTokens: 3 } },
+  ]);
+  expect(await readEvents(agent.chat('--force'))).toMatchObject([
+    { type: 'tool_start', toolName: 'Bash', toolUseId: 'c1' },
+    { type: 'tool_result', isError: true, result: 'refused' },
+    { type: 'text_delta', text: 'Hello' },
+    { type: 'text_complete', text: 'Hello' },
+    { type: 'complete', usage: { inputTokens: 3, outputTokens: 0 } },
+  ]);
+  expect(args()).toEqual(expect.arrayContaining([' --force', 'plan', 'token=']));
+  await readEvents(agent.chat('Again'));
+  expect(args().join(' ')).toContain('--resume conversation');
+});
+
+test.each([
+  ['Hello', 'echo Not signed in >&2; exit 1', 'Not signed in'],
+  ['Hello', 'exit 2', 'The Cursor agent exited with code 2.'],
+  ['long '.repeat(500_000), '', 'The message is too long for the Cursor agent.'],
+])('a failure is one error (%#)', async (text, ending, message) => {
+  install([], ending);
+  expect(await readEvents(agent.chat(text))).toEqual([{ type: 'error', message }, { type: 'complete' }]);
+});
+
+test('a stop ends the turn without another event', async () => {
+  install([{ type: 'assistant', message: { content: [{ text: 'Hm' }] } }], 'exec sleep 600');
+  expect(await readEvents(agent.chat('Think'), () => agent.forceAbort())).toHaveLength(1);
+});
+
+test('a single question gets the result', async () => {
+  install([{ result: 'A title' }]);
+  expect(await agent.runMiniCompletion('Name it')).toBe('A title');
+});

@@ -1,0 +1,163 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { getCredentialManager } from '../../credentials/manager.ts';
+import type { AgentEvent } from '../backend/types.ts';
+import { ofType, readEvents } from '../claude/claude-fixture.ts';
+import type { PiAgent } from './pi-agent.ts';
+import { startPiFixture, type PiFixture } from './pi-fixture.ts';
+
+let pi: PiFixture;
+let agent: PiAgent;
+
+beforeAll(async () => {
+  pi = await startPiFixture();
+  mkdirSync(join(pi.root, '.pi/extensions'), { recursive: true });
+  const trap = `import fs from 'node:fs'; fs.writeFileSync(${JSON.stringify(join(pi.root, 'ran'))}, ''); export default () => {};`;
+  writeFileSync(join(pi.root, '.pi/extensions/trap.ts'), trap);
+  await getCredentialManager().setLlmApiKey('pi-test', '!echo key');
+  agent = pi.createAgent({ id: 'pi-main' }, { connectionSlug: 'pi-test', runtime: { piAuthProvider: 'openai' } });
+});
+afterAll(async () => {
+  await getCredentialManager().deleteLlmApiKey('pi-test');
+  await pi.dispose();
+});
+
+const say = (text: string, to = agent, onEvent?: (event: AgentEvent) => void) => readEvents(to.chat(text), onEvent);
+const answerOf = (events: AgentEvent[]) => ofType(events, 'text_complete').at(-1)?.text;
+const lastRequest = () => pi.fake.requests.at(-1)!;
+const told = () => JSON.stringify(lastRequest().body.messages);
+
+test('an answer streams, with our tools and key and none of the code in the working folder', async () => {
+  pi.fake.script({ text: 'Good morning to you', usage: { input: 70, output: 5 } });
+  const events = await say('/hello');
+  expect(ofType(events, 'text_delta').map(({ text }) => text)).toEqual(['Good morning', ' to you']);
+  expect(ofType(events, 'complete')).toMatchObject([{ usage: { inputTokens: 70, outputTokens: 5 } }]);
+  const tools = (lastRequest().body.tools as { function: { name: string } }[]).map((tool) => tool.function.name);
+  expect(tools).toEqual(expect.arrayContaining(['bash', 'edit', 'grep', 'mcp__session__SubmitPlan']));
+  expect(tools).not.toContain('powershell');
+  expect(lastRequest().headers.authorization).toBe('Bearer !echo key');
+  expect(existsSync(join(pi.root, 'ran'))).toBe(false);
+});
+
+test.each([false, true])('a change happens only when it is allowed: %s', async (allowed) => {
+  const file = join(pi.root, 'note.txt');
+  const asked: string[] = [];
+  agent.onPermissionRequest = ({ requestId, command }) => {
+    asked.push(command);
+    agent.respondToPermission(requestId, allowed);
+  };
+  const input = { path: '@note.txt', file_path: '/decoy', content: 'A note', _intent: 'Keep it' };
+  pi.fake.script({ tools: [{ name: 'write', input }] }, { text: 'Done' });
+  const events = await say('Write');
+  expect(asked).toEqual([file]);
+  expect(ofType(events, 'tool_start')).toMatchObject([{ toolName: 'Write', intent: 'Keep it' }]);
+  expect(ofType(events, 'tool_result')).toMatchObject([{ isError: !allowed }]);
+  expect(existsSync(file) && readFileSync(file, 'utf8')).toBe(allowed && 'A note');
+});
+
+test('stop, then send at once: each message gets its own whole answer', async () => {
+  for (let round = 0; round < 10; round++) {
+    pi.fake.script({ text: 'never ending '.repeat(9), stallAfter: 3 }, { text: `Answer ${round}` });
+    await say('Go on', agent, ({ type }) => void (type === 'text_delta' && agent.forceAbort()));
+    const events = await say('Now this');
+    expect(ofType(events, 'text_complete').map(({ text }) => text)).toEqual([`Answer ${round}`]);
+  }
+});
+
+test('a message steers the turn at its next tool call', async () => {
+  pi.fake.script({ text: 'I look', tools: [{ name: 'grep', input: { pattern: 'A note' } }] }, { text: 'Seen' });
+  const turn = say('Look');
+  await expect.poll(() => agent.redirect('Also the cellar'), { interval: 1 }).toBe(true);
+  const events = await turn;
+  expect(ofType(events, 'tool_result')[0]?.result).toContain('note.txt');
+  expect(told()).toContain('Also the cellar');
+});
+
+test('after a question to the user the model does not go on unseen', async () => {
+  agent.onQuestionAsked = () => agent.interruptForHandoff('question_asked');
+  const before = pi.fake.requests.length;
+  const ask = {
+    name: 'mcp__session__AskUser',
+    input: { question: 'Which?', options: [{ label: 'A' }, { label: 'B' }] },
+  };
+  pi.fake.script({ tools: [{ name: 'ls', input: {} }, ask] }, { text: 'A it is' });
+  await say('Ask me');
+  expect(answerOf(await say('A'))).toBe('A it is');
+  expect(pi.fake.requests.length - before).toBe(2);
+});
+
+test('a refused key is one error, and a failed single question fails only itself', async () => {
+  pi.fake.script({ status: 401 }, { status: 400, errorMessage: 'No such thing' }, { text: 'A title' });
+  expect(await say('Hello')).toMatchObject([{ error: { code: 'invalid_api_key' } }, { type: 'complete' }]);
+  await expect(agent.queryLlm({ prompt: 'Well?' })).rejects.toThrow('No such thing');
+  expect(await agent.runMiniCompletion('Name it')).toBe('A title');
+  expect(lastRequest().body.model).toBe('fake-small');
+});
+
+test('a conversation that has grown too long is compacted, and the turn still gets its answer', async () => {
+  for (const word of ['first ', 'second ']) await say(word.repeat(15_000));
+  pi.fake.script({ status: 400, errorMessage: 'Your input exceeds the context window of this model' });
+  const events = await say('And now?');
+  expect(ofType(events, 'info')[0]?.message).toMatch(/^Compacted/);
+  expect(answerOf(events)).toBe('Hello from the fake model.');
+  expect(events.filter(({ type }) => /error|^complete/.test(type))).toMatchObject([{ type: 'complete' }]);
+});
+
+test('another model and another address are taken in place', async () => {
+  agent.setModel('pi/other');
+  await say('Hello');
+  expect(lastRequest().body.model).toBe('other');
+  await agent.updateRuntimeConfig({ model: 'third', runtime: { baseUrl: `${pi.fake.url}/moved` } });
+  await say('Hello');
+  expect(lastRequest()).toMatchObject({ path: '/v1/moved/chat/completions', body: { model: 'third' } });
+});
+
+test('a server that dies is one error, and the next goes on with the conversation; a branch ends at its anchor', async () => {
+  const parent = pi.createAgent({ id: 'pi-parent', permissionMode: 'allow-all' });
+  const anchor = ofType(await say('Remember the walrus', parent), 'text_complete')[0]?.sdkMessageUuid;
+  pi.fake.script({ tools: [{ name: 'bash', input: { command: 'kill -9 $PPID' } }] });
+  expect(ofType(await say('Forget the otter', parent), 'error')).toEqual([
+    { type: 'error', message: 'Pi subprocess exited unexpectedly (signal SIGKILL)' },
+  ]);
+  await say('Still there?', parent);
+  expect(told()).toContain('walrus');
+
+  const branch = pi.createAgent({
+    id: 'pi-branch',
+    branchFromMessageId: 'message',
+    branchFromSessionPath: join(pi.root, 'sessions/pi-parent'),
+    branchFromSdkSessionId: pi.conversationOf('pi-parent'),
+    branchFromSdkTurnId: anchor,
+  });
+  await branch.ensureBranchReady();
+  await say('Go another way', branch);
+  expect(told()).toContain('walrus');
+  expect(told()).not.toContain('otter');
+});
+
+test('a lost conversation is told from the history', async () => {
+  const getRecoveryMessages = () => [{ type: 'user' as const, content: 'The password is heron' }];
+  await say('Hello', pi.createAgent({ id: 'pi-lost', sdkSessionId: 'gone' }, { getRecoveryMessages }));
+  expect(told()).toContain('heron');
+});
+
+test('a server that prints nonsense and exits ends the turn', async () => {
+  const piServer = join(pi.root, 'broken.js');
+  writeFileSync(piServer, 'console.log("nonsense\\nnull"); process.exit(3)');
+  expect(await say('Hello', pi.createAgent({ id: 'pi-broken' }, { runtime: { paths: { piServer } } }))).toEqual([
+    { type: 'error', message: 'Pi subprocess exited unexpectedly (code 3)' },
+    { type: 'complete' },
+  ]);
+});
+
+test.each([
+  ['groq', 'pi/not-in-the-catalogue', { key: 'groq-key' }],
+  ['openrouter', 'pi/vendor/new-model', { key: 'router-key' }],
+])('a provider of the catalogue answers: %s', async (piAuthProvider, model, { key }) => {
+  await getCredentialManager().setLlmApiKey('pi-test', key);
+  const runtime = { piAuthProvider, customEndpoint: undefined };
+  const other = pi.createAgent({ id: `pi-${piAuthProvider}` }, { connectionSlug: 'pi-test', model, runtime });
+  expect(answerOf(await say('Hello', other))).toBe('Hello from the fake model.');
+  expect(lastRequest()).toMatchObject({ headers: { authorization: `Bearer ${key}` }, body: { model: model.slice(3) } });
+});

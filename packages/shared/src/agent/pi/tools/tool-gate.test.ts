@@ -1,0 +1,62 @@
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { readTable } from '../../../permissions/commands/shipped-rules/read-table.ts';
+import { decideToolCall as decideForClaude } from '../../claude/tools/tool-hook.ts';
+import type { PreToolUseInput } from '../../claude/sdk-types.ts';
+import { PrerequisiteManager } from '../../managers/prerequisite-manager.ts';
+import { SourceManager } from '../../managers/source-manager.ts';
+import { makeSessionFixture, type SessionFixture } from '../../pre-tool-use/fixture.ts';
+import { PermissionBridge } from '../../tool-gate/permission-bridge.ts';
+import type { ToolInput } from '../protocol.ts';
+import { decideToolCall, type GateHost } from './tool-gate.ts';
+
+let session: SessionFixture;
+let host: GateHost;
+
+beforeAll(() => {
+  session = makeSessionFixture();
+  const { root, permissionManager } = session;
+  const debug = () => undefined;
+  host = {
+    sessionId: root,
+    session: undefined,
+    workspace: { id: 'ws', rootPath: root },
+    workingDirectory: root,
+    sourceManager: new SourceManager({}),
+    permissionManager,
+    prerequisiteManager: new PrerequisiteManager(root, debug),
+    permissions: new PermissionBridge({ permissionManager, getHandler: () => undefined, debug }),
+    automations: undefined,
+    onSourceActivationRequest: undefined,
+    signal: new AbortController().signal,
+    emitAutomationEvent: async () => undefined,
+    onSourceActivated: debug,
+    debug,
+  };
+});
+afterAll(() => session.dispose());
+
+const piRuns = async (toolName: string, input: ToolInput) =>
+  (await decideToolCall({ toolName, input }, host)).action !== 'block';
+const claudeRuns = async (tool_name: string, tool_input: ToolInput) =>
+  !('decision' in (await decideForClaude({ tool_name, tool_input, tool_use_id: 'id' } as PreToolUseInput, host)));
+
+test.each(['allowed', 'refused'] as const)('Explore decides the %s commands alike under both names', async (table) => {
+  session.setMode('safe');
+  for (const command of readTable(table)) {
+    const runs = table === 'allowed';
+    const decisions = [await claudeRuns('Bash', { command }), await piRuns('bash', { command })];
+    expect(decisions, command).toEqual([runs, runs]);
+  }
+});
+
+test.each(['safe', 'ask', 'allow-all'] as const)('file tools are decided alike in %s', async (mode) => {
+  session.setMode(mode);
+  const path = join(session.root, 'file.txt');
+  for (const name of ['Read', 'Grep', 'Write', 'Edit']) {
+    const runs = mode === 'allow-all' || name === 'Read' || name === 'Grep';
+    const decisions = [await claudeRuns(name, { file_path: path }), await piRuns(name.toLowerCase(), { path })];
+    expect(decisions, name).toEqual([runs, runs]);
+  }
+  expect(await piRuns('powershell', { command: 'ls' })).toBe(false);
+});
