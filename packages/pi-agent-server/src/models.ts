@@ -26,6 +26,12 @@ function endpointModel(id: string, { customEndpoint, customModels = [] }: PiEndp
   return { id, name: id, reasoning: false, input, cost, contextWindow, maxTokens };
 }
 
+/** One of those that speak the API which most of the provider's models speak. */
+function usualModel(models: readonly Model<Api>[]): Model<Api> | undefined {
+  const groups = [...Map.groupBy(models, ({ api }) => api).values()];
+  return groups.toSorted((a, b) => b.length - a.length)[0]?.at(-1);
+}
+
 /** The models of one connection, and its one credential, which is never written down here. */
 export class Models {
   runtime!: ModelRuntime;
@@ -76,7 +82,7 @@ export class Models {
     // Providers offer models before the catalogue has them; such a one is spoken to like the newest of its family.
     const family = id.split('-')[0]!;
     const relative = this.runtime.getModels(this.#provider).findLast((model) => model.id.startsWith(family));
-    return { ...(relative ?? first), id, name: id };
+    return { ...(relative ?? usualModel(this.runtime.getModels(this.#provider)) ?? first), id, name: id };
   }
 
   #providerOf(id: string): string {

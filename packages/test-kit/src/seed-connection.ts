@@ -4,13 +4,24 @@ import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { addLlmConnection, getLlmConnections } from '@velto/shared/config/llm-connection-store';
 import { ensureFirstWorkspace, ensureStoredConfig } from '@velto/shared/config/first-run';
 import { updateLlmConnection } from '@velto/shared/config/llm-connection-store';
+import type { LlmConnection } from '@velto/shared/config/llm-connections';
+import { FAKE_OPENAI_MODELS } from './fake-openai-server.ts';
 
-const [baseUrl = ''] = process.argv.slice(2);
-const slug = 'anthropic-api';
+const [baseUrl = '', protocol] = process.argv.slice(2);
+const slug = protocol === 'openai' ? 'pi-api-key' : 'anthropic-api';
+const kind: Pick<LlmConnection, 'providerType'> & Partial<LlmConnection> =
+  protocol === 'openai'
+    ? {
+        providerType: 'pi_compat',
+        piAuthProvider: 'openai',
+        customEndpoint: { api: 'openai-completions' },
+        models: FAKE_OPENAI_MODELS,
+        defaultModel: FAKE_OPENAI_MODELS[0],
+      }
+    : { providerType: 'anthropic' };
 
 ensureStoredConfig();
 ensureFirstWorkspace();
 if (getLlmConnections().some((connection) => connection.slug === slug)) updateLlmConnection(slug, { baseUrl });
-else
-  addLlmConnection({ slug, name: 'Fake model', providerType: 'anthropic', authType: 'api_key_with_endpoint', baseUrl });
+else addLlmConnection({ slug, name: 'Fake model', ...kind, authType: 'api_key_with_endpoint', baseUrl });
 await getCredentialManager().setLlmApiKey(slug, 'fake-key');

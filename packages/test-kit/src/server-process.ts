@@ -26,8 +26,12 @@ const runScript = (script: string, args: string[], env: Record<string, string>):
   spawn(process.execPath, [join(ROOT, script), ...args], { cwd: ROOT, env, stdio: ['ignore', 'pipe', 'pipe'] });
 
 /** Gives the home a connection to a fake model, as if the user had entered a key. */
-export async function seedConnection(home: TestHome, modelUrl: string): Promise<void> {
-  const child = runScript('packages/test-kit/src/seed-connection.ts', [modelUrl], home.env);
+export async function seedConnection(
+  home: TestHome,
+  modelUrl: string,
+  protocol: 'anthropic' | 'openai' = 'anthropic',
+): Promise<void> {
+  const child = runScript('packages/test-kit/src/seed-connection.ts', [modelUrl, protocol], home.env);
   let output = '';
   child.stderr?.on('data', (chunk) => (output += chunk));
   const [code] = await once(child, 'exit');

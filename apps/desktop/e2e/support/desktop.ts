@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { startApplication, type TestApplication } from '@velto/test-kit/application';
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
+import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/scripted-turn';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
@@ -14,6 +15,8 @@ const SCREENSHOTS = join(import.meta.dirname, '../../../../.cache/e2e');
 export interface DesktopOptions {
   /** Without a connection the application begins as at its very first start. */
   connected?: boolean;
+  /** What the fake model speaks, and so which backend answers. */
+  protocol?: 'anthropic' | 'openai';
   /** Puts files into the home before the application starts. */
   prepare?(home: TestHome): void | Promise<void>;
   env?: Record<string, string>;
@@ -34,10 +37,11 @@ export class Desktop {
   }
 
   async start(): Promise<void> {
-    const { connected = true, prepare } = this.#options;
+    const { connected = true, protocol, prepare } = this.#options;
     this.home = makeTestHome();
-    this.model = await startFakeAnthropic((request) => this.#respond(request));
-    if (connected) await seedConnection(this.home, this.model.url);
+    const startModel = protocol === 'openai' ? startFakeOpenAi : startFakeAnthropic;
+    this.model = await startModel((request) => this.#respond(request));
+    if (connected) await seedConnection(this.home, this.model.url, protocol);
     await prepare?.(this.home);
     await this.#launch();
   }

@@ -68,7 +68,7 @@ test('stop, then send at once: each message gets its own whole answer', async ()
 test('a message steers the turn at its next tool call', async () => {
   pi.fake.script({ text: 'I look', tools: [{ name: 'grep', input: { pattern: 'A note' } }] }, { text: 'Seen' });
   const turn = say('Look');
-  await expect.poll(() => agent.redirect('Also the cellar'), { interval: 1 }).toBe(true);
+  expect(agent.redirect('Also the cellar')).toBe(true);
   const events = await turn;
   expect(ofType(events, 'tool_result')[0]?.result).toContain('note.txt');
   expect(told()).toContain('Also the cellar');
@@ -79,12 +79,19 @@ test('after a question to the user the model does not go on unseen', async () =>
   const before = pi.fake.requests.length;
   const ask = {
     name: 'mcp__session__AskUser',
-    input: { question: 'Which?', options: [{ label: 'A' }, { label: 'B' }] },
+    input: { question: 'Which?', options: ['A', 'B'] },
   };
   pi.fake.script({ tools: [{ name: 'ls', input: {} }, ask] }, { text: 'A it is' });
   await say('Ask me');
   expect(answerOf(await say('A'))).toBe('A it is');
   expect(pi.fake.requests.length - before).toBe(2);
+});
+
+test('the agent asks a second model', async () => {
+  const call = { name: 'mcp__session__call_llm', input: { prompt: 'Two and two?', model: 'haiku' } };
+  pi.fake.script({ tools: [call] }, { text: 'Four' }, { text: 'It says four' });
+  expect(ofType(await say('Ask'), 'tool_result')).toMatchObject([{ result: 'Four', isError: false }]);
+  expect(pi.fake.requests.at(-2)?.body.model).toBe('fake-small');
 });
 
 test('a refused key is one error, and a failed single question fails only itself', async () => {

@@ -52,6 +52,7 @@ export class PiAgent extends BaseAgent {
       sessionId: this._sessionId,
       prerequisites: this.prerequisiteManager,
       backendTools: {
+        call_llm: async (args) => (await this.preExecuteCallLlm(args)).text || '(Model returned empty response)',
         spawn_session: async (args) => JSON.stringify(await this.preExecuteSpawnSession(args), null, 2),
       },
     });
@@ -315,6 +316,11 @@ export class PiAgent extends BaseAgent {
     const { result } = await server.request({ type: 'llm_query', request });
     if (!result) throw new Error('llm_query failed');
     return result;
+  }
+
+  /** The tool's description suggests Claude's models; elsewhere the session's fast model answers in their place. */
+  protected override validateCallLlmModel(model: string): string | undefined {
+    return model.startsWith('claude-') && !this._model.includes('claude') ? undefined : model;
   }
 
   // Settings and the process.

@@ -36,19 +36,26 @@ beforeAll(() => {
 });
 afterAll(() => session.dispose());
 
+/** The tables are long. */
+const TABLE = { timeout: 120_000 };
+
 const piRuns = async (toolName: string, input: ToolInput) =>
   (await decideToolCall({ toolName, input }, host)).action !== 'block';
 const claudeRuns = async (tool_name: string, tool_input: ToolInput) =>
   !('decision' in (await decideForClaude({ tool_name, tool_input, tool_use_id: 'id' } as PreToolUseInput, host)));
 
-test.each(['allowed', 'refused'] as const)('Explore decides the %s commands alike under both names', async (table) => {
-  session.setMode('safe');
-  for (const command of readTable(table)) {
-    const runs = table === 'allowed';
-    const decisions = [await claudeRuns('Bash', { command }), await piRuns('bash', { command })];
-    expect(decisions, command).toEqual([runs, runs]);
-  }
-});
+test.each(['allowed', 'refused'] as const)(
+  'Explore decides the %s commands alike under both names',
+  TABLE,
+  async (table) => {
+    session.setMode('safe');
+    for (const command of readTable(table)) {
+      const runs = table === 'allowed';
+      const decisions = [await claudeRuns('Bash', { command }), await piRuns('bash', { command })];
+      expect(decisions, command).toEqual([runs, runs]);
+    }
+  },
+);
 
 test.each(['safe', 'ask', 'allow-all'] as const)('file tools are decided alike in %s', async (mode) => {
   session.setMode(mode);

@@ -47,6 +47,8 @@ export function parsePiError(text: string, authType?: string): TypedError {
 }
 
 export function toErrorEvent(text: string, authType?: string): AgentEvent {
+  // Our own program's end is no failure of the provider's service.
+  if (text.startsWith('Pi subprocess ')) return { type: 'error', message: text };
   const error = parsePiError(text, authType);
   return error.code === 'unknown_error' ? { type: 'error', message: text } : { type: 'typed_error', error };
 }

@@ -1,0 +1,39 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { answerPermission, button, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+
+// One chat on an OpenAI-compatible connection; each step goes on where the one before it ended.
+const desktop = setUpDesktop({ protocol: 'openai' });
+
+test('an answer streams; stopped, a message sent at once gets a whole answer', async () => {
+  desktop.answer({ text: 'Counting: one, two, three, four, five', stallAfter: 3 });
+  await send(desktop.page, 'Count the herons');
+  await said(desktop.page, 'Counting: one').waitFor();
+  await button(desktop.page, 'Stop').click();
+  await desktop.chat('Enough', 'Right, I stopped.');
+});
+
+test.each([
+  ['Deny', 'The old plan'],
+  ['Allow', 'The new plan'],
+] as const)('after "%s" the file holds "%s"', async (answer, content) => {
+  const path = join(desktop.home.path, 'plan.txt');
+  writeFileSync(path, 'The old plan');
+  const edit = { name: 'edit', input: { path, edits: [{ oldText: 'old', newText: 'new' }] } };
+  desktop.answer({ tools: [edit] }, { text: `You said: ${answer}.` });
+  await send(desktop.page, 'Change the plan');
+  await answerPermission(desktop.page, answer);
+  await said(desktop.page, `You said: ${answer}.`).waitFor();
+  await turnEnded(desktop.page);
+  expect(readFileSync(path, 'utf8')).toBe(content);
+});
+
+test('after a restart the conversation goes on', async () => {
+  await desktop.restart();
+  await said(desktop.page, 'You said: Allow.').waitFor();
+  await desktop.chat('Do you remember?', 'Yes, I remember.');
+  const { messages } = desktop.model.requests.findLast(({ body }) => body.tools)!.body;
+  expect(JSON.stringify(messages)).toContain('Count the herons');
+  expect(messages).toContainEqual(expect.objectContaining({ role: 'tool' }));
+});

@@ -1,0 +1,53 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getCredentialManager } from '../../../credentials/manager.ts';
+import type { BackendConfig } from '../../backend/types.ts';
+import { PiCredentials } from './credentials.ts';
+
+const slug = 'pi-credentials';
+const store = getCredentialManager();
+const tokenEndpoint = vi.fn(async () => Response.json({ access_token: 'new', expires_in: 3600 }));
+const told: string[] = [];
+
+const credentialsOf = (config: Partial<BackendConfig>) =>
+  new PiCredentials({ connectionSlug: slug, ...config } as BackendConfig, (message) => told.push(message));
+const signedIn = () => credentialsOf({ authType: 'oauth', runtime: { piAuthProvider: 'openai-codex' } });
+
+beforeEach(() => void vi.stubGlobal('fetch', tokenEndpoint));
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  tokenEndpoint.mockClear();
+  told.length = 0;
+  await store.deleteLlmCredentials(slug);
+});
+
+test('agents of one connection refresh once, and a start waits for it', async () => {
+  await store.setLlmOAuth(slug, { accessToken: 'old', refreshToken: 'refresh' });
+  const [, , start] = await Promise.all([signedIn().refresh(), signedIn().refresh(), signedIn().forStart()]);
+  expect(tokenEndpoint).toHaveBeenCalledOnce();
+  expect(start.piAuth?.credential).toMatchObject({ access: 'new', refresh: 'refresh' });
+});
+
+test.each([
+  [4, 'new'],
+  [60, 'old'],
+])('with a token that lasts %i minutes the server starts on the %s one', async (minutes, access) => {
+  await store.setLlmOAuth(slug, { accessToken: 'old', refreshToken: 'r', expiresAt: Date.now() + minutes * 60_000 });
+  expect((await signedIn().forStart()).piAuth?.credential).toMatchObject({ access });
+});
+
+test('without a refresh token the user is asked to sign in', async () => {
+  await store.setLlmOAuth(slug, { accessToken: 'old' });
+  await signedIn().refresh();
+  expect(told).toEqual(['No refresh token — please sign in again']);
+});
+
+test.each([
+  [{ model: 'pi/claude-sonnet-4-5' }, 'anthropic-key'],
+  [{ model: 'pi/gpt-5' }, ''],
+  [{ model: 'pi/claude-sonnet-4-5', runtime: { piAuthProvider: 'github-copilot' } }, ''],
+  [{ model: 'pi/claude-sonnet-4-5', runtime: { baseUrl: 'https://elsewhere.example' } }, ''],
+])("the application's Anthropic key goes only to Anthropic: %j", async (config, apiKey) => {
+  vi.spyOn(store, 'getApiKey').mockResolvedValue('anthropic-key');
+  expect((await credentialsOf(config).forStart()).apiKey).toBe(apiKey);
+});
