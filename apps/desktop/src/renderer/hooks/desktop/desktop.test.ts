@@ -1,0 +1,48 @@
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { toast } from '../../components/ui/toaster.tsx';
+import { useNotifications } from '../use-notifications.ts';
+import { useDirectoryPicker } from './use-directory-picker.ts';
+import { checkForUpdates, useUpdateAnnouncement } from './use-update-checker.ts';
+
+afterEach(cleanup);
+
+const stubApi = (api: object) => vi.stubGlobal('desktopAPI', { isChannelAvailable: () => true, ...api });
+const silent = () => () => {};
+
+it('offers a dismissed update again only when asked, and a new one once', async () => {
+  const ready = (latestVersion: string) => ({ available: true, downloadState: 'ready', latestVersion });
+  const onUpdateAvailable = vi.fn((_listener: (info: object) => void) => () => {});
+  stubApi({
+    getUpdateInfo: async () => ready('2'),
+    checkForUpdates: async () => ready('2'),
+    getDismissedUpdateVersion: async () => '2',
+    onUpdateAvailable,
+    onUpdateDownloadProgress: silent,
+  });
+  const info = vi.spyOn(toast, 'info').mockReturnValue('');
+  await act(async () => void renderHook(useUpdateAnnouncement));
+  expect(info).not.toHaveBeenCalled();
+  await checkForUpdates();
+  const push = () => act(async () => onUpdateAvailable.mock.lastCall?.[0](ready('3')));
+  await push();
+  await push();
+  expect(info).toHaveBeenCalledTimes(2);
+});
+
+it('never offers local folders for a remote server, however early the click', async () => {
+  const openFolderDialog = vi.fn();
+  stubApi({ getTransportConnectionState: async () => ({ mode: 'remote' }), openFolderDialog });
+  const { result } = renderHook(() => useDirectoryPicker(() => {}));
+  await act(() => result.current.pickDirectory());
+  expect(result.current).toMatchObject({ showServerBrowser: true, serverBrowserMode: 'browse' });
+  expect(openFolderDialog).not.toHaveBeenCalled();
+});
+
+it('notifies from a window that was never in front', async () => {
+  const showNotification = vi.fn();
+  stubApi({ onWindowFocusChange: silent, getNotificationsEnabled: async () => true, showNotification });
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+  renderHook(() => useNotifications('w')).result.current.showRouteNotification('Done', 'x'.repeat(150), 'flows');
+  await expect.poll(() => showNotification.mock.calls).toEqual([['Done', 'x'.repeat(100), 'w', '', 'flows']]);
+});

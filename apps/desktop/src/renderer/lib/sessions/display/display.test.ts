@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest';
+import { getSessionPreviewText, getSessionTitle } from '../session-title.ts';
+import { buildCollapsedGroupsScopeSuffix } from './collapse-scope.ts';
+
+const link = `https://example.org/${'x'.repeat(40)}`;
+
+it.each([
+  [{ name: 'Https://A' }, 'https://A', ''],
+  [{ preview: '<edit_request>a\nb</edit_request> Fix   <b>it</b>' }, 'Fix it', ''],
+  [{ preview: `${'a'.repeat(49)}😀` }, `${'a'.repeat(49)}…`, ''],
+  [{ preview: `${link} Read this` }, `${link.slice(0, 50)}…`, 'Read this'],
+  [{ name: 'Fix login', preview: 'fix login - page crash' }, 'Fix login', 'page crash'],
+  [{ name: 'Fix login', preview: 'Fix login:page' }, 'Fix login', ''],
+  [{ name: 'Bug', preview: 'It fails' }, 'Bug', 'It fails'],
+])('titles %j', (session, title, preview) => {
+  expect([getSessionTitle(session), getSessionPreviewText(session)]).toEqual([title, preview]);
+});
+
+it('keeps an id from looking like another field of the scope', () => {
+  const currentFilter = { kind: 'label', labelId: 'a|group=b' } as const;
+  expect(buildCollapsedGroupsScopeSuffix({ currentFilter, groupingMode: 'date' })).toBe(
+    'ws=global|filter=label:a%7Cgroup%3Db|group=date',
+  );
+});
