@@ -3,10 +3,12 @@ import { readEnv } from './utils/environment.ts';
 const ON = new Set(['1', 'true', 'yes', 'on']);
 const OFF = new Set(['0', 'false', 'no', 'off']);
 
-function readFlag(name: string, fallback: boolean): boolean {
-  const value = readEnv(name)?.trim().toLowerCase() ?? '';
+export function parseFlag(text: string | undefined, fallback: boolean): boolean {
+  const value = text?.trim().toLowerCase() ?? '';
   return ON.has(value) || (!OFF.has(value) && fallback);
 }
+
+const readFlag = (name: string, fallback: boolean): boolean => parseFlag(readEnv(name), fallback);
 
 export function isDevRuntime(): boolean {
   const mode = readEnv('NODE_ENV')?.toLowerCase();

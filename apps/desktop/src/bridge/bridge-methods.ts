@@ -1,3 +1,4 @@
+import { parseFlag } from '@velto/shared/feature-flags';
 import type { WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { BridgeApi, ClientApi } from '../transport/client-api.ts';
@@ -20,6 +21,7 @@ export function bridgeMethods(
   return {
     ...signInMethods(client, native),
     getRuntimeEnvironment: () => 'desktop',
+    isEmbeddedServerEnabled: () => parseFlag(environment.VELTO_FEATURE_EMBEDDED_SERVER, false),
     getTransportConnectionState: async () => client.getConnectionState(),
     onTransportConnectionStateChanged: (callback) => client.onConnectionStateChanged(callback),
     reconnectTransport: async () => client.reconnectNow(),

@@ -41,6 +41,7 @@ export interface BridgeEnvironment {
   VELTO_WORKSPACE_ID?: string;
   VELTO_VCREDIST_MISSING?: string;
   VELTO_VCREDIST_URL?: string;
+  VELTO_FEATURE_EMBEDDED_SERVER?: string;
 }
 
 export const BRIDGE_ENVIRONMENT: readonly (keyof BridgeEnvironment)[] = [
@@ -49,6 +50,7 @@ export const BRIDGE_ENVIRONMENT: readonly (keyof BridgeEnvironment)[] = [
   'VELTO_WORKSPACE_ID',
   'VELTO_VCREDIST_MISSING',
   'VELTO_VCREDIST_URL',
+  'VELTO_FEATURE_EMBEDDED_SERVER',
 ];
 
 /** The page's direct line to the main process. Arguments and answers are JSON. */

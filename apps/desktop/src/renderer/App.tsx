@@ -1,56 +1,27 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { TooltipProvider } from '@velto/ui';
-import { useStore } from 'jotai';
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ActionRegistryProvider } from './actions/registry.tsx';
-import { windowWorkspaceIdAtom } from './atoms/sessions.ts';
 import { ApiKeyScreen } from './components/onboarding/ApiKeyScreen.tsx';
+import { ReauthScreen } from './components/onboarding/ReauthScreen.tsx';
+import { WorkspacePicker } from './components/onboarding/WorkspacePicker.tsx';
 import { Button } from './components/ui/button.tsx';
 import { ConfirmDialogHost } from './components/ui/confirm-dialog.tsx';
 import { ShareDialogHost } from './components/ui/share-dialog.tsx';
-import { findWindowWorkspace, type WindowWorkspace } from './components/window/find-workspace.ts';
 import { ReadyWindow } from './components/window/ReadyWindow.tsx';
-import { SplashScreen } from './components/window/SplashScreen.tsx';
+import { showFailure } from './components/window/show-failure.ts';
+import { useAppState } from './components/window/start/app-state.ts';
+import { ResetConfirmationDialog } from './components/window/start/ResetConfirmationDialog.tsx';
+import { SplashScreen } from './components/window/start/SplashScreen.tsx';
+import { useWindowWorkspace } from './components/window/start/use-window-workspace.ts';
 import { TextMenu } from './components/window/TextMenu.tsx';
+import { useDeepLinks } from './components/window/use-deep-links.ts';
 import { useSystemWarnings } from './components/window/use-system-warnings.ts';
 import { useWindowCloseHandler } from './components/window/use-window-close.ts';
 import { useLlmConnections } from './components/window/use-window-data.ts';
-import { formatSessionLoadFailure } from './lib/connection/index.ts';
+import { useNotificationNavigation } from './hooks/use-notifications.ts';
 import { desktopApi } from './lib/desktop-api.ts';
-
-function useWindowWorkspace() {
-  const store = useStore();
-  const [state, setState] = useState<WindowWorkspace | null>(null);
-  const [error, setError] = useState<string>();
-  const show = useCallback(
-    (next: WindowWorkspace) => {
-      store.set(windowWorkspaceIdAtom, next.workspaceId);
-      setState(next);
-      setError(undefined);
-    },
-    [store],
-  );
-  const load = useCallback(
-    () => findWindowWorkspace().then(show, (failure) => setError(formatSessionLoadFailure(failure))),
-    [show],
-  );
-  useEffect(() => void load(), [load]);
-
-  const select = useCallback(
-    async (workspaceId: string, openInNewWindow = false) => {
-      if (openInNewWindow) return desktopApi().openWorkspace(workspaceId);
-      if (!state || workspaceId === state.workspaceId) return undefined;
-      await desktopApi().switchWorkspace(workspaceId);
-      // What panels show belongs to the old workspace; the page begins anew with the new one.
-      const address = new URLSearchParams({ workspaceId });
-      location.search = String(address);
-      return undefined;
-    },
-    [state],
-  );
-  return { state, error, load, select };
-}
 
 function StartError({ message, onRetry }: { message: string; onRetry: () => void }) {
   const { t } = useTranslation();
@@ -65,32 +36,55 @@ function StartError({ message, onRetry }: { message: string; onRetry: () => void
   );
 }
 
+/** Agents, engines and other windows would run on without a workspace, so the application begins anew. */
+async function resetApplication(): Promise<void> {
+  await desktopApi().logout();
+  await desktopApi().relaunchApp();
+}
+
 /** Decides what a window shows: the way in, or a workspace. */
-function Screen() {
-  const { state, error, load, select } = useWindowWorkspace();
+function Screen({ onReset }: { onReset: () => void }) {
+  const { state, error, load, refresh: refreshWorkspaces, select } = useWindowWorkspace();
   const { connections, refresh } = useLlmConnections();
+  const appState = useAppState(connections);
   useWindowCloseHandler();
   useSystemWarnings();
-  if (error) return <StartError message={error} onRetry={() => void load()} />;
-  if (!state || !connections) return <SplashScreen />;
-  if (connections.length === 0) return <ApiKeyScreen onConnected={refresh} />;
+  useDeepLinks();
+  useNotificationNavigation();
+  if (error) return <StartError message={error} onRetry={load} />;
+  if (!state || !connections || appState === 'loading') return <SplashScreen />;
+  const { workspaces, workspaceId, isThinClient } = state;
+  const reset = isThinClient ? undefined : onReset;
+  if (appState === 'onboarding') return <ApiKeyScreen onConnected={refresh} />;
+  if (appState === 'reauth') return <ReauthScreen connections={connections} onConnected={refresh} onReset={reset} />;
+  if (!workspaceId) {
+    return <WorkspacePicker workspaces={workspaces} onSelectWorkspace={(id) => void select(id).catch(showFailure)} />;
+  }
   return (
     <ReadyWindow
-      key={state.workspaceId}
-      {...state}
+      workspaces={workspaces}
+      workspaceId={workspaceId}
       llmConnections={connections}
       refreshLlmConnections={refresh}
       onSelectWorkspace={select}
-      onRefreshWorkspaces={load}
+      onRefreshWorkspaces={refreshWorkspaces}
+      onReset={reset}
     />
   );
 }
 
 export function App() {
+  const [asksForReset, setAsksForReset] = useState(false);
+  const askForReset = useCallback(() => setAsksForReset(true), []);
+  const reset = () => {
+    setAsksForReset(false);
+    resetApplication().catch(showFailure);
+  };
   return (
     <ActionRegistryProvider>
       <TooltipProvider delay={400}>
-        <Screen />
+        <Screen onReset={askForReset} />
+        <ResetConfirmationDialog open={asksForReset} onConfirm={reset} onCancel={() => setAsksForReset(false)} />
         <ConfirmDialogHost />
         <ShareDialogHost />
         <TextMenu />

@@ -1,4 +1,3 @@
-import { FEATURE_FLAGS } from '@velto/shared/feature-flags';
 import { type SettingsSubpage, VALID_SETTINGS_SUBPAGES } from './settings-pages.ts';
 
 export { type SettingsSubpage, VALID_SETTINGS_SUBPAGES } from './settings-pages.ts';
@@ -38,6 +37,7 @@ export const SETTINGS_PAGES: readonly SettingsPageDefinition[] = VALID_SETTINGS_
 }));
 
 /** What menus and the settings navigator show; the server's page only where a server can be offered to others. */
-export const SETTINGS_ITEMS: readonly SettingsMenuItem[] = SETTINGS_PAGES.filter(
-  ({ id }) => id !== 'server' || FEATURE_FLAGS.embeddedServer,
-).map((page) => ({ ...page, icon: SETTINGS_ICONS[page.id] }));
+export function getSettingsItems(isEmbeddedServerEnabled: boolean): SettingsMenuItem[] {
+  const pages = SETTINGS_PAGES.filter(({ id }) => id !== 'server' || isEmbeddedServerEnabled);
+  return pages.map((page) => ({ ...page, icon: SETTINGS_ICONS[page.id] }));
+}

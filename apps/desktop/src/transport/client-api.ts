@@ -50,6 +50,8 @@ export interface SystemWarnings {
 /** What the bridge answers itself or asks of the main process, without an entry in the channel map. */
 export interface BridgeApi {
   getRuntimeEnvironment(): string;
+  /** A page has no environment to read the flag from. */
+  isEmbeddedServerEnabled(): boolean;
   /** The connection that serves the window's workspace. */
   getTransportConnectionState(): Promise<TransportConnectionState>;
   onTransportConnectionStateChanged(callback: (state: TransportConnectionState) => void): Unsubscribe;

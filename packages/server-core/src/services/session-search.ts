@@ -14,6 +14,7 @@ export interface SessionSearchOptions {
   ignoreCase?: boolean;
   /** Only for the log. */
   searchId?: string;
+  clientId?: string;
 }
 
 /** The one failure that callers see: without ripgrep there is no search. */
@@ -23,8 +24,8 @@ export class SearchUnavailableError extends Error {
 
 let platform: PlatformServices | undefined;
 let log = createScopedLogger(CONSOLE_LOGGER, 'search');
-/** A new query ends the one before: nobody waits for its results any more. */
-let running: ChildProcess | undefined;
+/** By client. Its new query ends its last one, whose results nobody waits for; those of others go on. */
+const running = new Map<string, ChildProcess>();
 
 export function setSearchPlatform(services: PlatformServices): void {
   platform = services;
@@ -99,7 +100,7 @@ export async function searchSessions(
   options: SessionSearchOptions = {},
 ): Promise<SessionSearchResult[]> {
   const { timeout = 5_000, maxMatchesPerSession = 3, maxSessions = 50, ignoreCase = true } = options;
-  const { searchId = Date.now().toString(36) } = options;
+  const { clientId = '', searchId = Date.now().toString(36) } = options;
   if (!query.trim()) return [];
   const ripgrep = getRipgrepPath();
   if (!ripgrep || !existsSync(ripgrep)) {
@@ -112,17 +113,17 @@ export async function searchSessions(
   }
   const startedAt = Date.now();
   const results = new SearchResults(query, { maxSessions, maxMatchesPerSession });
-  const isComplete = await runRipgrep(ripgrep, buildArguments(query, sessionsDir, ignoreCase), timeout, results);
+  const isComplete = await runRipgrep(ripgrep, buildArguments(query, sessionsDir, ignoreCase), { timeout, clientId }, results);
   const sorted = isComplete ? results.sort() : [];
   log.info('ripgrep:complete', { searchId, durationMs: Date.now() - startedAt, totalSessions: sorted.length });
   return sorted;
 }
 
 /** False when ripgrep could not be started. One that is stopped early leaves what it had found. */
-async function runRipgrep(path: string, args: string[], timeout: number, results: SearchResults): Promise<boolean> {
-  running?.kill();
+async function runRipgrep(path: string, args: string[], { timeout, clientId }: { timeout: number; clientId: string }, results: SearchResults): Promise<boolean> {
+  running.get(clientId)?.kill();
   const child = spawn(path, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
-  running = child;
+  running.set(clientId, child);
   const timer = setTimeout(() => {
     log.warn(`Search timed out after ${timeout}ms`);
     child.kill();
@@ -145,6 +146,6 @@ async function runRipgrep(path: string, args: string[], timeout: number, results
     });
   } finally {
     clearTimeout(timer);
-    if (running === child) running = undefined;
+    if (running.get(clientId) === child) running.delete(clientId);
   }
 }

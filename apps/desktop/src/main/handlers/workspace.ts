@@ -31,8 +31,8 @@ export function registerWorkspaceGuiHandlers(server: RpcServer, windows: WindowM
     await windows.focusOrCreateWindow(workspaceId);
   });
   server.handle(WINDOW.OPEN_SESSION_IN_NEW_WINDOW, async (_context, workspaceId, sessionId) => {
-    const initialDeepLink = `velto://allSessions/session/${encodeURIComponent(sessionId)}`;
-    await windows.createWindow({ workspaceId, focused: true, initialDeepLink });
+    const route = `allSessions/session/${encodeURIComponent(sessionId)}`;
+    await windows.createWindow({ workspaceId, focused: true, route });
   });
   const close = forCaller((id) => windows.closeWindow(id));
   const confirm = forCaller((id) => windows.forceCloseWindow(id));

@@ -1,12 +1,14 @@
 export interface FreshPage {
   workspaceId: string;
   focused?: boolean;
+  /** What the window shows first. */
+  route?: string;
 }
 
 /** The address of a new window's page. */
-export function freshPageAddress(page: string, { workspaceId, focused }: FreshPage): string {
+export function freshPageAddress(page: string, { workspaceId, focused, route }: FreshPage): string {
   const address = new URL(page);
-  address.search = new URLSearchParams({ workspaceId, ...(focused ? { focused: 'true' } : {}) }).toString();
+  address.search = new URLSearchParams({ workspaceId, ...(focused ? { focused: 'true' } : {}), ...(route ? { route } : {}) }).toString();
   return address.href;
 }
 

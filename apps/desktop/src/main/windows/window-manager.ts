@@ -26,6 +26,8 @@ export interface CreateWindowOptions {
   workspaceId: string;
   /** A smaller window whose page shows no sidebars. */
   focused?: boolean;
+  /** What the window shows first. */
+  route?: string;
   initialDeepLink?: string;
   /** The address that a window of an earlier run showed. */
   restoreUrl?: string;
@@ -248,9 +250,9 @@ export class WindowManager implements HandlerWindowManager {
     await delay(LISTENING_DELAY_MS);
   }
 
-  #address({ restoreUrl, workspaceId, focused }: CreateWindowOptions): string {
+  #address({ restoreUrl, workspaceId, focused, route }: CreateWindowOptions): string {
     const page = this.#options.devPageUrl ?? this.#options.pageUrl;
-    if (!restoreUrl) return freshPageAddress(page, { workspaceId, focused });
+    if (!restoreUrl) return freshPageAddress(page, { workspaceId, focused, route });
     const restored = restoredPageAddress(page, restoreUrl);
     if (!restored) windowLog.warn('The saved address of a window is none:', restoreUrl);
     return restored ?? freshPageAddress(page, { workspaceId });

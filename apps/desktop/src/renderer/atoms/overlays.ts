@@ -1,4 +1,8 @@
 import { atom } from 'jotai';
+import type { FrameMembers } from '../context/AppShellContext.tsx';
+
+/** Filled by whoever draws these dialogs; screens and links reach them through the shell context. */
+export const entityOpenersAtom = atom<Pick<FrameMembers, 'openAddSource' | 'openAddSkill' | 'openAddAutomation'>>({});
 
 /** The shell steps back while something fills the window. */
 export const fullscreenOverlayOpenAtom = atom(false);

@@ -3,6 +3,7 @@ import { atomFamily } from 'jotai-family';
 import type { Session } from '../../shared/types.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { forgetSession } from '../lib/storage.ts';
+import { backgroundTasksAtomFamily, dismissBackgroundFinishedAtom } from './background-tasks.ts';
 import { mergeLiveMessages } from './merge-messages.ts';
 import { extractSessionMeta, findLastFinalMessageId, type SessionMeta } from './session-meta.ts';
 
@@ -12,6 +13,8 @@ export * from './session-meta.ts';
 export const sessionAtomFamily = atomFamily((_sessionId: string) => atom<Session | null>(null));
 /** Lists read this map and never a session's messages. */
 export const sessionMetaMapAtom = atom<ReadonlyMap<string, SessionMeta>>(new Map());
+/** One record of the list, for a screen that the other sessions don't concern. */
+export const sessionMetaAtomFamily = atomFamily((id: string) => atom((get) => get(sessionMetaMapAtom).get(id)));
 export const sessionIdsAtom = atom<readonly string[]>([]);
 /** Sessions whose messages were fetched in full. */
 export const loadedSessionsAtom = atom<ReadonlySet<string>>(new Set<string>());
@@ -31,7 +34,14 @@ function setLoaded(get: Getter, set: Setter, sessionId: string, isLoaded: boolea
   set(loadedSessionsAtom, loaded);
 }
 
+function isSameMeta(a: SessionMeta | undefined, b: SessionMeta): boolean {
+  const fields = Object.keys({ ...a, ...b }) as (keyof SessionMeta)[];
+  return fields.every((field) => a?.[field] === b[field]);
+}
+
+/** Only when a field differs: a new map has every list filter and sort again, and text arrives twenty times a second. */
 function setMeta(get: Getter, set: Setter, meta: SessionMeta): void {
+  if (isSameMeta(get(sessionMetaMapAtom).get(meta.id), meta)) return;
   set(sessionMetaMapAtom, new Map(get(sessionMetaMapAtom)).set(meta.id, meta));
 }
 
@@ -48,6 +58,7 @@ export const initializeSessionsAtom = atom(null, (get, set, sessions: Session[])
     // A screen may still be subscribed to the old atom; it must not go on showing another workspace's chat.
     set(sessionAtomFamily(id), null);
     sessionAtomFamily.remove(id);
+    backgroundTasksAtomFamily.remove(id);
   }
   set(loadedSessionsAtom, new Set<string>());
   for (const session of sessions) set(sessionAtomFamily(session.id), session);
@@ -69,6 +80,8 @@ export const removeSessionAtom = atom(null, (get, set, sessionId: string) => {
   );
   setLoaded(get, set, sessionId, false);
   set(sessionAtomFamily(sessionId), null);
+  set(backgroundTasksAtomFamily(sessionId), []);
+  set(dismissBackgroundFinishedAtom, sessionId);
 });
 
 export const replaceLoadedSessionAtom = atom(null, (get, set, session: Session) => {

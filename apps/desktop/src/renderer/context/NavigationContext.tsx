@@ -1,23 +1,13 @@
 import { useAtomValue, useStore } from 'jotai';
-import { createContext, useCallback, useContext, useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
+import { createContext, useCallback, useContext, useEffect, useMemo, useState, type ReactNode } from 'react';
 import { DEFAULT_NAVIGATION_STATE, type NavigationState } from '../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../shared/route-navigation.ts';
 import { parseRoute, type ParsedRoute } from '../../shared/route-parser.ts';
 import type { Route } from '../../shared/routes.ts';
-import {
-  focusedPanelIndexAtom,
-  focusedPanelRouteAtom,
-  panelStackAtom,
-  pushPanelAtom,
-  reconcilePanelStackAtom,
-  updateFocusedPanelRouteAtom,
-} from '../atoms/panel-stack.ts';
-import { sessionIdsAtom, sessionMetaMapAtom } from '../atoms/sessions.ts';
+import { focusedPanelRouteAtom } from '../atoms/panel-stack.ts';
 import { onNavigate, type NavigateOptions } from '../lib/navigate.ts';
-import { resolveAutoSelection } from '../lib/sessions/auto-selection.ts';
-import { get, KEYS, set } from '../lib/storage.ts';
+import { PanelNavigator } from '../lib/panel-navigator.ts';
 import { useLatest } from '../lib/use-latest.ts';
-import { asksForStartPage, readAddress, writeAddress } from '../lib/window-address.ts';
 
 export type { NavigateOptions };
 
@@ -30,6 +20,8 @@ interface NavigationContextValue {
   goForward: () => void;
   /** Opens a session and keeps the list as it is filtered. */
   navigateToSession: (sessionId: string) => void;
+  /** Opens a source, or their list, and keeps the type that it is filtered by. */
+  navigateToSource: (sourceSlug?: string) => void;
 }
 
 export const NavigationContext = createContext<NavigationContextValue | null>(null);
@@ -51,103 +43,37 @@ interface NavigationProviderProps {
   children: ReactNode;
 }
 
-type Store = ReturnType<typeof useStore>;
-
-function resolveRoute(store: Store, workspaceId: string, state: NavigationState, skipAutoSelect: boolean): string {
-  const resolved = resolveAutoSelection(state, {
-    sessions: store.get(sessionMetaMapAtom),
-    sessionIds: store.get(sessionIdsAtom),
-    lastSelectedSessionId: get<string | null>(KEYS.lastSelectedSessionId, null, workspaceId),
-    skipAutoSelect,
-  });
-  if (resolved.navigator === 'sessions' && resolved.details) {
-    set(KEYS.lastSelectedSessionId, resolved.details.sessionId, workspaceId);
-  }
-  return buildRouteFromNavigationState(resolved);
-}
-
-/** Keeps address and history in step with the panels: a changed route or focus is an entry, a new width is not. */
-function useWindowHistory(workspaceSlug: string | undefined, restore: (search: string) => void) {
-  const store = useStore();
-  const [position, setPosition] = useState({ current: 0, last: 0 });
-  const latest = useRef(position);
-  const recorded = useRef('');
-  useEffect(() => {
-    const moveTo = (current: number, last: number) => {
-      latest.current = { current, last };
-      setPosition(latest.current);
-    };
-    const record = () => {
-      const panels = store.get(panelStackAtom);
-      const focusedIndex = store.get(focusedPanelIndexAtom);
-      const search = writeAddress(location.search, { workspaceSlug, panels, focusedIndex });
-      if (workspaceSlug) set(KEYS.workspaceUrl, search, workspaceSlug);
-      const key = [...panels.map(({ route }) => route), focusedIndex].join('|');
-      if (key === recorded.current) return;
-      const isFirst = recorded.current === '';
-      recorded.current = key;
-      if (isFirst) return history.replaceState({ seq: 0 }, '', search);
-      const next = latest.current.current + 1;
-      history.pushState({ seq: next }, '', search);
-      return moveTo(next, next);
-    };
-    const travel = (event: PopStateEvent) => {
-      const seq = (event.state as { seq?: number } | null)?.seq ?? 0;
-      moveTo(seq, Math.max(latest.current.last, seq));
-      const { panels, focusedIndex } = readAddress(location.search);
-      recorded.current = [...panels.map(({ route }) => route), focusedIndex].join('|');
-      restore(location.search);
-    };
-    record();
-    const unsubscribes = [store.sub(panelStackAtom, record), store.sub(focusedPanelIndexAtom, record)];
-    window.addEventListener('popstate', travel);
-    return () => {
-      for (const unsubscribe of unsubscribes) unsubscribe();
-      window.removeEventListener('popstate', travel);
-    };
-  }, [store, workspaceSlug, restore]);
-  return { canGoBack: position.current > 0, canGoForward: position.current < position.last };
-}
-
-/** Mounted once the sessions are listed, since an address can only be restored among sessions that are known. */
+/** Mounted once the sessions are listed, since a bare list in the address opens one of them. */
 export function NavigationProvider(props: NavigationProviderProps) {
   const { workspaceId, workspaceSlug, isCompact, onAction, children } = props;
   const store = useStore();
   const isCompactNow = useLatest(isCompact);
-
-  const restore = useCallback(
-    (search: string) => {
-      const { panels, focusedIndex } = readAddress(search);
-      const entries = panels.flatMap(({ route, proportion }) => {
-        const state = parseRouteToNavigationState(route);
-        return state ? [{ route: resolveRoute(store, workspaceId, state, isCompactNow()), proportion }] : [];
-      });
-      const start = {
-        route: resolveRoute(store, workspaceId, DEFAULT_NAVIGATION_STATE, isCompactNow() || asksForStartPage(search)),
-        proportion: 1,
-      };
-      store.set(reconcilePanelStackAtom, { entries: entries.length > 0 ? entries : [start], focusedIndex });
-    },
-    [store, workspaceId, isCompactNow],
+  const panels = useMemo(
+    () => new PanelNavigator({ store, workspaceId, workspaceSlug, isCompact: isCompactNow }),
+    [store, workspaceId, workspaceSlug, isCompactNow],
   );
   // Before the children are drawn, which need a panel to show.
-  useState(() => restore(location.search));
-  const { canGoBack, canGoForward } = useWindowHistory(workspaceSlug, restore);
+  useState(() => panels.restore(location.search));
+  const [canGoBack, setCanGoBack] = useState(false);
+  const [canGoForward, setCanGoForward] = useState(false);
+  useEffect(
+    () =>
+      panels.start(() => {
+        setCanGoBack(panels.history.canGoBack());
+        setCanGoForward(panels.history.canGoForward());
+      }),
+    [panels],
+  );
 
   const navigate = useCallback(
     (route: Route, options: NavigateOptions = {}) => {
       const parsed = parseRoute(route);
-      if (!parsed) return console.warn('[Navigation] Invalid route:', route);
-      if (parsed.type === 'action') return onAction(parsed, options);
-      if (options.newPanel) return store.set(pushPanelAtom, { route });
-      const state = parseRouteToNavigationState(route);
-      if (!state) return undefined;
-      const skips = options.skipAutoSelect ?? isCompactNow();
-      return store.set(updateFocusedPanelRouteAtom, resolveRoute(store, workspaceId, state, skips));
+      if (!parsed) console.warn('[Navigation] Invalid route:', route);
+      else if (parsed.type === 'action') onAction(parsed, options);
+      else panels.show(route, options);
     },
-    [store, workspaceId, onAction, isCompactNow],
+    [panels, onAction],
   );
-
   useEffect(() => onNavigate(navigate), [navigate]);
 
   const route = useAtomValue(focusedPanelRouteAtom);
@@ -168,6 +94,14 @@ export function NavigationProvider(props: NavigationProviderProps) {
       navigateToSession: (sessionId) =>
         navigate(
           buildRouteFromNavigationState({ navigator: 'sessions', filter, details: { type: 'session', sessionId } }),
+        ),
+      navigateToSource: (sourceSlug) =>
+        navigate(
+          buildRouteFromNavigationState({
+            navigator: 'sources',
+            filter: navigationState.navigator === 'sources' ? navigationState.filter : undefined,
+            details: sourceSlug ? { type: 'source', sourceSlug } : null,
+          }),
         ),
     };
   }, [navigate, navigationState, canGoBack, canGoForward]);

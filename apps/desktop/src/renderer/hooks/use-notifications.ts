@@ -2,10 +2,10 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { i18n } from '@velto/shared/i18n/instance';
 import { useEffect, useMemo, useRef } from 'react';
 import type { Session } from '../../shared/types.ts';
-import { useNavigation } from '../context/NavigationContext.tsx';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { reportError } from '../lib/error-reporter.ts';
 import { BODY_LENGTH, fitNotificationBody } from '../lib/notification-text.ts';
+import { navigate, routes } from '../lib/navigate.ts';
 
 /** Only a desktop shows notifications; a server without one doesn't know their channel. */
 const canNotify = (): boolean => desktopApi().isChannelAvailable(RPC_CHANNELS.notification.SHOW);
@@ -48,13 +48,12 @@ export function useNotifications(workspaceId: string): Notifications {
 
 /** A click on a notification leads to what it told of. */
 export function useNotificationNavigation(): void {
-  const { navigate, navigateToSession } = useNavigation();
   useEffect(
     () =>
       desktopApi().onNotificationNavigate(({ sessionId, route }) => {
         if (route) navigate(route);
-        else if (sessionId) navigateToSession(sessionId);
+        else if (sessionId) navigate(routes.view.allSessions(sessionId));
       }),
-    [navigate, navigateToSession],
+    [],
   );
 }

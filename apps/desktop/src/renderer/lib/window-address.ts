@@ -1,17 +1,21 @@
 import type { PanelTarget } from '../atoms/panel-stack.ts';
 
 export interface WindowAddress {
+  workspaceId?: string;
   workspaceSlug?: string;
   panels: readonly PanelTarget[];
   focusedIndex: number;
 }
 
 const START_PAGE = 'start';
+const VIEW_PARAMETERS = new Set(['ws', 'route', 'panels', 'fi', 'sidebar']);
 
 /** Writes what the window shows into its query text; parameters of others stay where they are. */
-export function writeAddress(search: string, { workspaceSlug, panels, focusedIndex }: WindowAddress): string {
+export function writeAddress(search: string, address: WindowAddress): string {
+  const { workspaceId, workspaceSlug, panels, focusedIndex } = address;
   const params = new URLSearchParams(search);
   params.delete(START_PAGE);
+  if (workspaceId) params.set('workspaceId', workspaceId);
   if (workspaceSlug) params.set('ws', workspaceSlug);
   const focused = panels[focusedIndex] ?? panels[0];
   if (focused) params.set('route', focused.route);
@@ -24,6 +28,14 @@ export function writeAddress(search: string, { workspaceSlug, panels, focusedInd
     params.delete('fi');
   }
   return `?${params}`;
+}
+
+export const addressedWorkspaceId = (search: string): string | null => new URLSearchParams(search).get('workspaceId');
+
+/** What a workspace showed last. The rest of its saved address, such as `focused`, belongs to the window that saved it. */
+export function workspaceAddress(workspaceId: string, savedSearch: string): string {
+  const shown = [...new URLSearchParams(savedSearch)].filter(([name]) => VIEW_PARAMETERS.has(name));
+  return `?${new URLSearchParams([['workspaceId', workspaceId], ...shown])}`;
 }
 
 /** Shows no chat, not even the last one, which may be what the window failed on. */

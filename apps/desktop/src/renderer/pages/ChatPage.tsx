@@ -1,3 +1,4 @@
+import { Spinner } from '@velto/ui';
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -7,16 +8,17 @@ import {
   forceSessionMessagesReloadAtom,
   loadedSessionsAtom,
   sessionAtomFamily,
-  sessionMetaMapAtom,
+  sessionMetaAtomFamily,
   type SessionMeta,
 } from '../atoms/sessions.ts';
 import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { SessionMenu } from '../components/app-shell/session-list/SessionMenu.tsx';
 import { ChatDisplay } from '../components/chat/ChatDisplay.tsx';
+import { Button } from '../components/ui/button.tsx';
 import { RenameDialog } from '../components/ui/rename-dialog.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';
-import { deriveSessionMessagesLoadState, formatSessionLoadFailure } from '../lib/connection/index.ts';
+import { deriveSessionMessagesLoadState, formatSessionLoadFailure, isWindowWorkspace } from '../lib/connection/index.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { rendererPerf } from '../lib/diagnostics/perf.ts';
 import { reconcilePermissionMode } from '../lib/sessions/permission-mode-sync.ts';
@@ -28,6 +30,7 @@ function useSessionMessages(session: Session | null, meta: SessionMeta | undefin
   const ensureLoaded = useSetAtom(ensureSessionMessagesLoadedAtom);
   const forceReload = useSetAtom(forceSessionMessagesReloadAtom);
   const [loadError, setLoadError] = useState<string>();
+  const [isAnswered, setAnswered] = useState(false);
   const state = deriveSessionMessagesLoadState({
     session,
     sessionMeta: meta,
@@ -38,7 +41,7 @@ function useSessionMessages(session: Session | null, meta: SessionMeta | undefin
   const load = useMemo(() => {
     const run = (request: Promise<unknown>) => {
       setLoadError(undefined);
-      request.catch((failure) => setLoadError(formatSessionLoadFailure(failure)));
+      request.then(() => setAnswered(true), (failure) => setLoadError(formatSessionLoadFailure(failure)));
     };
     return { first: () => run(ensureLoaded(sessionId)), again: () => run(forceReload(sessionId)) };
   }, [sessionId, ensureLoaded, forceReload]);
@@ -56,7 +59,7 @@ function useSessionMessages(session: Session | null, meta: SessionMeta | undefin
     const frame = requestAnimationFrame(() => rendererPerf.endSessionSwitch(sessionId));
     return () => cancelAnimationFrame(frame);
   }, [isDrawn, sessionId]);
-  return { ...state, retry: load.again };
+  return { ...state, isAnswered, retry: load.again };
 }
 
 const NO_SESSION = '';
@@ -82,22 +85,34 @@ function useViewing(sessionId: string, meta: SessionMeta | undefined) {
   }, [sessionId]);
 }
 
+/** A chat that the list lacks may exist all the same, so it is called gone only when the server has said so. */
+function AbsentChat({ isAnswered, error, retry }: ReturnType<typeof useSessionMessages>) {
+  const { t } = useTranslation();
+  return (
+    <>
+      <PanelHeader title="" />
+      <div className="text-muted m-auto flex flex-col items-center gap-3 p-8 text-center">
+        {error ?? (isAnswered ? t('chat.sessionNotFound') : <Spinner />)}
+        {error && (
+          <Button variant="outline" onClick={retry}>
+            {t('common.retry')}
+          </Button>
+        )}
+      </div>
+    </>
+  );
+}
+
 export function ChatPage({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation();
   const session = useAtomValue(sessionAtomFamily(sessionId));
-  const meta = useAtomValue(sessionMetaMapAtom).get(sessionId);
+  const meta = useAtomValue(sessionMetaAtomFamily(sessionId));
   const { onRenameSession } = useAppShellContext();
   const messages = useSessionMessages(session, meta, sessionId);
   const [name, setName] = useState<string | null>(null);
   useViewing(sessionId, meta);
-  if (!session) {
-    return (
-      <>
-        <PanelHeader title="" />
-        <p className="text-faint m-auto p-8">{t('chat.sessionNotFound')}</p>
-      </>
-    );
-  }
+  // No event of another workspace's chat would reach this window.
+  if (!session || (!meta && !isWindowWorkspace(session.workspaceId))) return <AbsentChat {...messages} />;
   return (
     <>
       <PanelHeader

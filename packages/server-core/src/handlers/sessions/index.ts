@@ -73,10 +73,13 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     }
     return session;
   });
-  server.handle(C.CREATE, async (_context, workspaceId, options: unknown) => {
+  server.handle(C.CREATE, async ({ clientId }, workspaceId, options: unknown) => {
     const create = () =>
       sessions.createSession(workspaceId, createSessionOptions.parse(options ?? {}), { emitCreatedEvent: false });
     const session = await perf.measure('rpc.createSession', create, { workspaceId });
+    // Its maker lists it from the answer; the workspace's other windows must be told.
+    const event: SessionEvent = { type: 'session_created', sessionId: session.id };
+    server.push(C.EVENT, { to: 'workspace', workspaceId: session.workspaceId, exclude: clientId }, event);
     // Somebody wants to write to it.
     void sessions.warmSession(session.id);
     return session;
@@ -112,8 +115,8 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     const workspace = getWorkspaceByNameOrId(workspaceId);
     return workspace && isPathSegment(sessionId) ? listSessionScreenshots(workspace.rootPath, sessionId) : [];
   });
-  server.handle(C.SEARCH_CONTENT, (_context, workspaceId, query, searchId) =>
-    findInSessions(deps, workspaceId, query, searchId ?? undefined),
+  server.handle(C.SEARCH_CONTENT, ({ clientId }, workspaceId, query, searchId) =>
+    findInSessions(deps, workspaceId, query, { searchId: searchId ?? undefined, clientId }),
   );
   registerSessionFileHandlers(server, deps);
 }

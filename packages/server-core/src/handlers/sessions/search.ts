@@ -1,7 +1,7 @@
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import type { SessionSearchResult } from '@velto/shared/protocol/sessions';
 import { getWorkspaceSessionsPath } from '@velto/shared/workspaces/paths';
-import { searchSessions } from '../../services/session-search.ts';
+import { searchSessions, type SessionSearchOptions } from '../../services/session-search.ts';
 import type { HandlerDeps } from '../deps.ts';
 
 const LIMITS = { timeout: 5_000, maxMatchesPerSession: 3, maxSessions: 50 };
@@ -11,14 +11,14 @@ export async function findInSessions(
   { sessionManager, platform: { logger } }: Pick<HandlerDeps, 'sessionManager' | 'platform'>,
   workspaceId: string,
   query: string,
-  searchId?: string,
+  asker: Pick<SessionSearchOptions, 'searchId' | 'clientId'>,
 ): Promise<SessionSearchResult[]> {
   const workspace = getWorkspaceByNameOrId(workspaceId);
   if (!workspace) {
     logger.warn('SEARCH_SESSIONS: Workspace not found:', workspaceId);
     return [];
   }
-  const results = await searchSessions(query, getWorkspaceSessionsPath(workspace.rootPath), { ...LIMITS, searchId });
+  const results = await searchSessions(query, getWorkspaceSessionsPath(workspace.rootPath), { ...LIMITS, ...asker });
   const hidden = new Set(
     sessionManager
       .getSessions()

@@ -73,15 +73,9 @@ export class SessionTitles {
     }
   }
 
+  /** No error: the turn beside the title is still running, and an error would end it on screen. */
   #reportProviderFailure(session: ManagedSession, text: string): void {
-    const error = {
-      code: 'provider_error',
-      title: 'API Error',
-      message: `API error: ${text.slice(0, 200)}`,
-      actions: [{ key: 'r', label: 'Retry', action: 'retry' }],
-      canRetry: true,
-    };
-    this.#engine.events.emit(session, 'typed_error', { error });
+    this.#engine.events.emit(session, 'info', { message: `API error: ${text.slice(0, 200)}`, level: 'warning' });
   }
 
   async #setName(session: ManagedSession, name: string): Promise<void> {

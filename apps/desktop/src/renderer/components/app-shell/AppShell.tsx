@@ -1,7 +1,7 @@
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isSessionsNavigation, type SessionFilter } from '../../../shared/navigation-state.ts';
+import { isDetailNavState, isSessionsNavigation, type SessionFilter } from '../../../shared/navigation-state.ts';
 import { routes } from '../../../shared/routes.ts';
 import { useAction, useActionRegistry } from '../../actions/registry.tsx';
 import {
@@ -15,7 +15,6 @@ import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useTheme } from '../../context/ThemeContext.tsx';
-import { useNotificationNavigation } from '../../hooks/use-notifications.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
@@ -32,7 +31,6 @@ import { SessionsNavigator } from './session-list/SessionsNavigator.tsx';
 import { LeftSidebar } from './sidebar/LeftSidebar.tsx';
 import { useSidebarFold } from './sidebar/use-sidebar-fold.ts';
 import { TopBar } from './top-bar/TopBar.tsx';
-import { useDeepLinks } from './use-deep-links.ts';
 import { useStrayFiles } from './use-stray-files.ts';
 import { useUnusedChats } from './use-unused-chats.ts';
 
@@ -109,8 +107,7 @@ function CompactContent({ filter, onNewChat }: { filter: SessionFilter; onNewCha
   const focusedId = useAtomValue(focusedPanelIdAtom);
   const { navigationState } = useNavigation();
   const entry = panels.find(({ id }) => id === focusedId);
-  const hasDetails = 'details' in navigationState && navigationState.details !== null;
-  if (entry && hasDetails) return <PanelSlot key={entry.id} entry={entry} isOnly isFocused isCompact />;
+  if (entry && isDetailNavState(navigationState)) return <PanelSlot key={entry.id} entry={entry} isOnly isFocused isCompact />;
   return (
     <div className="bg-paper min-w-0 flex-1 [&_[data-list-role]]:pb-[calc(72px+env(safe-area-inset-bottom))]">
       <SessionsNavigator filter={filter} />
@@ -143,8 +140,6 @@ export function AppShell() {
   useModeCycling();
   useStrayFiles();
   useUnusedChats();
-  useDeepLinks();
-  useNotificationNavigation();
   const [showsConnection, setShowsConnection] = useState(false);
   useAction('app.settings', () => setShowsConnection(true));
   const [showsShortcuts, setShowsShortcuts] = useState(false);

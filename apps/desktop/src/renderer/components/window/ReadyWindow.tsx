@@ -1,8 +1,9 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import type { Workspace } from '@velto/shared/config/types';
-import { useStore } from 'jotai';
-import { useCallback, useMemo, type ReactNode } from 'react';
+import { useAtomValue, useStore } from 'jotai';
+import { useCallback, useMemo, type ReactNode, useState } from 'react';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
+import { entityOpenersAtom } from '../../atoms/overlays.ts';
 import { AppShellProvider, useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
 import { useNotifications } from '../../hooks/use-notifications.ts';
@@ -15,7 +16,7 @@ import { createActionRouteHandler } from './action-routes.ts';
 import { SessionLoadErrorScreen } from './SessionLoadErrorScreen.tsx';
 import { useSessionOperations } from './sessions/use-session-operations.ts';
 import { useSessions } from './sessions/use-sessions.ts';
-import { SplashScreen } from './SplashScreen.tsx';
+import { SplashScreen } from './start/SplashScreen.tsx';
 import { TransportConnectionBanner } from './TransportConnectionBanner.tsx';
 import { useCompactMode } from './use-compact-mode.ts';
 import { useDesktopFeatures } from './use-desktop-features.ts';
@@ -57,12 +58,14 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const { showSessionNotification: notify } = useNotifications(workspaceId);
   useDesktopFeatures();
   const { isLoaded, loadError, reload } = useSessions(drafts, notify);
+  const openers = useAtomValue(entityOpenersAtom);
   const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
 
   const context = useMemo<AppShellContextType>(
     () => ({
       ...operations,
       ...data,
+      ...openers,
       ...SHORTCUTS_TO_PAGES,
       onRefreshWorkspaces,
       onReset,
@@ -84,6 +87,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
     [
       operations,
       data,
+      openers,
       workspaces,
       workspaceId,
       slug,
@@ -115,13 +119,20 @@ function NavigatedShell({ workspaceId }: { workspaceId: string }) {
   return (
     <NavigationProvider workspaceId={workspaceId} workspaceSlug={slug} isCompact={isCompactMode} onAction={onAction}>
       <div className="flex h-full flex-col">
-        <TransportConnectionBanner />
+        <LeavingSplash />
+<TransportConnectionBanner />
         <div className="min-h-0 flex-1">
           <AppShell />
         </div>
       </div>
     </NavigationProvider>
   );
+}
+
+function LeavingSplash() {
+  const [isGone, setGone] = useState(false);
+  const remove = useCallback(() => setGone(true), []);
+  return isGone ? null : <SplashScreen isExiting onExitComplete={remove} />;
 }
 
 /** The main state of a window. */

@@ -13,16 +13,15 @@ import type { AppShellContextType } from '../../context/AppShellContext.tsx';
 import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
-import { sendSessionMessage } from '../../lib/sessions/send-message.ts';
 import { noteCreatedChat } from '../../lib/sessions/unused-chats.ts';
-import { approveLinkedChat, confirmAllowAll, confirmDeletion } from './link-questions.tsx';
+import { approveLinkedChat, confirmAllowAll, confirmDeletion, confirmSourceDeletion } from './link-questions.tsx';
 
 type Store = ReturnType<typeof createStore>;
 type Params = ParsedRoute['params'];
 
 type ShellOperations = Pick<
   AppShellContextType,
-  'activeWorkspaceId' | 'onCreateSession' | 'onDeleteSession' | 'onInputChange' | 'getDraft'
+  'activeWorkspaceId' | 'onCreateSession' | 'onDeleteSession' | 'onInputChange' | 'getDraft' | 'onSendMessage' | 'openAddSource'
 >;
 
 /** The new chat's screen must be there before its text comes. */
@@ -30,10 +29,12 @@ const INPUT_DELAY_MS = 100;
 
 function toCreateOptions(params: Params): CreateSessionOptions {
   const permissionMode = parsePermissionMode(params.mode ?? '');
+  const systemPromptPreset = (['default', 'mini'] as const).find((preset) => preset === params.systemPrompt);
   return {
     ...(permissionMode && { permissionMode }),
     ...(params.workdir && { workingDirectory: params.workdir }),
     ...(params.model && { model: params.model }),
+    ...(systemPromptPreset && { systemPromptPreset }),
     ...(params.status && { sessionStatus: params.status }),
     ...(params.label && { labels: [params.label] }),
     ...(params.project && { projectId: params.project }),
@@ -72,7 +73,7 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     if (!input) return;
     setTimeout(() => {
       if (send === 'true') {
-        void sendSessionMessage(store, { sessionId, text: input, badges: parseBadges(badges) });
+        void getShell().onSendMessage(sessionId, input, undefined, undefined, parseBadges(badges));
         return;
       }
       getShell().onInputChange(sessionId, input);
@@ -118,6 +119,15 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     if (await confirmDeletion(nameOf(sessionId))) await getShell().onDeleteSession(sessionId, true);
   }
 
+  async function deleteSource(slug: string): Promise<void> {
+    if (await confirmSourceDeletion(slug)) await desktopApi().deleteSource(getShell().activeWorkspaceId, slug);
+  }
+
+  async function signIn(sourceSlug: string): Promise<void> {
+    const { success, error } = await desktopApi().performOAuth({ sourceSlug });
+    if (!success) throw new Error(error);
+  }
+
   async function setMode(sessionId: string, text: string): Promise<void> {
     const mode = parsePermissionMode(text);
     if (!mode) return console.warn('[Navigation] Invalid permission mode:', text);
@@ -127,6 +137,7 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
 
   return async ({ name, id, params }: ParsedRoute, options: NavigateOptions = {}): Promise<void> => {
     if (name === 'new-session') return startSession(params, options);
+    if (name === 'add-source') return getShell().openAddSource?.();
     if (name === 'copy') return params.text ? navigator.clipboard.writeText(params.text) : undefined;
     const command =
       id &&
@@ -134,6 +145,8 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
         'rename-session': () =>
           params.name ? desktopApi().sessionCommand(id, { type: 'rename', name: params.name }) : undefined,
         'delete-session': () => deleteSession(id),
+        'delete-source': () => deleteSource(id),
+        oauth: () => signIn(id),
         'flag-session': () => desktopApi().sessionCommand(id, { type: 'flag' }),
         'unflag-session': () => desktopApi().sessionCommand(id, { type: 'unflag' }),
         'set-mode': () => (params.mode ? setMode(id, params.mode) : undefined),

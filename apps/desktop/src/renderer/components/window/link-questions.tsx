@@ -30,6 +30,14 @@ export const confirmDeletion = (chatName: string): Promise<boolean> =>
     destructive: true,
   });
 
+export const confirmSourceDeletion = (slug: string): Promise<boolean> =>
+  confirm({
+    title: i18n.t('dialog.deleteEntity.title', { name: shortName(slug) }),
+    description: i18n.t('dialog.deleteEntity.body'),
+    confirmLabel: i18n.t('common.delete'),
+    destructive: true,
+  });
+
 function Fact({ name, children }: { name: string; children: ReactNode }) {
   return (
     <span className="mt-2 flex items-baseline gap-3">

@@ -12,7 +12,11 @@ export function useLlmConnections() {
   const refresh = useCallback(() => desktopApi().listLlmConnectionsWithStatus().then(setConnections), []);
   useEffect(() => {
     refresh().catch(() => setConnections((known) => known ?? []));
-    return desktopApi().onLlmConnectionsChanged(() => void refresh().catch(() => undefined));
+    const catchUp = () => void refresh().catch(() => undefined);
+    const stops = [desktopApi().onLlmConnectionsChanged(catchUp), desktopApi().onReconnected(catchUp)];
+    return () => {
+      for (const stop of stops) stop();
+    };
   }, [refresh]);
   return { connections, refresh };
 }

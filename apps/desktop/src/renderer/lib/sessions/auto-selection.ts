@@ -2,27 +2,46 @@ import type { NavigationState, SessionFilter } from '../../../shared/navigation-
 import type { SessionMeta } from '../../atoms/session-meta.ts';
 import { matchesSessionFilter } from './session-filter.ts';
 
+type Sessions = ReadonlyMap<string, SessionMeta>;
+
 export interface AutoSelectionInput {
-  sessions: ReadonlyMap<string, SessionMeta>;
-  /** In the order of the list. */
-  sessionIds: readonly string[];
+  sessions: Sessions;
   lastSelectedSessionId: string | null;
-  skipAutoSelect?: boolean;
+  sources: readonly { config: { slug: string; type: string } }[];
+  skills: readonly { slug: string }[];
 }
 
-function chooseSession(filter: SessionFilter, input: AutoSelectionInput): string | undefined {
-  const isListed = (id: string | null): id is string => {
-    const session = id === null ? undefined : input.sessions.get(id);
-    return session !== undefined && matchesSessionFilter(session, filter);
-  };
-  return isListed(input.lastSelectedSessionId) ? input.lastSelectedSessionId : input.sessionIds.find(isListed);
-}
+const listedIds = (sessions: Sessions, filter: SessionFilter): string[] =>
+  [...sessions.values()]
+    .filter((session) => matchesSessionFilter(session, filter))
+    .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0))
+    .map(({ id }) => id);
 
-/** Drops a session that is gone and opens another one in its place, so that the content panel is not empty. */
+/**
+ * Opens an item beside a bare list. An item that is named stays, also one that no list has: the user would write into
+ * another chat than the one they asked for.
+ */
 export function resolveAutoSelection(state: NavigationState, input: AutoSelectionInput): NavigationState {
-  if (state.navigator !== 'sessions') return state;
-  const known = state.details && input.sessions.has(state.details.sessionId) ? state.details : null;
-  if (known || state.viewMode === 'board' || input.skipAutoSelect) return { ...state, details: known };
-  const sessionId = chooseSession(state.filter, input);
-  return { ...state, details: sessionId === undefined ? null : { type: 'session', sessionId } };
+  if (state.navigator === 'settings' || state.details) return state;
+  if (state.navigator === 'sessions' && state.viewMode !== 'board') {
+    const ids = listedIds(input.sessions, state.filter);
+    const sessionId = ids.find((id) => id === input.lastSelectedSessionId) ?? ids[0];
+    if (sessionId) return { ...state, details: { type: 'session', sessionId } };
+  }
+  if (state.navigator === 'sources') {
+    const first = input.sources.find(({ config }) => !state.filter || config.type === state.filter.sourceType);
+    if (first) return { ...state, details: { type: 'source', sourceSlug: first.config.slug } };
+  }
+  if (state.navigator === 'skills' && input.skills[0]) {
+    return { ...state, details: { type: 'skill', skillSlug: input.skills[0].slug } };
+  }
+  return state;
+}
+
+/** The row that moves into the place of a deleted one; the row above when it was the last. */
+export function findNeighbour(goneId: string, filter: SessionFilter, before: Sessions, now: Sessions) {
+  const ids = listedIds(before, filter);
+  const index = ids.indexOf(goneId);
+  const remains = (id: string) => now.has(id);
+  return ids.slice(index + 1).find(remains) ?? ids.findLast(remains);
 }

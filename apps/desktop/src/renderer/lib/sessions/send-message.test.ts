@@ -35,6 +35,15 @@ const open = (fields: Partial<Session> = {}) =>
 const read = () => store.get(sessionAtomFamily('s'))!;
 
 describe('sending a message', () => {
+  it('stops after the warning when it has no text and none of its files could be stored', async () => {
+    open();
+    vi.spyOn(console, 'error').mockImplementation(() => undefined);
+    storeAttachment.mockRejectedValue(new Error('disk full'));
+    await sendSessionMessage(store, { sessionId: 's', text: '', attachments: [{ name: 'a.png' } as FileAttachment] });
+    expect(read().messages.map(({ role }) => role)).toEqual(['warning']);
+    expect(sendMessage).not.toHaveBeenCalled();
+  });
+
   it('shows it at once, under the id that the server hands back', async () => {
     open();
     const sent = sendSessionMessage(store, { sessionId: 's', text: 'hello' });

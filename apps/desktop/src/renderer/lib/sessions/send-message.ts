@@ -79,6 +79,7 @@ export async function sendSessionMessage(store: Store, message: OutgoingMessage)
       const count = failedNames.length;
       append(newMessage('warning', `⚠️ ${count} attachment(s) could not be stored and will not be sent: ${names}`));
     }
+    if (!text.trim() && pairs.length === 0 && failedNames.length > 0) return;
     const badges = withWordingBadges(text, message.badges ?? []);
     const stored = pairs.map((pair) => pair.stored);
     const optimistic: Message = {

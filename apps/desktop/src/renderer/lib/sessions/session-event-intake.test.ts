@@ -3,8 +3,10 @@ import type { PermissionRequest, SessionEvent } from '@velto/shared/protocol/ses
 import { createStore } from 'jotai';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Session } from '../../../shared/types.ts';
+import { backgroundFinishedAtom, backgroundTasksAtomFamily } from '../../atoms/background-tasks.ts';
+import { pushPanelAtom } from '../../atoms/panel-stack.ts';
 import { pendingPermissionsAtom } from '../../atoms/session-requests.ts';
-import { addSessionAtom, sessionAtomFamily, sessionMetaMapAtom } from '../../atoms/sessions.ts';
+import { addSessionAtom, replaceLoadedSessionAtom, sessionAtomFamily, sessionMetaMapAtom } from '../../atoms/sessions.ts';
 import { createEventProcessor } from '../../event-processor/use-event-processor.ts';
 import { createSessionEventIntake } from './session-event-intake.ts';
 
@@ -95,6 +97,50 @@ describe('events of the server', () => {
     await vi.waitFor(() => expect(store.get(sessionMetaMapAtom).get('new')?.name).toBe('From afar'));
     send({ type: 'session_deleted', sessionId: 'new' });
     expect(store.get(sessionMetaMapAtom).has('new')).toBe(false);
+  });
+
+  it('leave open chats as they are when a new session is gone before it is fetched', async () => {
+    const getSessions = async () => [session('s', { name: 'Listed anew' })];
+    vi.stubGlobal('desktopAPI', { getSessionMessages: async () => null, getSessions });
+    store.set(replaceLoadedSessionAtom, session('s', { messages: [call('a')] }));
+    send({ type: 'session_created', sessionId: 'new' });
+    await vi.waitFor(() => expect(store.get(sessionMetaMapAtom).get('s')?.name).toBe('Listed anew'));
+    expect(store.get(sessionAtomFamily('s'))?.messages).toHaveLength(1);
+  });
+
+  it('wake neither the list nor another chat with more text of an answer', () => {
+    for (const id of ['s', 'new']) store.set(addSessionAtom, session(id, { labels: ['bug'] }));
+    send({ type: 'text_delta', delta: 'The', turnId: 't' });
+    const [others, own] = [vi.fn(), vi.fn()];
+    store.sub(sessionMetaMapAtom, others);
+    store.sub(sessionAtomFamily('new'), others);
+    store.sub(backgroundTasksAtomFamily('s'), others);
+    store.sub(sessionAtomFamily('s'), own);
+    for (let delta = 0; delta < 10; delta++) send({ type: 'text_delta', delta: ' word', turnId: 't' });
+    expect([own.mock.calls.length, others.mock.calls.length]).toEqual([10, 0]);
+  });
+
+  it('queue a chat that finished out of sight, once, and none that is on screen', () => {
+    for (const id of ['s', 'new']) store.set(addSessionAtom, session(id));
+    store.set(pushPanelAtom, { route: 'allSessions/session/new' });
+    for (const sessionId of ['s', 'new', 's']) send({ type: 'complete', sessionId });
+    expect(store.get(backgroundFinishedAtom).map(({ sessionId }) => sessionId)).toEqual(['s']);
+  });
+
+  it.each([
+    [{ type: 'task_backgrounded', taskId: 'again', toolUseId: 'u' }, ['running']],
+    [{ type: 'tool_result', toolUseId: 'u', result: 'Started. agentId: a-1' }, ['running']],
+    [{ type: 'tool_result', toolUseId: 'u', result: 'All done' }, []],
+    [{ type: 'task_completed', taskId: 'task', status: 'failed' }, ['failed']],
+    [{ type: 'shell_killed', shellId: 'task' }, ['stopped']],
+    [{ type: 'interrupted' }, ['running']],
+    [{ type: 'complete', backgroundTasksAlive: true }, ['running']],
+    [{ type: 'complete' }, ['orphaned']],
+  ])('after %j leave a background task as %j', (event, statuses) => {
+    store.set(addSessionAtom, session('s'));
+    send({ type: 'task_backgrounded', taskId: 'task', toolUseId: 'u' });
+    send(event);
+    expect(store.get(backgroundTasksAtomFamily('s')).map(({ status }) => status)).toEqual(statuses);
   });
 
   it('put the texts of stopped messages back into the input', () => {

@@ -1,6 +1,10 @@
+import { i18n } from '@velto/shared/i18n/instance';
 import type { PermissionRequest, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { createStore } from 'jotai';
 import type { Session } from '../../../shared/types.ts';
+import { showBackgroundFinishedChipAtom } from '../../atoms/appearance.ts';
+import { pushBackgroundFinishedAtom } from '../../atoms/background-tasks.ts';
+import { visibleSessionIdsAtom } from '../../atoms/panel-stack.ts';
 import {
   addCredentialRequestAtom,
   addPermissionRequestAtom,
@@ -11,7 +15,6 @@ import {
 } from '../../atoms/session-requests.ts';
 import {
   addSessionAtom,
-  initializeSessionsAtom,
   removeSessionAtom,
   replaceLoadedSessionAtom,
   sessionAtomFamily,
@@ -27,8 +30,10 @@ import {
 } from '../../event-processor/index.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';
+import { handleBackgroundTaskEvent } from './background-task-events.ts';
 import { applyPermissionModeState, reconcilePermissionMode } from './permission-mode-sync.ts';
-import { syncSessionOptions } from './session-list.ts';
+import { refreshSessionList, syncSessionOptions } from './session-list.ts';
+import { getSessionTitle } from './session-title.ts';
 
 type Store = ReturnType<typeof createStore>;
 
@@ -39,6 +44,8 @@ export interface SessionEventIntakeOptions {
   trackSessionActivity: (sessionId: string) => void;
   restoreInput: (sessionId: string, text: string) => void;
   showError: (message: string) => void;
+  /** An event could not be followed up, so the window is behind. */
+  onLoss?: () => void;
   /** A turn of a listed session ended. */
   onComplete?: (session: Session) => void;
   onPermissionRequest?: (session: Session, request: PermissionRequest) => void;
@@ -46,10 +53,7 @@ export interface SessionEventIntakeOptions {
 
 async function takeCreatedSession(store: Store, sessionId: string): Promise<void> {
   const session = await desktopApi().getSessionMessages(sessionId);
-  if (!session) {
-    store.set(initializeSessionsAtom, await desktopApi().getSessions());
-    return;
-  }
+  if (!session) return refreshSessionList(store);
   const isListed = store.get(sessionMetaMapAtom).has(sessionId);
   store.set(isListed ? replaceLoadedSessionAtom : addSessionAtom, session);
   syncSessionOptions(store, [session]);
@@ -60,6 +64,13 @@ function dropAnsweredRequests(store: Store, sessionId: string, toolUseId: string
   for (const request of store.get(pendingPermissionsAtom).get(sessionId) ?? []) {
     if (request.toolUseId === toolUseId) store.set(removePermissionRequestAtom, sessionId, request.requestId);
   }
+}
+
+function noteFinishedInBackground(store: Store, session: Session): void {
+  const isUnseen = store.get(sessionMetaMapAtom).has(session.id) && !store.get(visibleSessionIdsAtom).has(session.id);
+  if (!isUnseen || !store.get(showBackgroundFinishedChipAtom)) return;
+  const title = getSessionTitle(session, i18n.t('session.defaultTitle'));
+  store.set(pushBackgroundFinishedAtom, { sessionId: session.id, title, finishedAt: Date.now() });
 }
 
 function carryOut(effect: Effect, session: Session, options: SessionEventIntakeOptions): void {
@@ -101,7 +112,10 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     const { sessionId } = event;
     if (!sessionId) return;
     if (event.type === 'session_created') {
-      takeCreatedSession(store, sessionId).catch(reportError);
+      takeCreatedSession(store, sessionId).catch((error: unknown) => {
+        reportError(error);
+        options.onLoss?.();
+      });
       return;
     }
     if (event.type === 'session_deleted') {
@@ -115,9 +129,12 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     const { session, effects } = reduce(event);
     store.set(updateSessionAtom, { sessionId, update: () => session });
     for (const effect of effects) carryOut(effect, session, options);
+    handleBackgroundTaskEvent(store, event);
     if (event.type === 'tool_result') dropAnsweredRequests(store, sessionId, event.toolUseId);
     if (event.type !== 'complete') return;
     store.set(clearRequestsAtom, sessionId);
-    if (!session.hidden) options.onComplete?.(session);
+    if (session.hidden) return;
+    options.onComplete?.(session);
+    noteFinishedInBackground(store, session);
   };
 }

@@ -1,17 +1,17 @@
+import type { Message } from '@velto/core/index';
 import { DEFAULT_THINKING_LEVEL } from '@velto/shared/config/thinking';
 import type { createStore } from 'jotai';
 import type { Session } from '../../../shared/types.ts';
 import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
 import {
-  forceSessionMessagesReloadAtom,
   initializeSessionsAtom,
   loadedSessionsAtom,
   refreshSessionsMetadataAtom,
+  removeSessionAtom,
   sessionAtomFamily,
-  sessionMetaMapAtom,
-  type SessionMeta,
+  updateSessionAtom,
 } from '../../atoms/sessions.ts';
-import { getSessionsToRefreshAfterStaleReconnect } from '../connection/index.ts';
+import { sendFailureId } from '../../event-processor/helpers.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { reconcilePermissionMode } from './permission-mode-sync.ts';
 import { mergeSessionOptions, type SessionOptions } from './session-options.ts';
@@ -40,7 +40,7 @@ export function syncSessionOptions(store: Store, sessions: Session[]): void {
 }
 
 /** Only for chats that were opened: any other asks when it is. */
-const reconcileModes = (store: Store) =>
+export const reconcileModes = (store: Store) =>
   Promise.allSettled([...store.get(loadedSessionsAtom)].map((id) => reconcilePermissionMode(store, id)));
 
 /** The first list of a workspace. */
@@ -52,57 +52,45 @@ export async function loadSessions(store: Store): Promise<void> {
 }
 
 /** Brings list records up to date without dropping what is loaded. */
-export async function refreshSessionList(
-  store: Store,
-  removeMissing = true,
-): Promise<ReadonlyMap<string, SessionMeta>> {
-  const sessions = await desktopApi().getSessions();
-  const metas = store.set(refreshSessionsMetadataAtom, {
-    sessions,
-    loadedSessionIds: store.get(loadedSessionsAtom),
-    removeMissing,
-  });
+export function applySessionList(store: Store, sessions: Session[], removeMissing: boolean) {
+  const loadedSessionIds = store.get(loadedSessionsAtom);
+  const metas = store.set(refreshSessionsMetadataAtom, { sessions, loadedSessionIds, removeMissing });
   syncSessionOptions(store, sessions);
-  await reconcileModes(store);
   return metas;
+}
+
+export async function refreshSessionList(store: Store): Promise<void> {
+  applySessionList(store, await desktopApi().getSessions(), true);
+  await reconcileModes(store);
+}
+
+/** Messages that could not be sent, each with its notice. Only this window has their text. */
+export function findUnsentMessages(messages: Message[], stored: Message[] = []): Message[] {
+  // The line may have broken between the server taking a message and saying so.
+  const hasArrived = ({ id, content }: Message) =>
+    stored.some((other) => other.id === id) || stored.findLast(({ role }) => role === 'user')?.content === content;
+  return messages.flatMap((message) => {
+    const notice = message.role === 'user' && messages.find(({ id }) => id === sendFailureId(message.id));
+    return notice && !hasArrived(message) ? [message, notice] : [];
+  });
 }
 
 export type RefreshOutcome = 'refreshed' | 'preserved_stale_messages' | 'failed';
 
-/** Takes a session's whole record from the server, its processing flag included. */
+/** Takes a session's whole record from the server, its processing flag included. One that is gone there goes here. */
 export async function refreshSession(store: Store, sessionId: string): Promise<RefreshOutcome> {
-  try {
-    const stored = await desktopApi().getSessionMessages(sessionId);
-    if (!stored) return 'failed';
-    const local = store.get(sessionAtomFamily(sessionId));
-    if (local?.messages.length && !stored.messages.length) return 'preserved_stale_messages';
-    store.set(refreshSessionsMetadataAtom, {
-      sessions: [stored],
-      loadedSessionIds: new Set<string>(),
-      removeMissing: false,
-    });
-    store.set(loadedSessionsAtom, new Set(store.get(loadedSessionsAtom)).add(sessionId));
+  const stored = await desktopApi()
+    .getSessionMessages(sessionId)
+    .catch(() => undefined);
+  if (stored === undefined) return 'failed';
+  if (stored === null) {
+    store.set(removeSessionAtom, sessionId);
     return 'refreshed';
-  } catch {
-    return 'failed';
   }
-}
-
-const RETRY_DELAYS_MS = [2000, 4000];
-const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-
-async function refreshWithRetries(store: Store, sessionId: string): Promise<void> {
-  for (const delay of [0, ...RETRY_DELAYS_MS]) {
-    if (delay > 0) await wait(delay);
-    if ((await refreshSession(store, sessionId)) === 'refreshed') return;
-  }
-}
-
-/** Events were lost: reloads the list, the open session and those at work. */
-export async function recoverAfterStaleReconnect(store: Store, selectedSessionId: string | null): Promise<void> {
-  const metas = await refreshSessionList(store, false).catch(() => store.get(sessionMetaMapAtom));
-  for (const id of getSessionsToRefreshAfterStaleReconnect(metas, selectedSessionId))
-    await refreshWithRetries(store, id);
-  const selected = selectedSessionId && store.get(sessionAtomFamily(selectedSessionId));
-  if (selected && selected.messages.length === 0) await store.set(forceSessionMessagesReloadAtom, selected.id);
+  const local = store.get(sessionAtomFamily(sessionId))?.messages ?? [];
+  if (local.length > 0 && stored.messages.length === 0) return 'preserved_stale_messages';
+  const messages = [...stored.messages, ...findUnsentMessages(local, stored.messages)];
+  store.set(updateSessionAtom, { sessionId, update: () => ({ ...stored, messages }) });
+  store.set(loadedSessionsAtom, new Set(store.get(loadedSessionsAtom)).add(sessionId));
+  return 'refreshed';
 }

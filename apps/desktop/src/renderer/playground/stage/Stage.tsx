@@ -33,6 +33,7 @@ const NAVIGATION: ComponentProps<typeof NavigationContext>['value'] = {
   canGoForward: false,
   navigate: logger('navigate'),
   navigateToSession: logger('navigateToSession'),
+  navigateToSource: logger('navigateToSource'),
   goBack: logger('goBack'),
   goForward: logger('goForward'),
 };

@@ -3,8 +3,8 @@ import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
 import { Fragment, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { DEFAULT_NAVIGATION_STATE } from '../../../../shared/navigation-state.ts';
-import { parseRouteToNavigationState } from '../../../../shared/route-navigation.ts';
+import { DEFAULT_NAVIGATION_STATE, withoutDetails } from '../../../../shared/navigation-state.ts';
+import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../../../shared/route-navigation.ts';
 import {
   closePanelAtom,
   focusedPanelIdAtom,
@@ -12,6 +12,7 @@ import {
   type PanelStackEntry,
 } from '../../../atoms/panel-stack.ts';
 import { PanelContext, type PanelContextValue } from '../../../context/PanelContext.tsx';
+import { navigate } from '../../../lib/navigate.ts';
 import { MainContentPanel } from './MainContentPanel.tsx';
 import { PANEL_MIN_WIDTH } from './panel-constants.ts';
 import { PanelResizeSash } from './PanelResizeSash.tsx';
@@ -35,10 +36,12 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact }: PanelSlotProp
   const state = useMemo(() => parseRouteToNavigationState(entry.route), [entry.route]);
   const value = useMemo<PanelContextValue>(() => {
     const close = () => closePanel(entry.id);
+    const list = buildRouteFromNavigationState(withoutDetails(state ?? DEFAULT_NAVIGATION_STATE));
+    const backToList = () => navigate(list, { skipAutoSelect: true });
     return {
       isFocusedPanel: isFocused,
       leadingAction: isCompact && (
-        <IconButton label={t('common.backToList')} tooltip={false} className="size-9" onClick={close}>
+        <IconButton label={t('common.backToList')} tooltip={false} className="size-9" onClick={backToList}>
           <ChevronLeft />
         </IconButton>
       ),
@@ -48,7 +51,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact }: PanelSlotProp
         </IconButton>
       ),
     };
-  }, [entry.id, isFocused, isOnly, isCompact, closePanel, t]);
+  }, [entry.id, state, isFocused, isOnly, isCompact, closePanel, t]);
   return (
     <section
       ref={section}

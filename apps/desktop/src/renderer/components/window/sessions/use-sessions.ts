@@ -1,7 +1,6 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { useStore } from 'jotai';
 import { useCallback, useEffect, useState } from 'react';
-import { focusedSessionIdAtom } from '../../../atoms/panel-stack.ts';
 import { useEventProcessor } from '../../../event-processor/index.ts';
 import type { ShowSessionNotification } from '../../../hooks/use-notifications.ts';
 import {
@@ -14,16 +13,18 @@ import { appendRestoredInput } from '../../../lib/drafts/input-text.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { getNotificationPreview, getPermissionNotificationText } from '../../../lib/notification-text.ts';
 import { createSessionEventIntake } from '../../../lib/sessions/session-event-intake.ts';
-import { loadSessions, recoverAfterStaleReconnect, refreshSession } from '../../../lib/sessions/session-list.ts';
+import { loadSessions, refreshSession } from '../../../lib/sessions/session-list.ts';
+import { createSessionRecovery } from '../../../lib/sessions/session-recovery.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { useStaleSessionRecovery } from './use-stale-session-recovery.ts';
 
 /** Answers what the user must be told; trouble of a remote connection has its own banner. */
-async function tryToLoadSessions(store: ReturnType<typeof useStore>): Promise<string | undefined> {
+async function tryToLoadSessions(store: ReturnType<typeof useStore>, onLoss: () => void): Promise<string | undefined> {
   try {
     await loadSessions(store);
     return undefined;
   } catch (failure) {
+    onLoss();
     const connection = await desktopApi()
       .getTransportConnectionState()
       .catch(() => null);
@@ -37,6 +38,7 @@ async function tryToLoadSessions(store: ReturnType<typeof useStore>): Promise<st
 export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification) {
   const store = useStore();
   const processor = useEventProcessor();
+  const [recovery] = useState(() => createSessionRecovery(store));
   const [isLoaded, setLoaded] = useState(false);
   const [loadError, setLoadError] = useState<string>();
   const trackSessionActivity = useStaleSessionRecovery({
@@ -57,27 +59,32 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
       trackSessionActivity,
       restoreInput,
       showError,
+      onLoss: recovery.noteLoss,
       onComplete: (session) => notify(session, getNotificationPreview(session.messages)),
       onPermissionRequest: (session, request) => notify(session, getPermissionNotificationText(request)),
     });
     return desktopApi().onSessionEvent(intake);
-  }, [store, processor, trackSessionActivity, drafts, notify]);
+  }, [store, processor, trackSessionActivity, drafts, notify, recovery]);
 
-  useEffect(
-    () =>
-      desktopApi().onReconnected((isStale) => {
-        if (isStale) recoverAfterStaleReconnect(store, store.get(focusedSessionIdAtom)).catch(reportError);
-      }),
-    [store],
-  );
+  useEffect(() => {
+    const catchUp = (isStale: boolean) => void recovery.onConnected(isStale).catch(reportError);
+    const stops = [
+      desktopApi().onReconnected(catchUp),
+      // A line that was down from the start comes up without a reconnect.
+      desktopApi().onTransportConnectionStateChanged(({ status }) => status === 'connected' && catchUp(false)),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [recovery]);
 
   const load = useCallback(
     () =>
-      tryToLoadSessions(store).then((error) => {
+      tryToLoadSessions(store, recovery.noteLoss).then((error) => {
         setLoadError(error);
         setLoaded(true);
       }),
-    [store],
+    [store, recovery],
   );
   useEffect(() => void load(), [load]);
   return { isLoaded, loadError, reload: load };

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { toQueryString, type Route } from '../../../shared/routes.ts';
-import { useNavigation } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { navigate } from '../../lib/navigate.ts';
 
 export interface DeepLinkNavigation {
   view?: string;
@@ -17,14 +17,14 @@ export function toRoute({ view, action, actionParams = {} }: DeepLinkNavigation)
   return `action/${action}${id ? `/${id}` : ''}${toQueryString(Object.entries(params))}`;
 }
 
+/** Listens from the first moment: a link may come while the sessions are still being listed. */
 export function useDeepLinks(): void {
-  const { navigate } = useNavigation();
   useEffect(
     () =>
       desktopApi().onDeepLinkNavigate((link) => {
         const route = toRoute(link);
         if (route) navigate(route, { isFromLink: true });
       }),
-    [navigate],
+    [],
   );
 }

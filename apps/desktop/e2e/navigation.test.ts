@@ -1,0 +1,92 @@
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { button, composer, said, setUpDesktop } from './support/index.ts';
+
+const desktop = setUpDesktop();
+
+const parameter = (name: string, window = desktop.page) => new URL(window.url()).searchParams.get(name);
+const row = (id: string, window = desktop.page) => window.locator(`[data-session-id="${id}"]`);
+const go = (route: string, options = {}) =>
+  desktop.page.evaluate((detail) => dispatchEvent(new CustomEvent('velto-agent-navigate', { detail })), {
+    route,
+    ...options,
+  });
+const showsRoute = (route: string) => expect.poll(() => parameter('route')).toBe(route);
+const createChat = (window: Page, name: string) =>
+  window.evaluate(async (chatName) => {
+    const workspaceId = (await desktopAPI.getWindowWorkspace())!;
+    return (await desktopAPI.createSession(workspaceId, { name: chatName, isFlagged: true })).id;
+  }, name);
+
+const chats: string[] = [];
+const chatRoute = (index: number) => `flagged/session/${chats[index]}`;
+
+test('chats made in one window appear in the other', async () => {
+  await composer(desktop.page).waitFor();
+  await desktop.page.evaluate(() => desktopAPI.menuNewWindow());
+  const other = await desktop.app.window(1);
+  await composer(other).waitFor();
+  for (const name of ['One', 'Two', 'Three']) chats.push(await createChat(other, name));
+  for (const id of chats) await row(id).waitFor();
+  await other.evaluate(() => void desktopAPI.confirmCloseWindow());
+});
+
+test('one navigation is one entry, with two panels and over a reload', async () => {
+  const { page } = desktop;
+  await go(chatRoute(0));
+  await go(chatRoute(1), { newPanel: true });
+  await go(chatRoute(2));
+  await go(chatRoute(2));
+  await page.reload();
+  await button(page, 'Back').click();
+  await showsRoute(chatRoute(1));
+  await button(page, 'Back').click();
+  await showsRoute(chatRoute(0));
+  await button(page, 'Forward').click();
+  await showsRoute(chatRoute(1));
+  expect(parameter('fi')).toBe('1');
+  await expect.poll(() => page.locator('[data-panel-role=content]').count()).toBe(2);
+});
+
+test('a deleted chat closes its panel, or makes way for its neighbour', async () => {
+  const remove = (index: number) => desktop.page.evaluate((id) => desktopAPI.deleteSession(id), chats[index]!);
+  await remove(1);
+  await expect.poll(() => parameter('panels')).toBeNull();
+  await remove(0);
+  await showsRoute(chatRoute(2));
+});
+
+test('a chat that does not exist is called gone, and no other opens in its place', async () => {
+  await go('allSessions/session/never-was');
+  await said(desktop.page, /no longer exists|not found/i).waitFor();
+  expect(parameter('route')).toBe('allSessions/session/never-was');
+});
+
+test('Back after a switch of workspace is served the old one again, and a switch finds its panels', async () => {
+  const { page, home } = desktop;
+  const first = parameter('workspaceId');
+  await go(chatRoute(2));
+  await page.evaluate(async (path) => {
+    await desktopAPI.createWorkspace(path, 'Garden');
+    dispatchEvent(new Event('focus'));
+  }, join(home.path, 'garden'));
+  const switchTo = async (name: RegExp) => {
+    await page.getByRole('button', { name: /^Switch workspace/ }).click();
+    await Promise.all([page.waitForEvent('load'), page.getByRole('menuitemradio', { name }).first().click()]);
+  };
+  await switchTo(/Garden/);
+  await button(page, 'Back').click();
+  await row(chats[2]!).waitFor();
+  expect(await page.evaluate(() => desktopAPI.getWindowWorkspace())).toBe(first);
+  await button(page, 'Forward').click();
+  await button(page, 'Switch workspace: Garden').waitFor();
+  await switchTo(/^(?!.*Garden)/);
+  await showsRoute(chatRoute(2));
+});
+
+test('Back in a narrow window leads to the list that the chat came from', async () => {
+  await desktop.page.setViewportSize({ width: 480, height: 700 });
+  await button(desktop.page, 'Back to list').click();
+  await showsRoute('flagged');
+});

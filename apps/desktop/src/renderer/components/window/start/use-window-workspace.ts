@@ -1,0 +1,55 @@
+import { useStore } from 'jotai';
+import { useCallback, useEffect, useState } from 'react';
+import { windowWorkspaceIdAtom } from '../../../atoms/sessions.ts';
+import { formatSessionLoadFailure } from '../../../lib/connection/index.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { get, KEYS } from '../../../lib/storage.ts';
+import { workspaceAddress } from '../../../lib/window-address.ts';
+import { loadAsNextEntry } from '../../../lib/window-history.ts';
+import { findWindowWorkspace, type WindowWorkspace } from './find-workspace.ts';
+
+/** The workspace of this window. A switch loads the page anew, so that nothing of the old one can survive. */
+export function useWindowWorkspace() {
+  const store = useStore();
+  const [state, setState] = useState<WindowWorkspace | null>(null);
+  const [error, setError] = useState<string>();
+  const load = useCallback(() => {
+    const show = (next: WindowWorkspace) => {
+      store.set(windowWorkspaceIdAtom, next.workspaceId);
+      setState(next);
+      setError(undefined);
+    };
+    findWindowWorkspace().then(show, (failure) => setError(formatSessionLoadFailure(failure)));
+  }, [store]);
+  useEffect(load, [load]);
+
+  const refresh = useCallback(async () => {
+    const workspaces = await desktopApi().getWorkspaces();
+    setState((known) => known && { ...known, workspaces });
+  }, []);
+
+  useEffect(() => {
+    // No push tells of a workspace that another window made or renamed.
+    const catchUp = () => void refresh().catch(() => undefined);
+    // A page that the browser kept in memory has slept through every event, and the server serves another workspace.
+    const wake = ({ persisted }: PageTransitionEvent) => persisted && location.reload();
+    window.addEventListener('focus', catchUp);
+    window.addEventListener('pageshow', wake);
+    return () => {
+      window.removeEventListener('focus', catchUp);
+      window.removeEventListener('pageshow', wake);
+    };
+  }, [refresh]);
+
+  const select = useCallback(
+    async (workspaceId: string, openInNewWindow = false): Promise<void> => {
+      if (workspaceId === store.get(windowWorkspaceIdAtom)) return;
+      if (openInNewWindow) return desktopApi().openWorkspace(workspaceId);
+      const slug = (await desktopApi().getWorkspaces()).find(({ id }) => id === workspaceId)?.slug;
+      await desktopApi().switchWorkspace(workspaceId);
+      loadAsNextEntry(workspaceAddress(workspaceId, slug ? get(KEYS.workspaceUrl, '', slug) : ''));
+    },
+    [store],
+  );
+  return { state, error, load, refresh, select };
+}

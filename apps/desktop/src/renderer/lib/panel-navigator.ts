@@ -1,0 +1,120 @@
+import type { createStore } from 'jotai';
+import { DEFAULT_NAVIGATION_STATE, isDetailNavState, type NavigationState } from '../../shared/navigation-state.ts';
+import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../shared/route-navigation.ts';
+import type { ViewRoute } from '../../shared/routes.ts';
+import {
+  closePanelAtom,
+  focusedPanelRouteAtom,
+  panelCountAtom,
+  panelStackAtom,
+  pushPanelAtom,
+  reconcilePanelStackAtom,
+  updateFocusedPanelRouteAtom,
+} from '../atoms/panel-stack.ts';
+import { sessionMetaMapAtom, type SessionMeta } from '../atoms/sessions.ts';
+import { skillsAtom, sourcesAtom } from '../atoms/workspace-entities.ts';
+import type { NavigateOptions } from './navigate.ts';
+import { findNeighbour, resolveAutoSelection } from './sessions/auto-selection.ts';
+import { get, KEYS, set } from './storage.ts';
+import { asksForStartPage, readAddress } from './window-address.ts';
+import { WindowHistory } from './window-history.ts';
+
+interface PanelNavigatorOptions {
+  store: ReturnType<typeof createStore>;
+  workspaceId: string;
+  workspaceSlug?: string;
+  /** A narrow window shows a list by itself; a wide one has an item open beside it. */
+  isCompact: () => boolean;
+}
+
+/** Decides what the panels show: after a navigation, from the address, and when their item comes or goes. */
+export class PanelNavigator {
+  readonly history: WindowHistory;
+  readonly #options: PanelNavigatorOptions;
+  #wantsBareList = false;
+
+  constructor(options: PanelNavigatorOptions) {
+    this.#options = options;
+    this.history = new WindowHistory({ ...options, restore: (search) => this.restore(search) });
+  }
+
+  start(onMove: () => void): () => void {
+    const { store } = this.#options;
+    let sessions = store.get(sessionMetaMapAtom);
+    const stops = [
+      this.history.start(onMove),
+      store.sub(sourcesAtom, () => this.#fillBareList('sources')),
+      store.sub(skillsAtom, () => this.#fillBareList('skills')),
+      store.sub(sessionMetaMapAtom, () => {
+        const before = sessions;
+        sessions = store.get(sessionMetaMapAtom);
+        this.#leaveDeletedChats(before, sessions);
+      }),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  show(route: ViewRoute, { newPanel, targetLaneId, skipAutoSelect }: NavigateOptions): void {
+    const { store, isCompact } = this.#options;
+    this.#wantsBareList = skipAutoSelect === true;
+    if (newPanel) return store.set(pushPanelAtom, { route, targetLaneId, intent: 'explicit' });
+    const state = parseRouteToNavigationState(route);
+    if (state) store.set(updateFocusedPanelRouteAtom, this.#resolve(state, skipAutoSelect ?? isCompact()));
+  }
+
+  restore(search: string): void {
+    const { store, isCompact } = this.#options;
+    const { panels, focusedIndex } = readAddress(search);
+    const entries = panels.flatMap(({ route, proportion }) => {
+      const state = parseRouteToNavigationState(route);
+      return state ? [{ route: this.#resolve(state, isCompact()), proportion }] : [];
+    });
+    if (entries.length === 0) {
+      const route = this.#resolve(DEFAULT_NAVIGATION_STATE, isCompact() || asksForStartPage(search));
+      entries.push({ route, proportion: 1 });
+    }
+    store.set(reconcilePanelStackAtom, { entries, focusedIndex });
+  }
+
+  #resolve(state: NavigationState, staysBare: boolean): ViewRoute {
+    const { store, workspaceId } = this.#options;
+    const resolved = staysBare
+      ? state
+      : resolveAutoSelection(state, {
+          sessions: store.get(sessionMetaMapAtom),
+          lastSelectedSessionId: get<string | null>(KEYS.lastSelectedSessionId, null, workspaceId),
+          sources: store.get(sourcesAtom),
+          skills: store.get(skillsAtom),
+        });
+    if (resolved.navigator === 'sessions' && resolved.details) {
+      set(KEYS.lastSelectedSessionId, resolved.details.sessionId, workspaceId);
+    }
+    return buildRouteFromNavigationState(resolved);
+  }
+
+  /** These lists may arrive after the route that shows them. */
+  #fillBareList(navigator: 'sources' | 'skills'): void {
+    const { store, isCompact } = this.#options;
+    const state = parseRouteToNavigationState(store.get(focusedPanelRouteAtom) ?? '');
+    if (state?.navigator !== navigator || isDetailNavState(state) || this.#wantsBareList || isCompact()) return;
+    this.history.amend(() => store.set(updateFocusedPanelRouteAtom, this.#resolve(state, false)));
+  }
+
+  #leaveDeletedChats(before: ReadonlyMap<string, SessionMeta>, now: ReadonlyMap<string, SessionMeta>): void {
+    const { store, isCompact } = this.#options;
+    for (const { id: panelId, route } of store.get(panelStackAtom)) {
+      const state = parseRouteToNavigationState(route);
+      if (state?.navigator !== 'sessions' || !state.details) continue;
+      const goneId = state.details.sessionId;
+      if (!before.has(goneId) || now.has(goneId)) continue;
+      this.history.amend(() => {
+        if (store.get(panelCountAtom) > 1) return store.set(closePanelAtom, panelId);
+        const sessionId = isCompact() ? undefined : findNeighbour(goneId, state.filter, before, now);
+        const details = sessionId ? ({ type: 'session', sessionId } as const) : null;
+        store.set(updateFocusedPanelRouteAtom, this.#resolve({ ...state, details }, true));
+      });
+    }
+  }
+}

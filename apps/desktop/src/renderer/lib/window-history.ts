@@ -1,0 +1,112 @@
+import type { createStore } from 'jotai';
+import { focusedPanelIndexAtom, panelStackAtom } from '../atoms/panel-stack.ts';
+import { KEYS, set } from './storage.ts';
+import { addressedWorkspaceId, writeAddress } from './window-address.ts';
+
+type Store = ReturnType<typeof createStore>;
+
+/** Kept by the window, not the page: the entries ahead outlive a reload. */
+const NEWEST_ENTRY_KEY = 'velto-history-newest';
+/** The browser ignores a page that rewrites its address with every move of a drag. */
+const RESIZE_PAUSE_MS = 200;
+
+const currentSeq = (): number => (history.state as { seq?: number } | null)?.seq ?? 0;
+
+function pushEntry(search: string): void {
+  const seq = currentSeq() + 1;
+  history.pushState({ seq }, '', search);
+  sessionStorage.setItem(NEWEST_ENTRY_KEY, String(seq));
+}
+
+/** Begins the page anew at an address, from which Back leads to this one. */
+export function loadAsNextEntry(search: string): void {
+  pushEntry(search);
+  location.reload();
+}
+
+interface WindowHistoryOptions {
+  store: Store;
+  workspaceId: string;
+  workspaceSlug?: string;
+  /** Rebuilds the panels from a query text. */
+  restore: (search: string) => void;
+}
+
+/** Keeps address and history in step with the panels: a changed route or focus is an entry, a new width is not. */
+export class WindowHistory {
+  readonly #options: WindowHistoryOptions;
+  #recorded = '';
+  #isAmending = false;
+  #resizeTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(options: WindowHistoryOptions) {
+    this.#options = options;
+  }
+
+  readonly canGoBack = (): boolean => currentSeq() > 0;
+  readonly canGoForward = (): boolean => currentSeq() < Number(sessionStorage.getItem(NEWEST_ENTRY_KEY));
+
+  /** Follows the panels and the user's steps until the returned function is called. */
+  start(onMove: () => void): () => void {
+    const { store } = this.#options;
+    const record = () => {
+      this.#record();
+      onMove();
+    };
+    const travel = () => {
+      this.#travel();
+      onMove();
+    };
+    if (history.state === null) sessionStorage.removeItem(NEWEST_ENTRY_KEY);
+    this.#write('replace');
+    const unsubscribes = [store.sub(panelStackAtom, record), store.sub(focusedPanelIndexAtom, record)];
+    window.addEventListener('popstate', travel);
+    onMove();
+    return () => {
+      for (const unsubscribe of unsubscribes) unsubscribe();
+      window.removeEventListener('popstate', travel);
+      clearTimeout(this.#resizeTimer);
+    };
+  }
+
+  /** For a change of the panels that the user did not ask for: it corrects the current entry and makes no new one. */
+  amend(change: () => void): void {
+    this.#isAmending = true;
+    try {
+      change();
+    } finally {
+      this.#isAmending = false;
+    }
+    this.#write('replace');
+  }
+
+  #key(): string {
+    const { store } = this.#options;
+    return [...store.get(panelStackAtom).map(({ route }) => route), store.get(focusedPanelIndexAtom)].join('|');
+  }
+
+  #record(): void {
+    if (this.#isAmending) return;
+    clearTimeout(this.#resizeTimer);
+    if (this.#key() === this.#recorded) this.#resizeTimer = setTimeout(() => this.#write('replace'), RESIZE_PAUSE_MS);
+    else this.#write('push');
+  }
+
+  #travel(): void {
+    clearTimeout(this.#resizeTimer);
+    const addressed = addressedWorkspaceId(location.search);
+    if (addressed && addressed !== this.#options.workspaceId) location.reload();
+    else this.amend(() => this.#options.restore(location.search));
+  }
+
+  #write(how: 'push' | 'replace'): void {
+    const { store, workspaceId, workspaceSlug } = this.#options;
+    const panels = store.get(panelStackAtom);
+    const focusedIndex = store.get(focusedPanelIndexAtom);
+    const search = writeAddress(location.search, { workspaceId, workspaceSlug, panels, focusedIndex });
+    this.#recorded = this.#key();
+    if (how === 'push') pushEntry(search);
+    else history.replaceState({ seq: currentSeq() }, '', search);
+    if (workspaceSlug) set(KEYS.workspaceUrl, search, workspaceSlug);
+  }
+}
