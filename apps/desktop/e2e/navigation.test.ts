@@ -1,7 +1,11 @@
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { ClientApi } from '../src/transport/client-api.ts';
 import { button, composer, said, setUpDesktop } from './support/index.ts';
+
+/** In the page, where the functions given to `evaluate` run. */
+declare const desktopAPI: ClientApi;
 
 const desktop = setUpDesktop();
 
@@ -59,7 +63,7 @@ test('a deleted chat closes its panel, or makes way for its neighbour', async ()
 
 test('a chat that does not exist is called gone, and no other opens in its place', async () => {
   await go('allSessions/session/never-was');
-  await said(desktop.page, /no longer exists|not found/i).waitFor();
+  await said(desktop.page, 'This chat no longer exists.').waitFor();
   expect(parameter('route')).toBe('allSessions/session/never-was');
 });
 
@@ -87,6 +91,6 @@ test('Back after a switch of workspace is served the old one again, and a switch
 
 test('Back in a narrow window leads to the list that the chat came from', async () => {
   await desktop.page.setViewportSize({ width: 480, height: 700 });
-  await button(desktop.page, 'Back to list').click();
+  await button(desktop.page, 'Back to the list').click();
   await showsRoute('flagged');
 });

@@ -53,13 +53,13 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   } = props;
   const drafts = useDrafts();
   const isCompactMode = useCompactMode();
-  const operations = useSessionOperations(workspaceId);
+  const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
+  const operations = useSessionOperations(workspaceId, slug);
   const data = useWorkspaceData(workspaceId, llmConnections);
   const { showSessionNotification: notify } = useNotifications(workspaceId);
   useDesktopFeatures();
   const { isLoaded, loadError, reload } = useSessions(drafts, notify);
   const openers = useAtomValue(entityOpenersAtom);
-  const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
 
   const context = useMemo<AppShellContextType>(
     () => ({

@@ -9,9 +9,11 @@ import {
   removePermissionRequestAtom,
 } from '../../../atoms/session-requests.ts';
 import { addSessionAtom, removeSessionAtom, sessionMetaMapAtom, updateSessionAtom } from '../../../atoms/sessions.ts';
+import { skillsAtom, sourcesAtom } from '../../../atoms/workspace-entities.ts';
 import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
+import { extractBadges } from '../../../lib/mentions.ts';
 import { sendSessionMessage } from '../../../lib/sessions/send-message.ts';
 import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
@@ -40,7 +42,7 @@ type SessionOperations = Pick<
 >;
 
 /** What the user does to sessions. Results come back as events to every window, this one included. */
-export function useSessionOperations(workspaceId: string): SessionOperations {
+export function useSessionOperations(workspaceId: string, workspaceSlug: string): SessionOperations {
   const store = useStore();
   const { t } = useTranslation();
   return useMemo(() => {
@@ -95,8 +97,11 @@ export function useSessionOperations(workspaceId: string): SessionOperations {
         syncSessionOptions(store, [session]);
         return session;
       },
-      onSendMessage: (sessionId, text, attachments, skillSlugs, badges) =>
-        sendSessionMessage(store, { sessionId, text, attachments, skillSlugs, badges }),
+      onSendMessage: (sessionId, text, attachments, skillSlugs, extraBadges = []) => {
+        const mentions = extractBadges(text, store.get(skillsAtom), store.get(sourcesAtom), workspaceSlug, workspaceId);
+        const badges = [...extraBadges, ...mentions];
+        return sendSessionMessage(store, { sessionId, text, attachments, skillSlugs, badges });
+      },
 
       onDeleteSession: async (sessionId, skipConfirmation = false) => {
         const meta = store.get(sessionMetaMapAtom).get(sessionId);
@@ -137,5 +142,5 @@ export function useSessionOperations(workspaceId: string): SessionOperations {
         store.set(removeCredentialRequestAtom, sessionId, requestId);
       },
     };
-  }, [store, t, workspaceId]);
+  }, [store, t, workspaceId, workspaceSlug]);
 }
