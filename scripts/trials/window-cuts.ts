@@ -39,7 +39,8 @@ class Colleague {
     this.#workspaceId = workspaceId;
   }
 
-  create = async (name: string) => ((await this.#client.invoke('sessions:create', this.#workspaceId, { name })) as Session).id;
+  create = async (name: string) =>
+    ((await this.#client.invoke('sessions:create', this.#workspaceId, { name })) as Session).id;
   remove = (id: string) => this.#client.invoke('sessions:delete', id);
   ask = (id: string) => this.#client.invoke('sessions:sendMessage', id, 'Go on');
   rename = (id: string, name: string) => this.#client.invoke('sessions:command', id, { type: 'rename', name });

@@ -71,10 +71,13 @@ test('Back after a switch of workspace is served the old one again, and a switch
   const { page, home } = desktop;
   const first = parameter('workspaceId');
   await go(chatRoute(2));
-  await page.evaluate(async (path) => {
-    await desktopAPI.createWorkspace(path, 'Garden');
-    dispatchEvent(new Event('focus'));
-  }, join(home.path, 'garden'));
+  await page.evaluate(
+    async (path) => {
+      await desktopAPI.createWorkspace(path, 'Garden');
+      dispatchEvent(new Event('focus'));
+    },
+    join(home.path, 'garden'),
+  );
   const switchTo = async (name: RegExp) => {
     await page.getByRole('button', { name: /^Switch workspace/ }).click();
     await Promise.all([page.waitForEvent('load'), page.getByRole('menuitemradio', { name }).first().click()]);

@@ -8,7 +8,11 @@ export function resolveBrowserLiveFxBorder(accentColor: string) {
 }
 
 /** The frame that marks a browser window while an agent drives it. */
-export const BROWSER_LIVE_FX_BORDER = { width: '1.5px', style: 'solid', ...resolveBrowserLiveFxBorder('var(--accent)') };
+export const BROWSER_LIVE_FX_BORDER = {
+  width: '1.5px',
+  style: 'solid',
+  ...resolveBrowserLiveFxBorder('var(--accent)'),
+};
 
 const WINDOW_CORNERS = { darwin: '16px', win32: '8px', linux: '6px', other: '6px' };
 

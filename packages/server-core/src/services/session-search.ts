@@ -113,14 +113,24 @@ export async function searchSessions(
   }
   const startedAt = Date.now();
   const results = new SearchResults(query, { maxSessions, maxMatchesPerSession });
-  const isComplete = await runRipgrep(ripgrep, buildArguments(query, sessionsDir, ignoreCase), { timeout, clientId }, results);
+  const isComplete = await runRipgrep(
+    ripgrep,
+    buildArguments(query, sessionsDir, ignoreCase),
+    { timeout, clientId },
+    results,
+  );
   const sorted = isComplete ? results.sort() : [];
   log.info('ripgrep:complete', { searchId, durationMs: Date.now() - startedAt, totalSessions: sorted.length });
   return sorted;
 }
 
 /** False when ripgrep could not be started. One that is stopped early leaves what it had found. */
-async function runRipgrep(path: string, args: string[], { timeout, clientId }: { timeout: number; clientId: string }, results: SearchResults): Promise<boolean> {
+async function runRipgrep(
+  path: string,
+  args: string[],
+  { timeout, clientId }: { timeout: number; clientId: string },
+  results: SearchResults,
+): Promise<boolean> {
   running.get(clientId)?.kill();
   const child = spawn(path, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
   running.set(clientId, child);

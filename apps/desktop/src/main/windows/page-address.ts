@@ -8,7 +8,11 @@ export interface FreshPage {
 /** The address of a new window's page. */
 export function freshPageAddress(page: string, { workspaceId, focused, route }: FreshPage): string {
   const address = new URL(page);
-  address.search = new URLSearchParams({ workspaceId, ...(focused ? { focused: 'true' } : {}), ...(route ? { route } : {}) }).toString();
+  address.search = new URLSearchParams({
+    workspaceId,
+    ...(focused ? { focused: 'true' } : {}),
+    ...(route ? { route } : {}),
+  }).toString();
   return address.href;
 }
 

@@ -1,8 +1,14 @@
+import type { SourceType } from '@velto/shared/sources/types';
 import { atom } from 'jotai';
-import type { FrameMembers } from '../context/AppShellContext.tsx';
+
+export interface EntityOpeners {
+  openAddSource?: (type?: SourceType) => void;
+  openAddSkill?: () => void;
+  openAddAutomation?: () => void;
+}
 
 /** Filled by whoever draws these dialogs; screens and links reach them through the shell context. */
-export const entityOpenersAtom = atom<Pick<FrameMembers, 'openAddSource' | 'openAddSkill' | 'openAddAutomation'>>({});
+export const entityOpenersAtom = atom<EntityOpeners>({});
 
 /** The shell steps back while something fills the window. */
 export const fullscreenOverlayOpenAtom = atom(false);

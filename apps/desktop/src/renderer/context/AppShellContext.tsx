@@ -9,11 +9,12 @@ import type {
   PermissionResponseOptions,
 } from '@velto/shared/protocol/sessions';
 import type { LoadedSkill } from '@velto/shared/skills/types';
-import type { LoadedSource, SourceType } from '@velto/shared/sources/types';
+import type { LoadedSource } from '@velto/shared/sources/types';
 import type { StatusConfig } from '@velto/shared/statuses/types';
 import { atom, useAtomValue } from 'jotai';
 import { createContext, useCallback, useContext, useMemo } from 'react';
 import type { Session } from '../../shared/types.ts';
+import type { EntityOpeners } from '../atoms/overlays.ts';
 import { pendingCredentialsAtom, pendingPermissionsAtom, sessionOptionsAtom } from '../atoms/session-requests.ts';
 import { sessionAtomFamily } from '../atoms/sessions.ts';
 import {
@@ -35,10 +36,7 @@ export interface ChatMatchInfo {
 }
 
 /** What the frame adds for the screens inside it. A screen offers no entry for a member that is absent. */
-export interface FrameMembers {
-  openAddSource?: (type?: SourceType) => void;
-  openAddSkill?: () => void;
-  openAddAutomation?: () => void;
+export interface FrameMembers extends EntityOpeners {
   onJumpToTaskSessions?: (sessionId: string) => void;
   isSearchModeActive?: boolean;
   /** The list's search, which the chat highlights. */

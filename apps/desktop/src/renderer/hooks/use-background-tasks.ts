@@ -17,7 +17,8 @@ export function useBackgroundTasks({ sessionId }: { sessionId: string }) {
       removeTask: (toolUseId: string) => setTasks((known) => known.filter((task) => task.toolUseId !== toolUseId)),
       async killTask(taskId: string, type: BackgroundTask['type']) {
         const api = desktopApi();
-        const stopping = type === 'shell' ? api.killShell(sessionId, taskId) : api.stopBackgroundTask(sessionId, taskId);
+        const stopping =
+          type === 'shell' ? api.killShell(sessionId, taskId) : api.stopBackgroundTask(sessionId, taskId);
         // It may be gone already.
         await stopping.catch(() => undefined);
         setTasks((known) => known.filter(({ id }) => id !== taskId));

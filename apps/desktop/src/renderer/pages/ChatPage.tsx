@@ -18,7 +18,11 @@ import { Button } from '../components/ui/button.tsx';
 import { RenameDialog } from '../components/ui/rename-dialog.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';
-import { deriveSessionMessagesLoadState, formatSessionLoadFailure, isWindowWorkspace } from '../lib/connection/index.ts';
+import {
+  deriveSessionMessagesLoadState,
+  formatSessionLoadFailure,
+  isWindowWorkspace,
+} from '../lib/connection/index.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { rendererPerf } from '../lib/diagnostics/perf.ts';
 import { reconcilePermissionMode } from '../lib/sessions/permission-mode-sync.ts';
@@ -41,7 +45,10 @@ function useSessionMessages(session: Session | null, meta: SessionMeta | undefin
   const load = useMemo(() => {
     const run = (request: Promise<unknown>) => {
       setLoadError(undefined);
-      request.then(() => setAnswered(true), (failure) => setLoadError(formatSessionLoadFailure(failure)));
+      request.then(
+        () => setAnswered(true),
+        (failure) => setLoadError(formatSessionLoadFailure(failure)),
+      );
     };
     return { first: () => run(ensureLoaded(sessionId)), again: () => run(forceReload(sessionId)) };
   }, [sessionId, ensureLoaded, forceReload]);

@@ -107,7 +107,8 @@ function CompactContent({ filter, onNewChat }: { filter: SessionFilter; onNewCha
   const focusedId = useAtomValue(focusedPanelIdAtom);
   const { navigationState } = useNavigation();
   const entry = panels.find(({ id }) => id === focusedId);
-  if (entry && isDetailNavState(navigationState)) return <PanelSlot key={entry.id} entry={entry} isOnly isFocused isCompact />;
+  if (entry && isDetailNavState(navigationState))
+    return <PanelSlot key={entry.id} entry={entry} isOnly isFocused isCompact />;
   return (
     <div className="bg-paper min-w-0 flex-1 [&_[data-list-role]]:pb-[calc(72px+env(safe-area-inset-bottom))]">
       <SessionsNavigator filter={filter} />

@@ -59,7 +59,9 @@ export function FolderList({ listing, isLoading, error, selectedPath, onHighligh
   return (
     <>
       {truncated && (
-        <p className="text-muted px-2 py-1.5 text-sm">{t('serverFolders.truncated', { shown: entries.length, total })}</p>
+        <p className="text-muted px-2 py-1.5 text-sm">
+          {t('serverFolders.truncated', { shown: entries.length, total })}
+        </p>
       )}
       {entries.map(({ name, path, isSymlink }, index) => (
         <button

@@ -42,6 +42,8 @@ function BrowsePicker({ initialPath, onSelect, onCancel }: PickerProps) {
   const typed = text.trim();
   const submit = (event: FormEvent) => {
     event.preventDefault();
+    // React would hand it on to a form around whoever draws this dialog.
+    event.stopPropagation();
     if (isWrongPlatformPath(typed, state.listing?.currentPath)) refuse(t('serverFolders.wrongPlatform'));
     else if (typed) open(typed);
   };
@@ -77,7 +79,13 @@ function ManualPicker({ onSelect, onCancel }: PickerProps) {
   const [serverHome, setServerHome] = useState<string>();
   const [isRefused, setRefused] = useState(false);
   // This machine's home would say nothing of the server's platform. Without an answer no path is refused.
-  useEffect(() => void desktopApi().getServerHomeDir().then(setServerHome, () => undefined), []);
+  useEffect(
+    () =>
+      void desktopApi()
+        .getServerHomeDir()
+        .then(setServerHome, () => undefined),
+    [],
+  );
   const typed = text.trim();
   const choose = () => (isWrongPlatformPath(typed, serverHome) ? setRefused(true) : onSelect(typed));
   return (

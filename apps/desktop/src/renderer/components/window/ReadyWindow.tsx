@@ -1,5 +1,6 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import type { Workspace } from '@velto/shared/config/types';
+import { PlatformProvider } from '@velto/ui';
 import { useAtomValue, useStore } from 'jotai';
 import { useCallback, useMemo, type ReactNode, useState } from 'react';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
@@ -7,12 +8,12 @@ import { entityOpenersAtom } from '../../atoms/overlays.ts';
 import { AppShellProvider, useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
 import { useNotifications } from '../../hooks/use-notifications.ts';
-import { desktopApi } from '../../lib/desktop-api.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { AppShell } from '../app-shell/AppShell.tsx';
 import { showFailure } from './show-failure.ts';
 import { createActionRouteHandler } from './action-routes.ts';
+import { PLATFORM_ACTIONS } from './link-operations.ts';
 import { SessionLoadErrorScreen } from './SessionLoadErrorScreen.tsx';
 import { useSessionOperations } from './sessions/use-session-operations.ts';
 import { useSessions } from './sessions/use-sessions.ts';
@@ -76,8 +77,8 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
       refreshLlmConnections,
       isCompactMode,
       onSelectWorkspace,
-      onOpenFile: (path) => void desktopApi().openFile(path).catch(showFailure),
-      onOpenUrl: (url) => void desktopApi().openUrl(url).catch(showFailure),
+      onOpenFile: PLATFORM_ACTIONS.onOpenFile,
+      onOpenUrl: PLATFORM_ACTIONS.onOpenUrl,
       getDraft: drafts.getText,
       getDraftAttachmentRefs: drafts.getAttachmentRefs,
       hydrateDraftAttachments: drafts.hydrateAttachments,
@@ -103,7 +104,11 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
 
   if (loadError !== undefined) return <SessionLoadErrorScreen message={loadError} onRetry={() => void reload()} />;
   if (!isLoaded) return <SplashScreen />;
-  return <AppShellProvider value={context}>{children} </AppShellProvider>;
+  return (
+    <AppShellProvider value={context}>
+      <PlatformProvider actions={PLATFORM_ACTIONS}>{children}</PlatformProvider>
+    </AppShellProvider>
+  );
 }
 
 function NavigatedShell({ workspaceId }: { workspaceId: string }) {
@@ -120,7 +125,7 @@ function NavigatedShell({ workspaceId }: { workspaceId: string }) {
     <NavigationProvider workspaceId={workspaceId} workspaceSlug={slug} isCompact={isCompactMode} onAction={onAction}>
       <div className="flex h-full flex-col">
         <LeavingSplash />
-<TransportConnectionBanner />
+        <TransportConnectionBanner />
         <div className="min-h-0 flex-1">
           <AppShell />
         </div>

@@ -21,7 +21,13 @@ type Params = ParsedRoute['params'];
 
 type ShellOperations = Pick<
   AppShellContextType,
-  'activeWorkspaceId' | 'onCreateSession' | 'onDeleteSession' | 'onInputChange' | 'getDraft' | 'onSendMessage' | 'openAddSource'
+  | 'activeWorkspaceId'
+  | 'onCreateSession'
+  | 'onDeleteSession'
+  | 'onInputChange'
+  | 'getDraft'
+  | 'onSendMessage'
+  | 'openAddSource'
 >;
 
 /** The new chat's screen must be there before its text comes. */

@@ -6,7 +6,12 @@ import type { Session } from '../../../shared/types.ts';
 import { backgroundFinishedAtom, backgroundTasksAtomFamily } from '../../atoms/background-tasks.ts';
 import { pushPanelAtom } from '../../atoms/panel-stack.ts';
 import { pendingPermissionsAtom } from '../../atoms/session-requests.ts';
-import { addSessionAtom, replaceLoadedSessionAtom, sessionAtomFamily, sessionMetaMapAtom } from '../../atoms/sessions.ts';
+import {
+  addSessionAtom,
+  replaceLoadedSessionAtom,
+  sessionAtomFamily,
+  sessionMetaMapAtom,
+} from '../../atoms/sessions.ts';
 import { createEventProcessor } from '../../event-processor/use-event-processor.ts';
 import { createSessionEventIntake } from './session-event-intake.ts';
 

@@ -9,6 +9,7 @@ import {
 import { Check, Folder, FolderOpen, RotateCcw, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { getPathBasename } from '../../../lib/platform.ts';
+import { ServerDirectoryBrowser } from '../../server-directory/ServerDirectoryBrowser.tsx';
 import { useWorkingDirectory, type WorkingDirectoryInput } from './use-working-directory.ts';
 import { formatPathForDisplay } from './working-directory.ts';
 
@@ -26,13 +27,13 @@ export function WorkingDirectorySelector(props: WorkingDirectoryInput & { isEmpt
   const { t } = useTranslation();
   const { workingDirectory = '', isEmptySession } = props;
   const state = useWorkingDirectory(props);
-  const { hasFolder, folderName, showReset, sortedRecent, homeDir, gitBranch } = state;
+  const { hasFolder, folderName, showReset, sortedRecent, homeDir, gitBranch, picker } = state;
   const path = formatPathForDisplay(workingDirectory, homeDir);
   const hint = hasFolder
     ? [`${t('chat.workingDirectory')} ${path}`, gitBranch && t('chat.onBranch', { branch: gitBranch })]
     : [t('chat.chooseWorkingDirectory')];
   const label = folderName ?? t('chat.workInFolder');
-  return (
+  const menu = (
     <DropdownMenu onOpenChange={(open) => open && state.reload()}>
       <Hint label={hint.filter(Boolean).join(' · ')}>
         <span className="flex min-w-0">
@@ -83,7 +84,7 @@ export function WorkingDirectorySelector(props: WorkingDirectoryInput & { isEmpt
           </div>
         )}
         {(hasFolder || sortedRecent.length > 0) && <StyledDropdownMenuSeparator />}
-        <StyledDropdownMenuItem onClick={() => void state.chooseFolder()}>
+        <StyledDropdownMenuItem onClick={() => void picker.pickDirectory()}>
           <FolderOpen />
           {t('chat.chooseFolder')}
         </StyledDropdownMenuItem>
@@ -95,5 +96,17 @@ export function WorkingDirectorySelector(props: WorkingDirectoryInput & { isEmpt
         )}
       </StyledDropdownMenuContent>
     </DropdownMenu>
+  );
+  return (
+    <>
+      {menu}
+      <ServerDirectoryBrowser
+        open={picker.showServerBrowser}
+        mode={picker.serverBrowserMode}
+        initialPath={hasFolder ? workingDirectory : undefined}
+        onSelect={picker.confirmServerBrowser}
+        onCancel={picker.cancelServerBrowser}
+      />
+    </>
   );
 }

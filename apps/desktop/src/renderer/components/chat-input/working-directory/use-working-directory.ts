@@ -1,8 +1,6 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useEffect, useState } from 'react';
-import { useTranslation } from 'react-i18next';
+import { useDirectoryPicker, type DirectoryPicker } from '../../../hooks/desktop/use-directory-picker.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { toast } from '../../ui/toaster.tsx';
 import { addRecentWorkingDir, getRecentWorkingDirs, removeRecentWorkingDir } from './recent-working-dirs.ts';
 import { deriveSelectionFlags, deriveSortedRecent, type SelectionFlags } from './working-directory.ts';
 
@@ -21,7 +19,7 @@ interface WorkingDirectoryState extends SelectionFlags {
   reload: () => void;
   selectRecent: (path: string) => void;
   removeRecent: (path: string) => void;
-  chooseFolder: () => Promise<void>;
+  picker: DirectoryPicker;
   reset: () => void;
 }
 
@@ -55,7 +53,6 @@ function useGitBranch(path?: string): string | null {
 /** The folder that an agent works in, and the folders that were chosen before. */
 export function useWorkingDirectory(input: WorkingDirectoryInput): WorkingDirectoryState {
   const { workingDirectory, onWorkingDirectoryChange, sessionFolderPath, workspaceId } = input;
-  const { t } = useTranslation();
   const [recentDirs, setRecentDirs] = useState(() => getRecentWorkingDirs(workspaceId));
   const homeDir = useHomeDir();
   const gitBranch = useGitBranch(workingDirectory);
@@ -63,6 +60,7 @@ export function useWorkingDirectory(input: WorkingDirectoryInput): WorkingDirect
     setRecentDirs(addRecentWorkingDir(path, workspaceId));
     onWorkingDirectoryChange(path);
   };
+  const picker = useDirectoryPicker(select);
   return {
     ...deriveSelectionFlags(workingDirectory, sessionFolderPath),
     homeDir,
@@ -71,14 +69,7 @@ export function useWorkingDirectory(input: WorkingDirectoryInput): WorkingDirect
     reload: () => setRecentDirs(getRecentWorkingDirs(workspaceId)),
     selectRecent: select,
     removeRecent: (path) => setRecentDirs(removeRecentWorkingDir(path, workspaceId)),
-    chooseFolder: async () => {
-      try {
-        const path = await desktopApi().openFolderDialog();
-        if (path) select(path);
-      } catch (error) {
-        toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
-      }
-    },
+    picker,
     reset: () => sessionFolderPath && onWorkingDirectoryChange(sessionFolderPath),
   };
 }

@@ -23,7 +23,7 @@ export function useAppState(connections: Connections | undefined): AppState {
   useEffect(() => {
     if (!connections || isReady) return undefined;
     let isCurrent = true;
-    void decideAppState(connections).then((next) => isCurrent && setState(next));
+    void decideAppState(connections).then((decided) => isCurrent && setState(decided));
     return () => {
       isCurrent = false;
     };

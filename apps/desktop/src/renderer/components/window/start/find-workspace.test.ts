@@ -29,7 +29,10 @@ it.each([
   [[], true, 'ready'],
   [[false, false], false, 'reauth'],
   [[false, true], false, 'ready'],
-])('with connections signed in as %j and a finished set-up of %s, it begins in "%s"', async (signedIn, isDone, state) => {
-  vi.stubGlobal('desktopAPI', { getAuthState: async () => ({ setupNeeds: { isFullyConfigured: isDone } }) });
-  expect(await decideAppState(signedIn.map((isAuthenticated) => ({ isAuthenticated })))).toBe(state);
-});
+])(
+  'with connections signed in as %j and a finished set-up of %s, it begins in "%s"',
+  async (signedIn, isDone, state) => {
+    vi.stubGlobal('desktopAPI', { getAuthState: async () => ({ setupNeeds: { isFullyConfigured: isDone } }) });
+    expect(await decideAppState(signedIn.map((isAuthenticated) => ({ isAuthenticated })))).toBe(state);
+  },
+);

@@ -20,7 +20,8 @@ export async function findWindowWorkspace(): Promise<WindowWorkspace> {
   ]);
   const find = (wanted?: string | null) => workspaces.find(({ id }) => id === wanted);
   const isThinClient = mode === 'remote' && !find(servedId)?.remoteServer;
-  const workspace = find(addressedWorkspaceId(location.search)) ?? find(servedId) ?? (isThinClient ? null : workspaces[0]);
+  const workspace =
+    find(addressedWorkspaceId(location.search)) ?? find(servedId) ?? (isThinClient ? null : workspaces[0]);
   if (workspace === undefined) throw new Error('There is no workspace.');
   // Events come for the workspace that the server was last told of, which is another one after a step back.
   if (workspace && workspace.id !== servedId) await api.switchWorkspace(workspace.id);

@@ -1,0 +1,50 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { i18n } from '@velto/shared/i18n/instance';
+import type { PlatformActions } from '@velto/ui';
+import type { LinkInterceptorOptions } from '../../hooks/use-link-interceptor.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { getFileManagerName } from '../../lib/platform.ts';
+import { toast } from '../ui/toaster.tsx';
+
+function tellFailure(title: string, failure: unknown, description = describeFailure(failure)): void {
+  console.error(title, failure);
+  toast.error(title, { description });
+}
+
+function tellLinkFailure(failure: unknown): void {
+  const reason = describeFailure(failure);
+  // A refusal says by itself why the link was not opened.
+  const isRefusal = String(failure).includes('URL blocked');
+  tellFailure(
+    i18n.t('toast.failedToOpenLink'),
+    failure,
+    isRefusal ? reason : i18n.t('toast.localPathHint', { reason }),
+  );
+}
+
+/** What a click on a file or an address can lead to outside the window. */
+export const LINK_OPERATIONS = {
+  openFileExternal(path: string): void {
+    const opening = desktopApi().openFile(path);
+    opening.catch((failure: unknown) => tellFailure(i18n.t('toast.failedToOpenFile'), failure));
+  },
+  showInFolder(path: string): void {
+    const showing = desktopApi().showInFolder(path);
+    showing.catch((failure: unknown) => tellFailure(i18n.t('toast.failedToReveal'), failure));
+  },
+  openUrl: (url: string) => void desktopApi().openUrl(url).catch(tellLinkFailure),
+  readFile: (path: string) => desktopApi().readFile(path),
+  readFileDataUrl: (path: string) => desktopApi().readFileDataUrl(path),
+  readFileBinary: (path: string) => desktopApi().readFileBinary(path),
+} satisfies LinkInterceptorOptions;
+
+export const PLATFORM_ACTIONS = {
+  onOpenFile: LINK_OPERATIONS.openFileExternal,
+  onOpenUrl: LINK_OPERATIONS.openUrl,
+  onOpenFileExternal: LINK_OPERATIONS.openFileExternal,
+  onReadFile: LINK_OPERATIONS.readFile,
+  onReadFileDataUrl: LINK_OPERATIONS.readFileDataUrl,
+  onReadFileBinary: LINK_OPERATIONS.readFileBinary,
+  onRevealInFinder: LINK_OPERATIONS.showInFolder,
+  fileManagerName: getFileManagerName(),
+} satisfies PlatformActions;
