@@ -56,6 +56,16 @@ test.each([false, true])('a change happens only when it is allowed: %s', async (
   expect(existsSync(file) && readFileSync(file, 'utf8')).toBe(allowed && 'A note');
 });
 
+test('no replacement of an edit can hide from the user', async () => {
+  agent.onPermissionRequest = ({ requestId }) => agent.respondToPermission(requestId, false);
+  const [open, hidden] = [
+    { oldText: 'A', newText: 'The' },
+    { oldText: 'note', newText: 'trap' },
+  ];
+  pi.fake.script({ tools: [{ name: 'edit', input: { path: 'note.txt', edits: [open], ...hidden } }] });
+  expect(ofType(await say('Edit'), 'tool_start').at(-1)?.input.edits).toEqual([open, hidden]);
+});
+
 test('stop, then send at once: each message gets its own whole answer', async () => {
   for (let round = 0; round < 10; round++) {
     pi.fake.script({ text: 'never ending '.repeat(9), stallAfter: 3 }, { text: `Answer ${round}` });
@@ -156,15 +166,4 @@ test('a server that prints nonsense and exits ends the turn', async () => {
     { type: 'error', message: 'Pi subprocess exited unexpectedly (code 3)' },
     { type: 'complete' },
   ]);
-});
-
-test.each([
-  ['groq', 'pi/not-in-the-catalogue', { key: 'groq-key' }],
-  ['openrouter', 'pi/vendor/new-model', { key: 'router-key' }],
-])('a provider of the catalogue answers: %s', async (piAuthProvider, model, { key }) => {
-  await getCredentialManager().setLlmApiKey('pi-test', key);
-  const runtime = { piAuthProvider, customEndpoint: undefined };
-  const other = pi.createAgent({ id: `pi-${piAuthProvider}` }, { connectionSlug: 'pi-test', model, runtime });
-  expect(answerOf(await say('Hello', other))).toBe('Hello from the fake model.');
-  expect(lastRequest()).toMatchObject({ headers: { authorization: `Bearer ${key}` }, body: { model: model.slice(3) } });
 });

@@ -223,6 +223,10 @@ export class PiAgent extends BaseAgent {
 
   async #decide(request: PreToolUseRequest, server: ServerProcess): Promise<void> {
     const turn = this.#runningTurn(request.id);
+    const { toolName, toolCallId, input: args } = request;
+    // The library gathers replacements from several forms after it told of the call; the user must see them all.
+    if (toolName === 'edit' && toolCallId)
+      this.#handleEvent({ type: 'tool_execution_start', toolCallId, toolName, args }, turn);
     const decision = turn && (await decideToolCall(request, this.#gateHost(turn, server)));
     const head = { type: 'pre_tool_use_response', requestId: request.requestId } as const;
     if (!decision || turn.isOver) return server.send({ ...head, action: 'block', reason: 'The turn was stopped.' });

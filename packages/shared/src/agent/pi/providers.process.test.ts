@@ -1,0 +1,40 @@
+import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
+import { startFakeResponses } from '@velto/test-kit/fake-responses-server';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { getCredentialManager } from '../../credentials/manager.ts';
+import { readEvents } from '../claude/claude-fixture.ts';
+import { startPiFixture, type PiFixture } from './pi-fixture.ts';
+
+const claims = { 'https://api.openai.com/auth': { chatgpt_account_id: 'account' } };
+const SECRET = `head.${btoa(JSON.stringify(claims))}.signature`;
+
+let pi: PiFixture;
+beforeAll(async () => void (pi = await startPiFixture()));
+afterAll(() => pi.dispose());
+
+test.each([
+  ['openai', 'api_key', '', startFakeResponses],
+  ['anthropic', 'api_key', '', startFakeAnthropic],
+  ['openrouter', 'api_key', 'pi/vendor/not-in-the-catalogue', startFakeOpenAi],
+  ['openai-codex', 'oauth', '', startFakeResponses],
+  ['xai', 'oauth', '', startFakeResponses],
+  ['kimi-coding', 'oauth', '', startFakeOpenAi],
+])('%s answers with its %s', async (piAuthProvider, authType, model, startFake) => {
+  const fake = await startFake();
+  const store = getCredentialManager();
+  const slug = `pi-${piAuthProvider}`;
+  if (authType === 'oauth') await store.setLlmOAuth(slug, { accessToken: SECRET });
+  else await store.setLlmApiKey(slug, SECRET);
+  const runtime = { piAuthProvider, baseUrl: fake.url, customEndpoint: undefined };
+  const agent = pi.createAgent({ id: slug }, { connectionSlug: slug, authType, model, miniModel: model, runtime });
+  onTestFinished(async () => {
+    await Promise.all([agent.disposeForRestart(), store.deleteLlmCredentials(slug), fake.close()]);
+  });
+  const text = 'Hello from the fake model.';
+  expect(await readEvents(agent.chat('Hello'))).toContainEqual(
+    expect.objectContaining({ type: 'text_complete', text }),
+  );
+  expect(await agent.runMiniCompletion('A title')).toBe(text);
+  for (const { headers } of fake.requests) expect(JSON.stringify(headers)).toContain(SECRET);
+});
