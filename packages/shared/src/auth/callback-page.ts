@@ -1,3 +1,5 @@
+import { webAppPage } from './oauth-config.ts';
+
 /** The page that a browser shows when a provider has sent it back to this machine. */
 export interface CallbackPageOptions {
   title: string;
@@ -22,12 +24,20 @@ export function generateCallbackPage({ title, isSuccess, errorDetail, deeplinkUr
 <style>${STYLE}</style>
 </head>
 <body>
+${siteLink()}
 <p class="card ${isSuccess ? 'success' : 'failure'}">${escapeHtml(isSuccess ? 'Authorization successful' : failure)}</p>
 <p class="hint">${hint}</p>
 ${link}
 ${isSuccess ? `<script>${closingScript(deeplinkUrl)}</script>` : ''}
 </body>
 </html>`;
+}
+
+function siteLink(): string {
+  const site = webAppPage('/');
+  if (!site) return '';
+  const label = escapeHtml(new URL(site).hostname);
+  return `<a class="hint" href="${escapeHtml(site)}" target="_blank" rel="noopener noreferrer">${label}</a>`;
 }
 
 const STYLE = `

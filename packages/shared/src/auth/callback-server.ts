@@ -11,7 +11,18 @@ export interface CallbackServerOptions {
   callbackPaths?: readonly string[];
   /** Leads from the page back into the application. */
   deeplinkUrl?: string;
+  /** In place of the usual range. */
+  ports?: PortRange;
+  /** In place of the usual answer to the redirect. */
+  respond?(query: Record<string, string>): { status: number; page: string };
 }
+
+interface PortRange {
+  first: number;
+  last: number;
+}
+
+export class NoFreePortError extends Error {}
 
 export interface CallbackServer {
   /** Without a path. */
@@ -23,7 +34,7 @@ export interface CallbackServer {
 
 /** Catches the redirect with which a provider's sign-in page sends the browser back to this machine. */
 export async function createCallbackServer(options: CallbackServerOptions = {}): Promise<CallbackServer> {
-  const { server, port } = await bindFirstFree(options.port);
+  const { server, port } = await bindFirstFree(options);
   const { promise, resolve, reject } = Promise.withResolvers<{ query: Record<string, string> }>();
   // Not everybody who closes has waited.
   promise.catch(() => {});
@@ -42,7 +53,8 @@ export async function createCallbackServer(options: CallbackServerOptions = {}):
         return;
       }
       const query = Object.fromEntries(target.searchParams);
-      answer(response, 200, pageFor(query, options.deeplinkUrl));
+      const { status, page } = options.respond?.(query) ?? { status: 200, page: pageFor(query, options.deeplinkUrl) };
+      answer(response, status, page);
       resolve({ query });
       close();
     } catch (error) {
@@ -69,9 +81,9 @@ function answer(response: ServerResponse, status: number, body: string): void {
   response.writeHead(status, { 'Content-Type': 'text/html; charset=utf-8', Connection: 'close' }).end(body);
 }
 
-async function bindFirstFree(fixedPort: number | undefined): Promise<{ server: Server; port: number }> {
-  const last = START_PORT + MAX_PORT_ATTEMPTS - 1;
-  for (let port = fixedPort ?? START_PORT; port <= (fixedPort ?? last); port++) {
+async function bindFirstFree({ port: fixedPort, ports }: CallbackServerOptions): Promise<{ server: Server; port: number }> {
+  const { first, last } = ports ?? { first: START_PORT, last: START_PORT + MAX_PORT_ATTEMPTS - 1 };
+  for (let port = fixedPort ?? first; port <= (fixedPort ?? last); port++) {
     const server = createServer();
     try {
       await new Promise<void>((resolve, reject) => {
@@ -84,5 +96,5 @@ async function bindFirstFree(fixedPort: number | undefined): Promise<{ server: S
     }
   }
   if (fixedPort !== undefined) throw new Error(`Port ${fixedPort} is already in use`);
-  throw new Error(`No available port found in range ${START_PORT}-${last}`);
+  throw new NoFreePortError(`No available port found in range ${first}-${last}`);
 }

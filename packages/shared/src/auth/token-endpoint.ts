@@ -30,7 +30,6 @@ export async function requestTokens(
     method: 'POST',
     headers: { 'Content-Type': contentType, ...headers, Accept: 'application/json' },
     body: text,
-    signal: AbortSignal.timeout(TIMEOUT_MS),
   });
   const answer = await response.text().catch(() => `HTTP ${response.status} ${response.statusText}`);
   if (!response.ok) throw new Error(`${action} failed: ${response.status} - ${refusalMessage(answer)}`);
@@ -42,9 +41,10 @@ export async function requestTokens(
   return parsed as TokenAnswer;
 }
 
-async function send(url: string, request: RequestInit): Promise<Response> {
+/** A request to a sign-in server, with a time limit and a readable failure. */
+export async function send(url: string, request: RequestInit): Promise<Response> {
   try {
-    return await fetch(url, request);
+    return await fetch(url, { signal: AbortSignal.timeout(TIMEOUT_MS), ...request });
   } catch (error) {
     throw new Error(describeNetworkError(error), { cause: error });
   }
@@ -61,7 +61,7 @@ function describeNetworkError(error: unknown): string {
   return `Cannot connect to the sign-in server (${code || 'fetch failed'}). Check your connection and try again.`;
 }
 
-function parseJson(text: string): unknown {
+export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

@@ -1,3 +1,11 @@
+import { join } from 'node:path';
+import { debug } from '../utils/debug.ts';
+import { readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { CONFIG_DIR } from '../utils/paths.ts';
+import type { FolderSourceConfig } from './types.ts';
+
+const PROVIDER_DOMAINS_CACHE_PATH = join(CONFIG_DIR, 'provider-domains.json');
 const FAVICON_SERVICE =
   'https://t3.gstatic.com/faviconV2?client=SOCIAL&type=FAVICON&fallback_opts=TYPE,SIZE,URL&size=128&url=';
 const GOOGLE_ICONS = 'https://ssl.gstatic.com/docs';
@@ -5,7 +13,7 @@ const MICROSOFT_ICONS =
   'https://res-1.cdn.office.net/files/fabric-cdn-prod_20230815.002/assets/brand-icons/product/svg';
 
 /** Products that share their site's icon with others. */
-const PROVIDER_ICON_URLS = new Map([
+export const PROVIDER_ICON_URLS = new Map([
   ['docs', `${GOOGLE_ICONS}/documents/images/kix-favicon7.ico`],
   ['sheets', `${GOOGLE_ICONS}/spreadsheets/favicon3.ico`],
   ['outlook', `${MICROSOFT_ICONS}/outlook_48x1.svg`],
@@ -15,7 +23,7 @@ const PROVIDER_ICON_URLS = new Map([
 ]);
 
 /** The site whose icon stands for a provider, which often is not the one that its API lives on. */
-const PROVIDER_DOMAINS = new Map([
+const STATIC_PROVIDER_DOMAINS = new Map([
   ['gmail', 'mail.google.com'],
   ['google-calendar', 'calendar.google.com'],
   ['calendar', 'calendar.google.com'],
@@ -23,6 +31,10 @@ const PROVIDER_DOMAINS = new Map([
   ['drive', 'drive.google.com'],
   ['google-docs', 'docs.google.com'],
   ['google-sheets', 'sheets.google.com'],
+  ['outlook', 'outlook.live.com'],
+  ['microsoft-calendar', 'outlook.live.com'],
+  ['teams', 'teams.microsoft.com'],
+  ['sharepoint', 'sharepoint.com'],
   ['onedrive', 'onedrive.live.com'],
   ['github', 'github.com'],
   ['linear', 'linear.app'],
@@ -39,15 +51,44 @@ export function extractRootDomain(host: string): string {
     .join('.');
 }
 
-const isLocalHost = (host: string) => host === 'localhost' || host.endsWith('.local') || /^[\d.]+$/.test(host);
+let providerDomains: Map<string, string> | undefined;
+
+export function getProviderDomain(provider: string): string | undefined {
+  providerDomains ??= new Map([...loadProviderDomainsCache(), ...STATIC_PROVIDER_DOMAINS]);
+  return providerDomains.get(provider.toLowerCase());
+}
+
+function loadProviderDomainsCache(): [string, string][] {
+  try {
+    const cache = readJsonFileSync(PROVIDER_DOMAINS_CACHE_PATH);
+    const entries = Object.entries(isRecord(cache) ? cache : {});
+    const domains = entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string');
+    if (domains.length > 0) debug(`[logo] Loaded ${domains.length} cached provider domains`);
+    return domains;
+  } catch {
+    return [];
+  }
+}
+
+/** Undefined for this machine and its network, which have no logo. */
+export function publicHostOf(serviceUrl: string): string | undefined {
+  const host = URL.parse(serviceUrl)?.hostname;
+  return host && !/^localhost$|\.local$|^[\d.]+$|^\[/.test(host) ? host : undefined;
+}
+
+export const faviconServiceUrl = (domain: string): string => `${FAVICON_SERVICE}https://${domain}`;
+
+export function deriveServiceUrl({ type, api, mcp }: Pick<FolderSourceConfig, 'type' | 'api' | 'mcp'>): string | null {
+  return (type === 'api' && api?.baseUrl) || (type === 'mcp' && mcp?.url) || null;
+}
 
 /** Where the logo of a service can be loaded from; computed without asking anybody. */
 export function getLogoUrl(serviceUrl: string, provider?: string | null): string | null {
   const name = provider?.toLowerCase() ?? '';
   const icon = PROVIDER_ICON_URLS.get(name);
   if (icon) return icon;
-  const known = PROVIDER_DOMAINS.get(name);
-  if (known) return `${FAVICON_SERVICE}https://${known}`;
-  const host = URL.parse(serviceUrl)?.hostname;
-  return host && !isLocalHost(host) ? `${FAVICON_SERVICE}https://${extractRootDomain(host)}` : null;
+  const known = getProviderDomain(name);
+  if (known) return faviconServiceUrl(known);
+  const host = publicHostOf(serviceUrl);
+  return host ? faviconServiceUrl(extractRootDomain(host)) : null;
 }

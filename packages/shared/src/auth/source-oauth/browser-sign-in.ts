@@ -1,0 +1,51 @@
+import { createCallbackServer, type CallbackServer } from '../callback-server.ts';
+import {
+  buildOAuthDeeplinkUrl,
+  type OAuthExchangeParams,
+  type OAuthSessionContext,
+  type PreparedOAuthFlow,
+} from '../oauth-flow.ts';
+import { openInBrowser } from '../open-browser.ts';
+
+const CONSENT_LIMIT_MS = 5 * 60_000;
+
+export type CallbackQuery = Record<string, string>;
+
+export interface BrowserSignInOptions {
+  sessionContext?: OAuthSessionContext;
+  /** The user's default browser when absent. */
+  openUrl?: (url: string) => Promise<unknown>;
+}
+
+export const portOf = (server: CallbackServer): number => Number(new URL(server.url).port);
+
+export async function waitForCallback(server: CallbackServer): Promise<CallbackQuery> {
+  const limit = Promise.withResolvers<never>();
+  const timer = setTimeout(() => limit.reject(new Error('OAuth timeout - no callback received')), CONSENT_LIMIT_MS);
+  try {
+    return (await Promise.race([server.promise, limit.promise])).query;
+  } finally {
+    clearTimeout(timer);
+    server.close();
+  }
+}
+
+/** The browser's half of a sign-in that runs within this process, up to the code. */
+export async function authorizeInBrowser(
+  { sessionContext, openUrl = openInBrowser }: BrowserSignInOptions,
+  prepare: (callbackPort: number) => PreparedOAuthFlow,
+  explain?: (query: CallbackQuery) => string | undefined,
+): Promise<OAuthExchangeParams> {
+  const server = await createCallbackServer({ deeplinkUrl: buildOAuthDeeplinkUrl(sessionContext) });
+  try {
+    const flow = prepare(portOf(server));
+    await openUrl(flow.authUrl);
+    const query = await waitForCallback(server);
+    if (query.state !== flow.state) throw new Error('OAuth state mismatch - possible CSRF attack');
+    if (query.error) throw new Error(explain?.(query) || query.error_description || query.error);
+    if (!query.code) throw new Error('No authorization code received');
+    return { ...flow, code: query.code };
+  } finally {
+    server.close();
+  }
+}

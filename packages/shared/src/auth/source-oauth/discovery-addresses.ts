@@ -1,0 +1,31 @@
+export const OAUTH_METADATA_PATH = '/.well-known/oauth-authorization-server';
+const OPENID_METADATA_PATH = '/.well-known/openid-configuration';
+
+const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]']);
+const PRIVATE_ADDRESS = /^(?=[\d.]+$)(0|10|127|172\.(1[6-9]|2\d|3[01])|192\.168|169\.254)\./;
+
+/** An address that a server names must not lead into the user's own network. */
+export function isUrlSafeToFetch(address: string): { safe: boolean; reason?: string } {
+  const url = URL.parse(address);
+  if (!url) return { safe: false, reason: 'Invalid URL' };
+  if (url.protocol !== 'https:') return { safe: false, reason: 'URL must use HTTPS' };
+  if (LOOPBACK_HOSTS.has(url.hostname)) return { safe: false, reason: 'Localhost not allowed' };
+  if (PRIVATE_ADDRESS.test(url.hostname)) return { safe: false, reason: 'Private IP range not allowed' };
+  return { safe: true };
+}
+
+/** RFC 8414 puts the well-known part before the issuer's path, OpenID Connect after it; servers do either. */
+export function authServerMetadataCandidates(issuer: string): string[] {
+  const base = issuer.replace(/\/$/, '');
+  const url = URL.parse(base);
+  if (!url) return [base + OAUTH_METADATA_PATH];
+  const candidates = [OAUTH_METADATA_PATH, OPENID_METADATA_PATH].flatMap((wellKnown) =>
+    url.pathname === '/' ? [base + wellKnown] : [url.origin + wellKnown + url.pathname, base + wellKnown],
+  );
+  return [...new Set(candidates)];
+}
+
+export function parseResourceMetadataFromHeader(header: string | null): string | undefined {
+  const match = /\bresource_metadata\s*=\s*(?:"([^"]+)"|([^\s,"]+))/i.exec(header ?? '');
+  return match?.[1] ?? match?.[2];
+}

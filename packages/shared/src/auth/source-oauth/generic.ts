@@ -1,0 +1,64 @@
+import type { ApiOAuthConfig } from '../../sources/types.ts';
+import { isRecord } from '../../utils/is-record.ts';
+import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
+import type { OAuthCallback, OAuthExchangeParams, OAuthExchangeResult, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
+import { generateState } from '../pkce.ts';
+import { parseJson } from '../token-endpoint.ts';
+import { codeGrant, postForm, refreshGrant, refusalOf, startPkce, textOf, tokensOf, type Answer } from './token-request.ts';
+
+export function prepareGenericOAuth(options: { oauthConfig: ApiOAuthConfig } & OAuthCallback): PreparedOAuthFlow {
+  const { authorizationUrl, tokenUrl, clientId, clientSecret, scopes, audience, extraParams } = options.oauthConfig;
+  const { codeVerifier, challenge } = startPkce();
+  const state = generateState();
+  const redirectUri = redirectUriOf(options);
+  const authUrl = withQuery(authorizationUrl, {
+    client_id: clientId,
+    redirect_uri: redirectUri,
+    response_type: 'code',
+    state,
+    ...challenge,
+    ...(scopes?.length && { scope: scopes.join(' ') }),
+    ...(audience && { audience }),
+    ...extraParams,
+  });
+  const client = { clientId, clientSecret };
+  return { authUrl, state, codeVerifier, tokenEndpoint: tokenUrl, ...client, redirectUri, provider: 'generic' };
+}
+
+/** Some providers answer with form pairs, or with JSON under another content type. */
+export function parseTokenResponse(body: string, contentType?: string | null): Answer {
+  const parsed: unknown = contentType?.includes('application/json') ? JSON.parse(body) : parseJson(body);
+  return isRecord(parsed) ? parsed : Object.fromEntries(new URLSearchParams(body));
+}
+
+const WORDING = {
+  exchange: { refused: 'Token exchange failed', error: 'OAuth error' },
+  refresh: { refused: 'Token refresh failed', error: 'OAuth refresh error' },
+};
+
+async function ask(step: keyof typeof WORDING, url: string, grant: Record<string, string>, clientSecret?: string) {
+  const form = { ...grant, ...(clientSecret && { client_secret: clientSecret }) };
+  const response = await postForm(url, form, { Accept: 'application/json' });
+  if (!response.ok) throw new Error(`${WORDING[step].refused} (${response.status}): ${await refusalOf(response)}`);
+  const answer = parseTokenResponse(await response.text(), response.headers.get('content-type'));
+  if (!answer.error) return answer;
+  const error = textOf(answer.error) ?? JSON.stringify(answer.error);
+  throw new Error(`${WORDING[step].error}: ${error} — ${textOf(answer.error_description) ?? ''}`);
+}
+
+export function exchangeGenericOAuth(params: OAuthExchangeParams): Promise<OAuthExchangeResult> {
+  return attempt(async () => {
+    const answer = await ask('exchange', params.tokenEndpoint, codeGrant(params), params.clientSecret);
+    return { ...tokensOf(answer), oauthClientId: params.clientId, oauthClientSecret: params.clientSecret };
+  }, 'Generic OAuth exchange failed');
+}
+
+export async function refreshGenericOAuthToken(
+  refreshToken: string,
+  tokenUrl: string,
+  clientId: string,
+  clientSecret?: string,
+): Promise<OAuthTokens> {
+  const answer = await ask('refresh', tokenUrl, { client_id: clientId, ...refreshGrant(refreshToken) }, clientSecret);
+  return tokensOf(answer, 'Token refresh response missing access_token');
+}

@@ -1,0 +1,97 @@
+import { googleOAuthConfig } from '../oauth-config.ts';
+import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
+import type { OAuthCallback, OAuthExchangeParams, OAuthExchangeResult, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
+import { generateState } from '../pkce.ts';
+import { authorizeInBrowser, type BrowserSignInOptions, type CallbackQuery } from './browser-sign-in.ts';
+import { getGoogleScopes, type ScopeChoice } from './scopes.ts';
+import { codeGrant, getAccount, postForm, readAnswer, refreshGrant, refusalOf, startPkce, textOf, tokensOf } from './token-request.ts';
+
+const NOT_CONFIGURED =
+  'Google OAuth not configured. Provide clientId and clientSecret in source config, or set GOOGLE_OAUTH_CLIENT_ID and GOOGLE_OAUTH_CLIENT_SECRET environment variables.';
+const NO_CLIENT_FOR_REFRESH =
+  'Google OAuth credentials not available for token refresh. Credentials must be stored with the token or set via environment variables.';
+const NOT_VERIFIED = `Google has blocked this app (not yet verified).
+
+To fix this, add your own Google OAuth credentials to the source config:
+  "googleOAuthClientId": "...",
+  "googleOAuthClientSecret": "..."
+
+See: https://console.cloud.google.com/apis/credentials`;
+
+export interface GoogleOAuthOptions extends ScopeChoice {
+  clientId?: string;
+  clientSecret?: string;
+}
+
+function clientOf(ownId?: string, ownSecret?: string) {
+  const config = googleOAuthConfig();
+  const client = { clientId: ownId || config.clientId, clientSecret: ownSecret || config.clientSecret };
+  return client.clientId && client.clientSecret ? client : undefined;
+}
+
+export function isGoogleOAuthConfigured(clientId?: string, clientSecret?: string): boolean {
+  return clientOf(clientId, clientSecret) !== undefined;
+}
+
+export function prepareGoogleOAuth(options: GoogleOAuthOptions & OAuthCallback): PreparedOAuthFlow {
+  const client = clientOf(options.clientId, options.clientSecret);
+  if (!client) throw new Error(NOT_CONFIGURED);
+  const config = googleOAuthConfig();
+  const { codeVerifier, challenge } = startPkce();
+  const state = generateState();
+  const redirectUri = redirectUriOf(options);
+  const authUrl = withQuery(config.authUrl, {
+    client_id: client.clientId,
+    redirect_uri: redirectUri,
+    response_type: 'code',
+    scope: getGoogleScopes(options).join(' '),
+    state,
+    ...challenge,
+    access_type: 'offline',
+    prompt: 'consent',
+  });
+  return { authUrl, state, codeVerifier, tokenEndpoint: config.tokenUrl, ...client, redirectUri, provider: 'google' };
+}
+
+async function exchange(params: OAuthExchangeParams) {
+  const form = { ...codeGrant(params), client_secret: params.clientSecret ?? '' };
+  const response = await postForm(googleOAuthConfig().tokenUrl, form);
+  if (!response.ok) throw new Error(`Token exchange failed: ${await refusalOf(response)}`);
+  const tokens = tokensOf(await readAnswer(response));
+  return { ...tokens, email: await lookUpEmail(tokens.accessToken) };
+}
+
+/** The address is only shown, so a sign-in does not fail for want of it. */
+async function lookUpEmail(accessToken: string): Promise<string | undefined> {
+  try {
+    return textOf((await readAnswer(await getAccount(googleOAuthConfig().accountUrl, accessToken))).email);
+  } catch {
+    return undefined;
+  }
+}
+
+export function exchangeGoogleOAuth(params: OAuthExchangeParams): Promise<OAuthExchangeResult> {
+  const client = { oauthClientId: params.clientId, oauthClientSecret: params.clientSecret };
+  return attempt(async () => ({ ...(await exchange(params)), ...client }), 'Google OAuth exchange failed');
+}
+
+export async function refreshGoogleToken(token: string, clientId?: string, clientSecret?: string): Promise<OAuthTokens> {
+  const client = clientOf(clientId, clientSecret);
+  if (!client) throw new Error(NO_CLIENT_FOR_REFRESH);
+  const form = { client_id: client.clientId, client_secret: client.clientSecret, ...refreshGrant(token) };
+  const response = await postForm(googleOAuthConfig().tokenUrl, form);
+  if (!response.ok) throw new Error('Failed to refresh Google token');
+  const { accessToken, expiresAt } = tokensOf(await readAnswer(response));
+  return { accessToken, expiresAt };
+}
+
+const explainRefusal = ({ error, error_description = '' }: CallbackQuery) =>
+  error === 'access_denied' && /verif/i.test(error_description) ? NOT_VERIFIED : undefined;
+
+export function startGoogleOAuth(options: GoogleOAuthOptions & BrowserSignInOptions = {}) {
+  return attempt(async () => {
+    const prepare = (callbackPort: number) => prepareGoogleOAuth({ ...options, callbackPort });
+    const params = await authorizeInBrowser(options, prepare, explainRefusal);
+    return { ...(await exchange(params)), clientId: params.clientId, clientSecret: params.clientSecret };
+  }, 'Unknown error during Google OAuth');
+}

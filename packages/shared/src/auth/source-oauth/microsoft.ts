@@ -1,0 +1,57 @@
+import { microsoftOAuthConfig } from '../oauth-config.ts';
+import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
+import type { OAuthCallback, OAuthExchangeParams, OAuthExchangeResult, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
+import { generateState } from '../pkce.ts';
+import { authorizeInBrowser, type BrowserSignInOptions } from './browser-sign-in.ts';
+import { getMicrosoftScopes, type ScopeChoice } from './scopes.ts';
+import { codeGrant, getAccount, postForm, readAnswer, refreshGrant, refusalOf, startPkce, textOf, tokensOf } from './token-request.ts';
+
+export const isMicrosoftOAuthConfigured = (): boolean => Boolean(microsoftOAuthConfig().clientId);
+
+export function prepareMicrosoftOAuth(options: ScopeChoice & OAuthCallback): PreparedOAuthFlow {
+  if (!isMicrosoftOAuthConfigured()) {
+    throw new Error('Microsoft OAuth not configured. Set MICROSOFT_OAUTH_CLIENT_ID environment variable.');
+  }
+  const { authUrl: page, tokenUrl, clientId } = microsoftOAuthConfig();
+  const { codeVerifier, challenge } = startPkce();
+  const state = generateState();
+  const redirectUri = redirectUriOf(options);
+  const authUrl = withQuery(page, {
+    client_id: clientId,
+    redirect_uri: redirectUri,
+    response_type: 'code',
+    scope: getMicrosoftScopes(options).join(' '),
+    state,
+    ...challenge,
+    response_mode: 'query',
+    prompt: 'consent',
+  });
+  return { authUrl, state, codeVerifier, tokenEndpoint: tokenUrl, clientId, redirectUri, provider: 'microsoft' };
+}
+
+async function exchange(params: OAuthExchangeParams) {
+  const { tokenUrl, accountUrl, clientId } = microsoftOAuthConfig();
+  const response = await postForm(tokenUrl, codeGrant({ ...params, clientId }));
+  if (!response.ok) throw new Error(`Token exchange failed: ${await refusalOf(response)}`);
+  const tokens = tokensOf(await readAnswer(response));
+  const account = await getAccount(accountUrl, tokens.accessToken);
+  if (!account.ok) throw new Error('Failed to get user info from Microsoft Graph');
+  const { mail, userPrincipalName } = await readAnswer(account);
+  return { ...tokens, email: textOf(mail) ?? textOf(userPrincipalName) ?? 'unknown' };
+}
+
+export function exchangeMicrosoftOAuth(params: OAuthExchangeParams): Promise<OAuthExchangeResult> {
+  return attempt(() => exchange(params), 'Microsoft OAuth exchange failed');
+}
+
+export async function refreshMicrosoftToken(refreshToken: string): Promise<OAuthTokens> {
+  const { tokenUrl, clientId } = microsoftOAuthConfig();
+  const response = await postForm(tokenUrl, { client_id: clientId, ...refreshGrant(refreshToken) });
+  if (!response.ok) throw new Error('Failed to refresh Microsoft token');
+  return tokensOf(await readAnswer(response));
+}
+
+export function startMicrosoftOAuth(options: ScopeChoice & BrowserSignInOptions = {}) {
+  const prepare = (callbackPort: number) => prepareMicrosoftOAuth({ ...options, callbackPort });
+  return attempt(async () => exchange(await authorizeInBrowser(options, prepare)), 'Unknown error during Microsoft OAuth');
+}

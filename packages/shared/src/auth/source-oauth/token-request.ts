@@ -1,0 +1,56 @@
+import { isRecord } from '../../utils/is-record.ts';
+import type { OAuthExchangeParams, OAuthTokens } from '../oauth-flow.ts';
+import { generatePKCE } from '../pkce.ts';
+import { parseJson, send } from '../token-endpoint.ts';
+
+/** A refusal ends up in the chat and in `config.json`, and may be a whole web page. */
+const MAX_REFUSAL_LENGTH = 1000;
+
+export type Answer = Record<string, unknown>;
+
+export const textOf = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
+
+export function postForm(url: string, form: Record<string, string>, headers?: Record<string, string>) {
+  return send(url, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded', ...headers },
+    body: new URLSearchParams(form).toString(),
+  });
+}
+
+export const getAccount = (url: string, token: string) => send(url, { headers: { Authorization: `Bearer ${token}` } });
+
+export const refusalOf = async (response: Response) => (await response.text()).slice(0, MAX_REFUSAL_LENGTH);
+
+export async function readAnswer(response: Response): Promise<Answer> {
+  const answer = parseJson(await response.text());
+  if (!isRecord(answer)) throw new Error('The answer of the sign-in server cannot be read');
+  return answer;
+}
+
+export function tokensOf(answer: Answer, whenMissing = 'Token response missing access_token'): OAuthTokens {
+  const accessToken = textOf(answer.access_token);
+  if (!accessToken) throw new Error(whenMissing);
+  const seconds = Number.parseInt(String(answer.expires_in), 10);
+  return {
+    accessToken,
+    refreshToken: textOf(answer.refresh_token),
+    expiresAt: seconds ? Date.now() + seconds * 1000 : undefined,
+  };
+}
+
+export const codeGrant = ({ clientId, code, codeVerifier, redirectUri }: OAuthExchangeParams) => ({
+  client_id: clientId,
+  code,
+  code_verifier: codeVerifier,
+  grant_type: 'authorization_code',
+  redirect_uri: redirectUri,
+});
+
+export const refreshGrant = (refreshToken: string) => ({ grant_type: 'refresh_token', refresh_token: refreshToken });
+
+/** A fresh verifier, and what the authorization address says of it. */
+export function startPkce() {
+  const { codeVerifier, codeChallenge } = generatePKCE();
+  return { codeVerifier, challenge: { code_challenge: codeChallenge, code_challenge_method: 'S256' } };
+}

@@ -1,0 +1,147 @@
+import { messageOf } from '../../config/checks/findings.ts';
+import { generateCallbackPage } from '../callback-page.ts';
+import { createCallbackServer, NoFreePortError, type CallbackServer } from '../callback-server.ts';
+import { buildOAuthDeeplinkUrl, type OAuthSessionContext } from '../oauth-flow.ts';
+import { openInBrowser } from '../open-browser.ts';
+import { generateState } from '../pkce.ts';
+import { portOf, waitForCallback, type BrowserSignInOptions, type CallbackQuery } from './browser-sign-in.ts';
+import { discoverOAuthMetadata, type OAuthMetadata } from './discovery.ts';
+import { buildMcpAuthorization, CALLBACK_PATH, DEFAULT_CLIENT_ID, exchangeMcpCodeForTokens, mcpRedirectUri, refreshMcpTokens, registerMcpOAuthClient, requireMetadata, type McpOAuthTokens, type RegisteredClient } from './mcp.ts';
+
+export const CALLBACK_PORT_START = 8914;
+export const CALLBACK_PORT_END = 8924;
+
+export interface OAuthCallbacks extends Pick<BrowserSignInOptions, 'openUrl'> {
+  onStatus: (message: string) => void;
+  onError: (message: string) => void;
+}
+
+/** A whole sign-in to an MCP server within this process, and the refresh of its tokens. */
+export class VeltoOAuth {
+  readonly #mcpUrl: string;
+  readonly #callbacks: OAuthCallbacks;
+  readonly #sessionContext: OAuthSessionContext | undefined;
+  #server: CallbackServer | undefined;
+
+  constructor(config: { mcpUrl: string }, callbacks: OAuthCallbacks, sessionContext?: OAuthSessionContext) {
+    this.#mcpUrl = config.mcpUrl;
+    this.#callbacks = callbacks;
+    this.#sessionContext = sessionContext;
+  }
+
+  getServerMetadata(): Promise<OAuthMetadata> {
+    return requireMetadata(this.#mcpUrl, this.#callbacks.onStatus);
+  }
+
+  async checkAuthRequired(): Promise<boolean> {
+    const { onStatus } = this.#callbacks;
+    onStatus('Checking if authentication is required...');
+    const metadata = await discoverOAuthMetadata(this.#mcpUrl, onStatus);
+    onStatus(metadata ? 'OAuth required - server has OAuth metadata' : 'No OAuth metadata found - server may be public');
+    return metadata !== null;
+  }
+
+  registerClient(endpoint: string, port: number): Promise<RegisteredClient> {
+    return registerMcpOAuthClient(endpoint, mcpRedirectUri(port));
+  }
+
+  exchangeCodeForTokens(tokenEndpoint: string, code: string, codeVerifier: string, clientId: string, port: number) {
+    return exchangeMcpCodeForTokens({ tokenEndpoint, code, codeVerifier, clientId, redirectUri: mcpRedirectUri(port) });
+  }
+
+  async refreshAccessToken(refreshToken: string, clientId: string): Promise<McpOAuthTokens> {
+    return refreshMcpTokens((await this.getServerMetadata()).token_endpoint, refreshToken, clientId);
+  }
+
+  async authenticate(): Promise<{ tokens: McpOAuthTokens; clientId: string }> {
+    const { onStatus, openUrl = openInBrowser } = this.#callbacks;
+    onStatus('Fetching OAuth server configuration...');
+    const metadata = await this.#reporting('Failed to get OAuth metadata', this.getServerMetadata());
+    onStatus(`Found OAuth endpoints at ${this.#mcpUrl}`);
+    const state = generateState();
+    onStatus('Generated PKCE challenge and state');
+    onStatus('Starting callback server...');
+    const { port, codePromise } = await this.#reporting('Failed to start callback server', this.startCallbackServer(state));
+    onStatus(`Callback server listening on port ${port}`);
+    try {
+      const clientId = await this.#chooseClient(metadata, port);
+      const { authUrl, codeVerifier } = buildMcpAuthorization(metadata, clientId, mcpRedirectUri(port), state);
+      onStatus('Opening browser for authorization...');
+      await openUrl(authUrl);
+      onStatus('Waiting for you to authorize in browser...');
+      const code = await codePromise;
+      onStatus('Authorization code received!');
+      onStatus('Exchanging authorization code for tokens...');
+      const tokens = await this.exchangeCodeForTokens(metadata.token_endpoint, code, codeVerifier, clientId, port);
+      onStatus('Tokens received successfully!');
+      return { tokens, clientId };
+    } finally {
+      this.stopServer();
+    }
+  }
+
+  async startCallbackServer(state: string): Promise<{ port: number; codePromise: Promise<string> }> {
+    this.#server = await createCallbackServer({
+      ports: { first: CALLBACK_PORT_START, last: CALLBACK_PORT_END },
+      callbackPaths: [CALLBACK_PATH],
+      respond: (query) => this.#answer(query, state),
+    }).catch((error: unknown) => {
+      if (!(error instanceof NoFreePortError)) throw error;
+      const range = `${CALLBACK_PORT_START}-${CALLBACK_PORT_END}`;
+      throw new Error(`All OAuth callback ports (${range}) are in use. Please restart the application.`);
+    });
+    const codePromise = waitForCallback(this.#server).then((query) => {
+      const refusal = refusalOf(query, state);
+      if (refusal) throw new Error(refusal.message);
+      return query.code!;
+    });
+    // A sign-in that fails earlier never waits for the code.
+    codePromise.catch(() => {});
+    return { port: portOf(this.#server), codePromise };
+  }
+
+  stopServer(): void {
+    this.#server?.close();
+    this.#server = undefined;
+  }
+
+  cancel(): void {
+    this.stopServer();
+  }
+
+  #answer(query: CallbackQuery, state: string) {
+    const refusal = refusalOf(query, state);
+    if (refusal) return { status: 400, page: generateCallbackPage({ ...refusal, isSuccess: false }) };
+    const deeplinkUrl = buildOAuthDeeplinkUrl(this.#sessionContext);
+    return { status: 200, page: generateCallbackPage({ title: 'Authorization Successful', isSuccess: true, deeplinkUrl }) };
+  }
+
+  async #chooseClient({ registration_endpoint: endpoint }: OAuthMetadata, port: number): Promise<string> {
+    const { onStatus } = this.#callbacks;
+    if (!endpoint) {
+      onStatus(`Using default client ID: ${DEFAULT_CLIENT_ID}`);
+      return DEFAULT_CLIENT_ID;
+    }
+    onStatus(`Registering client at ${endpoint}...`);
+    const { client_id } = await this.#reporting('Client registration failed', this.registerClient(endpoint, port));
+    onStatus(`Registered as client: ${client_id}`);
+    return client_id;
+  }
+
+  #reporting<T>(failure: string, step: Promise<T>): Promise<T> {
+    return step.catch((error: unknown) => {
+      this.#callbacks.onStatus(`${failure}: ${messageOf(error)}`);
+      throw error;
+    });
+  }
+}
+
+function refusalOf({ error, state, code }: CallbackQuery, expectedState: string) {
+  const title = 'Authorization Failed';
+  if (error) return { title, errorDetail: error, message: `OAuth error: ${error}` };
+  if (state !== expectedState) {
+    const errorDetail = 'State mismatch - possible CSRF attack.';
+    return { title: 'Security Error', errorDetail, message: 'OAuth state mismatch' };
+  }
+  return code ? undefined : { title, errorDetail: 'No authorization code received.', message: 'No authorization code' };
+}

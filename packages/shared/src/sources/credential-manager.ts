@@ -1,0 +1,221 @@
+import type { OAuthCallback, OAuthExchangeParams, OAuthProvider, OAuthResult, OAuthSessionContext, PreparedOAuthFlow } from '../auth/oauth-flow.ts';
+import type { OAuthCallbacks } from '../auth/source-oauth/velto-oauth.ts';
+import { messageOf } from '../config/checks/findings.ts';
+import { getCredentialManager } from '../credentials/manager.ts';
+import type { CredentialId, StoredCredential } from '../credentials/types.ts';
+import { debug } from '../utils/debug.ts';
+import { parseTextRecord, readApiCredential, type ApiCredential } from './credentials/api-credential.ts';
+import { IncompleteSignInError, requestFreshTokens } from './credentials/refresh.ts';
+import { EXCHANGES, prepareSignIn, providerOf, runSignIn, type SignInGrant } from './credentials/sign-in.ts';
+import { credentialIdOf, slotOf } from './credentials/slots.ts';
+import { loadSourceConfig, loadSourceOrThrow, markSource, markSourceAuthenticated, needsSignIn, saveSourceConfig, SIGNED_IN } from './storage.ts';
+import { SECRET_ENV_NAME, type LoadedSource } from './types.ts';
+
+const REFRESH_MARGIN_MS = 5 * 60_000;
+const LOG_ONLY: OAuthCallbacks = { onStatus: debug, onError: debug };
+
+export type SourceSignInResult = OAuthResult<{ email?: string }>;
+
+type Expiring = Pick<StoredCredential, 'expiresAt'>;
+
+/**
+ * Knows how sources keep their secrets in the credential store, and how they get and renew them. It uses the store
+ * without pausing between a read and its write, so that no other change can come between the two.
+ */
+export class SourceCredentialManager {
+  readonly #pendingRefreshes = new Map<string, Promise<string | null>>();
+
+  getCredentialId(source: LoadedSource): CredentialId {
+    return credentialIdOf(source);
+  }
+
+  getEnvCredentialId(source: LoadedSource): CredentialId {
+    return slotOf(source, 'source_env');
+  }
+
+  async save(source: LoadedSource, credential: StoredCredential): Promise<void> {
+    const id = credentialIdOf(source);
+    getCredentialManager().setSync(id, credential);
+    // The token of an earlier sign-in would be found before this one.
+    const isMcpBearer = source.config.type === 'mcp' && id.type === 'source_bearer';
+    if (isMcpBearer) getCredentialManager().deleteSync(slotOf(source, 'source_oauth'));
+  }
+
+  async load(source: LoadedSource): Promise<StoredCredential | null> {
+    return find(source)?.stored ?? null;
+  }
+
+  async loadMcpCredential(source: LoadedSource): Promise<StoredCredential | null> {
+    return findForMcp(source)?.stored ?? null;
+  }
+
+  async delete(source: LoadedSource): Promise<boolean> {
+    return this.deleteSync(source);
+  }
+
+  deleteSync(source: LoadedSource): boolean {
+    return getCredentialManager().deleteSync(credentialIdOf(source));
+  }
+
+  /** Leaves no token that `load` would find, and fails when one can't be removed. */
+  async signOut(source: LoadedSource): Promise<void> {
+    this.deleteSync(source);
+    const other = find(source);
+    if (other) getCredentialManager().deleteSync(other.id);
+    if (find(source)) throw new Error(`The stored sign-in of ${source.config.slug} could not be removed`);
+    this.markSourceNeedsReauth(source, 'Signed out by user');
+  }
+
+  async getToken(source: LoadedSource): Promise<string | null> {
+    const stored = await this.load(source);
+    return stored?.value && !this.isExpired(stored) ? stored.value : null;
+  }
+
+  async hasValidCredentials(source: LoadedSource): Promise<boolean> {
+    return (await this.getToken(source)) !== null;
+  }
+
+  async getApiCredential(source: LoadedSource): Promise<ApiCredential | null> {
+    const stored = await this.load(source);
+    return stored?.value ? readApiCredential(source.config, stored.value) : null;
+  }
+
+  isExpired({ expiresAt }: Expiring): boolean {
+    return expiresAt ? Date.now() > expiresAt : false;
+  }
+
+  needsRefresh({ expiresAt }: Expiring): boolean {
+    return expiresAt ? Date.now() > expiresAt - REFRESH_MARGIN_MS : false;
+  }
+
+  async loadEnvSecrets(source: LoadedSource): Promise<Record<string, string>> {
+    return readEnvSecrets(source);
+  }
+
+  async saveEnvSecrets(source: LoadedSource, values: Record<string, string>): Promise<void> {
+    mergeEnvSecrets(source, values);
+  }
+
+  /** Moves secrets from a local server's `env` into the store, and gives their names. */
+  async absorbPlaintextEnvSecrets(source: LoadedSource): Promise<string[]> {
+    // The caller's record may be old, and would undo what was saved since.
+    const config = loadSourceConfig(source.workspaceRootPath, source.config.slug);
+    if (config?.type !== 'mcp' || config.mcp?.transport !== 'stdio') return [];
+    const secrets = Object.entries(config.mcp.env ?? {}).filter(([name, value]) => value && SECRET_ENV_NAME.test(name));
+    if (secrets.length === 0) return [];
+    mergeEnvSecrets(source, Object.fromEntries(secrets));
+    const names = secrets.map(([name]) => name);
+    const mcp = { ...config.mcp, env: { ...config.mcp.env, ...Object.fromEntries(names.map((name) => [name, ''])) } };
+    saveSourceConfig(source.workspaceRootPath, { ...config, mcp });
+    source.config.mcp = mcp;
+    return names;
+  }
+
+  markSourceNeedsReauth(source: LoadedSource, reason: string): void {
+    try {
+      markSource(source.workspaceRootPath, source.config.slug, needsSignIn(reason));
+    } catch (error) {
+      debug(`[SourceCredentialManager] Failed to mark ${source.config.slug} as needing a sign-in:`, error);
+    }
+  }
+
+  detectProvider(source: LoadedSource): OAuthProvider {
+    return providerOf(source.config);
+  }
+
+  prepareOAuth(source: LoadedSource, callback: OAuthCallback): Promise<PreparedOAuthFlow> {
+    return prepareSignIn(source.config, callback);
+  }
+
+  async exchangeAndStore(source: LoadedSource, provider: OAuthProvider, params: OAuthExchangeParams): Promise<SourceSignInResult> {
+    const result = await EXCHANGES[provider](params);
+    if (!result.success) return result;
+    return this.#keep(source, { ...result, clientId: result.oauthClientId, clientSecret: result.oauthClientSecret });
+  }
+
+  /** A whole sign-in in this machine's browser, for callers without a window. */
+  async authenticate(source: LoadedSource, callbacks = LOG_ONLY, context?: OAuthSessionContext): Promise<SourceSignInResult> {
+    try {
+      return await this.#keep(source, await runSignIn(source.config, callbacks, context));
+    } catch (error) {
+      callbacks.onError(messageOf(error));
+      return { success: false, error: messageOf(error) };
+    }
+  }
+
+  async #keep(source: LoadedSource, grant: SignInGrant): Promise<SourceSignInResult> {
+    const { accessToken: value, refreshToken, expiresAt, clientId, clientSecret, tokenType, email } = grant;
+    const { workspaceRootPath: root, config } = source;
+    // A source that was deleted while the user was in the browser must leave no token behind.
+    loadSourceOrThrow(root, config.slug);
+    await this.save(source, { value, refreshToken, expiresAt, clientId, clientSecret, tokenType });
+    markSourceAuthenticated(root, config.slug);
+    Object.assign(config, SIGNED_IN);
+    return { success: true, email };
+  }
+
+  /** Callers at the same time share one request: a refresh token may work only once. */
+  refresh(source: LoadedSource): Promise<string | null> {
+    const key = `${source.workspaceId}::${source.config.slug}`;
+    const running = this.#pendingRefreshes.get(key);
+    if (running) return running;
+    const refresh = this.#doRefresh(source).finally(() => this.#pendingRefreshes.delete(key));
+    this.#pendingRefreshes.set(key, refresh);
+    return refresh;
+  }
+
+  async #doRefresh(source: LoadedSource): Promise<string | null> {
+    const found = find(source);
+    if (!found) return null;
+    const { id, stored } = found;
+    // A sign-in or a sign-out while the provider was asked goes before its answer.
+    const isOvertaken = () => find(source)?.stored.value !== stored.value;
+    try {
+      const tokens = await requestFreshTokens(source.config, stored);
+      if (isOvertaken()) return await this.getToken(source);
+      if (!tokens) return null;
+      const { accessToken: value, refreshToken = stored.refreshToken, expiresAt } = tokens;
+      getCredentialManager().setSync(id, { ...stored, value, refreshToken, expiresAt });
+      return value;
+    } catch (error) {
+      if (isOvertaken()) return this.getToken(source);
+      const reason = error instanceof IncompleteSignInError ? error.message : `Token refresh failed: ${messageOf(error)}`;
+      this.markSourceNeedsReauth(source, reason);
+      return null;
+    }
+  }
+}
+
+function read(id: CredentialId): { id: CredentialId; stored: StoredCredential } | undefined {
+  const stored = getCredentialManager().getSync(id);
+  return stored ? { id, stored } : undefined;
+}
+
+/** Either slot, so that a token outlives a change of the source's `authType`. */
+function findForMcp(source: LoadedSource) {
+  const slots = [slotOf(source, 'source_oauth'), slotOf(source, 'source_bearer')];
+  return slots.map(read).find((found) => found?.stored.value);
+}
+
+function find(source: LoadedSource) {
+  const { type, mcp, api } = source.config;
+  if (type === 'mcp' && mcp?.transport !== 'stdio' && mcp?.authType !== 'none') return findForMcp(source);
+  return type === 'api' && api?.authType === 'none' ? undefined : read(credentialIdOf(source));
+}
+
+function readEnvSecrets(source: LoadedSource): Record<string, string> {
+  const json = read(slotOf(source, 'source_env'))?.stored.value;
+  return json ? parseTextRecord(json, () => debug(`Unreadable env secrets for ${source.config.slug}`)) : {};
+}
+
+function mergeEnvSecrets(source: LoadedSource, values: Record<string, string>): void {
+  const value = JSON.stringify({ ...readEnvSecrets(source), ...values });
+  getCredentialManager().setSync(slotOf(source, 'source_env'), { value });
+}
+
+let manager: SourceCredentialManager | undefined;
+
+export function getSourceCredentialManager(): SourceCredentialManager {
+  manager ??= new SourceCredentialManager();
+  return manager;
+}

@@ -1,0 +1,52 @@
+import type { OAuthTokens } from '../../auth/oauth-flow.ts';
+import { readAnswer, textOf } from '../../auth/source-oauth/token-request.ts';
+import { send } from '../../auth/token-endpoint.ts';
+import type { StoredCredential } from '../../credentials/types.ts';
+import { isRecord } from '../../utils/is-record.ts';
+import type { ApiSourceConfig } from '../types.ts';
+import { buildAuthorizationHeader } from './api-credential.ts';
+
+const MAX_REFUSAL_LENGTH = 200;
+
+export function substituteTokenInBody<T>(body: T, token: string): T {
+  // As a function, or a "$" in the token would be read as a pattern.
+  if (typeof body === 'string') return body.replaceAll('{{token}}', () => token) as T;
+  if (Array.isArray(body)) return body.map((item: unknown) => substituteTokenInBody(item, token)) as T;
+  if (!isRecord(body)) return body;
+  const entries = Object.entries(body).map(([key, value]) => [key, substituteTokenInBody(value, token)]);
+  return Object.fromEntries(entries) as T;
+}
+
+/** Trades the current token for a new one at the API's own endpoint. */
+export async function refreshApiRenew(api: ApiSourceConfig, stored: StoredCredential): Promise<OAuthTokens | null> {
+  if (!api.renewEndpoint?.path) return null;
+  const { path, method = 'POST', body, fallbackTtlSecs } = api.renewEndpoint;
+  const { tokenField = 'access_token', expiresInField = 'expires_in' } = api.renewEndpoint;
+  const url = /^https?:/.test(path) ? path : new URL(path, api.baseUrl.replace(/\/?$/, '/')).href;
+  const hasBody = body !== undefined && method.toUpperCase() !== 'GET';
+  const response = await send(url, {
+    method,
+    headers: headersFor(api, stored.value),
+    body: hasBody ? JSON.stringify(substituteTokenInBody(body, stored.value)) : undefined,
+  });
+  if (!response.ok) {
+    // The reason is written to `config.json`, and a refusal may quote the token.
+    const refusal = (await response.text()).replaceAll(stored.value, '[token]');
+    throw new Error(`Renew endpoint returned ${response.status}: ${refusal.slice(0, MAX_REFUSAL_LENGTH)}`);
+  }
+  const answer = await readAnswer(response);
+  const accessToken = textOf(answer[tokenField]);
+  if (!accessToken) throw new Error(`Renew response missing "${tokenField}" field`);
+  const lifetime = answer[expiresInField];
+  const seconds = typeof lifetime === 'number' && lifetime > 0 ? lifetime : fallbackTtlSecs;
+  return { accessToken, expiresAt: seconds ? Date.now() + seconds * 1000 : stored.expiresAt };
+}
+
+function headersFor({ defaultHeaders, authScheme, renewEndpoint }: ApiSourceConfig, token: string): Headers {
+  const entries = [
+    ...Object.entries({ 'Content-Type': 'application/json', ...defaultHeaders }),
+    ['Authorization', buildAuthorizationHeader(authScheme, token)],
+    ...Object.entries(substituteTokenInBody(renewEndpoint?.headers ?? {}, token)),
+  ] as [string, string][];
+  return new Headers(Object.fromEntries(entries.map(([name, value]) => [name.toLowerCase(), value])));
+}

@@ -1,0 +1,117 @@
+import { messageOf } from '../config/checks/findings.ts';
+import type { StoredCredential } from '../credentials/types.ts';
+import type { SourceCredentialManager } from './credential-manager.ts';
+import { markSourceAuthenticated, needsSignIn, SIGNED_IN } from './storage.ts';
+import { hasRenewEndpoint, isRefreshableSource, type LoadedSource } from './types.ts';
+
+export const DEFAULT_COOLDOWN_MS = 5 * 60_000;
+
+export interface TokenRefreshResult {
+  success: boolean;
+  token?: string;
+  reason?: string;
+  /** Nobody was asked, because the last attempt failed a short while ago. */
+  rateLimited?: boolean;
+}
+
+/** Renews the tokens of one session's sources before they are used, and pauses after a failure. */
+export class TokenRefreshManager {
+  readonly #failedAttempts = new Map<string, number>();
+  readonly #credentials: SourceCredentialManager;
+  readonly #cooldownMs: number;
+  readonly #log: (message: string) => void;
+
+  constructor(credentials: SourceCredentialManager, options: { cooldownMs?: number; log?: (message: string) => void } = {}) {
+    this.#credentials = credentials;
+    this.#cooldownMs = options.cooldownMs ?? DEFAULT_COOLDOWN_MS;
+    this.#log = (message) => options.log?.(`[TokenRefresh] ${message}`);
+  }
+
+  isInCooldown(slug: string): boolean {
+    const failedAt = this.#failedAttempts.get(slug);
+    return failedAt !== undefined && Date.now() - failedAt < this.#cooldownMs;
+  }
+
+  recordFailure(slug: string): void {
+    this.#failedAttempts.set(slug, Date.now());
+  }
+
+  clearCooldown(slug: string): void {
+    this.#failedAttempts.delete(slug);
+  }
+
+  reset(): void {
+    this.#failedAttempts.clear();
+  }
+
+  async needsRefresh(source: LoadedSource): Promise<boolean> {
+    const stored = await this.#credentials.load(source);
+    return stored !== null && this.#isDue(source, stored);
+  }
+
+  async ensureFreshToken(source: LoadedSource): Promise<TokenRefreshResult> {
+    const { slug } = source.config;
+    if (this.isInCooldown(slug)) {
+      this.#log(`Skipping ${slug} - in cooldown after recent failure`);
+      return { success: false, rateLimited: true, reason: 'Rate limited after recent failure' };
+    }
+    const stored = await this.#credentials.load(source);
+    if (stored && !this.#isDue(source, stored)) return { success: true, token: stored.value };
+    this.#log(`Refreshing token for ${slug}`);
+    try {
+      const token = await this.#credentials.refresh(source);
+      if (!token) return this.#fail(source, 'Refresh returned null', 'Token refresh failed');
+      this.#log(`Successfully refreshed token for ${slug}`);
+      this.clearCooldown(slug);
+      markSourceAuthenticated(source.workspaceRootPath, slug);
+      Object.assign(source.config, SIGNED_IN);
+      return { success: true, token };
+    } catch (error) {
+      return this.#fail(source, messageOf(error), `Refresh error: ${messageOf(error)}`);
+    }
+  }
+
+  async getSourcesNeedingRefresh(sources: readonly LoadedSource[]): Promise<LoadedSource[]> {
+    const refreshable = sources.filter(isRefreshableSource);
+    const due = await Promise.all(
+      refreshable.map(async (source) => {
+        if (!this.isInCooldown(source.config.slug)) return this.needsRefresh(source);
+        this.#log(`Skipping ${source.config.slug} - in cooldown`);
+        return false;
+      }),
+    );
+    return refreshable.filter((_source, index) => due[index]);
+  }
+
+  async refreshSources(sources: readonly LoadedSource[]) {
+    const results = await Promise.all(sources.map(async (source) => ({ source, ...(await this.ensureFreshToken(source)) })));
+    return {
+      refreshed: results.filter(({ success }) => success).map(({ source }) => source),
+      failed: results
+        .filter(({ success, rateLimited }) => !success && !rateLimited)
+        .map(({ source, reason }) => ({ source, reason: reason || 'Unknown error' })),
+    };
+  }
+
+  /** A token that can be renewed and doesn't say how long it lasts is renewed every time. */
+  #isDue(source: LoadedSource, stored: StoredCredential): boolean {
+    if (!stored.refreshToken && !hasRenewEndpoint(source)) return false;
+    return !stored.expiresAt || this.#credentials.needsRefresh(stored);
+  }
+
+  #fail(source: LoadedSource, reason: string, shownReason: string): TokenRefreshResult {
+    this.#log(`Failed for ${source.config.slug}: ${reason}`);
+    this.#credentials.markSourceNeedsReauth(source, shownReason);
+    Object.assign(source.config, needsSignIn(shownReason));
+    this.recordFailure(source.config.slug);
+    return { success: false, reason };
+  }
+}
+
+export function createTokenGetter(refreshManager: TokenRefreshManager, source: LoadedSource): () => Promise<string> {
+  return async () => {
+    const { token, reason } = await refreshManager.ensureFreshToken(source);
+    if (!token) throw new Error(reason || `No token for ${source.config.slug}`);
+    return token;
+  };
+}
