@@ -1,3 +1,4 @@
+import { OAuthFlowStore } from '@velto/shared/auth/oauth-flow-store';
 import type { PlatformServices } from '../platform/types.ts';
 import { createHeadlessPlatform } from '../platform/headless.ts';
 import { setImageProcessor } from '../services/image.ts';
@@ -25,7 +26,7 @@ export async function startHandlers(script: Script = () => []): Promise<TestHand
   setImageProcessor(platform.imageProcessor);
   const engine = await startEngine(script);
   const server = new WsRpcServer({ requireAuth: false, onClientDisconnected: cleanupSessionFileWatchForClient });
-  const deps: HandlerDeps = { sessionManager: engine.manager, platform, oauthFlowStore: undefined as never };
+  const deps: HandlerDeps = { sessionManager: engine.manager, platform, oauthFlowStore: new OAuthFlowStore() };
   const getConnectedClientCount = () => server.getConnectedClientCount();
   registerCoreRpcHandlers(server, deps, { getConnectedClientCount, serverId: 'test', startedAt: Date.now() });
   await server.listen();
@@ -45,6 +46,7 @@ export async function startHandlers(script: Script = () => []): Promise<TestHand
     connect,
     async close() {
       for (const open of clients) open.destroy();
+      deps.oauthFlowStore.dispose();
       await server.close();
       await engine.close();
     },

@@ -7,6 +7,8 @@ import { registerFilesHandlers } from './files/index.ts';
 import { registerEntityFoldersHandlers, registerFoldersHandlers, registerProjectFoldersHandlers } from './folders.ts';
 import { registerLabelsHandlers } from './labels.ts';
 import { registerLlmConnectionsHandlers } from './llm-connections.ts';
+import { registerOAuthHandlers } from './sources/oauth.ts';
+import { registerSourcesHandlers } from './sources/index.ts';
 import { registerOnboardingHandlers } from './onboarding.ts';
 import { registerProjectsHandlers } from './projects.ts';
 import { registerResourcesHandlers } from './resources.ts';
@@ -29,6 +31,7 @@ const CORE_GROUPS: readonly Register[] = [
   registerFilesHandlers,
   registerLabelsHandlers,
   registerLlmConnectionsHandlers,
+  registerOAuthHandlers,
   registerOnboardingHandlers,
   registerResourcesHandlers,
   registerSessionsHandlers,
@@ -39,6 +42,7 @@ const CORE_GROUPS: readonly Register[] = [
   registerEntityFoldersHandlers,
   registerSkillsHandlers,
   registerCatalogHandlers,
+  registerSourcesHandlers,
   registerStatusesHandlers,
   registerSystemCoreHandlers,
   registerTransferHandlers,

@@ -4,6 +4,7 @@ import {
   hasValidOAuthState,
   prepareClaudeOAuth,
 } from '@velto/shared/auth/claude-oauth';
+import { prepareMcpOAuth } from '@velto/shared/auth/source-oauth/mcp';
 import { getAuthState, getSetupNeeds } from '@velto/shared/auth/state';
 import { isSetupDeferred, setSetupDeferred } from '@velto/shared/config/settings';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
@@ -18,22 +19,8 @@ import type { Logger, PlatformServices } from '../platform/types.ts';
 import type { RpcServer } from '../transport/types.ts';
 import { messageOf } from './llm-connections/deps.ts';
 
-export interface PreparedMcpOAuth {
-  authUrl: string;
-  state: string;
-  codeVerifier: string;
-  tokenEndpoint: string;
-  clientId: string;
-  redirectUri: string;
-}
-
 export interface OnboardingDeps {
   platform: PlatformServices;
-  /** How sources reach MCP servers. */
-  mcp?: {
-    validateMcpConnection(request: { mcpUrl: string; mcpAccessToken?: string }): Promise<unknown>;
-    prepareMcpOAuth(mcpUrl: string, options: { callbackPort: number }): Promise<PreparedMcpOAuth>;
-  };
 }
 
 const { onboarding: ONBOARDING } = RPC_CHANNELS;
@@ -49,14 +36,14 @@ export const HANDLED_CHANNELS = [
   ONBOARDING.DEFER_SETUP,
 ] as const;
 
-export function registerOnboardingHandlers(server: RpcServer, { platform, mcp }: OnboardingDeps): void {
+export function registerOnboardingHandlers(server: RpcServer, { platform }: OnboardingDeps): void {
   const { logger } = platform;
   server.handle(ONBOARDING.GET_AUTH_STATE, readOnboardingState);
   server.handle(ONBOARDING.VALIDATE_MCP, (_context, mcpUrl, mcpAccessToken) =>
-    checkMcp(mcp, mcpUrl, mcpAccessToken ?? undefined),
+    checkMcp(mcpUrl, mcpAccessToken ?? undefined),
   );
   server.handle(ONBOARDING.START_MCP_OAUTH, (_context, mcpUrl, callbackPort) =>
-    startMcpSignIn(mcp, mcpUrl, callbackPort ?? undefined, logger),
+    startMcpSignIn(mcpUrl, callbackPort ?? undefined, logger),
   );
   server.handle(ONBOARDING.START_CLAUDE_OAUTH, () => startClaudeSignIn(logger));
   server.handle(ONBOARDING.EXCHANGE_CLAUDE_CODE, (_context, code, connectionSlug) =>
@@ -92,24 +79,21 @@ async function readOnboardingState(): Promise<OnboardingState> {
 }
 
 const failure = (error: unknown) => ({ success: false as const, error: messageOf(error) });
-const NO_MCP = 'This server cannot reach MCP servers';
 
-async function checkMcp(mcp: OnboardingDeps['mcp'], mcpUrl: string, mcpAccessToken?: string): Promise<unknown> {
-  if (!mcp) return failure(NO_MCP);
-  return mcp.validateMcpConnection({ mcpUrl, mcpAccessToken }).catch(failure);
+async function checkMcp(mcpUrl: string, mcpAccessToken?: string): Promise<unknown> {
+  const { validateMcpConnection } = await import('@velto/shared/mcp/validation');
+  return validateMcpConnection({ mcpUrl, mcpAccessToken }).catch(failure);
 }
 
 async function startMcpSignIn(
-  mcp: OnboardingDeps['mcp'],
   mcpUrl: string,
   callbackPort: number | undefined,
   logger: Logger,
 ) {
   logger.info('[Onboarding:Main] ONBOARDING_START_MCP_OAUTH received');
   if (!callbackPort) return failure('callbackPort is required — client must run a local callback server');
-  if (!mcp) return failure(NO_MCP);
   try {
-    const prepared = await mcp.prepareMcpOAuth(mcpUrl, { callbackPort });
+    const prepared = await prepareMcpOAuth(mcpUrl, { callbackPort });
     // Named one by one: a registered client's secret stays here.
     const { authUrl, state, codeVerifier, tokenEndpoint, clientId, redirectUri } = prepared;
     logger.info('[Onboarding:Main] MCP OAuth prepared, returning authUrl to client');

@@ -81,7 +81,10 @@ function answer(response: ServerResponse, status: number, body: string): void {
   response.writeHead(status, { 'Content-Type': 'text/html; charset=utf-8', Connection: 'close' }).end(body);
 }
 
-async function bindFirstFree({ port: fixedPort, ports }: CallbackServerOptions): Promise<{ server: Server; port: number }> {
+async function bindFirstFree({
+  port: fixedPort,
+  ports,
+}: CallbackServerOptions): Promise<{ server: Server; port: number }> {
   const { first, last } = ports ?? { first: START_PORT, last: START_PORT + MAX_PORT_ATTEMPTS - 1 };
   for (let port = fixedPort ?? first; port <= (fixedPort ?? last); port++) {
     const server = createServer();

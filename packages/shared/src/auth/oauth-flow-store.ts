@@ -1,3 +1,6 @@
+import type { LoadedSource } from '../sources/types.ts';
+import type { OAuthProvider } from './oauth-flow.ts';
+
 export const FLOW_TTL_MS = 5 * 60_000;
 export const CLEANUP_INTERVAL_MS = 60_000;
 
@@ -8,11 +11,11 @@ export interface PendingOAuthFlow {
   state: string;
   codeVerifier: string;
   redirectUri: string;
-  source: unknown;
+  source: LoadedSource;
   clientId: string;
   clientSecret?: string;
   tokenEndpoint: string;
-  provider: string;
+  provider: OAuthProvider;
   /** The RPC client that started it. */
   ownerClientId: string;
   workspaceId: string;

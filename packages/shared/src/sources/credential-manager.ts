@@ -1,4 +1,11 @@
-import type { OAuthCallback, OAuthExchangeParams, OAuthProvider, OAuthResult, OAuthSessionContext, PreparedOAuthFlow } from '../auth/oauth-flow.ts';
+import type {
+  OAuthCallback,
+  OAuthExchangeParams,
+  OAuthProvider,
+  OAuthResult,
+  OAuthSessionContext,
+  PreparedOAuthFlow,
+} from '../auth/oauth-flow.ts';
 import type { OAuthCallbacks } from '../auth/source-oauth/velto-oauth.ts';
 import { messageOf } from '../config/checks/findings.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
@@ -8,7 +15,15 @@ import { parseTextRecord, readApiCredential, type ApiCredential } from './creden
 import { IncompleteSignInError, requestFreshTokens } from './credentials/refresh.ts';
 import { EXCHANGES, prepareSignIn, providerOf, runSignIn, type SignInGrant } from './credentials/sign-in.ts';
 import { credentialIdOf, slotOf } from './credentials/slots.ts';
-import { loadSourceConfig, loadSourceOrThrow, markSource, markSourceAuthenticated, needsSignIn, saveSourceConfig, SIGNED_IN } from './storage.ts';
+import {
+  loadSourceConfig,
+  loadSourceOrThrow,
+  markSource,
+  markSourceAuthenticated,
+  needsSignIn,
+  saveSourceConfig,
+  SIGNED_IN,
+} from './storage.ts';
 import { SECRET_ENV_NAME, type LoadedSource } from './types.ts';
 
 const REFRESH_MARGIN_MS = 5 * 60_000;
@@ -127,14 +142,22 @@ export class SourceCredentialManager {
     return prepareSignIn(source.config, callback);
   }
 
-  async exchangeAndStore(source: LoadedSource, provider: OAuthProvider, params: OAuthExchangeParams): Promise<SourceSignInResult> {
+  async exchangeAndStore(
+    source: LoadedSource,
+    provider: OAuthProvider,
+    params: OAuthExchangeParams,
+  ): Promise<SourceSignInResult> {
     const result = await EXCHANGES[provider](params);
     if (!result.success) return result;
     return this.#keep(source, { ...result, clientId: result.oauthClientId, clientSecret: result.oauthClientSecret });
   }
 
   /** A whole sign-in in this machine's browser, for callers without a window. */
-  async authenticate(source: LoadedSource, callbacks = LOG_ONLY, context?: OAuthSessionContext): Promise<SourceSignInResult> {
+  async authenticate(
+    source: LoadedSource,
+    callbacks = LOG_ONLY,
+    context?: OAuthSessionContext,
+  ): Promise<SourceSignInResult> {
     try {
       return await this.#keep(source, await runSignIn(source.config, callbacks, context));
     } catch (error) {
@@ -179,7 +202,8 @@ export class SourceCredentialManager {
       return value;
     } catch (error) {
       if (isOvertaken()) return this.getToken(source);
-      const reason = error instanceof IncompleteSignInError ? error.message : `Token refresh failed: ${messageOf(error)}`;
+      const reason =
+        error instanceof IncompleteSignInError ? error.message : `Token refresh failed: ${messageOf(error)}`;
       this.markSourceNeedsReauth(source, reason);
       return null;
     }

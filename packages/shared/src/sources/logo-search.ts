@@ -1,7 +1,20 @@
 import { debug } from '../utils/debug.ts';
-import { extractRootDomain, faviconServiceUrl, getProviderDomain, PROVIDER_ICON_URLS, publicHostOf } from './logo-url.ts';
+import {
+  extractRootDomain,
+  faviconServiceUrl,
+  getProviderDomain,
+  PROVIDER_ICON_URLS,
+  publicHostOf,
+} from './logo-url.ts';
 
-const HIGH_RES_FAVICON_PATHS = ['/favicon.svg', '/apple-touch-icon.png', '/favicon.png', '/android-chrome-512x512.png', '/fluidicon.png', '/icon.svg'];
+const HIGH_RES_FAVICON_PATHS = [
+  '/favicon.svg',
+  '/apple-touch-icon.png',
+  '/favicon.png',
+  '/android-chrome-512x512.png',
+  '/fluidicon.png',
+  '/icon.svg',
+];
 /** For the whole search: somebody is waiting for a new source. */
 const SEARCH_LIMIT_MS = 8000;
 const MAX_PAGE_LENGTH = 256 * 1024;

@@ -21,7 +21,10 @@ export class TokenRefreshManager {
   readonly #cooldownMs: number;
   readonly #log: (message: string) => void;
 
-  constructor(credentials: SourceCredentialManager, options: { cooldownMs?: number; log?: (message: string) => void } = {}) {
+  constructor(
+    credentials: SourceCredentialManager,
+    options: { cooldownMs?: number; log?: (message: string) => void } = {},
+  ) {
     this.#credentials = credentials;
     this.#cooldownMs = options.cooldownMs ?? DEFAULT_COOLDOWN_MS;
     this.#log = (message) => options.log?.(`[TokenRefresh] ${message}`);
@@ -84,7 +87,9 @@ export class TokenRefreshManager {
   }
 
   async refreshSources(sources: readonly LoadedSource[]) {
-    const results = await Promise.all(sources.map(async (source) => ({ source, ...(await this.ensureFreshToken(source)) })));
+    const results = await Promise.all(
+      sources.map(async (source) => ({ source, ...(await this.ensureFreshToken(source)) })),
+    );
     return {
       refreshed: results.filter(({ success }) => success).map(({ source }) => source),
       failed: results

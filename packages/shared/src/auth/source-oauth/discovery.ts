@@ -1,6 +1,11 @@
 import { messageOf } from '../../config/checks/findings.ts';
 import { isRecord } from '../../utils/is-record.ts';
-import { authServerMetadataCandidates, isUrlSafeToFetch, OAUTH_METADATA_PATH, parseResourceMetadataFromHeader } from './discovery-addresses.ts';
+import {
+  authServerMetadataCandidates,
+  isUrlSafeToFetch,
+  OAUTH_METADATA_PATH,
+  parseResourceMetadataFromHeader,
+} from './discovery-addresses.ts';
 import { textOf } from './token-request.ts';
 
 export const DISCOVERY_TIMEOUT_MS = 5000;

@@ -1,10 +1,25 @@
 import type { ApiOAuthConfig } from '../../sources/types.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
-import type { OAuthCallback, OAuthExchangeParams, OAuthExchangeResult, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
+import type {
+  OAuthCallback,
+  OAuthExchangeParams,
+  OAuthExchangeResult,
+  OAuthTokens,
+  PreparedOAuthFlow,
+} from '../oauth-flow.ts';
 import { generateState } from '../pkce.ts';
 import { parseJson } from '../token-endpoint.ts';
-import { codeGrant, postForm, refreshGrant, refusalOf, startPkce, textOf, tokensOf, type Answer } from './token-request.ts';
+import {
+  codeGrant,
+  postForm,
+  refreshGrant,
+  refusalOf,
+  startPkce,
+  textOf,
+  tokensOf,
+  type Answer,
+} from './token-request.ts';
 
 export function prepareGenericOAuth(options: { oauthConfig: ApiOAuthConfig } & OAuthCallback): PreparedOAuthFlow {
   const { authorizationUrl, tokenUrl, clientId, clientSecret, scopes, audience, extraParams } = options.oauthConfig;

@@ -1,10 +1,26 @@
 import { googleOAuthConfig } from '../oauth-config.ts';
 import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
-import type { OAuthCallback, OAuthExchangeParams, OAuthExchangeResult, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
+import type {
+  OAuthCallback,
+  OAuthExchangeParams,
+  OAuthExchangeResult,
+  OAuthTokens,
+  PreparedOAuthFlow,
+} from '../oauth-flow.ts';
 import { generateState } from '../pkce.ts';
 import { authorizeInBrowser, type BrowserSignInOptions, type CallbackQuery } from './browser-sign-in.ts';
 import { getGoogleScopes, type ScopeChoice } from './scopes.ts';
-import { codeGrant, getAccount, postForm, readAnswer, refreshGrant, refusalOf, startPkce, textOf, tokensOf } from './token-request.ts';
+import {
+  codeGrant,
+  getAccount,
+  postForm,
+  readAnswer,
+  refreshGrant,
+  refusalOf,
+  startPkce,
+  textOf,
+  tokensOf,
+} from './token-request.ts';
 
 const NOT_CONFIGURED =
   'Google OAuth not configured. Provide clientId and clientSecret in source config, or set GOOGLE_OAUTH_CLIENT_ID and GOOGLE_OAUTH_CLIENT_SECRET environment variables.';
@@ -75,7 +91,11 @@ export function exchangeGoogleOAuth(params: OAuthExchangeParams): Promise<OAuthE
   return attempt(async () => ({ ...(await exchange(params)), ...client }), 'Google OAuth exchange failed');
 }
 
-export async function refreshGoogleToken(token: string, clientId?: string, clientSecret?: string): Promise<OAuthTokens> {
+export async function refreshGoogleToken(
+  token: string,
+  clientId?: string,
+  clientSecret?: string,
+): Promise<OAuthTokens> {
   const client = clientOf(clientId, clientSecret);
   if (!client) throw new Error(NO_CLIENT_FOR_REFRESH);
   const form = { client_id: client.clientId, client_secret: client.clientSecret, ...refreshGrant(token) };

@@ -1,10 +1,26 @@
 import { messageOf } from '../../config/checks/findings.ts';
 import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
-import type { OAuthCallback, OAuthExchangeParams, OAuthExchangeResult, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
+import type {
+  OAuthCallback,
+  OAuthExchangeParams,
+  OAuthExchangeResult,
+  OAuthTokens,
+  PreparedOAuthFlow,
+} from '../oauth-flow.ts';
 import { generateState } from '../pkce.ts';
 import { send } from '../token-endpoint.ts';
 import { discoverOAuthMetadata, type OAuthMetadata } from './discovery.ts';
-import { codeGrant, postForm, readAnswer, refreshGrant, refusalOf, startPkce, textOf, tokensOf, type Answer } from './token-request.ts';
+import {
+  codeGrant,
+  postForm,
+  readAnswer,
+  refreshGrant,
+  refusalOf,
+  startPkce,
+  textOf,
+  tokensOf,
+  type Answer,
+} from './token-request.ts';
 
 export const CLIENT_NAME = 'Claude Code (Velto)';
 export const CALLBACK_PATH = '/oauth/callback';
@@ -113,7 +129,11 @@ export function exchangeMcpOAuth(params: OAuthExchangeParams): Promise<OAuthExch
   }, 'MCP OAuth exchange failed');
 }
 
-export async function refreshMcpTokens(endpoint: string, refreshToken: string, clientId: string): Promise<McpOAuthTokens> {
+export async function refreshMcpTokens(
+  endpoint: string,
+  refreshToken: string,
+  clientId: string,
+): Promise<McpOAuthTokens> {
   const response = await postForm(endpoint, { ...refreshGrant(refreshToken), client_id: clientId });
   if (!response.ok) throw new Error('Failed to refresh token');
   const tokens = mcpTokensOf(await readAnswer(response));

@@ -1,10 +1,26 @@
 import { microsoftOAuthConfig } from '../oauth-config.ts';
 import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
-import type { OAuthCallback, OAuthExchangeParams, OAuthExchangeResult, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
+import type {
+  OAuthCallback,
+  OAuthExchangeParams,
+  OAuthExchangeResult,
+  OAuthTokens,
+  PreparedOAuthFlow,
+} from '../oauth-flow.ts';
 import { generateState } from '../pkce.ts';
 import { authorizeInBrowser, type BrowserSignInOptions } from './browser-sign-in.ts';
 import { getMicrosoftScopes, type ScopeChoice } from './scopes.ts';
-import { codeGrant, getAccount, postForm, readAnswer, refreshGrant, refusalOf, startPkce, textOf, tokensOf } from './token-request.ts';
+import {
+  codeGrant,
+  getAccount,
+  postForm,
+  readAnswer,
+  refreshGrant,
+  refusalOf,
+  startPkce,
+  textOf,
+  tokensOf,
+} from './token-request.ts';
 
 export const isMicrosoftOAuthConfigured = (): boolean => Boolean(microsoftOAuthConfig().clientId);
 
@@ -53,5 +69,8 @@ export async function refreshMicrosoftToken(refreshToken: string): Promise<OAuth
 
 export function startMicrosoftOAuth(options: ScopeChoice & BrowserSignInOptions = {}) {
   const prepare = (callbackPort: number) => prepareMicrosoftOAuth({ ...options, callbackPort });
-  return attempt(async () => exchange(await authorizeInBrowser(options, prepare)), 'Unknown error during Microsoft OAuth');
+  return attempt(
+    async () => exchange(await authorizeInBrowser(options, prepare)),
+    'Unknown error during Microsoft OAuth',
+  );
 }

@@ -1,7 +1,13 @@
 import { isRecord } from '../../utils/is-record.ts';
 import { slackOAuthConfig, webAppPage } from '../oauth-config.ts';
 import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
-import type { OAuthCallback, OAuthExchangeParams, OAuthExchangeResult, OAuthTokens, PreparedOAuthFlow } from '../oauth-flow.ts';
+import type {
+  OAuthCallback,
+  OAuthExchangeParams,
+  OAuthExchangeResult,
+  OAuthTokens,
+  PreparedOAuthFlow,
+} from '../oauth-flow.ts';
 import { generateState } from '../pkce.ts';
 import { authorizeInBrowser, type BrowserSignInOptions } from './browser-sign-in.ts';
 import { getSlackScopes, type SlackScopeChoice } from './scopes.ts';

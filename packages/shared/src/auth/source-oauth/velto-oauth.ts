@@ -6,7 +6,18 @@ import { openInBrowser } from '../open-browser.ts';
 import { generateState } from '../pkce.ts';
 import { portOf, waitForCallback, type BrowserSignInOptions, type CallbackQuery } from './browser-sign-in.ts';
 import { discoverOAuthMetadata, type OAuthMetadata } from './discovery.ts';
-import { buildMcpAuthorization, CALLBACK_PATH, DEFAULT_CLIENT_ID, exchangeMcpCodeForTokens, mcpRedirectUri, refreshMcpTokens, registerMcpOAuthClient, requireMetadata, type McpOAuthTokens, type RegisteredClient } from './mcp.ts';
+import {
+  buildMcpAuthorization,
+  CALLBACK_PATH,
+  DEFAULT_CLIENT_ID,
+  exchangeMcpCodeForTokens,
+  mcpRedirectUri,
+  refreshMcpTokens,
+  registerMcpOAuthClient,
+  requireMetadata,
+  type McpOAuthTokens,
+  type RegisteredClient,
+} from './mcp.ts';
 
 export const CALLBACK_PORT_START = 8914;
 export const CALLBACK_PORT_END = 8924;
@@ -37,7 +48,9 @@ export class VeltoOAuth {
     const { onStatus } = this.#callbacks;
     onStatus('Checking if authentication is required...');
     const metadata = await discoverOAuthMetadata(this.#mcpUrl, onStatus);
-    onStatus(metadata ? 'OAuth required - server has OAuth metadata' : 'No OAuth metadata found - server may be public');
+    onStatus(
+      metadata ? 'OAuth required - server has OAuth metadata' : 'No OAuth metadata found - server may be public',
+    );
     return metadata !== null;
   }
 
@@ -61,7 +74,10 @@ export class VeltoOAuth {
     const state = generateState();
     onStatus('Generated PKCE challenge and state');
     onStatus('Starting callback server...');
-    const { port, codePromise } = await this.#reporting('Failed to start callback server', this.startCallbackServer(state));
+    const { port, codePromise } = await this.#reporting(
+      'Failed to start callback server',
+      this.startCallbackServer(state),
+    );
     onStatus(`Callback server listening on port ${port}`);
     try {
       const clientId = await this.#chooseClient(metadata, port);
@@ -113,7 +129,10 @@ export class VeltoOAuth {
     const refusal = refusalOf(query, state);
     if (refusal) return { status: 400, page: generateCallbackPage({ ...refusal, isSuccess: false }) };
     const deeplinkUrl = buildOAuthDeeplinkUrl(this.#sessionContext);
-    return { status: 200, page: generateCallbackPage({ title: 'Authorization Successful', isSuccess: true, deeplinkUrl }) };
+    return {
+      status: 200,
+      page: generateCallbackPage({ title: 'Authorization Successful', isSuccess: true, deeplinkUrl }),
+    };
   }
 
   async #chooseClient({ registration_endpoint: endpoint }: OAuthMetadata, port: number): Promise<string> {

@@ -2,14 +2,36 @@ import type { Catalog } from '../../catalog/types.ts';
 import type { CredentialHealthStatus } from '../../credentials/types.ts';
 import type { PermissionsConfigFile } from '../../permissions/rules/permissions-schema.ts';
 import type { LoadedSkill, SkillMetadata } from '../../skills/types.ts';
-import type { LoadedSource } from '../../sources/types.ts';
+import type { CreateSourceInput, FolderSourceConfig, LoadedSource, McpToolWithPermission } from '../../sources/types.ts';
 import type { SuccessResult } from '../sessions.ts';
 
 type ActOnSource<R = void> = (workspaceId: string, sourceSlug: string) => R;
 
+export interface DeniedToggle {
+  /** "workspace" for the file of `workspaceId`, anything else for the application's defaults. */
+  scope?: string;
+  workspaceId?: string;
+  /** "bash" for commands, anything else for the tools of sources. */
+  type?: string;
+  pattern?: string;
+  denied: boolean;
+  /** Both lists at once, whatever `type` and `pattern` say. */
+  applyToAll?: boolean;
+}
+
+export interface OAuthStartRequest {
+  sourceSlug: string;
+  callbackPort?: number;
+  callbackUrl?: string;
+  /** With `authRequestId`, when a chat asked for the sign-in. */
+  sessionId?: string;
+  authRequestId?: string;
+}
+
 export interface ToolsContract {
   'sources:get': (workspaceId: string) => LoadedSource[];
-  'sources:create': (workspaceId: string, config: object) => unknown;
+  'sources:create': (workspaceId: string, config: Partial<CreateSourceInput>) => FolderSourceConfig;
+  'sources:startOAuth': () => SuccessResult;
   'sources:delete': ActOnSource;
   'sources:rename': (workspaceId: string, sourceSlug: string, name: string) => void;
   'sources:saveCredentials': (workspaceId: string, sourceSlug: string, credential: string) => void;
@@ -17,7 +39,7 @@ export interface ToolsContract {
   'sources:setCost': (workspaceId: string, sourceSlug: string, costPerCallUsd: number | null) => void;
   'sources:getPermissions': ActOnSource<PermissionsConfigFile | null>;
   'sources:getMcpTools': ActOnSource<
-    SuccessResult & { tools?: { name: string; description?: string; allowed: boolean }[] }
+    SuccessResult & { tools?: McpToolWithPermission[] }
   >;
   'sources:browserSignIn': (
     workspaceId: string,
@@ -25,9 +47,14 @@ export interface ToolsContract {
     options?: { paneId?: string; checkOnly?: boolean },
   ) => { signedIn: boolean; paneId?: string; marker?: string; error?: string };
 
+  'oauth:start': (request: OAuthStartRequest) => { authUrl: string; state: string; flowId: string };
+  'oauth:complete': (request: { flowId: string; code: string; state: string }) => SuccessResult & { email?: string };
+  'oauth:cancel': (request: { flowId: string; state: string }) => void;
+  'oauth:revoke': (request: { sourceSlug: string }) => SuccessResult;
+
   'workspace:getPermissions': (workspaceId: string) => PermissionsConfigFile | null;
   'permissions:getDefaults': () => { config: PermissionsConfigFile | null; path: string };
-  'permissions:setDenied': (change: object) => SuccessResult & { config?: PermissionsConfigFile };
+  'permissions:setDenied': (change: DeniedToggle) => SuccessResult & { config?: PermissionsConfigFile };
 
   'skills:get': (workspaceId: string, workingDirectory?: string) => LoadedSkill[];
   'skills:getFiles': (workspaceId: string, skillSlug: string) => unknown[];

@@ -1,10 +1,26 @@
 import { getOAuthRelayCallbackUrl, wrapPreparedOAuthFlowForRelay } from '../../auth/oauth-flow.ts';
-import type { OAuthCallback, OAuthProvider, OAuthResult, OAuthSessionContext, OAuthTokens, PreparedOAuthFlow } from '../../auth/oauth-flow.ts';
+import type {
+  OAuthCallback,
+  OAuthProvider,
+  OAuthResult,
+  OAuthSessionContext,
+  OAuthTokens,
+  PreparedOAuthFlow,
+} from '../../auth/oauth-flow.ts';
 import { exchangeGenericOAuth, prepareGenericOAuth } from '../../auth/source-oauth/generic.ts';
 import { exchangeGoogleOAuth, prepareGoogleOAuth, startGoogleOAuth } from '../../auth/source-oauth/google.ts';
 import { exchangeMcpOAuth, prepareMcpOAuth } from '../../auth/source-oauth/mcp.ts';
-import { exchangeMicrosoftOAuth, prepareMicrosoftOAuth, startMicrosoftOAuth } from '../../auth/source-oauth/microsoft.ts';
-import { exchangeSlackOAuth, prepareSlackOAuth, SLACK_NEEDS_WEB_APP, startSlackOAuth } from '../../auth/source-oauth/slack.ts';
+import {
+  exchangeMicrosoftOAuth,
+  prepareMicrosoftOAuth,
+  startMicrosoftOAuth,
+} from '../../auth/source-oauth/microsoft.ts';
+import {
+  exchangeSlackOAuth,
+  prepareSlackOAuth,
+  SLACK_NEEDS_WEB_APP,
+  startSlackOAuth,
+} from '../../auth/source-oauth/slack.ts';
 import { VeltoOAuth, type OAuthCallbacks } from '../../auth/source-oauth/velto-oauth.ts';
 import { inferGoogleServiceFromUrl, inferMicrosoftServiceFromUrl, inferSlackServiceFromUrl } from '../infer-service.ts';
 import { isApiOAuthProvider, type FolderSourceConfig } from '../types.ts';
@@ -37,7 +53,9 @@ function microsoftOptions({ api, slug }: FolderSourceConfig, choices = '') {
   if (api?.microsoftScopes?.length) return { scopes: api.microsoftScopes };
   const service = api?.microsoftService || inferMicrosoftServiceFromUrl(api?.baseUrl);
   if (service) return { service };
-  throw new Error(`Cannot determine Microsoft service for source '${slug}'. Set microsoftService${choices} in api config.`);
+  throw new Error(
+    `Cannot determine Microsoft service for source '${slug}'. Set microsoftService${choices} in api config.`,
+  );
 }
 
 function slackOptions({ api }: FolderSourceConfig) {

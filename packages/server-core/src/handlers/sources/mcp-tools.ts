@@ -1,0 +1,79 @@
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { buildProxyToolName } from '@velto/shared/mcp/types';
+import { isReadOnlyMcpToolWithConfig } from '@velto/shared/permissions/gate/mode-gate-sources';
+import { permissionsConfigCache } from '@velto/shared/permissions/rules/permissions-config';
+import type { RequestResult } from '@velto/shared/protocol/contract/index';
+import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
+import { buildMcpServer, collectEnvSecrets } from '@velto/shared/sources/mcp-server-config';
+import { loadSource } from '@velto/shared/sources/storage';
+import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
+import type { FolderSourceConfig, LoadedSource } from '@velto/shared/sources/types';
+import type { Logger } from '../../platform/types.ts';
+
+const AUTHENTICATION_FAILED = 'Authentication failed. Please re-authenticate with this source.';
+
+export async function listMcpTools(
+  workspaceId: string,
+  slug: string,
+  logger: Logger,
+): Promise<RequestResult<'sources:getMcpTools'>> {
+  const workspaceRootPath = getWorkspaceByNameOrId(workspaceId)?.rootPath;
+  if (!workspaceRootPath) return { success: false, error: 'Workspace not found' };
+  const source = loadSource(workspaceRootPath, slug);
+  if (!source) return { success: false, error: 'Source not found' };
+  const refusal = refusalOf(source.config);
+  if (refusal) return { success: false, error: refusal };
+  try {
+    const listed = await fetchTools(source, logger);
+    const merged = permissionsConfigCache.getMergedConfig({ workspaceRootPath, activeSourceSlugs: [slug] });
+    // The page shows what is denied by itself, beside what the rules allow.
+    const allowing = { ...merged, deniedMcpPatterns: [] };
+    const tools = listed.map(({ name, description }) => {
+      return { name, description, allowed: isReadOnlyMcpToolWithConfig(buildProxyToolName(slug, name), allowing) };
+    });
+    return { success: true, tools };
+  } catch (error) {
+    logger.error('Failed to get MCP tools:', error);
+    return { success: false, error: explain(error) };
+  }
+}
+
+function refusalOf({ type, mcp, connectionStatus, connectionError }: FolderSourceConfig): string | undefined {
+  if (type !== 'mcp') return 'Source is not an MCP server';
+  if (!mcp) return 'MCP config not found';
+  if (connectionStatus === 'needs_auth') return 'Source requires authentication';
+  if (connectionStatus === 'failed') return connectionError || 'Connection failed';
+  if (connectionStatus === 'untested') return 'Source has not been tested yet';
+  if (mcp.transport === 'stdio') return mcp.command ? undefined : 'Stdio MCP source is missing required "command" field';
+  return mcp.url ? undefined : 'MCP source URL is required for HTTP/SSE transport';
+}
+
+/** Connects as an agent would, so that the list shows what an agent gets. */
+async function fetchTools(source: LoadedSource, logger: Logger) {
+  const credentials = getSourceCredentialManager();
+  const refresher = new TokenRefreshManager(credentials);
+  if (await refresher.needsRefresh(source)) await refresher.ensureFreshToken(source);
+  const token = await credentials.getToken(source);
+  const credential = await credentials.getApiCredential(source);
+  const server = buildMcpServer(source, token, credential, await collectEnvSecrets(source));
+  if (!server) throw new Error(AUTHENTICATION_FAILED);
+  const isLocal = server.type === 'stdio';
+  // Without the query, in which some servers take their key.
+  logger.info(isLocal ? `Fetching MCP tools via stdio: ${server.command}` : `Fetching MCP tools from ${server.url.split('?')[0]}`);
+  const { VeltoMcpClient } = await import('@velto/shared/mcp/client');
+  const client = new VeltoMcpClient(isLocal ? { ...server, transport: 'stdio' } : { ...server, transport: 'http' });
+  try {
+    return await client.listTools();
+  } finally {
+    await client.close();
+  }
+}
+
+/** The status as a word of its own: the same digits may be part of a port's number. */
+function explain(error: unknown): string {
+  if (!(error instanceof Error)) return 'Failed to fetch tools';
+  if (/\b404\b/.test(error.message)) {
+    return 'MCP server endpoint not found. The server may be offline or the URL may be incorrect.';
+  }
+  return /\b40[13]\b/.test(error.message) ? AUTHENTICATION_FAILED : error.message;
+}

@@ -1,0 +1,75 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { isPathSegment } from '@velto/core/path-segment';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import * as edit from '@velto/shared/permissions/rules/permissions-edit';
+import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from '@velto/shared/permissions/rules/permissions-paths';
+import type { PermissionsConfigFile } from '@velto/shared/permissions/rules/permissions-schema';
+import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import type { DeniedToggle } from '@velto/shared/protocol/contract/tools';
+import { readJsonFileSync } from '@velto/shared/utils/files';
+import { isRecord } from '@velto/shared/utils/is-record';
+import type { Logger } from '../../platform/types.ts';
+import type { RpcServer } from '../../transport/types.ts';
+import { messageOf } from '../llm-connections/deps.ts';
+
+export const HANDLED_CHANNELS = [
+  C.sources.GET_PERMISSIONS,
+  C.workspace.GET_PERMISSIONS,
+  C.permissions.GET_DEFAULTS,
+  C.permissions.SET_DENIED,
+] as const;
+
+const defaultsPath = () => join(getAppPermissionsDir(), 'default.json');
+const rootOf = (workspaceId?: string) => (workspaceId ? getWorkspaceByNameOrId(workspaceId)?.rootPath : undefined);
+
+export function registerPermissionFileHandlers(server: RpcServer, logger: Logger): void {
+  const show = (path: string, kind: string) => {
+    try {
+      return readFile(path);
+    } catch (error) {
+      logger.error(`Error reading ${kind} config:`, error);
+      return null;
+    }
+  };
+
+  server.handle(C.sources.GET_PERMISSIONS, (_context, workspaceId, slug) => {
+    const root = rootOf(workspaceId);
+    return root && isPathSegment(slug) ? show(getSourcePermissionsPath(root, slug), 'permissions') : null;
+  });
+  server.handle(C.workspace.GET_PERMISSIONS, (_context, workspaceId) => {
+    const root = rootOf(workspaceId);
+    return root ? show(getWorkspacePermissionsPath(root), 'workspace permissions') : null;
+  });
+  server.handle(C.permissions.GET_DEFAULTS, () => ({
+    config: show(defaultsPath(), 'default permissions'),
+    path: defaultsPath(),
+  }));
+  server.handle(C.permissions.SET_DENIED, (_context, toggle) => {
+    const root = toggle.scope === 'workspace' ? rootOf(toggle.workspaceId) : null;
+    if (root === undefined) return { success: false, error: 'Workspace not found' };
+    try {
+      const config = toggled(readFile(root ? getWorkspacePermissionsPath(root) : defaultsPath()), toggle);
+      if (root) edit.saveWorkspacePermissions(root, config);
+      else edit.saveDefaultPermissions(config);
+      return { success: true, config };
+    } catch (error) {
+      logger.error('Error toggling permission deny state:', error);
+      return { success: false, error: messageOf(error) };
+    }
+  });
+}
+
+/** With every key that the user wrote. Throws for a damaged file, so that it is never written over. */
+function readFile(path: string): PermissionsConfigFile | null {
+  if (!existsSync(path)) return null;
+  const config = readJsonFileSync(path);
+  if (!isRecord(config)) throw new Error(`Not a permissions file: ${path}`);
+  return config;
+}
+
+function toggled(config: PermissionsConfigFile | null, { type = 'mcp', pattern, denied, applyToAll }: DeniedToggle) {
+  if (applyToAll) return edit.applyDeniedAllToggle(config, denied);
+  if (typeof pattern !== 'string') throw new Error('A pattern is required');
+  return edit.applyDeniedPatternToggle(config, type, pattern, denied);
+}
