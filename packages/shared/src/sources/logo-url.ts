@@ -1,11 +1,5 @@
-import { join } from 'node:path';
-import { debug } from '../utils/debug.ts';
-import { readJsonFileSync } from '../utils/files.ts';
-import { isRecord } from '../utils/is-record.ts';
-import { CONFIG_DIR } from '../utils/paths.ts';
 import type { FolderSourceConfig } from './types.ts';
 
-const PROVIDER_DOMAINS_CACHE_PATH = join(CONFIG_DIR, 'provider-domains.json');
 const FAVICON_SERVICE =
   'https://t3.gstatic.com/faviconV2?client=SOCIAL&type=FAVICON&fallback_opts=TYPE,SIZE,URL&size=128&url=';
 const GOOGLE_ICONS = 'https://ssl.gstatic.com/docs';
@@ -23,7 +17,7 @@ export const PROVIDER_ICON_URLS = new Map([
 ]);
 
 /** The site whose icon stands for a provider, which often is not the one that its API lives on. */
-const STATIC_PROVIDER_DOMAINS = new Map([
+export const STATIC_PROVIDER_DOMAINS: ReadonlyMap<string, string> = new Map([
   ['gmail', 'mail.google.com'],
   ['google-calendar', 'calendar.google.com'],
   ['calendar', 'calendar.google.com'],
@@ -51,25 +45,6 @@ export function extractRootDomain(host: string): string {
     .join('.');
 }
 
-let providerDomains: Map<string, string> | undefined;
-
-export function getProviderDomain(provider: string): string | undefined {
-  providerDomains ??= new Map([...loadProviderDomainsCache(), ...STATIC_PROVIDER_DOMAINS]);
-  return providerDomains.get(provider.toLowerCase());
-}
-
-function loadProviderDomainsCache(): [string, string][] {
-  try {
-    const cache = readJsonFileSync(PROVIDER_DOMAINS_CACHE_PATH);
-    const entries = Object.entries(isRecord(cache) ? cache : {});
-    const domains = entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string');
-    if (domains.length > 0) debug(`[logo] Loaded ${domains.length} cached provider domains`);
-    return domains;
-  } catch {
-    return [];
-  }
-}
-
 /** Undefined for this machine and its network, which have no logo. */
 export function publicHostOf(serviceUrl: string): string | undefined {
   const host = URL.parse(serviceUrl)?.hostname;
@@ -82,12 +57,12 @@ export function deriveServiceUrl({ type, api, mcp }: Pick<FolderSourceConfig, 't
   return (type === 'api' && api?.baseUrl) || (type === 'mcp' && mcp?.url) || null;
 }
 
-/** Where the logo of a service can be loaded from; computed without asking anybody. */
-export function getLogoUrl(serviceUrl: string, provider?: string | null): string | null {
+/** Where the logo of a service can be loaded from; computed without asking anybody, so also in a window. */
+export function getLogoUrl(serviceUrl: string, provider?: string | null, domainOf = (name: string) => STATIC_PROVIDER_DOMAINS.get(name)): string | null {
   const name = provider?.toLowerCase() ?? '';
   const icon = PROVIDER_ICON_URLS.get(name);
   if (icon) return icon;
-  const known = getProviderDomain(name);
+  const known = domainOf(name);
   if (known) return faviconServiceUrl(known);
   const host = publicHostOf(serviceUrl);
   return host ? faviconServiceUrl(extractRootDomain(host)) : null;

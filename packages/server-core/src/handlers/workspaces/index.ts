@@ -12,6 +12,7 @@ import { getToolIconsDir, listToolIconMappings } from '@velto/shared/icons/tool-
 import type { WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { getLogoUrl } from '@velto/shared/sources/logo-url';
+import { getProviderDomain } from '@velto/shared/sources/provider-domains';
 import { perf } from '@velto/shared/utils/perf';
 import { isValidWorkspaceRootPath } from '../../domain/path-validation.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
@@ -69,7 +70,7 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
   );
   registerThemeHandlers(server);
   server.handle(C.toolIcons.GET_MAPPINGS, () => listToolIconMappings(getToolIconsDir()));
-  server.handle(C.logo.GET_URL, (_context, serviceUrl, provider) => getLogoUrl(serviceUrl, provider));
+  server.handle(C.logo.GET_URL, (_context, serviceUrl, provider) => getLogoUrl(serviceUrl, provider, getProviderDomain));
 }
 
 function createWorkspace(
