@@ -83,13 +83,20 @@ function createTracker(issues: string[]): McpServer {
   const server = new McpServer({ name: 'tracker', version: '1.0.0' });
   const say = (answer: string) => ({ content: [{ type: 'text' as const, text: answer }] });
   server.registerTool('list_issues', { description: 'Lists the open issues' }, () => say(issues.join('\n')));
-  server.registerTool('create_issue', { description: 'Opens an issue', inputSchema: { title: z.string() } }, ({ title }) =>
-    say(`Created issue ${issues.push(title)}`),
+  server.registerTool(
+    'create_issue',
+    { description: 'Opens an issue', inputSchema: { title: z.string() } },
+    ({ title }) => say(`Created issue ${issues.push(title)}`),
   );
   return server;
 }
 
-async function answerSignIn(request: IncomingMessage, url: URL, authority: Authority, server: OAuthMcpServer): Promise<Reply> {
+async function answerSignIn(
+  request: IncomingMessage,
+  url: URL,
+  authority: Authority,
+  server: OAuthMcpServer,
+): Promise<Reply> {
   const { origin, pathname, searchParams } = url;
   switch (pathname) {
     case '/.well-known/oauth-authorization-server': {

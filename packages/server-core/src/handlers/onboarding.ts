@@ -85,11 +85,7 @@ async function checkMcp(mcpUrl: string, mcpAccessToken?: string): Promise<unknow
   return validateMcpConnection({ mcpUrl, mcpAccessToken }).catch(failure);
 }
 
-async function startMcpSignIn(
-  mcpUrl: string,
-  callbackPort: number | undefined,
-  logger: Logger,
-) {
+async function startMcpSignIn(mcpUrl: string, callbackPort: number | undefined, logger: Logger) {
   logger.info('[Onboarding:Main] ONBOARDING_START_MCP_OAUTH received');
   if (!callbackPort) return failure('callbackPort is required — client must run a local callback server');
   try {

@@ -2,10 +2,10 @@ import { debug } from '../utils/debug.ts';
 import {
   extractRootDomain,
   faviconServiceUrl,
-  getProviderDomain,
   PROVIDER_ICON_URLS,
   publicHostOf,
 } from './logo-url.ts';
+import { getProviderDomain } from './provider-domains.ts';
 
 const HIGH_RES_FAVICON_PATHS = [
   '/favicon.svg',

@@ -58,7 +58,11 @@ export function deriveServiceUrl({ type, api, mcp }: Pick<FolderSourceConfig, 't
 }
 
 /** Where the logo of a service can be loaded from; computed without asking anybody, so also in a window. */
-export function getLogoUrl(serviceUrl: string, provider?: string | null, domainOf = (name: string) => STATIC_PROVIDER_DOMAINS.get(name)): string | null {
+export function getLogoUrl(
+  serviceUrl: string,
+  provider?: string | null,
+  domainOf = (name: string) => STATIC_PROVIDER_DOMAINS.get(name),
+): string | null {
   const name = provider?.toLowerCase() ?? '';
   const icon = PROVIDER_ICON_URLS.get(name);
   if (icon) return icon;

@@ -25,4 +25,3 @@ function loadProviderDomainsCache(): [string, string][] {
     return [];
   }
 }
-

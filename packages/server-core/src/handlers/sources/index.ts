@@ -27,7 +27,10 @@ export const HANDLED_CHANNELS = [
 const rootOf = (workspaceId: string) => getWorkspaceOrThrow(workspaceId).rootPath;
 
 /** Pushes nothing: the workspace's watcher tells the windows when it sees the files change. */
-export function registerSourcesHandlers(server: RpcServer, { platform: { logger } }: Pick<HandlerDeps, 'platform'>): void {
+export function registerSourcesHandlers(
+  server: RpcServer,
+  { platform: { logger } }: Pick<HandlerDeps, 'platform'>,
+): void {
   server.handle(SOURCES.GET, (_context, workspaceId) => {
     const workspace = getWorkspaceByNameOrId(workspaceId);
     if (workspace) return store.loadWorkspaceSources(workspace.rootPath);
@@ -42,7 +45,9 @@ export function registerSourcesHandlers(server: RpcServer, { platform: { logger 
       type: config.type || 'mcp',
     }),
   );
-  server.handle(SOURCES.RENAME, (_context, workspaceId, slug, name) => store.renameSource(rootOf(workspaceId), slug, name));
+  server.handle(SOURCES.RENAME, (_context, workspaceId, slug, name) =>
+    store.renameSource(rootOf(workspaceId), slug, name),
+  );
   server.handle(SOURCES.SET_COST, (_context, workspaceId, slug, cost) =>
     store.setSourceCostPerCall(rootOf(workspaceId), slug, cost),
   );

@@ -44,7 +44,8 @@ function refusalOf({ type, mcp, connectionStatus, connectionError }: FolderSourc
   if (connectionStatus === 'needs_auth') return 'Source requires authentication';
   if (connectionStatus === 'failed') return connectionError || 'Connection failed';
   if (connectionStatus === 'untested') return 'Source has not been tested yet';
-  if (mcp.transport === 'stdio') return mcp.command ? undefined : 'Stdio MCP source is missing required "command" field';
+  if (mcp.transport === 'stdio')
+    return mcp.command ? undefined : 'Stdio MCP source is missing required "command" field';
   return mcp.url ? undefined : 'MCP source URL is required for HTTP/SSE transport';
 }
 
@@ -59,7 +60,9 @@ async function fetchTools(source: LoadedSource, logger: Logger) {
   if (!server) throw new Error(AUTHENTICATION_FAILED);
   const isLocal = server.type === 'stdio';
   // Without the query, in which some servers take their key.
-  logger.info(isLocal ? `Fetching MCP tools via stdio: ${server.command}` : `Fetching MCP tools from ${server.url.split('?')[0]}`);
+  logger.info(
+    isLocal ? `Fetching MCP tools via stdio: ${server.command}` : `Fetching MCP tools from ${server.url.split('?')[0]}`,
+  );
   const { VeltoMcpClient } = await import('@velto/shared/mcp/client');
   const client = new VeltoMcpClient(isLocal ? { ...server, transport: 'stdio' } : { ...server, transport: 'http' });
   try {

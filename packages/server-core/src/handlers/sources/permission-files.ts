@@ -3,7 +3,11 @@ import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import * as edit from '@velto/shared/permissions/rules/permissions-edit';
-import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from '@velto/shared/permissions/rules/permissions-paths';
+import {
+  getAppPermissionsDir,
+  getSourcePermissionsPath,
+  getWorkspacePermissionsPath,
+} from '@velto/shared/permissions/rules/permissions-paths';
 import type { PermissionsConfigFile } from '@velto/shared/permissions/rules/permissions-schema';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { DeniedToggle } from '@velto/shared/protocol/contract/tools';

@@ -70,7 +70,9 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
   );
   registerThemeHandlers(server);
   server.handle(C.toolIcons.GET_MAPPINGS, () => listToolIconMappings(getToolIconsDir()));
-  server.handle(C.logo.GET_URL, (_context, serviceUrl, provider) => getLogoUrl(serviceUrl, provider, getProviderDomain));
+  server.handle(C.logo.GET_URL, (_context, serviceUrl, provider) =>
+    getLogoUrl(serviceUrl, provider, getProviderDomain),
+  );
 }
 
 function createWorkspace(

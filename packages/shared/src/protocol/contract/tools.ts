@@ -2,7 +2,12 @@ import type { Catalog } from '../../catalog/types.ts';
 import type { CredentialHealthStatus } from '../../credentials/types.ts';
 import type { PermissionsConfigFile } from '../../permissions/rules/permissions-schema.ts';
 import type { LoadedSkill, SkillMetadata } from '../../skills/types.ts';
-import type { CreateSourceInput, FolderSourceConfig, LoadedSource, McpToolWithPermission } from '../../sources/types.ts';
+import type {
+  CreateSourceInput,
+  FolderSourceConfig,
+  LoadedSource,
+  McpToolWithPermission,
+} from '../../sources/types.ts';
 import type { SuccessResult } from '../sessions.ts';
 
 type ActOnSource<R = void> = (workspaceId: string, sourceSlug: string) => R;
@@ -38,9 +43,7 @@ export interface ToolsContract {
   'sources:saveEnvSecrets': (workspaceId: string, sourceSlug: string, values: Record<string, string>) => void;
   'sources:setCost': (workspaceId: string, sourceSlug: string, costPerCallUsd: number | null) => void;
   'sources:getPermissions': ActOnSource<PermissionsConfigFile | null>;
-  'sources:getMcpTools': ActOnSource<
-    SuccessResult & { tools?: McpToolWithPermission[] }
-  >;
+  'sources:getMcpTools': ActOnSource<SuccessResult & { tools?: McpToolWithPermission[] }>;
   'sources:browserSignIn': (
     workspaceId: string,
     sourceSlug: string,
