@@ -1,10 +1,5 @@
 import { debug } from '../utils/debug.ts';
-import {
-  extractRootDomain,
-  faviconServiceUrl,
-  PROVIDER_ICON_URLS,
-  publicHostOf,
-} from './logo-url.ts';
+import { extractRootDomain, faviconServiceUrl, PROVIDER_ICON_URLS, publicHostOf } from './logo-url.ts';
 import { getProviderDomain } from './provider-domains.ts';
 
 const HIGH_RES_FAVICON_PATHS = [

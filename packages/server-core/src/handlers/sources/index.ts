@@ -7,7 +7,6 @@ import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspac
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
-import { listMcpTools } from './mcp-tools.ts';
 import { registerPermissionFileHandlers } from './permission-files.ts';
 
 const { sources: SOURCES } = C;
@@ -68,7 +67,10 @@ export function registerSourcesHandlers(
     await getSourceCredentialManager().saveEnvSecrets(store.loadSourceOrThrow(rootOf(workspaceId), slug), values);
     logger.info(`Saved env secrets for source ${slug}: ${Object.keys(values).join(', ')}`);
   });
-  server.handle(SOURCES.GET_MCP_TOOLS, (_context, workspaceId, slug) => listMcpTools(workspaceId, slug, logger));
+  server.handle(SOURCES.GET_MCP_TOOLS, async (_context, workspaceId, slug) => {
+    const { listMcpTools } = await import('./mcp-tools.ts');
+    return listMcpTools(workspaceId, slug, logger);
+  });
   registerPermissionFileHandlers(server, logger);
 }
 

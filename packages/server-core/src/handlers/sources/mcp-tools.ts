@@ -1,4 +1,5 @@
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { VeltoMcpClient } from '@velto/shared/mcp/client';
 import { buildProxyToolName } from '@velto/shared/mcp/types';
 import { isReadOnlyMcpToolWithConfig } from '@velto/shared/permissions/gate/mode-gate-sources';
 import { permissionsConfigCache } from '@velto/shared/permissions/rules/permissions-config';
@@ -63,7 +64,6 @@ async function fetchTools(source: LoadedSource, logger: Logger) {
   logger.info(
     isLocal ? `Fetching MCP tools via stdio: ${server.command}` : `Fetching MCP tools from ${server.url.split('?')[0]}`,
   );
-  const { VeltoMcpClient } = await import('@velto/shared/mcp/client');
   const client = new VeltoMcpClient(isLocal ? { ...server, transport: 'stdio' } : { ...server, transport: 'http' });
   try {
     return await client.listTools();
