@@ -41,6 +41,12 @@ it('finds text of the user and of final replies only, best session first', async
   });
 });
 
+it('lets the search of another client run to its end', async () => {
+  const searching = searchSessions('a.b', folder, { clientId: 'one' });
+  await searchSessions('axb', folder, { clientId: 'other' });
+  expect(await searching).toHaveLength(2);
+});
+
 it('answers a search that a newer one ends', async () => {
   const [first, second] = await Promise.all([searchSessions('a.b', folder), searchSessions('axb', folder)]);
   expect(first.length).toBeLessThanOrEqual(2);

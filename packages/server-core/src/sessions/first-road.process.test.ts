@@ -130,7 +130,7 @@ describe('from a typed message to an answer', { timeout: 60_000 }, () => {
     expect(types.indexOf('text_complete')).toBeLessThan(types.indexOf('complete'));
     const conversation = (from: Window) =>
       from.events.filter(({ type, sessionId }) => sessionId === id && type !== 'title_generated');
-    expect(conversation(second)).toEqual(conversation(window));
+    expect(conversation(second)).toEqual([{ type: 'session_created', sessionId: id }, ...conversation(window)]);
     expect(texts(await window.messages(id))).toEqual(['user: Hello', 'assistant: Done.']);
     expect((await window.heard('title_generated', id)).title).toBe('A title');
   });

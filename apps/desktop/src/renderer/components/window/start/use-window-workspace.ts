@@ -47,7 +47,10 @@ export function useWindowWorkspace() {
       if (openInNewWindow) return desktopApi().openWorkspace(workspaceId);
       const slug = (await desktopApi().getWorkspaces()).find(({ id }) => id === workspaceId)?.slug;
       await desktopApi().switchWorkspace(workspaceId);
-      loadAsNextEntry(workspaceAddress(workspaceId, slug ? get(KEYS.workspaceUrl, '', slug) : ''));
+      const address = workspaceAddress(workspaceId, slug ? get(KEYS.workspaceUrl, '', slug) : '');
+      // The first choice of a thin client has nothing to go back to.
+      if (store.get(windowWorkspaceIdAtom) === null) location.replace(address);
+      else loadAsNextEntry(address);
     },
     [store],
   );

@@ -1,0 +1,12 @@
+import { expect, it, vi } from 'vitest';
+import type { ManagedSession } from '../types.ts';
+import { SessionTitles } from './titles.ts';
+
+it('tells of a title that the provider refused by a warning, since an error would end the running turn', async () => {
+  const emit = vi.fn();
+  const titles = new SessionTitles({ events: { emit } } as never);
+  const agent = { generateTitle: () => Promise.reject(new Error('429 quota')) };
+  const session = { id: 's', agent, turn: { hasOutput: true } } as unknown as ManagedSession;
+  await titles.generate(session, 'Hello');
+  expect(emit.mock.calls).toEqual([[session, 'info', { message: 'API error: 429 quota', level: 'warning' }]]);
+});
