@@ -1,0 +1,95 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { getCredentialManager } from '@velto/shared/credentials/manager';
+import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/oauth-mcp-server';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { getWorkspaceOrThrow } from '../../domain/index.ts';
+import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
+
+let app: TestHandlers;
+let tracker: OAuthMcpServer;
+let folder: string;
+let workspaceId: string;
+let root: string;
+
+beforeEach(async () => {
+  folder = freshConfigFolder();
+  getCredentialManager().clearCache();
+  [app, tracker] = await Promise.all([startHandlers(), startOAuthMcpServer()]);
+  ({ id: workspaceId, rootPath: root } = getWorkspaceOrThrow(app.engine.workspaceId));
+  await app.call('sources:create', workspaceId, { name: 'Tracker', mcp: { url: tracker.url, authType: 'oauth' } });
+  return () => Promise.all([app.close(), tracker.close()]);
+});
+
+async function consent() {
+  const request = { sourceSlug: 'tracker', callbackUrl: 'http://localhost:6477/callback' };
+  const { authUrl, state, flowId } = await app.call<Record<string, string>>('oauth:start', request);
+  return { flowId, state, code: (await tracker.consent(authUrl!)).searchParams.get('code') };
+}
+
+const listTools = () => app.call('sources:getMcpTools', workspaceId, 'tracker');
+
+test('a user signs in, sees the tools and signs out; no token lies in the clear', async () => {
+  const changed = vi.fn();
+  const other = app.connect();
+  other.on('sources:changed', changed);
+  await other.invoke('sources:get', workspaceId);
+  writeFileSync(join(root, 'sources/tracker/permissions.json'), '{"allowedMcpPatterns":["list"]}');
+  expect(await listTools()).toMatchObject({ error: 'Authentication failed. Please re-authenticate with this source.' });
+
+  tracker.lifetime = 0;
+  expect(await app.call('oauth:complete', await consent())).toEqual({ success: true });
+  tracker.lifetime = 3600;
+  await expect.poll(() => changed.mock.lastCall).toMatchObject([workspaceId, [{ config: { isAuthenticated: true } }]]);
+  const tools = [{ name: 'list_issues', allowed: true }, { name: 'create_issue', allowed: false }];
+  expect(await listTools()).toMatchObject({ success: true, tools });
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const written = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8')).join();
+  expect(tracker.secrets.filter((secret) => written.includes(secret))).toEqual([]);
+
+  await app.call('oauth:revoke', { sourceSlug: 'tracker' });
+  expect(await listTools()).toEqual({ success: false, error: 'Source requires authentication' });
+  expect(await getCredentialManager().list()).toEqual([]);
+});
+
+test('a flow belongs to the window that started it, and ends once', async () => {
+  const flow = await consent();
+  const other = app.connect();
+  await other.invoke('oauth:cancel', flow);
+  await expect(other.invoke('oauth:complete', flow)).rejects.toThrow('OAuth flow owned by different client');
+  await expect(app.call('oauth:complete', { ...flow, flowId: 'x' })).rejects.toThrow('Flow ID mismatch');
+  const both = await Promise.allSettled([app.call('oauth:complete', flow), app.call('oauth:complete', flow)]);
+  expect(both).toMatchObject([{ value: { success: true } }, { reason: { message: 'Unknown or expired OAuth flow' } }]);
+});
+
+test('deleting takes a source out of the defaults, and its sign-in leaves no token', async () => {
+  const config = loadWorkspaceConfig(root)!;
+  saveWorkspaceConfig(root, { ...config, defaults: { ...config.defaults, enabledSourceSlugs: ['a', 'tracker', 'b'] } });
+  const flow = await consent();
+  await expect(app.call('sources:delete', workspaceId, '..')).rejects.toThrow('Invalid source slug');
+  await app.call('sources:delete', workspaceId, 'tracker');
+  await expect(app.call('oauth:complete', flow)).rejects.toThrow('Source not found: tracker');
+  expect(await getCredentialManager().list()).toEqual([]);
+  expect(loadWorkspaceConfig(root)?.defaults?.enabledSourceSlugs).toEqual(['a', 'b']);
+});
+
+test('denying keeps the rest of a permissions file, and never writes over a damaged one', async () => {
+  const path = join(root, 'permissions.json');
+  const deny = () => app.call('permissions:setDenied', { scope: 'workspace', workspaceId, pattern: 'list', denied: true });
+  writeFileSync(path, '{"note":"mine"}');
+  await deny();
+  expect(await app.call('workspace:getPermissions', workspaceId)).toEqual({ note: 'mine', deniedMcpPatterns: ['list'] });
+  writeFileSync(path, '["mine"]');
+  expect(await deny()).toMatchObject({ success: false });
+  expect(readFileSync(path, 'utf8')).toBe('["mine"]');
+});
+
+test('the first set-up checks an MCP server and prepares its sign-in', async () => {
+  expect(await app.call('onboarding:validateMcp', tracker.url)).toMatchObject({ errorType: 'needs-auth' });
+  expect(await app.call('onboarding:startMcpOAuth', tracker.url, 6477)).toMatchObject({
+    success: true,
+    redirectUri: 'http://localhost:6477/oauth/callback',
+  });
+});

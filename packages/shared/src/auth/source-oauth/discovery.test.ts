@@ -1,0 +1,50 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { isUrlSafeToFetch } from './discovery-addresses.ts';
+import { discoverOAuthMetadata } from './discovery.ts';
+import { prepareMcpOAuth } from './mcp.ts';
+
+const MCP = 'https://mcp.example/mcp';
+const metadata = {
+  authorization_endpoint: 'https://login.example/authorize',
+  token_endpoint: 'https://login.example/token',
+  registration_endpoint: 'https://login.example/register',
+};
+
+/** A server that takes only POST and names its authorization server in its refusal. */
+function serve(issuer: string, registration = 201) {
+  const asked: string[] = [];
+  vi.stubGlobal('fetch', async (url: string, { method }: RequestInit) => {
+    asked.push(url);
+    const headers = { 'www-authenticate': 'Bearer realm="a", resource_metadata="https://mcp.example/resource"' };
+    if (url === MCP) return new Response(null, { status: method === 'POST' ? 401 : 405, headers });
+    if (url.endsWith('/resource')) return Response.json({ resource: MCP, authorization_servers: [issuer] });
+    if (url === `${issuer}/.well-known/openid-configuration`) return Response.json(metadata);
+    if (url.endsWith('/register')) return Response.json({ client_id: 'registered' }, { status: registration });
+    return new Response(null, { status: 404 });
+  });
+  return asked;
+}
+
+afterEach(() => void vi.unstubAllGlobals());
+
+test.each([
+  [201, 'registered'],
+  [403, 'velto-agent'],
+  [500, 'McpClientRegistrationError'],
+])('a discovered server that answers a registration with %i', async (status, outcome) => {
+  serve('https://login.example/tenant', status);
+  const prepared = prepareMcpOAuth(MCP, { callbackPort: 1 });
+  expect(await prepared.then(({ clientId }) => clientId).catch((error: Error) => error.name)).toBe(outcome);
+});
+
+test("a server can't send the search into the user's network", async () => {
+  const asked = serve('https://192.168.1.1');
+  expect(await discoverOAuthMetadata(MCP)).toBeNull();
+  expect(asked.filter((url) => !url.startsWith('https://mcp.example/'))).toEqual([]);
+});
+
+test('private addresses are told from public ones', () => {
+  const refused = ['10.0.0.5', '172.16.0.1', '172.31.255.255', '169.254.169.254', '0x7f.2', '0.0.0.0', '[::1]'];
+  const accepted = ['172.32.0.1', '11.0.0.1', '10.example.com'];
+  expect([...refused, ...accepted].filter((host) => isUrlSafeToFetch(`https://${host}`).safe)).toEqual(accepted);
+});

@@ -1,0 +1,80 @@
+import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/oauth-mcp-server';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { getSourceCredentialManager } from '../credential-manager.ts';
+import { addSource, freshWorkspace } from '../source-fixture.ts';
+import { deleteSource, loadSourceConfig } from '../storage.ts';
+import { createTokenGetter, TokenRefreshManager } from '../token-refresh-manager.ts';
+import type { LoadedSource } from '../types.ts';
+
+const credentials = getSourceCredentialManager();
+let root: string;
+let server: OAuthMcpServer;
+let source: LoadedSource;
+
+beforeEach(async () => {
+  root = freshWorkspace();
+  server = await startOAuthMcpServer();
+  source = addSource(root, { mcp: { url: server.url, authType: 'oauth' } });
+  server.lifetime = 0;
+  const flow = await credentials.prepareOAuth(source, { callbackPort: 1 });
+  const code = (await server.consent(flow.authUrl)).searchParams.get('code')!;
+  await credentials.exchangeAndStore(source, 'mcp', { ...flow, code });
+  server.lifetime = 3600;
+  return () => {
+    vi.unstubAllGlobals();
+    return server.close();
+  };
+});
+
+test('ten sessions at once refresh an expired token once, and the next refresh works too', async () => {
+  const getters = Array.from({ length: 10 }, () => createTokenGetter(new TokenRefreshManager(credentials), source));
+  expect(new Set(await Promise.all(getters.map((get) => get()))).size).toBe(1);
+  await getters[0]!();
+  expect(server.grants).toEqual(['authorization_code', 'refresh_token']);
+  expect(await credentials.refresh(source)).toMatch(/^access-/);
+});
+
+test('a refused refresh asks for a sign-in and is not tried again at once', async () => {
+  server.revokeAll();
+  const get = createTokenGetter(new TokenRefreshManager(credentials), source);
+  await expect(get()).rejects.toThrow('Refresh returned null');
+  await expect(get()).rejects.toThrow('Rate limited after recent failure');
+  expect(server.grants).toHaveLength(2);
+  expect(loadSourceConfig(root, 'tracker')).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' });
+});
+
+test.each(['answered', 'refused'])('a sign-in during a refresh that is %s wins', async (outcome) => {
+  if (outcome === 'refused') server.revokeAll();
+  server.beforeTokens = () => credentials.save(source, { value: 'newer' });
+  expect(await credentials.refresh(source)).toBe('newer');
+  expect(await credentials.load(source)).toEqual({ value: 'newer' });
+  expect(loadSourceConfig(root, 'tracker')?.isAuthenticated).toBe(true);
+});
+
+test.each([
+  ['a sign-out', () => credentials.signOut(source)],
+  ['deleting', async () => deleteSource(root, 'tracker')],
+])('a refresh does not undo %s', async (_name, change) => {
+  server.beforeTokens = change;
+  expect(await credentials.refresh(source)).toBeNull();
+  expect(await credentials.load(source)).toBeNull();
+});
+
+test('a sign-in without a window runs through its own listener', async () => {
+  const openUrl = async (url: string) => fetch(await server.consent(url));
+  expect(await credentials.authenticate(source, { onStatus() {}, onError() {}, openUrl })).toEqual({ success: true });
+  expect(await credentials.getToken(source)).toBe(server.secrets.at(-2));
+});
+
+test("an API's own endpoint renews its token, which stays out of the reason of a refusal", async () => {
+  const renewEndpoint = { path: 'renew', body: { old: [['{{token}}']] }, fallbackTtlSecs: 600 };
+  const api = addSource(root, { slug: 'api', api: { baseUrl: 'https://a.example/v2', authType: 'bearer', renewEndpoint } });
+  await credentials.save(api, { value: 'a$&b' });
+  const fetch = vi.fn(async () => Response.json({ access_token: 'renewed' }));
+  vi.stubGlobal('fetch', fetch);
+  expect(await credentials.refresh(api)).toBe('renewed');
+  expect(fetch).toHaveBeenCalledWith('https://a.example/v2/renew', expect.objectContaining({ body: '{"old":[["a$&b"]]}' }));
+  fetch.mockResolvedValue(new Response('Bad token renewed', { status: 401 }));
+  expect(await credentials.refresh(api)).toBeNull();
+  expect(loadSourceConfig(root, 'api')?.connectionError).toMatch(/returned 401: Bad token \[token\]$/);
+});
