@@ -12,7 +12,11 @@ beforeEach(() => void (root = freshWorkspace()));
 
 async function build(...sources: LoadedSource[]) {
   const entries = sources.map(async (source) => {
-    return { source, token: await credentials.getToken(source), credential: await credentials.getApiCredential(source) };
+    return {
+      source,
+      token: await credentials.getToken(source),
+      credential: await credentials.getApiCredential(source),
+    };
   });
   return getSourceServerBuilder().buildAll(await Promise.all(entries));
 }

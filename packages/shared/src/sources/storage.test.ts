@@ -33,7 +33,8 @@ test('only the block of its type and a valid icon are kept; an invalid source le
 });
 
 test('the logo comes from the site, and does not undo a change made meanwhile', async () => {
-  const page = '<head><link rel="mask-icon" href="/m.svg"><link rel="icon" sizes="32x32" href="s.png"><link rel="apple-touch-icon" sizes="180x180" href="/l.png"></head>';
+  const page =
+    '<head><link rel="mask-icon" href="/m.svg"><link rel="icon" sizes="32x32" href="s.png"><link rel="apple-touch-icon" sizes="180x180" href="/l.png"></head>';
   vi.stubGlobal('fetch', async (url: string) => {
     store.renameSource(root, 'a', 'Renamed');
     return new Response(page, { headers: { 'content-type': url.endsWith('/l.png') ? 'image/png' : 'text/html' } });
@@ -47,7 +48,8 @@ test('the logo comes from the site, and does not undo a change made meanwhile', 
 
 test('saving keeps unknown keys and portable paths, and an unchanged mark writes nothing', () => {
   const path = join(homedir(), 'projects');
-  addSource(root, { type: 'local', local: { path }, ...{ note: 'mine' } });
+  const handWritten = { type: 'local', local: { path }, note: 'mine' } as const;
+  addSource(root, handWritten);
   store.markSourceAuthenticated(root, 'tracker');
   const { ino } = statSync(file());
   store.markSourceAuthenticated(root, 'tracker');

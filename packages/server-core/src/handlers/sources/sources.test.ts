@@ -43,7 +43,10 @@ test('a user signs in, sees the tools and signs out; no token lies in the clear'
   expect(await app.call('oauth:complete', await consent())).toEqual({ success: true });
   tracker.lifetime = 3600;
   await expect.poll(() => changed.mock.lastCall).toMatchObject([workspaceId, [{ config: { isAuthenticated: true } }]]);
-  const tools = [{ name: 'list_issues', allowed: true }, { name: 'create_issue', allowed: false }];
+  const tools = [
+    { name: 'list_issues', allowed: true },
+    { name: 'create_issue', allowed: false },
+  ];
   expect(await listTools()).toMatchObject({ success: true, tools });
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const written = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8')).join();
@@ -77,10 +80,14 @@ test('deleting takes a source out of the defaults, and its sign-in leaves no tok
 
 test('denying keeps the rest of a permissions file, and never writes over a damaged one', async () => {
   const path = join(root, 'permissions.json');
-  const deny = () => app.call('permissions:setDenied', { scope: 'workspace', workspaceId, pattern: 'list', denied: true });
+  const deny = () =>
+    app.call('permissions:setDenied', { scope: 'workspace', workspaceId, pattern: 'list', denied: true });
   writeFileSync(path, '{"note":"mine"}');
   await deny();
-  expect(await app.call('workspace:getPermissions', workspaceId)).toEqual({ note: 'mine', deniedMcpPatterns: ['list'] });
+  expect(await app.call('workspace:getPermissions', workspaceId)).toEqual({
+    note: 'mine',
+    deniedMcpPatterns: ['list'],
+  });
   writeFileSync(path, '["mine"]');
   expect(await deny()).toMatchObject({ success: false });
   expect(readFileSync(path, 'utf8')).toBe('["mine"]');

@@ -68,12 +68,18 @@ test('a sign-in without a window runs through its own listener', async () => {
 
 test("an API's own endpoint renews its token, which stays out of the reason of a refusal", async () => {
   const renewEndpoint = { path: 'renew', body: { old: [['{{token}}']] }, fallbackTtlSecs: 600 };
-  const api = addSource(root, { slug: 'api', api: { baseUrl: 'https://a.example/v2', authType: 'bearer', renewEndpoint } });
+  const api = addSource(root, {
+    slug: 'api',
+    api: { baseUrl: 'https://a.example/v2', authType: 'bearer', renewEndpoint },
+  });
   await credentials.save(api, { value: 'a$&b' });
   const fetch = vi.fn(async () => Response.json({ access_token: 'renewed' }));
   vi.stubGlobal('fetch', fetch);
   expect(await credentials.refresh(api)).toBe('renewed');
-  expect(fetch).toHaveBeenCalledWith('https://a.example/v2/renew', expect.objectContaining({ body: '{"old":[["a$&b"]]}' }));
+  expect(fetch).toHaveBeenCalledWith(
+    'https://a.example/v2/renew',
+    expect.objectContaining({ body: '{"old":[["a$&b"]]}' }),
+  );
   fetch.mockResolvedValue(new Response('Bad token renewed', { status: 401 }));
   expect(await credentials.refresh(api)).toBeNull();
   expect(loadSourceConfig(root, 'api')?.connectionError).toMatch(/returned 401: Bad token \[token\]$/);

@@ -8,7 +8,9 @@ const credentials = getSourceCredentialManager();
 const callbackUrl = 'http://localhost:6477/callback';
 const tokens = { access_token: 'a1', refresh_token: 'r1', expires_in: 3600 };
 const GOOGLE = { googleService: 'drive', googleOAuthClientId: 'id', googleOAuthClientSecret: 'secret' };
-const GENERIC = { oauth: { authorizationUrl: 'https://a.example/auth', tokenUrl: 'https://a.example/token', clientId: 'id' } };
+const GENERIC = {
+  oauth: { authorizationUrl: 'https://a.example/auth', tokenUrl: 'https://a.example/token', clientId: 'id' },
+};
 let root: string;
 
 const add = (provider: string, api: Partial<ApiSourceConfig> = {}) =>
@@ -42,7 +44,10 @@ test.each([
   expect([query.get('redirect_uri'), flow.redirectUri]).toEqual(Array(2).fill('https://app.example/auth/callback'));
   expect(decodeOAuthRelayState(query.get('state')!)).toEqual({ returnTo: callbackUrl, innerState: flow.state });
   answerWith(...answers, { ok: true, access_token: 'a2', refresh_token: 'r2' });
-  expect(await credentials.exchangeAndStore(source, flow.provider, { ...flow, code: 'c' })).toEqual({ success: true, email });
+  expect(await credentials.exchangeAndStore(source, flow.provider, { ...flow, code: 'c' })).toEqual({
+    success: true,
+    email,
+  });
   expect((await credentials.load(source))?.expiresAt).toBeGreaterThan(Date.now());
   expect(await credentials.refresh(source)).toBe('a2');
   expect(await credentials.load(source)).toMatchObject({ value: 'a2', refreshToken });
@@ -50,7 +55,10 @@ test.each([
 
 test('without a relay the browser comes straight back, and Slack says what it needs', async () => {
   const flow = await credentials.prepareOAuth(add('google', GOOGLE), { callbackUrl });
-  expect(Object.fromEntries(new URL(flow.authUrl).searchParams)).toMatchObject({ redirect_uri: callbackUrl, state: flow.state });
+  expect(Object.fromEntries(new URL(flow.authUrl).searchParams)).toMatchObject({
+    redirect_uri: callbackUrl,
+    state: flow.state,
+  });
   await expect(credentials.prepareOAuth(add('slack'), { callbackUrl })).rejects.toThrow('VELTO_WEB_APP_URL');
 });
 
@@ -61,7 +69,10 @@ test.each([
   const source = add('custom', GENERIC);
   const flow = await credentials.prepareOAuth(source, { callbackUrl });
   answerWith(answer);
-  expect(await credentials.exchangeAndStore(source, 'generic', { ...flow, code: 'c' })).toEqual({ success: false, error });
+  expect(await credentials.exchangeAndStore(source, 'generic', { ...flow, code: 'c' })).toEqual({
+    success: false,
+    error,
+  });
   expect(await credentials.load(source)).toBeNull();
 });
 
