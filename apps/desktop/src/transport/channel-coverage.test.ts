@@ -13,7 +13,7 @@ const groupOf = (channel: string) => channel.split(':')[0]!;
 
 it('has a handler on the desktop for every operation that a page can ask for', () => {
   const served = new Set<string>();
-  const server = { handle: (channel: string) => void served.add(channel) } as unknown as RpcServer;
+  const server = { handle: (channel: string) => void served.add(channel), push() {} } as unknown as RpcServer;
   // Registering only passes the services on, so anything will do for them.
   const anything: unknown = new Proxy(() => anything, { get: () => anything });
   registerCoreRpcHandlers(server, anything as HandlerDeps, anything as ServerHandlerContext);

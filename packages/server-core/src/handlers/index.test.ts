@@ -18,7 +18,7 @@ async function readDeclaredChannels(): Promise<string[]> {
 
 it('serves every channel that a group declares, and each once', async () => {
   const served: string[] = [];
-  const server = { handle: (channel: string) => void served.push(channel) } as unknown as RpcServer;
+  const server = { handle: (channel: string) => void served.push(channel), push() {} } as unknown as RpcServer;
   const anything: unknown = new Proxy(() => anything, { get: () => anything });
   registerCoreRpcHandlers(server, anything as HandlerDeps, anything as ServerHandlerContext);
   const declared = [...(await readDeclaredChannels()), ...Object.values(RPC_CHANNELS.transfer)];
