@@ -96,4 +96,10 @@ const focusIn = (zone: FocusZoneId, selector: string): void =>
 
 /** The row of the open session, or the first one when the list doesn't show it. */
 export const focusSessionList = (): void => focusIn('navigator', '[data-session-id][tabindex="0"]');
-export const focusSidebar = (): void => focusIn('sidebar', 'button');
+export const focusSidebar = (): void => focusZone('sidebar', { intent: 'keyboard' });
+
+/** Whichever list is shown. */
+export function focusNavigator(): void {
+  if (zones.has('navigator')) focusZone('navigator', { intent: 'keyboard' });
+  else focusSessionList();
+}

@@ -1,5 +1,6 @@
 import { cn } from '@velto/ui';
 import { useCallback } from 'react';
+import { followDrag } from '../ui/resize/follow-drag.ts';
 
 interface ResizeHandleProps {
   label: string;
@@ -16,21 +17,12 @@ const STEP = 16;
 export function ResizeHandle({ label, width, min, max, onResize, onCommit }: ResizeHandleProps) {
   const clamp = useCallback((value: number) => Math.round(Math.min(max, Math.max(min, value))), [min, max]);
   const start = (event: React.PointerEvent<HTMLDivElement>) => {
-    event.preventDefault();
-    const handle = event.currentTarget;
-    const startX = event.clientX;
     let latest = width;
-    handle.setPointerCapture(event.pointerId);
-    const move = (moved: PointerEvent) => {
-      latest = clamp(width + moved.clientX - startX);
+    const move = (distance: number) => {
+      latest = clamp(width + distance);
       onResize(latest);
     };
-    const end = () => {
-      handle.removeEventListener('pointermove', move);
-      onCommit(latest);
-    };
-    handle.addEventListener('pointermove', move);
-    handle.addEventListener('lostpointercapture', end, { once: true });
+    followDrag(event, move, () => onCommit(latest));
   };
   const nudge = (event: React.KeyboardEvent) => {
     const steps = { ArrowLeft: -STEP, ArrowRight: STEP }[event.key];

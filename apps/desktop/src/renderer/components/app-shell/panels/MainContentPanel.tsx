@@ -1,20 +1,19 @@
-import { useTranslation } from 'react-i18next';
+import { memo } from 'react';
 import type { NavigationState } from '../../../../shared/navigation-state.ts';
-import { ChatPage } from '../../../pages/ChatPage.tsx';
-import { StartPage } from '../../../pages/StartPage.tsx';
+import { EmptyPage } from '../screens/EmptyPage.tsx';
+import { describePage } from '../screens/page-id.ts';
+import { findPage } from '../screens/pages.tsx';
+import { ScreenBoundary } from '../screens/ScreenBoundary.tsx';
 import { PanelHeader } from './PanelHeader.tsx';
 
 /** The page that a panel's route names. */
-export function MainContentPanel({ state }: { state: NavigationState | null }) {
-  const { t } = useTranslation();
-  if (state?.navigator === 'sessions') {
-    const sessionId = state.details?.sessionId;
-    return sessionId ? <ChatPage key={sessionId} sessionId={sessionId} /> : <StartPage />;
-  }
+export const MainContentPanel = memo(function MainContentPanel({ state }: { state: NavigationState | null }) {
+  const page = state && describePage(state);
+  const row = page && findPage(page.id);
+  if (!page || !row) return <EmptyPage navigator={page ? undefined : state?.navigator} />;
   return (
-    <>
-      <PanelHeader title="" />
-      <p className="text-faint m-auto p-8 text-center">{t('errors.pageNotFound')}</p>
-    </>
+    <ScreenBoundary key={JSON.stringify(page)} header={<PanelHeader />}>
+      <row.Page {...page.props} />
+    </ScreenBoundary>
   );
-}
+});

@@ -1,6 +1,7 @@
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { panelStackAtom, resizePanelsAtom } from '../../../atoms/panel-stack.ts';
+import { followDrag } from '../../ui/resize/follow-drag.ts';
 import { PANEL_MIN_WIDTH } from './panel-constants.ts';
 
 interface PanelResizeSashProps {
@@ -13,6 +14,10 @@ export function getLeftShare(leftWidth: number, rightWidth: number, delta: numbe
   const total = leftWidth + rightWidth;
   const left = Math.max(leftWidth + delta, PANEL_MIN_WIDTH);
   return Math.min(left, total - PANEL_MIN_WIDTH) / total;
+}
+
+function setWeight(panel: Element | null, weight: number): void {
+  if (panel instanceof HTMLElement) panel.style.flexGrow = String(weight);
 }
 
 const KEY_STEPS: Partial<Record<string, number>> = { ArrowLeft: -32, ArrowRight: 32 };
@@ -33,14 +38,16 @@ export function PanelResizeSash({ leftIndex, rightIndex }: PanelResizeSashProps)
     return [widthOf(sash.previousElementSibling), widthOf(sash.nextElementSibling)] as const;
   };
   const start = (event: React.PointerEvent<HTMLDivElement>) => {
-    event.preventDefault();
     const sash = event.currentTarget;
-    const startX = event.clientX;
     const [leftWidth, rightWidth] = measure(sash);
-    const move = (moved: PointerEvent) => share(getLeftShare(leftWidth, rightWidth, moved.clientX - startX));
-    sash.setPointerCapture(event.pointerId);
-    sash.addEventListener('pointermove', move);
-    sash.addEventListener('lostpointercapture', () => sash.removeEventListener('pointermove', move), { once: true });
+    let leftShare: number | undefined;
+    // Stored at each move, the weights would redraw every open page and rewrite the address.
+    const move = (distance: number) => {
+      leftShare = getLeftShare(leftWidth, rightWidth, distance);
+      setWeight(sash.previousElementSibling, combined * leftShare);
+      setWeight(sash.nextElementSibling, combined * (1 - leftShare));
+    };
+    followDrag(event, move, () => leftShare !== undefined && share(leftShare));
   };
   const nudge = (event: React.KeyboardEvent<HTMLDivElement>) => {
     const step = KEY_STEPS[event.key];

@@ -1,62 +1,105 @@
-import { cn, Hint } from '@velto/ui';
-import { Plus } from 'lucide-react';
+import { cn, Hint, IconButton } from '@velto/ui';
+import { ChevronsLeft, ChevronsRight, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { useHotkeyLabel } from '../../../actions/registry.tsx';
-import { useSessionViews, type SessionView } from '../session-list/use-session-views.tsx';
+import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { asExperienceLevel, type ExperienceLevel } from '../../../lib/experience-levels.ts';
+import { getWalkOrder } from '../../../lib/sidebar-items.ts';
+import { KEYS } from '../../../lib/storage.ts';
+import { ContextMenu } from '../../ui/context-menu.tsx';
+import { useStoredState } from '../use-stored-state.ts';
 import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx';
+import { ExperienceLevelSwitcher } from './ExperienceLevelSwitcher.tsx';
+import { SidebarContext } from './SidebarButton.tsx';
+import { SidebarEntries } from './SidebarEntries.tsx';
+import { NewChatMenu } from './SidebarMenu.tsx';
+import { useSidebarItems } from './use-sidebar-items.tsx';
+import { useSidebarKeys } from './use-sidebar-keys.ts';
 
-function SidebarButton({ view }: { view: SessionView }) {
-  const { icon, title, count, isActive, open } = view;
+const CLOSED_AT_FIRST = ['nav:labels', 'nav:views'];
+
+function NewChatButton({ isCollapsed }: { isCollapsed: boolean }) {
+  const { t } = useTranslation();
+  const registry = useActionRegistry();
+  const hotkey = useHotkeyLabel('app.newChat') ?? undefined;
   return (
-    <button
-      type="button"
-      aria-current={isActive ? 'page' : undefined}
-      className={cn(
-        'flex h-[30px] w-full items-center gap-2.5 rounded-md px-2.5 text-left',
-        isActive ? 'bg-fill-3 font-medium' : 'text-muted hover:bg-fill-2',
-      )}
-      onClick={open}
-    >
-      <span className="flex size-4 shrink-0 items-center justify-center">{icon}</span>
-      <span className="min-w-0 flex-1 truncate">{title}</span>
-      {count ? <span className="text-faint tabular text-sm font-normal">{count}</span> : null}
-    </button>
+    <ContextMenu menu={<NewChatMenu />}>
+      <div>
+        <Hint label={t('menu.newChat')} hotkey={hotkey} side="right">
+          <button
+            type="button"
+            aria-label={t('menu.newChat')}
+            className="bg-paper ring-line-strong hover:bg-fill-1 flex h-[34px] w-full items-center gap-2 rounded-md px-2.5 font-medium shadow-xs ring-1 ring-inset pointer-coarse:h-11"
+            onClick={() => registry.execute('app.newChat')}
+          >
+            <Plus className="size-4 shrink-0" />
+            {!isCollapsed && <span className="truncate">{t('menu.newChat')}</span>}
+          </button>
+        </Hint>
+      </div>
+    </ContextMenu>
   );
 }
 
-export function LeftSidebar({ onNewChat }: { onNewChat: () => void }) {
+interface PlacesProps {
+  level: ExperienceLevel;
+  isCollapsed: boolean;
+  onNavigate?: () => void;
+}
+
+function Places({ level, isCollapsed, onNavigate }: PlacesProps) {
   const { t } = useTranslation();
-  const { general, byStatus } = useSessionViews();
+  const { activeWorkspaceId } = useAppShellContext();
+  const [storedIds, setClosedIds] = useStoredState(KEYS.collapsedSidebarItems, CLOSED_AT_FIRST, activeWorkspaceId);
+  const closedIds = Array.isArray(storedIds) ? storedIds : CLOSED_AT_FIRST;
+  const isExpanded = (id: string) => !isCollapsed && !closedIds.includes(id);
+  const toggle = (id: string) =>
+    setClosedIds(isExpanded(id) ? [...closedIds, id] : closedIds.filter((other) => other !== id));
+  const items = useSidebarItems(level, onNavigate);
+  const { tabStopId, zoneProps } = useSidebarKeys(getWalkOrder(items, isExpanded));
   return (
     <nav
+      {...zoneProps}
       aria-label={t('sidebar.mainNavigation')}
-      data-focus-zone="sidebar"
-      className="flex h-full flex-col gap-3 px-2.5 pb-3"
+      className="-mr-2.5 flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-scroll pointer-coarse:mr-0"
     >
-      <WorkspaceSwitcher />
-      <Hint label={t('menu.newChat')} hotkey={useHotkeyLabel('app.newChat') ?? undefined} side="right">
-        <button
-          type="button"
-          className="bg-paper ring-line-strong hover:bg-fill-1 flex h-[34px] items-center gap-2 rounded-md px-2.5 font-medium shadow-xs ring-1 ring-inset"
-          onClick={onNewChat}
-        >
-          <Plus className="size-4" />
-          {t('menu.newChat')}
-        </button>
-      </Hint>
-      <div className="flex flex-col gap-px">
-        {general.map((view) => (
-          <SidebarButton key={view.key} view={view} />
-        ))}
-      </div>
-      {byStatus.length > 0 && (
-        <div className="flex min-h-0 flex-col gap-px overflow-y-auto">
-          <h2 className="text-faint px-2.5 pb-1 text-xs font-medium select-none">{t('sidebar.status')}</h2>
-          {byStatus.map((view) => (
-            <SidebarButton key={view.key} view={view} />
-          ))}
-        </div>
-      )}
+      <SidebarContext value={{ isCollapsed, tabStopId, isExpanded, toggle }}>
+        <SidebarEntries items={items} />
+      </SidebarContext>
     </nav>
+  );
+}
+
+interface LeftSidebarProps {
+  /** Icons alone, in a narrow rail. */
+  isCollapsed?: boolean;
+  onToggleCollapsed?: () => void;
+  /** Above the list; the top bar then has the workspace. */
+  isFloating?: boolean;
+  onNavigate?: () => void;
+}
+
+export function LeftSidebar({ isCollapsed = false, onToggleCollapsed, isFloating, onNavigate }: LeftSidebarProps) {
+  const { t } = useTranslation();
+  const [storedLevel, setLevel] = useStoredState<unknown>(KEYS.experienceLevel, undefined);
+  const level = asExperienceLevel(storedLevel);
+  return (
+    <div className="flex h-full flex-col gap-3 px-2.5 pb-2">
+      {!isFloating && <WorkspaceSwitcher />}
+      <NewChatButton isCollapsed={isCollapsed} />
+      <Places level={level} isCollapsed={isCollapsed} onNavigate={onNavigate} />
+      <div className={cn('flex items-center gap-1', isCollapsed && 'flex-col')}>
+        <ExperienceLevelSwitcher level={level} onChange={setLevel} isCollapsed={isCollapsed} />
+        {onToggleCollapsed && (
+          <IconButton
+            label={t(isCollapsed ? 'sidebar.showNames' : 'sidebar.iconsOnly')}
+            side="right"
+            onClick={onToggleCollapsed}
+          >
+            {isCollapsed ? <ChevronsRight /> : <ChevronsLeft />}
+          </IconButton>
+        )}
+      </div>
+    </div>
   );
 }

@@ -1,0 +1,28 @@
+import type { Workspace } from '@velto/shared/config/types';
+import { atom } from 'jotai';
+
+export type SettingsScope = 'app' | 'workspace';
+
+/** Set by the sidebar's two settings entries. No route holds it, so a link or a reload leads to "app". */
+export const settingsScopeAtom = atom<SettingsScope>('app');
+
+/** Narrows the list of chats to a project, and names it. Every sidebar entry clears it. */
+export const scopedProjectIdAtom = atom<string | null>(null);
+
+export const shortcutsDialogOpenAtom = atom(false);
+export const connectionDialogOpenAtom = atom(false);
+export const newLabelAtom = atom<{ parentId?: string } | null>(null);
+
+/** Set to add a workspace, or to give a remote one whose server is gone a new address. */
+export const workspaceCreationAtom = atom<{ reconnectWorkspace?: Workspace } | null>(null);
+
+export type SendResourceType = 'source' | 'skill' | 'automation';
+
+export interface SendResourceRequest {
+  resourceType: SendResourceType;
+  resourceIds: string[];
+  /** What the dialog and its toasts call them. */
+  resourceLabel: string;
+}
+
+export const sendResourceAtom = atom<SendResourceRequest | null>(null);

@@ -1,0 +1,19 @@
+import { useAtom } from 'jotai';
+import { useTranslation } from 'react-i18next';
+import { newLabelAtom } from '../../../atoms/shell.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { NameDialog } from './NameDialog.tsx';
+
+export function NewLabelDialog() {
+  const { t } = useTranslation();
+  const { activeWorkspaceId } = useAppShellContext();
+  const [request, setRequest] = useAtom(newLabelAtom);
+  return (
+    <NameDialog
+      title={t('sidebarMenu.addNewLabel')}
+      onSave={(name) => desktopApi().createLabel(activeWorkspaceId, { name, parentId: request?.parentId })}
+      onClose={() => setRequest(null)}
+    />
+  );
+}

@@ -1,0 +1,26 @@
+import type { Atom } from 'jotai';
+import { lazy, type ComponentType } from 'react';
+import { connectionDialogOpenAtom, newLabelAtom, shortcutsDialogOpenAtom } from '../../../atoms/shell.ts';
+
+export interface ShellDialogRow {
+  /** The dialog is mounted while this holds something. It reads the atom itself, and clears it to close. */
+  request: Atom<unknown>;
+  Dialog: ComponentType;
+}
+
+function row<Name extends string>(
+  request: Atom<unknown>,
+  name: Name,
+  load: () => Promise<Record<NoInfer<Name>, ComponentType>>,
+): ShellDialogRow {
+  return { request, Dialog: lazy<ComponentType>(async () => ({ default: (await load())[name] })) };
+}
+
+export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
+  row(shortcutsDialogOpenAtom, 'ShortcutsHost', () => import('./simple-hosts.tsx')),
+  row(connectionDialogOpenAtom, 'ConnectionHost', () => import('./simple-hosts.tsx')),
+  row(newLabelAtom, 'NewLabelDialog', () => import('./NewLabelDialog.tsx')),
+];
+
+/** Whether setting this atom would open anything; what leads to a dialog asks first. */
+export const hasDialog = (request: Atom<unknown>): boolean => SHELL_DIALOGS.some((known) => known.request === request);

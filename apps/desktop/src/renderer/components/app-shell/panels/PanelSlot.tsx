@@ -1,0 +1,67 @@
+import { cn, IconButton } from '@velto/ui';
+import { useSetAtom } from 'jotai';
+import { ChevronLeft, X } from 'lucide-react';
+import { useEffect, useMemo, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { DEFAULT_NAVIGATION_STATE, withoutDetails } from '../../../../shared/navigation-state.ts';
+import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../../../shared/route-navigation.ts';
+import { closePanelAtom, focusedPanelIdAtom, type PanelStackEntry } from '../../../atoms/panel-stack.ts';
+import { PanelContext, type PanelContextValue } from '../../../context/PanelContext.tsx';
+import { navigate } from '../../../lib/navigate.ts';
+import { MainContentPanel } from './MainContentPanel.tsx';
+import { PANEL_MIN_WIDTH } from './panel-constants.ts';
+
+interface PanelSlotProps {
+  entry: PanelStackEntry;
+  isOnly: boolean;
+  isFocused: boolean;
+  isCompact?: boolean;
+}
+
+export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: PanelSlotProps) {
+  const { t } = useTranslation();
+  const closePanel = useSetAtom(closePanelAtom);
+  const focusPanel = useSetAtom(focusedPanelIdAtom);
+  const section = useRef<HTMLElement>(null);
+  useEffect(() => {
+    // More panels than fit stand side by side, and a new one comes in at the far end.
+    if (isFocused && !isOnly) section.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+  }, [isFocused, isOnly]);
+  const state = useMemo(() => parseRouteToNavigationState(entry.route), [entry.route]);
+  const value = useMemo<PanelContextValue>(() => {
+    // Closing the only panel would lead to all chats, whichever list the user came from.
+    const list = buildRouteFromNavigationState(withoutDetails(state ?? DEFAULT_NAVIGATION_STATE));
+    const backToList = () => navigate(list, { skipAutoSelect: true });
+    return {
+      isFocusedPanel: isFocused,
+      leadingAction: isCompact && (
+        <IconButton label={t('common.backToList')} tooltip={false} onClick={backToList}>
+          <ChevronLeft />
+        </IconButton>
+      ),
+      rightSidebarButton: !isOnly && (
+        <IconButton label={t('common.close')} side="bottom" onClick={() => closePanel(entry.id)}>
+          <X />
+        </IconButton>
+      ),
+    };
+  }, [entry.id, state, isFocused, isOnly, isCompact, closePanel, t]);
+  return (
+    <section
+      ref={section}
+      data-panel-role="content"
+      data-compact={isCompact || undefined}
+      className={cn(
+        'bg-paper @container/panel relative flex h-full basis-0 flex-col overflow-hidden',
+        !isOnly && 'border-line border-l first:border-l-0',
+        !isOnly && !isFocused && '[--paper:var(--navigator)]',
+      )}
+      style={isOnly ? { flexGrow: 1, minWidth: 0 } : { flexGrow: entry.proportion, minWidth: PANEL_MIN_WIDTH }}
+      onPointerDownCapture={() => !isFocused && focusPanel(entry.id)}
+    >
+      <PanelContext value={value}>
+        <MainContentPanel state={state} />
+      </PanelContext>
+    </section>
+  );
+}

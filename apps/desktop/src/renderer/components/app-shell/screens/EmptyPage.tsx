@@ -1,0 +1,29 @@
+import { useTranslation } from 'react-i18next';
+import type { NavigatorType } from '../../../../shared/navigation-state.ts';
+import { Empty, EmptyDescription, EmptyHeader, EmptyMedia } from '../../ui/display/empty.tsx';
+import { PanelHeader } from '../panels/PanelHeader.tsx';
+import { PLACE_ICONS } from '../sidebar/place-icons.ts';
+
+/** What the items of a list are good for. */
+const HINT_KEYS: Partial<Record<NavigatorType, string>> = {
+  sources: 'sourcesList.emptyDescription',
+  skills: 'skillsList.emptyDescription',
+  projects: 'projectsList.emptyDescription',
+};
+
+/** Beside a list of which nothing is open; without a navigator, for a route that leads nowhere. */
+export function EmptyPage({ navigator }: { navigator?: NavigatorType }) {
+  const { t } = useTranslation();
+  const Icon = PLACE_ICONS[`nav:${navigator}`];
+  return (
+    <>
+      <PanelHeader />
+      <Empty>
+        <EmptyHeader>
+          <EmptyMedia variant="icon">{Icon && <Icon />}</EmptyMedia>
+          <EmptyDescription>{t((navigator && HINT_KEYS[navigator]) ?? 'errors.pageNotFound')}</EmptyDescription>
+        </EmptyHeader>
+      </Empty>
+    </>
+  );
+}

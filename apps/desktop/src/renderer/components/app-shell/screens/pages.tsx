@@ -1,0 +1,25 @@
+import type { ComponentType } from 'react';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { ChatPage } from '../../../pages/ChatPage.tsx';
+import { StartPage } from '../../../pages/StartPage.tsx';
+import type { PageId, PageProps } from './page-id.ts';
+
+interface PageRow<Id extends PageId> {
+  /** Draws its own `PanelHeader`. Another item gets a page of its own, so no state leaks between them. */
+  Page: ComponentType<PageProps<Id>>;
+  /** A server that doesn't serve this channel has no such page. */
+  channel?: string;
+}
+
+/** What a panel shows, by what its route opens. */
+const PAGES: { [Id in PageId]?: PageRow<Id> } = {
+  start: { Page: StartPage },
+  session: { Page: ChatPage },
+};
+
+export function findPage(id: PageId): PageRow<PageId> | undefined {
+  const row = PAGES[id] as PageRow<PageId> | undefined;
+  return row?.channel && !desktopApi().isChannelAvailable(row.channel) ? undefined : row;
+}
+
+export const hasPage = (id: PageId): boolean => findPage(id) !== undefined;

@@ -1,0 +1,41 @@
+import { useContext } from 'react';
+import type { LinkItem, SidebarItem } from '../../../lib/sidebar-items.ts';
+import { AnimatedCollapsibleContent } from '../../ui/display/collapsible.tsx';
+import { SidebarButton, SidebarContext } from './SidebarButton.tsx';
+
+function SubEntries({ items }: { items: LinkItem[] }) {
+  return items.map((link) => <Entry key={link.id} link={link} isNested />);
+}
+
+function Entry({ link, isNested }: { link: LinkItem; isNested?: boolean }) {
+  const { isExpanded } = useContext(SidebarContext);
+  return (
+    <div>
+      <SidebarButton link={link} isNested={isNested} />
+      {link.items && link.items.length > 0 && (
+        <AnimatedCollapsibleContent isOpen={isExpanded(link.id)} className="py-0.5">
+          <div
+            role="group"
+            aria-label={link.title}
+            className={`border-line flex flex-col gap-px border-l pl-1 ${isNested ? 'ml-[15px]' : 'ml-[17px]'}`}
+          >
+            <SubEntries items={link.items} />
+          </div>
+        </AnimatedCollapsibleContent>
+      )}
+    </div>
+  );
+}
+
+export function SidebarEntries({ items }: { items: readonly SidebarItem[] }) {
+  const { isCollapsed } = useContext(SidebarContext);
+  return items.map((item) => {
+    if (item.type === 'link') return <Entry key={item.id} link={item} />;
+    if (isCollapsed) return <hr key={item.id} aria-hidden className="border-line mx-1.5 my-1.5 first:hidden" />;
+    return (
+      <h2 key={item.id} className="text-faint px-2.5 pt-3 pb-1 text-xs font-medium select-none first:pt-0">
+        {item.title}
+      </h2>
+    );
+  });
+}

@@ -1,0 +1,109 @@
+import type { ViewConfig } from '@velto/shared/views/types';
+import { StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import { useSetAtom } from 'jotai';
+import { AppWindow, CheckCheck, Plus, Settings2, Trash2 } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { routes } from '../../../../shared/routes.ts';
+import type { SettingsSubpage } from '../../../../shared/settings-pages.ts';
+import { newLabelAtom } from '../../../atoms/shell.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { navigate } from '../../../lib/navigate.ts';
+import { showFailure } from '../../window/show-failure.ts';
+import { confirmDeletion } from '../dialogs/confirm-deletion.ts';
+import { hasNavigator } from '../screens/navigators.tsx';
+
+export function AddItem({ labelKey, onAdd }: { labelKey: string; onAdd: () => void }) {
+  const { t } = useTranslation();
+  return (
+    <StyledDropdownMenuItem onClick={() => onAdd()}>
+      <Plus />
+      {t(labelKey)}
+    </StyledDropdownMenuItem>
+  );
+}
+
+function ConfigureItem({ labelKey, subpage }: { labelKey: string; subpage: SettingsSubpage }) {
+  const { t } = useTranslation();
+  if (!hasNavigator('settings')) return null;
+  return (
+    <StyledDropdownMenuItem onClick={() => navigate(routes.view.settings(subpage))}>
+      <Settings2 />
+      {t(labelKey)}
+    </StyledDropdownMenuItem>
+  );
+}
+
+function DeleteItem({ labelKey, name, remove }: { labelKey: string; name: string; remove: () => Promise<unknown> }) {
+  const { t } = useTranslation();
+  const ask = async () => (await confirmDeletion(name)) && remove();
+  return (
+    <StyledDropdownMenuItem variant="destructive" onClick={() => void ask().catch(showFailure)}>
+      <Trash2 />
+      {t(labelKey)}
+    </StyledDropdownMenuItem>
+  );
+}
+
+export function NewChatMenu() {
+  const { t } = useTranslation();
+  const { onOpenUrl } = useAppShellContext();
+  return (
+    <StyledDropdownMenuItem onClick={() => onOpenUrl('velto://action/new-session?window=focused')}>
+      <AppWindow />
+      {t('sidebarMenu.openInNewWindow')}
+    </StyledDropdownMenuItem>
+  );
+}
+
+export const StatusesMenu = () => <ConfigureItem labelKey="sidebarMenu.configureStatuses" subpage="statuses" />;
+
+export function AllChatsMenu() {
+  const { t } = useTranslation();
+  const { activeWorkspaceId } = useAppShellContext();
+  const markAllRead = () => void desktopApi().markAllSessionsRead(activeWorkspaceId).catch(showFailure);
+  return (
+    <>
+      <StyledDropdownMenuItem onClick={markAllRead}>
+        <CheckCheck />
+        {t('sidebarMenu.markAllRead')}
+      </StyledDropdownMenuItem>
+      <StatusesMenu />
+    </>
+  );
+}
+
+/** Of one label, or without one of their heading. */
+export function LabelsMenu({ label }: { label?: { id: string; name: string } }) {
+  const { activeWorkspaceId } = useAppShellContext();
+  const askForName = useSetAtom(newLabelAtom);
+  return (
+    <>
+      <AddItem labelKey="sidebarMenu.addNewLabel" onAdd={() => askForName({ parentId: label?.id })} />
+      <ConfigureItem labelKey="sidebarMenu.editLabels" subpage="labels" />
+      {label && (
+        <>
+          <StyledDropdownMenuSeparator />
+          <DeleteItem
+            labelKey="sidebarMenu.deleteLabel"
+            name={label.name}
+            remove={() => desktopApi().deleteLabel(activeWorkspaceId, label.id)}
+          />
+        </>
+      )}
+    </>
+  );
+}
+
+export function ViewsMenu({ view }: { view: ViewConfig }) {
+  const { activeWorkspaceId } = useAppShellContext();
+  // The whole list is written, so it is read anew: it may have changed while the question stood.
+  const remove = async () => {
+    const views = await desktopApi().listViews(activeWorkspaceId);
+    await desktopApi().saveViews(
+      activeWorkspaceId,
+      views.filter(({ id }) => id !== view.id),
+    );
+  };
+  return <DeleteItem labelKey="sidebarMenu.deleteView" name={view.name} remove={remove} />;
+}

@@ -1,0 +1,35 @@
+import {
+  Building2,
+  Files,
+  FolderKanban,
+  Gift,
+  GraduationCap,
+  Images,
+  MessagesSquare,
+  Plug,
+  Settings,
+  SquareKanban,
+  SquareTerminal,
+  Users,
+  Workflow,
+  Zap,
+  type LucideIcon,
+} from 'lucide-react';
+
+/** By the id of the sidebar's entry. */
+export const PLACE_ICONS: Readonly<Partial<Record<string, LucideIcon>>> = {
+  'nav:projects': FolderKanban,
+  'nav:sources': Plug,
+  'nav:skills': GraduationCap,
+  'nav:colleagues': Users,
+  'nav:flows': Workflow,
+  'nav:tasks': SquareKanban,
+  'nav:automations': Zap,
+  'nav:chats': MessagesSquare,
+  'nav:files': Files,
+  'nav:media': Images,
+  'nav:terminals': SquareTerminal,
+  'nav:settings:workspace': Building2,
+  'nav:settings:app': Settings,
+  'nav:whats-new': Gift,
+};

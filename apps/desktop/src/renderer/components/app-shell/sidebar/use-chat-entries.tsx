@@ -1,0 +1,79 @@
+import { ALL_LABELS_ID, buildLabelTree, getLabelDisplayName, type LabelTreeNode } from '@velto/shared/labels/tree';
+import { useAtomValue } from 'jotai';
+import { Archive, Flag, Layers, ListFilter, Tag } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { getSessionFilterKey, type SessionFilter } from '../../../../shared/navigation-state.ts';
+import { buildRouteFromNavigationState } from '../../../../shared/route-navigation.ts';
+import type { Route } from '../../../../shared/routes.ts';
+import { viewsAtom } from '../../../atoms/workspace-entities.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useNavigationState } from '../../../context/NavigationContext.tsx';
+import type { LinkItem } from '../../../lib/sidebar-items.ts';
+import { useStatusLabel } from '../session-list/SessionMenu.tsx';
+import { StatusGlyph } from '../session-list/StatusGlyph.tsx';
+import { LabelsMenu, StatusesMenu, ViewsMenu } from './SidebarMenu.tsx';
+import { hasNavigator } from '../screens/navigators.tsx';
+import { useSessionCounts } from './use-session-counts.ts';
+
+const ALL_VIEWS_ID = '__all__';
+
+/** The ways to look at the chats, below their entry: flagged, archived, by status, by label, by saved view. */
+export function useChatEntries(go: (route: Route) => void): LinkItem[] {
+  const { t } = useTranslation();
+  const { sessionStatuses, labels } = useAppShellContext();
+  const state = useNavigationState();
+  const views = useAtomValue(viewsAtom);
+  const counts = useSessionCounts();
+  const labelOf = useStatusLabel();
+  const current = state.navigator === 'sessions' ? getSessionFilterKey(state.filter) : undefined;
+  const statusMenu = hasNavigator('settings') ? <StatusesMenu /> : undefined;
+
+  const entry = (filter: SessionFilter, rest: Pick<LinkItem, 'title' | 'icon'> & Partial<LinkItem>): LinkItem => {
+    const key = getSessionFilterKey(filter);
+    const onClick = () => go(buildRouteFromNavigationState({ navigator: 'sessions', filter, details: null }));
+    return { type: 'link', id: `nav:${key}`, isActive: key === current, count: counts.get(key), onClick, ...rest };
+  };
+  const labelEntry = ({ fullId, children }: LabelTreeNode): LinkItem => {
+    const title = getLabelDisplayName(labels, fullId);
+    const menu = <LabelsMenu label={{ id: fullId, name: title }} />;
+    return entry({ kind: 'label', labelId: fullId }, { title, icon: <Tag />, menu, items: children.map(labelEntry) });
+  };
+  const statusEntries = sessionStatuses.map((status) =>
+    entry(
+      { kind: 'state', stateId: status.id },
+      {
+        title: labelOf(status),
+        icon: <StatusGlyph statusId={status.id} status={status} />,
+        menu: statusMenu,
+        sortId: status.id,
+      },
+    ),
+  );
+  const viewEntries = views.map((view) =>
+    entry(
+      { kind: 'view', viewId: view.id },
+      { title: view.name, icon: <ListFilter />, menu: <ViewsMenu view={view} /> },
+    ),
+  );
+  const labelsEntry = entry(
+    { kind: 'label', labelId: ALL_LABELS_ID },
+    {
+      id: 'nav:labels',
+      title: t('sidebar.labels'),
+      icon: <Tag />,
+      menu: <LabelsMenu />,
+      items: buildLabelTree(labels).map(labelEntry),
+    },
+  );
+  const viewsEntry = entry(
+    { kind: 'view', viewId: ALL_VIEWS_ID },
+    { id: 'nav:views', title: t('sidebar.views'), icon: <Layers />, items: viewEntries },
+  );
+  return [
+    ...statusEntries,
+    entry({ kind: 'flagged' }, { title: t('sidebar.flagged'), icon: <Flag />, menu: statusMenu }),
+    entry({ kind: 'archived' }, { title: t('sidebar.archived'), icon: <Archive /> }),
+    labelsEntry,
+    ...(views.length > 0 ? [viewsEntry] : []),
+  ];
+}

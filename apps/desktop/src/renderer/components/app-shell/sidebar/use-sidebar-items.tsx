@@ -1,0 +1,73 @@
+import { useAtomValue, useStore } from 'jotai';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { NavigationState } from '../../../../shared/navigation-state.ts';
+import type { Route } from '../../../../shared/routes.ts';
+import { scopedProjectIdAtom, settingsScopeAtom, type SettingsScope } from '../../../atoms/shell.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useNavigation } from '../../../context/NavigationContext.tsx';
+import { sidebarAtLevel, type ExperienceLevel } from '../../../lib/experience-levels.ts';
+import { SIDEBAR_SECTIONS, type LinkItem, type SidebarItem, type SidebarPlace } from '../../../lib/sidebar-items.ts';
+import { hasNavigator } from '../screens/navigators.tsx';
+import { isBoardState } from '../screens/page-id.ts';
+import { hasPage } from '../screens/pages.tsx';
+import { PLACE_ICONS } from './place-icons.ts';
+import { AddItem, AllChatsMenu } from './SidebarMenu.tsx';
+import { useChatEntries } from './use-chat-entries.tsx';
+
+const isThere = ({ needs }: SidebarPlace): boolean => (needs === 'board' ? hasPage(needs) : hasNavigator(needs));
+
+/** Undefined where an entry below one of them is the current one. */
+function getCurrentPlaceId(state: NavigationState, scope: SettingsScope): string | undefined {
+  if (isBoardState(state)) return 'nav:tasks';
+  if (state.navigator === 'sessions') return state.filter.kind === 'allSessions' ? 'nav:chats' : undefined;
+  if (state.navigator === 'settings') return state.subpage === 'whatsNew' ? 'nav:whats-new' : `nav:settings:${scope}`;
+  return `nav:${state.navigator}`;
+}
+
+function usePlaceMenus(): Partial<Record<string, ReactNode>> {
+  const { openAddSource, openAddSkill, openAddAutomation } = useAppShellContext();
+  return {
+    'nav:chats': <AllChatsMenu />,
+    'nav:sources': openAddSource && <AddItem labelKey="sidebarMenu.addSource" onAdd={openAddSource} />,
+    'nav:skills': openAddSkill && <AddItem labelKey="sidebarMenu.addSkill" onAdd={openAddSkill} />,
+    'nav:automations': openAddAutomation && <AddItem labelKey="sidebarMenu.addAutomation" onAdd={openAddAutomation} />,
+  };
+}
+
+/** All that the sidebar shows at a level, of the screens that this window has. */
+export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void): SidebarItem[] {
+  const { t } = useTranslation();
+  const store = useStore();
+  const { navigate, navigationState } = useNavigation();
+  const currentId = getCurrentPlaceId(navigationState, useAtomValue(settingsScopeAtom));
+  const go = (route: Route) => {
+    store.set(scopedProjectIdAtom, null);
+    navigate(route);
+    onNavigate?.();
+  };
+  const menus = usePlaceMenus();
+  const chatEntries = useChatEntries(go);
+
+  const toLink = ({ id, titleKey, route, settingsScope }: SidebarPlace): LinkItem => {
+    const Icon = PLACE_ICONS[id];
+    return {
+      type: 'link',
+      id,
+      title: t(titleKey),
+      icon: Icon && <Icon />,
+      isActive: id === currentId,
+      menu: menus[id],
+      items: id === 'nav:chats' ? chatEntries : undefined,
+      onClick: () => {
+        if (settingsScope) store.set(settingsScopeAtom, settingsScope);
+        go(route);
+      },
+    };
+  };
+  const items = SIDEBAR_SECTIONS.flatMap(({ name, titleKey, places }): SidebarItem[] => [
+    { type: 'section', id: `section:${name}`, title: t(titleKey) },
+    ...places.filter(isThere).map(toLink),
+  ]);
+  return sidebarAtLevel(items, level);
+}

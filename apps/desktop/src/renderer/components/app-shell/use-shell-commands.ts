@@ -1,0 +1,86 @@
+import { useSetAtom, useStore } from 'jotai';
+import { useEffect } from 'react';
+import { routes } from '../../../shared/routes.ts';
+import { useAction, useActionRegistry } from '../../actions/registry.tsx';
+import { focusedSessionIdAtom, focusNextPanelAtom, focusPrevPanelAtom } from '../../atoms/panel-stack.ts';
+import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
+import { connectionDialogOpenAtom, shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useNavigation } from '../../context/NavigationContext.tsx';
+import { useTheme } from '../../context/ThemeContext.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { reportError } from '../../lib/error-reporter.ts';
+import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
+import { focusNavigator, focusSidebar } from '../../lib/focus-zones.ts';
+import { getNextPermissionMode } from '../../lib/sessions/permission-modes.ts';
+import { hasNavigator } from './screens/navigators.tsx';
+
+function useModeCycling() {
+  const store = useStore();
+  const { enabledModes, onSessionOptionsChange } = useAppShellContext();
+  useAction(
+    'chat.cyclePermissionMode',
+    () => {
+      const sessionId = store.get(focusedSessionIdAtom);
+      if (!sessionId) return;
+      const current = store.get(sessionOptionsAtom).get(sessionId)?.permissionMode ?? 'ask';
+      onSessionOptionsChange(sessionId, { permissionMode: getNextPermissionMode(current, enabledModes) });
+    },
+    // Before the first message the composer itself holds the mode.
+    { enabled: () => store.get(focusedSessionIdAtom) !== null },
+  );
+}
+
+function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void) {
+  const { navigate, goBack, goForward } = useNavigation();
+  const { resolvedMode, setMode } = useTheme();
+  const focusNext = useSetAtom(focusNextPanelAtom);
+  const focusPrevious = useSetAtom(focusPrevPanelAtom);
+  useAction('app.newChat', () => navigate(routes.action.newSession()));
+  useAction('app.newChatInPanel', () => navigate(routes.action.newSession(), { newPanel: true }));
+  useAction('app.newWindow', () => void desktopApi().menuNewWindow().catch(reportError));
+  useAction('app.quit', () => void desktopApi().menuQuit().catch(reportError));
+  useAction('app.toggleTheme', () => setMode(resolvedMode === 'dark' ? 'light' : 'dark'));
+  useAction('view.toggleSidebar', toggleSidebar);
+  useAction('view.toggleFocusMode', toggleFocusMode);
+  useAction('nav.goBack', goBack);
+  useAction('nav.goForward', goForward);
+  useAction('nav.goBackAlt', goBack);
+  useAction('nav.goForwardAlt', goForward);
+  useAction('nav.focusSidebar', focusSidebar);
+  useAction('nav.focusNavigator', focusNavigator);
+  useAction('nav.focusChat', () => dispatchFocusInputEvent());
+  useAction('panel.focusNext', focusNext);
+  useAction('panel.focusPrev', focusPrevious);
+}
+
+/** The same commands from a menu bar outside the window. */
+function useMenuCommands() {
+  const registry = useActionRegistry();
+  useEffect(() => {
+    const api = desktopApi();
+    const stops = [
+      api.onMenuNewChat(() => registry.execute('app.newChat')),
+      api.onMenuKeyboardShortcuts(() => registry.execute('app.keyboardShortcuts')),
+      api.onMenuToggleSidebar(() => registry.execute('view.toggleSidebar')),
+      api.onMenuToggleFocusMode(() => registry.execute('view.toggleFocusMode')),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [registry]);
+}
+
+/** The commands of the whole window, for as long as its frame stands. */
+export function useShellCommands(toggleSidebar: () => void, toggleFocusMode: () => void): void {
+  const store = useStore();
+  const { navigate } = useNavigation();
+  useShellActions(toggleSidebar, toggleFocusMode);
+  useMenuCommands();
+  useModeCycling();
+  useAction('app.keyboardShortcuts', () => store.set(shortcutsDialogOpenAtom, (isOpen) => !isOpen));
+  useAction('app.settings', () => {
+    if (hasNavigator('settings')) navigate(routes.view.settings());
+    else store.set(connectionDialogOpenAtom, true);
+  });
+}
