@@ -45,10 +45,13 @@ const TABLE = {
   'nav.goForwardAlt': define('Go Forward', 'mod+right', 'Navigation', { when: '!inputFocus' }),
   'view.toggleSidebar': define('Toggle Sidebar', 'mod+b', 'View'),
   'view.toggleFocusMode': define('Toggle Focus Mode', 'mod+.', 'View'),
-  'navigator.selectAll': define('Select All', 'mod+a', 'Navigator', { scope: 'navigator', when: 'navigatorFocus' }),
+  'navigator.selectAll': define('Select All', 'mod+a', 'Navigator', {
+    scope: 'navigator',
+    when: 'navigatorFocus && !inputFocus && !menuOpen',
+  }),
   'navigator.clearSelection': define('Clear Selection', 'escape', 'Navigator', {
     scope: 'navigator',
-    when: 'navigatorFocus',
+    when: 'navigatorFocus && !inputFocus && !menuOpen',
   }),
   'panel.focusNext': define('Focus Next Panel', 'mod+shift+]', 'Navigation'),
   'panel.focusPrev': define('Focus Previous Panel', 'mod+shift+[', 'Navigation'),

@@ -14,7 +14,7 @@ export function ContextMenu({ children, menu, onOpenChange }: ContextMenuProps) 
   return (
     <Base.Root onOpenChange={(open) => onOpenChange?.(open)}>
       <Base.Trigger render={children} />
-      <Base.Portal>
+      <Base.Portal data-menu-sheet>
         <Base.Positioner className={POPUP_LAYER} collisionPadding={8}>
           <Base.Popup
             data-slot="context-menu-content"

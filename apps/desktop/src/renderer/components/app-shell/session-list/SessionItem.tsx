@@ -10,7 +10,7 @@ import { getSessionPreviewText, getSessionTitle } from '../../../lib/sessions/se
 import { highlightMatch } from '../../../lib/text/highlight-match.tsx';
 import { ContextMenu } from '../../ui/context-menu.tsx';
 import { SessionMenu } from './SessionMenu.tsx';
-import { StatusGlyph } from './StatusGlyph.tsx';
+import { StatusGlyph } from '../../entities/statuses/StatusGlyph.tsx';
 
 interface SessionItemProps extends RovingItemProps {
   session: SessionMeta;

@@ -28,7 +28,7 @@ import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
-import { StatusGlyph } from './StatusGlyph.tsx';
+import { StatusGlyph } from '../../entities/statuses/StatusGlyph.tsx';
 
 /** Built-in statuses are translated; one of the user's own keeps its name. */
 export function useStatusLabel(): (status: StatusConfig) => string {

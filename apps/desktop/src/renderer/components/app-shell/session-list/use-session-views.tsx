@@ -8,8 +8,8 @@ import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions.ts
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { matchesSessionFilter } from '../../../lib/sessions/session-filter.ts';
-import { useStatusLabel } from './SessionMenu.tsx';
-import { StatusGlyph } from './StatusGlyph.tsx';
+import { useStatusLabel } from '../../entities/statuses/session-status.tsx';
+import { StatusGlyph } from '../../entities/statuses/StatusGlyph.tsx';
 
 /** One way to look at the sessions: all of them, the flagged ones, those of a status. */
 export interface SessionView {

@@ -1,0 +1,156 @@
+import type { EntityFolderKind } from '@velto/shared/folders/types';
+import { cn, IconButton, StyledDropdownMenuSeparator } from '@velto/ui';
+import { Folder, FolderPlus, SearchX } from 'lucide-react';
+import { useMemo, useState, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { EntitySelection } from '../../atoms/entity-selection.ts';
+import { useEntityListInteractions } from '../../hooks/use-entity-list-interactions.ts';
+import { useFocusZone } from '../../lib/focus-zones.ts';
+import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
+import { EntityList, type EntityListProps } from '../ui/entity/entity-list.tsx';
+import { EntityRow, type EntityRowProps } from '../ui/entity/entity-row.tsx';
+import { useCompactMode } from '../window/use-compact-mode.ts';
+import { ListSearchField } from './ListSearchField.tsx';
+import { PlaceItems, Submenu } from './menu-parts.tsx';
+import { useEntityFolderGroups } from './use-entity-folder-groups.tsx';
+import { useSelectionKeys } from './use-selection-keys.ts';
+
+export interface EntityPanelItem extends Pick<
+  EntityRowProps,
+  'icon' | 'title' | 'subtitle' | 'badges' | 'trailing' | 'dataAttributes'
+> {
+  menu?: ReactNode;
+}
+
+export interface EntityPanelProps<Item> extends Pick<
+  EntityListProps<Item>,
+  'emptyState' | 'footer' | 'containerProps' | 'className'
+> {
+  items: readonly Item[];
+  getId: (item: Item) => string;
+  mapItem: (item: Item) => EntityPanelItem;
+  selection: EntitySelection;
+  selectedId?: string | null;
+  onItemClick: (item: Item) => void;
+  /** A row's plain name. */
+  getLabel?: (item: Item) => string;
+  searchable?: boolean;
+  getSearchText?: (item: Item) => string;
+  searchPlaceholder?: string;
+  /** Groups the items into the workspace's folders of that kind. */
+  folderKind?: EntityFolderKind;
+  workspaceId?: string;
+  addSlot?: ReactNode;
+}
+
+function useMatches<Item>(
+  { items, getId, getLabel = getId, getSearchText = getLabel }: EntityPanelProps<Item>,
+  text: string,
+) {
+  const query = text.trim().toLowerCase();
+  return useMemo(
+    () => items.filter((item) => getSearchText(item).toLowerCase().includes(query)),
+    [items, getSearchText, query],
+  );
+}
+
+/** A whole navigator for one kind of entity: search, folders, keyboard, selection and menus. */
+export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
+  const { getId, getLabel = getId, mapItem, onItemClick, folderKind, addSlot } = props;
+  const { t } = useTranslation();
+  const isCompact = useCompactMode();
+  const [query, setQuery] = useState('');
+  const matches = useMatches(props, query);
+  const filing = useEntityFolderGroups(props);
+  // A search also finds what lies in closed folders.
+  const groups = query.trim() ? undefined : filing.groups;
+  const { useSelectionStore } = props.selection;
+  const list = useEntityListInteractions({
+    items: useMemo(() => groups?.flatMap(({ items }) => items) ?? matches, [groups, matches]),
+    getId,
+    multiSelect: true,
+    selectionStore: useSelectionStore(),
+    selectedIdOverride: props.selectedId,
+    onPress: onItemClick,
+    keyboard: { onActivate: onItemClick },
+  });
+  useSelectionKeys(list.selection);
+  const { zoneRef } = useFocusZone({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
+  const canDrag = groups !== undefined && !isCompact;
+
+  const renderItem = (item: Item, _index: number, isFirst: boolean) => {
+    const { menu, ...slots } = mapItem(item);
+    const hasMenu = Boolean(menu) || filing.folders.length > 0;
+    return (
+      <EntityRow
+        {...slots}
+        {...list.getRowProps(item)}
+        hasMenu={hasMenu}
+        showSeparator={!isFirst}
+        activatesOnRelease={canDrag}
+      />
+    );
+  };
+  const renderMenu = (item: Item) => {
+    const { menu } = mapItem(item);
+    if (filing.folders.length === 0) return menu;
+    const current = filing.folderIdOf.get(getId(item)) ?? null;
+    return (
+      <>
+        <Submenu icon={<Folder />} label={t('sessionMenu.folders')}>
+          <PlaceItems
+            places={filing.folders}
+            noneLabel={t('sessionMenu.noFolder')}
+            current={current}
+            onChoose={(id) => filing.file(item, id)}
+          />
+        </Submenu>
+        {menu && <StyledDropdownMenuSeparator />}
+        {menu}
+      </>
+    );
+  };
+  const actions = (
+    <>
+      {folderKind && (
+        <IconButton label={t('list.newFolder')} onClick={filing.editing.startCreating}>
+          <FolderPlus />
+        </IconButton>
+      )}
+      {addSlot}
+    </>
+  );
+  const noMatch = <EntityListEmptyScreen icon={<SearchX />} title={t('common.noResults')} />;
+  return (
+    <div ref={zoneRef} className={cn('flex h-full min-h-0 flex-1 flex-col', props.className)}>
+      {props.searchable ? (
+        <ListSearchField
+          {...list.searchInputProps}
+          value={query}
+          onChange={setQuery}
+          placeholder={props.searchPlaceholder}
+          closeLabel={t('common.clear')}
+          onClose={() => setQuery('')}
+          trailing={actions}
+        />
+      ) : (
+        (folderKind || addSlot) && <div className="flex items-center justify-end gap-1 px-2 pt-1.5">{actions}</div>
+      )}
+      <EntityList
+        items={list.items}
+        groups={groups}
+        getKey={getId}
+        renderItem={renderItem}
+        renderMenu={renderMenu}
+        activeKey={list.listProps.activeKey}
+        containerProps={{ ...list.listProps.containerProps, ...props.containerProps }}
+        collapsedGroups={filing.collapsed}
+        onToggleCollapse={filing.toggle}
+        dragging={canDrag ? { getLabel, onDrop: (item, id) => filing.file(item, id || null) } : undefined}
+        emptyState={props.items.length > 0 ? noMatch : props.emptyState}
+        footer={props.footer}
+      />
+      {filing.editing.dialog}
+    </div>
+  );
+}

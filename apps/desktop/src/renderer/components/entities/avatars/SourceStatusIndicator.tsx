@@ -1,0 +1,70 @@
+import type { SourceConnectionStatus } from '@velto/shared/sources/types';
+import { cn, Tooltip, TooltipContent, TooltipTrigger } from '@velto/ui';
+import { useTranslation } from 'react-i18next';
+
+const LOOKS: Record<SourceConnectionStatus, { dot: string; title: string; description: string }> = {
+  connected: { dot: 'bg-success', title: 'sourceStatus.connected', description: 'sourceStatus.connectedDesc' },
+  needs_auth: { dot: 'bg-info', title: 'sourceStatus.needsAuth', description: 'sourceStatus.needsAuthDesc' },
+  failed: { dot: 'bg-destructive', title: 'sourceStatus.failed', description: 'sourceStatus.failedDesc' },
+  untested: { dot: 'bg-foreground/40', title: 'sourceStatus.untested', description: 'sourceStatus.untestedDesc' },
+  local_disabled: { dot: 'bg-foreground/30', title: 'sourceStatus.disabled', description: 'sourceStatus.disabledDesc' },
+};
+const SIZES = { xs: 'size-1.5', sm: 'size-2', md: 'size-2.5' };
+
+interface ConnectionFacts {
+  isAuthenticated?: boolean;
+  connectionStatus?: SourceConnectionStatus;
+  mcp?: { authType?: string; transport?: string };
+  api?: { authType?: string };
+}
+
+export function deriveConnectionStatus(
+  { config }: { config: ConnectionFacts },
+  localMcpEnabled = true,
+): SourceConnectionStatus {
+  if (config.mcp?.transport === 'stdio' && !localMcpEnabled) return 'local_disabled';
+  if (config.connectionStatus) return config.connectionStatus;
+  const authType = config.mcp?.authType ?? config.api?.authType ?? 'none';
+  return authType === 'none' || config.isAuthenticated ? 'connected' : 'needs_auth';
+}
+
+interface SourceStatusIndicatorProps {
+  status?: SourceConnectionStatus;
+  errorMessage?: string;
+  size?: keyof typeof SIZES;
+  className?: string;
+}
+
+export function SourceStatusIndicator({
+  status = 'untested',
+  errorMessage,
+  size = 'sm',
+  className,
+}: SourceStatusIndicatorProps) {
+  const { t } = useTranslation();
+  const { dot, title, description } = LOOKS[status];
+  return (
+    <Tooltip>
+      <TooltipTrigger>
+        <span
+          role="img"
+          aria-label={t(title)}
+          className={cn('relative inline-flex shrink-0 rounded-full', SIZES[size], dot, className)}
+        >
+          {status === 'connected' && (
+            <span className="bg-success/60 size-full rounded-full [animation-duration:2s] motion-safe:animate-ping" />
+          )}
+        </span>
+      </TooltipTrigger>
+      <TooltipContent side="top">
+        <span className="flex max-w-64 flex-col wrap-anywhere">
+          <span className="font-medium">{t(title)}</span>
+          <span className="opacity-60">
+            {t(description)}
+            {status === 'failed' && errorMessage && `: ${errorMessage}`}
+          </span>
+        </span>
+      </TooltipContent>
+    </Tooltip>
+  );
+}

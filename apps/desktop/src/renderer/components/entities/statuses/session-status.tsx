@@ -1,0 +1,80 @@
+import { resolveEntityColor } from '@velto/shared/colors/display';
+import { isEmoji } from '@velto/shared/icons/constants';
+import { getDefaultStatusColor } from '@velto/shared/statuses/colors';
+import type { StatusConfig } from '@velto/shared/statuses/types';
+import { useAtomValue } from 'jotai';
+import { useCallback, useMemo, type CSSProperties, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { windowWorkspaceIdAtom } from '../../../atoms/sessions.ts';
+import { statusesAtom } from '../../../atoms/workspace-entities.ts';
+import { useTheme } from '../../../context/ThemeContext.tsx';
+import { StatusGlyph } from './StatusGlyph.tsx';
+import { StatusIcon } from './StatusIcon.tsx';
+
+/** A status ready to be drawn. */
+export interface SessionStatus extends Omit<StatusConfig, 'icon'> {
+  resolvedColor: string;
+  icon: ReactNode;
+  /** An emoji keeps its own colours. */
+  iconColorable: boolean;
+}
+
+type States = readonly SessionStatus[];
+
+export const DEFAULT_STATUS_IDS: ReadonlySet<string> = new Set([
+  'backlog',
+  'todo',
+  'needs-review',
+  'done',
+  'cancelled',
+]);
+
+export function statusConfigToSessionStatus(config: StatusConfig, workspaceId: string, isDark: boolean): SessionStatus {
+  const { id, icon, color } = config;
+  const fallback = <StatusGlyph statusId={id} status={config} />;
+  return {
+    ...config,
+    resolvedColor: resolveEntityColor(color ?? getDefaultStatusColor(id), isDark),
+    iconColorable: !isEmoji(icon),
+    icon: <StatusIcon statusId={id} icon={icon} workspaceId={workspaceId} size="xs" chromeless fallback={fallback} />,
+  };
+}
+
+/** The statuses of the window's workspace. */
+export function useSessionStatuses(): SessionStatus[] {
+  const configs = useAtomValue(statusesAtom);
+  const workspaceId = useAtomValue(windowWorkspaceIdAtom) ?? '';
+  const { isDark } = useTheme();
+  return useMemo(
+    () => configs.map((config) => statusConfigToSessionStatus(config, workspaceId, isDark)),
+    [configs, workspaceId, isDark],
+  );
+}
+
+/** Built-in statuses are translated; one of the user's own keeps its name. */
+export function useStatusLabel(): (status: Pick<StatusConfig, 'id' | 'label'>) => string {
+  const { t } = useTranslation();
+  return useCallback(
+    ({ id, label }) => (DEFAULT_STATUS_IDS.has(id) ? t(`status.${id}`, { defaultValue: label }) : label),
+    [t],
+  );
+}
+
+export const getState = (id: string, states: States) => states.find((status) => status.id === id);
+export const getStateLabel = (id: string, states: States): string => getState(id, states)?.label ?? id;
+
+export const getStatusIconStyle = (status?: SessionStatus): CSSProperties | undefined =>
+  status?.iconColorable ? { color: status.resolvedColor } : undefined;
+
+/** A status's icon in its colour; a bullet for a status that no longer exists. */
+export function StatusMark({ status }: { status?: SessionStatus }) {
+  return (
+    <span
+      aria-hidden
+      className="inline-flex size-3.5 shrink-0 items-center justify-center text-xs"
+      style={getStatusIconStyle(status)}
+    >
+      {status?.icon ?? '●'}
+    </span>
+  );
+}

@@ -1,0 +1,66 @@
+import type { EntityFolderKind } from '@velto/shared/folders/types';
+import { Folder } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useEntityFolders } from '../../hooks/use-workspace-entities.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { get, KEYS, set } from '../../lib/storage.ts';
+import type { EntityListGroup } from '../ui/entity/entity-list.tsx';
+import { showFailure } from '../window/show-failure.ts';
+import { useFolderEditing } from './use-folder-editing.tsx';
+
+interface Options<Item> {
+  items: readonly Item[];
+  getId: (item: Item) => string;
+  workspaceId?: string;
+  folderKind?: EntityFolderKind;
+}
+
+/** The entities of a panel in the folders of their kind; no groups while there is no folder. */
+export function useEntityFolderGroups<Item>({ items, getId, workspaceId = '', folderKind }: Options<Item>) {
+  const { t } = useTranslation();
+  const kind = folderKind ?? 'source';
+  const { entityFolders: folders } = useEntityFolders(folderKind && workspaceId, kind);
+  const scope = `ws=${workspaceId}|entities=${kind}`;
+  const [collapsed, setCollapsed] = useState(() => new Set(get<string[]>(KEYS.collapsedSessionGroups, [], scope)));
+  const editing = useFolderEditing({
+    create: (name) => desktopApi().createEntityFolder(workspaceId, kind, { name }),
+    rename: (id, name) => desktopApi().updateEntityFolder(workspaceId, kind, id, { name }),
+    remove: (id) => desktopApi().deleteEntityFolder(workspaceId, kind, id),
+  });
+  const { menuOf } = editing;
+  const folderIdOf = useMemo(
+    () => new Map(folders.flatMap(({ id, memberIds }) => memberIds.map((member) => [member, id] as const))),
+    [folders],
+  );
+
+  const groups = useMemo((): EntityListGroup<Item>[] | undefined => {
+    if (folders.length === 0) return undefined;
+    const members = Map.groupBy(items, (item) => folderIdOf.get(getId(item)) ?? '');
+    const filed = folders.map((folder) => {
+      const own = members.get(folder.id) ?? [];
+      return {
+        key: folder.id,
+        dropId: folder.id,
+        label: folder.name,
+        icon: <Folder className="size-3.5 shrink-0" />,
+        container: true,
+        collapsible: true,
+        countLabel: own.length > 0 ? String(own.length) : t('list.emptyFolder'),
+        headerMenu: menuOf(folder),
+        ...(collapsed.has(folder.id) ? { items: [], collapsedCount: own.length } : { items: own }),
+      };
+    });
+    return [...filed, { key: '', dropId: '', label: t('sessionMenu.noFolder'), items: members.get('') ?? [] }];
+  }, [items, getId, folders, folderIdOf, collapsed, menuOf, t]);
+
+  const toggle = (key: string) => {
+    const next = new Set(collapsed);
+    if (!next.delete(key)) next.add(key);
+    setCollapsed(next);
+    set(KEYS.collapsedSessionGroups, [...next], scope);
+  };
+  const file = (item: Item, folderId: string | null) =>
+    void desktopApi().setEntityFolderMember(workspaceId, kind, getId(item), folderId).catch(showFailure);
+  return { folders, folderIdOf, groups, collapsed, toggle, file, editing };
+}

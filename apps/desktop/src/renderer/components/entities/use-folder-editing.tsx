@@ -1,0 +1,73 @@
+import { StyledDropdownMenuItem } from '@velto/ui';
+import { Pencil, Trash2 } from 'lucide-react';
+import { useCallback, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useLatest } from '../../lib/use-latest.ts';
+import { confirm } from '../ui/confirm-dialog.tsx';
+import { RenameDialog } from '../ui/rename-dialog.tsx';
+import { showFailure } from '../window/show-failure.ts';
+
+interface Folder {
+  id: string;
+  name: string;
+}
+
+interface FolderOperations {
+  create: (name: string) => Promise<unknown>;
+  rename: (id: string, name: string) => Promise<unknown>;
+  remove: (id: string) => Promise<unknown>;
+}
+
+function FolderMenu({ onRename, onDelete }: Record<'onRename' | 'onDelete', () => void>) {
+  const { t } = useTranslation();
+  return (
+    <>
+      <StyledDropdownMenuItem onClick={onRename}>
+        <Pencil />
+        {t('common.rename')}
+      </StyledDropdownMenuItem>
+      <StyledDropdownMenuItem variant="destructive" onClick={onDelete}>
+        <Trash2 />
+        {t('common.delete')}
+      </StyledDropdownMenuItem>
+    </>
+  );
+}
+
+/** Making, renaming and deleting the folders of a list. The list draws `dialog`. */
+export function useFolderEditing(operations: FolderOperations) {
+  const { t } = useTranslation();
+  const latest = useLatest(operations);
+  const [edited, setEdited] = useState<Partial<Folder>>();
+  const [isBusy, setBusy] = useState(false);
+  const submit = async () => {
+    const name = edited?.name?.trim() ?? '';
+    setBusy(true);
+    const request = edited?.id ? operations.rename(edited.id, name) : operations.create(name);
+    await request.then(() => setEdited(undefined), showFailure);
+    setBusy(false);
+  };
+  const menuOf = useCallback(
+    ({ id, name }: Folder) => {
+      const remove = async () => {
+        const question = { title: t('list.deleteFolder', { name }), description: t('list.deleteFolderDesc') };
+        if (await confirm({ ...question, confirmLabel: t('common.delete'), destructive: true }))
+          await latest().remove(id);
+      };
+      return <FolderMenu onRename={() => setEdited({ id, name })} onDelete={() => void remove().catch(showFailure)} />;
+    },
+    [t, latest],
+  );
+  const dialog = (
+    <RenameDialog
+      open={edited !== undefined}
+      onOpenChange={(open) => !open && setEdited(undefined)}
+      title={t(edited?.id ? 'common.rename' : 'list.newFolder')}
+      value={edited?.name ?? ''}
+      onValueChange={(name) => setEdited({ ...edited, name })}
+      onSubmit={() => void submit()}
+      busy={isBusy}
+    />
+  );
+  return { dialog, menuOf, startCreating: () => setEdited({}) };
+}

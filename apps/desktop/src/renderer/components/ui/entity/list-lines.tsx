@@ -1,0 +1,99 @@
+import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual';
+import { cn } from '@velto/ui';
+import { useCallback, useLayoutEffect, useMemo, useRef, type ComponentType, type ReactNode } from 'react';
+import { animateFold } from './fold-animation.ts';
+import { GroupHeader } from './group-header.tsx';
+import { ListMenu } from './list-menu.tsx';
+import type { EntityListProps, Line } from './list-model.ts';
+
+const ESTIMATED_HEIGHTS = { header: 32, row: 54 };
+/** What is drawn before the list knows its size. */
+const FIRST_VIEW = { width: 300, height: 700 };
+
+export interface LineFrameProps {
+  line: Line<unknown>;
+  children: ReactNode;
+}
+
+export interface ListLinesProps<Item> {
+  list: EntityListProps<Item>;
+  lines: readonly Line<Item>[];
+  Frame?: ComponentType<LineFrameProps>;
+}
+
+function useLinesInView<Item>({ lines, list: { activeKey, scrollKey } }: ListLinesProps<Item>) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const active = useMemo(() => lines.findIndex(({ key }) => key === activeKey), [lines, activeKey]);
+  const rangeExtractor = useCallback(
+    (range: Range) => {
+      const inView = defaultRangeExtractor(range);
+      return active < 0 || inView.includes(active) ? inView : [...inView, active].toSorted((a, b) => a - b);
+    },
+    [active],
+  );
+  // oxlint-disable-next-line react/incompatible-library -- its functions are called at each drawing, never remembered
+  const view = useVirtualizer({
+    count: lines.length,
+    overscan: 6,
+    initialRect: FIRST_VIEW,
+    rangeExtractor,
+    getScrollElement: () => scroller.current,
+    estimateSize: (index) => ESTIMATED_HEIGHTS[lines[index]!.kind],
+    getItemKey: useCallback((index: number) => lines[index]!.key, [lines]),
+  });
+  useLayoutEffect(() => {
+    if (scroller.current) scroller.current.scrollTop = 0;
+  }, [scrollKey]);
+  return [scroller, view] as const;
+}
+
+/** The scrolling part of a list. */
+export function ListLines<Item>(props: ListLinesProps<Item>) {
+  const { list, lines, Frame } = props;
+  const { onToggleCollapse, containerRef, containerProps } = list;
+  const [scroller, view] = useLinesInView(props);
+  const toggle = (groupKey: string) => {
+    animateFold(scroller.current, groupKey);
+    onToggleCollapse?.(groupKey);
+  };
+  const draw = (line: Line<Item>) => {
+    if (line.kind === 'row') return list.renderItem(line.item, line.index, line.index === 0);
+    const { group, isCollapsed } = line;
+    return (
+      <GroupHeader group={group} isCollapsed={isCollapsed} onToggle={onToggleCollapse && (() => toggle(group.key))} />
+    );
+  };
+  return (
+    <div
+      ref={scroller}
+      data-slot="entity-list"
+      className={cn(
+        'group/lines min-h-0 flex-1 overflow-x-hidden overflow-y-auto pt-1 pb-3 select-none',
+        list.scrollAreaClassName,
+      )}
+    >
+      <ListMenu list={list} lines={lines}>
+        <div ref={containerRef} {...containerProps}>
+          <div className="relative" style={{ height: view.getTotalSize() }}>
+            {view.getVirtualItems().map(({ key, index, start }) => {
+              const line = lines[index]!;
+              return (
+                <div
+                  key={key}
+                  ref={view.measureElement}
+                  data-index={index}
+                  data-row-of={line.kind === 'row' ? line.group?.key : undefined}
+                  className="absolute inset-x-0 top-0 duration-0 ease-in-out group-data-folding/lines:transition-transform group-data-folding/lines:duration-200"
+                  style={{ transform: `translateY(${start}px)` }}
+                >
+                  {Frame ? <Frame line={line}>{draw(line)}</Frame> : draw(line)}
+                </div>
+              );
+            })}
+          </div>
+        </div>
+      </ListMenu>
+      {list.footer}
+    </div>
+  );
+}

@@ -1,0 +1,25 @@
+import { KeyboardSensor, PointerActivationConstraints, PointerSensor } from '@dnd-kit/dom';
+
+const OPT_OUT = '[data-no-dnd="true"]';
+const FIELDS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+
+const isInside = ({ target }: Event, selector: string): boolean =>
+  target instanceof Element && target.closest(selector) !== null;
+
+/** A finger has to rest first: by distance alone every scroll would be a drag. */
+export const SmartPointerSensor = PointerSensor.configure({
+  preventActivation: (event) => isInside(event, OPT_OUT),
+  activationConstraints: ({ pointerType }) => [
+    pointerType === 'touch'
+      ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 8 })
+      : new PointerActivationConstraints.Distance({ value: 5 }),
+  ],
+});
+
+/** Space alone lifts; Enter is left to the row. */
+export const SmartKeyboardSensor = KeyboardSensor.configure({
+  preventActivation: (event) => isInside(event, `${OPT_OUT}, ${FIELDS}`),
+  keyboardCodes: { ...KeyboardSensor.defaults.keyboardCodes, start: ['Space'] },
+});
+
+export const dragSensors = [SmartPointerSensor, SmartKeyboardSensor];

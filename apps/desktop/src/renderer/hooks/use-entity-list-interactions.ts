@@ -1,0 +1,162 @@
+import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import type { KeyboardEvent, MouseEvent } from 'react';
+import type { SelectionStore } from '../atoms/entity-selection.ts';
+import { openMenuAt } from '../components/ui/entity/entity-row.tsx';
+import * as select from '../lib/multi-select.ts';
+import { useLatest } from '../lib/use-latest.ts';
+import { useRovingTabIndex } from './use-roving-tab-index.ts';
+
+export interface UseEntityListInteractionsOptions<Item> {
+  /** In the order in which they are drawn, without those of collapsed groups. */
+  items: readonly Item[];
+  getId: (item: Item) => string;
+  keyboard?: {
+    onActivate?: (item: Item, index: number) => void;
+    onNavigate?: (item: Item, index: number) => void;
+    onDelete?: (item: Item, index: number) => void;
+    enabled?: boolean;
+    /** Leaves the focus where it is while the arrow keys move. */
+    virtualFocus?: boolean;
+  };
+  /** A plain press on a row. */
+  onPress?: (item: Item) => void;
+  multiSelect?: boolean;
+  search?: { query: string; fn: (item: Item, query: string) => boolean };
+  selectionStore?: SelectionStore;
+  /** The row that looks selected, where the focused panel decides that; null for none. */
+  selectedIdOverride?: string | null;
+}
+
+const ROW_ID_PREFIX = 'item-';
+const rowOf = (id?: string) => document.getElementById(`${ROW_ID_PREFIX}${id}`);
+
+/** The keyboard's row. A long list draws it only once it is named here, so scrolling and focus come afterwards. */
+function useCursor() {
+  const [cursor, setCursor] = useState<{ id?: string; takesFocus?: boolean }>({});
+  useLayoutEffect(() => {
+    const row = rowOf(cursor.id);
+    if (cursor.takesFocus) row?.focus({ preventScroll: true });
+    row?.scrollIntoView({ block: 'nearest' });
+  }, [cursor]);
+  return setCursor;
+}
+
+/** No batch action may reach a row that was filtered out, folded away or deleted elsewhere. */
+function useListedOnly({ state, setState }: SelectionStore, indexById: ReadonlyMap<string, number>): void {
+  useEffect(() => {
+    if (!select.isMultiSelectActive(state)) return;
+    const gone = [...state.selectedIds].filter((id) => !indexById.has(id));
+    if (gone.length > 0) setState((latest) => select.removeFromSelection(latest, gone));
+  }, [state, setState, indexById]);
+}
+
+function useListedItems<Item>({ items: all, getId, search }: UseEntityListInteractionsOptions<Item>) {
+  const { query = '', fn } = search ?? {};
+  return useMemo(() => {
+    const items = fn && query.trim() ? all.filter((item) => fn(item, query)) : all;
+    const ids = items.map((item) => getId(item));
+    return { items, ids, indexById: new Map(ids.map((id, index) => [id, index])) };
+  }, [all, getId, fn, query]);
+}
+
+/** Search, keyboard and selection of one list; the result is spread onto the list, its rows and its search field. */
+export function useEntityListInteractions<Item>(options: UseEntityListInteractionsOptions<Item>) {
+  const { getId, keyboard = {}, multiSelect = false, selectedIdOverride, onPress } = options;
+  const { items, ids, indexById } = useListedItems(options);
+  const [ownState, setOwnState] = useState(select.createInitialState);
+  const store = options.selectionStore ?? { state: ownState, setState: setOwnState };
+  const { state, setState } = store;
+  const isMulti = multiSelect && select.isMultiSelectActive(state);
+  useListedOnly(store, indexById);
+
+  const selection = {
+    state,
+    isMultiSelectActive: isMulti,
+    selectedIds: state.selectedIds,
+    toggle: (id: string, index: number) => setState((latest) => select.toggleSelect(latest, id, index)),
+    range: (toIndex: number) => setState((latest) => select.rangeSelect(latest, toIndex, ids)),
+    selectAll: () => setState(select.selectAll(ids)),
+    clear: () => setState(select.clearMultiSelect),
+  };
+  const selectOnly = (index: number) => setState(select.singleSelect(ids[index]!, index));
+
+  const setCursor = useCursor();
+  const reveal = (index: number) =>
+    setCursor({ id: ids[index], takesFocus: !keyboard.virtualFocus && document.activeElement?.role === 'option' });
+  const extend = (index: number) => {
+    reveal(index);
+    selection.range(index);
+  };
+  const roving = useRovingTabIndex({
+    items,
+    getId,
+    enabled: keyboard.enabled,
+    moveFocus: false,
+    onNavigate: (item, index) => {
+      reveal(index);
+      selectOnly(index);
+      keyboard.onNavigate?.(item, index);
+    },
+    onActivate: (item, index) => {
+      if (multiSelect && !isMulti) selectOnly(index);
+      keyboard.onActivate?.(item, index);
+    },
+    onDelete: keyboard.onDelete,
+    onContextMenu: (_item, _index, element) => openMenuAt(element),
+    onExtendSelection: multiSelect ? extend : undefined,
+  });
+
+  const pressRow = useLatest((event: MouseEvent) => {
+    const id = event.currentTarget.id.slice(ROW_ID_PREFIX.length);
+    const index = indexById.get(id);
+    if (index === undefined) return;
+    if (event.button === 2) {
+      if (isMulti && !state.selectedIds.has(id)) selection.toggle(id, index);
+    } else if (multiSelect && (event.metaKey || event.ctrlKey || event.shiftKey)) {
+      event.preventDefault();
+      // The keys that act on a selection work only while the list has the focus.
+      rowOf(ids[roving.activeIndex])?.focus({ preventScroll: true });
+      if (event.metaKey || event.ctrlKey) selection.toggle(id, index);
+      else selection.range(index);
+    } else {
+      selectOnly(index);
+      roving.setActiveIndex(index);
+      onPress?.(items[index]!);
+    }
+  });
+  const onMouseDown = useCallback((event: MouseEvent) => pressRow()(event), [pressRow]);
+
+  const getRowProps = (item: Item, index = indexById.get(getId(item)) ?? -1) => {
+    const id = getId(item);
+    const ownChoice = multiSelect ? state.selected : ids[roving.activeIndex];
+    const isSelected = id === (selectedIdOverride === undefined ? ownChoice : selectedIdOverride);
+    const isInMultiSelect = isMulti && state.selectedIds.has(id);
+    const buttonProps = {
+      ...roving.getItemProps(item, index),
+      'aria-selected': isMulti ? isInMultiSelect : isSelected,
+    };
+    return { buttonProps, isSelected, isInMultiSelect, onMouseDown };
+  };
+
+  const { onKeyDown: onListKey, role, 'aria-activedescendant': activeDescendant } = roving.getContainerProps();
+  const onSearchKey = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return onListKey(event);
+    event.preventDefault();
+    event.currentTarget.blur();
+  };
+
+  return {
+    items,
+    indexById,
+    listProps: {
+      activeKey: ids[roving.activeIndex],
+      containerProps: { role, 'aria-multiselectable': multiSelect },
+    },
+    getRowProps,
+    keyboard: roving,
+    searchInputProps: { onKeyDown: onSearchKey, 'aria-activedescendant': activeDescendant },
+    selection,
+  };
+}
+
+export type EntityListInteractions<Item> = ReturnType<typeof useEntityListInteractions<Item>>;
