@@ -48,10 +48,11 @@ const SETBACKS: Record<Setback, { textKey: string; look: string }> = {
   blocked: { textKey: 'turn.blocked', look: 'text-info-ink' },
 };
 
-function StatusIcon({ activity, kind }: { activity: ActivityItem; kind: ToolKind }) {
+export function ActivityStatusIcon({ activity }: { activity: ActivityItem }) {
+  const { kind } = describeTool(activity);
   if (activity.status === 'running' || activity.status === 'backgrounded')
     return <Spinner className="text-accent size-3.5" />;
-  const iconUrl = activity.displayMeta?.iconDataUrl;
+  const iconUrl = activity.toolDisplayMeta?.iconDataUrl;
   if (iconUrl && kind === 'source' && !remoteHostOf(iconUrl))
     return <img src={iconUrl} alt="" className="size-3.5 rounded-xs" />;
   const Icon = ICONS[kind];
@@ -97,7 +98,7 @@ export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }
         onClick={() => onOpen?.(activity)}
       >
         <span className="flex w-3.5 shrink-0 justify-center">
-          <StatusIcon activity={activity} kind={kind} />
+          <ActivityStatusIcon activity={activity} />
         </span>
         <span className={cn('text-muted shrink-0', setback === 'failed' && 'text-destructive-ink')}>{label}</span>
         {target && (

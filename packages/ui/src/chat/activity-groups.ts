@@ -12,7 +12,7 @@ export type TurnBlock =
 export function toBlocks(activities: ActivityItem[]): TurnBlock[] {
   const blocks: TurnBlock[] = [];
   for (const activity of activities) {
-    if (activity.parentToolUseId) continue;
+    if (activity.parentId) continue;
     const last = blocks.at(-1);
     if (activity.type === 'text') blocks.push({ type: 'text', key: `text-${blocks.length}`, activity });
     else if (last?.type === 'steps') last.activities.push(activity);
@@ -25,7 +25,7 @@ export function toBlocks(activities: ActivityItem[]): TurnBlock[] {
 export function groupByParent(activities: ActivityItem[]): ReadonlyMap<string, ActivityItem[]> {
   const children = new Map<string, ActivityItem[]>();
   for (const activity of activities) {
-    const parent = activity.parentToolUseId;
+    const parent = activity.parentId;
     if (!parent || activity.type !== 'tool') continue;
     const known = children.get(parent);
     if (known) known.push(activity);

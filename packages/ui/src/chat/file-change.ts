@@ -1,3 +1,4 @@
+import { asRecord } from '../annotations.ts';
 import type { ActivityItem } from './turns.ts';
 
 export interface FileChange {
@@ -15,7 +16,6 @@ export interface FileChange {
 
 type Input = Record<string, unknown>;
 
-const asRecord = (value: unknown): Input => (typeof value === 'object' && value !== null ? (value as Input) : {});
 const firstText = (...values: unknown[]): string =>
   values.find((value): value is string => typeof value === 'string' && value !== '') ?? '';
 

@@ -81,7 +81,7 @@ export function describeTool({
   toolName = '',
   toolInput = {},
   displayName,
-  displayMeta,
+  toolDisplayMeta,
   intent,
 }: ActivityItem): ToolLabel {
   const key = toolName.toLowerCase();
@@ -94,7 +94,7 @@ export function describeTool({
   }
   return {
     kind: toolName.startsWith('mcp__') ? 'source' : 'other',
-    name: displayName ?? displayMeta?.displayName ?? readableName(toolName),
+    name: displayName ?? toolDisplayMeta?.displayName ?? readableName(toolName),
     ...firstLine(intent ?? text(toolInput, ...FIRST_VALUES)),
   };
 }

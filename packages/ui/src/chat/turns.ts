@@ -6,22 +6,27 @@ export type ActivityStatus = 'running' | 'backgrounded' | 'completed' | 'error';
 /** One step of the agent on its way to an answer: a tool call, or a text written between calls. */
 export interface ActivityItem {
   id: string;
+  /** Of the message behind it; the `id` of a call is its tool use id. */
+  messageId?: string;
   type: 'tool' | 'text';
   status: ActivityStatus;
   timestamp: number;
   toolUseId?: string;
   toolName?: string;
   toolInput?: Record<string, unknown>;
-  result?: string;
   error?: string;
   intent?: string;
   displayName?: string;
-  displayMeta?: ToolDisplayMeta;
+  toolDisplayMeta?: ToolDisplayMeta;
   elapsedSeconds?: number;
   /** The call whose sub-agent made this step. */
-  parentToolUseId?: string;
-  /** Of a text. */
+  parentId?: string;
+  /** The text, or the output of the call. */
   content?: string;
+  isBackground?: boolean;
+  workflowId?: string;
+  agentsCompleted?: number;
+  agentTypesCompleted?: string[];
 }
 
 export interface TurnResponse {
@@ -72,7 +77,12 @@ const TOOL_STATUS: Record<NonNullable<Message['toolStatus']>, ActivityStatus> = 
 };
 
 function toActivity(message: Message): ActivityItem {
-  const base = { id: message.id, timestamp: message.timestamp, parentToolUseId: message.parentToolUseId };
+  const base = {
+    id: message.id,
+    messageId: message.id,
+    timestamp: message.timestamp,
+    parentId: message.parentToolUseId,
+  };
   if (message.role !== 'tool') return { ...base, type: 'text', status: 'completed', content: message.content };
   const failed = message.toolStatus === 'error';
   return {
@@ -84,12 +94,13 @@ function toActivity(message: Message): ActivityItem {
     toolUseId: message.toolUseId,
     toolName: message.toolName,
     toolInput: message.toolInput,
-    result: message.toolResult,
+    content: message.toolResult,
     error: failed ? message.toolResult : undefined,
     intent: message.toolIntent,
     displayName: message.toolDisplayName,
-    displayMeta: message.toolDisplayMeta,
+    toolDisplayMeta: message.toolDisplayMeta,
     elapsedSeconds: message.elapsedSeconds,
+    isBackground: message.isBackground,
   };
 }
 

@@ -48,10 +48,10 @@ export default function ActivityDetails({ activity }: { activity: ActivityItem }
       <Section title={t('activity.input')}>
         <Input {...activity} />
       </Section>
-      {activity.result && (
+      {activity.content && (
         <Section title={t(activity.error ? failureKey : 'activity.output')}>
           <CodeBlock
-            code={outputOf(activity.result, activity.error !== undefined)}
+            code={outputOf(activity.content, activity.error !== undefined)}
             language={typeof path === 'string' ? getLanguageFromPath(path) : undefined}
             className="[&_pre]:max-h-none"
           />
