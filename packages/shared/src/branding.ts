@@ -1,7 +1,7 @@
 import { readEnv } from './utils/environment.ts';
 
 /** A reserved name, which no one can register: without a service of our own, a share must not reach a stranger's. */
-const DEFAULT_VIEWER_URL = 'https://share.velto.example';
+export const DEFAULT_VIEWER_URL = 'https://share.velto.example';
 
 /** The service that stores shared sessions. */
 export const VIEWER_URL: string = (readEnv('VELTO_VIEWER_URL')?.trim() || DEFAULT_VIEWER_URL).replace(/\/+$/, '');

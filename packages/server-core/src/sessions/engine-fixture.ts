@@ -95,7 +95,7 @@ export interface TestEngine {
 const SILENT: Logger = { info() {}, warn() {}, error() {}, debug() {} };
 
 /** A whole engine over the configuration folder of this process, with agents that follow a script. */
-export async function startEngine(script: Script, logger = SILENT): Promise<TestEngine> {
+export async function startEngine(script: Script, logger = SILENT, viewerUrl?: string): Promise<TestEngine> {
   setSessionPlatform({ ...createHeadlessPlatform({ appVersion: '1.0.0' }), logger });
   ensureFirstWorkspace();
   const agents: ScriptedAgent[] = [];
@@ -105,7 +105,7 @@ export async function startEngine(script: Script, logger = SILENT): Promise<Test
     agents.push(agent);
     return agent;
   };
-  const manager = new SessionManager({ createAgent });
+  const manager = new SessionManager({ createAgent, viewerUrl });
   const pushes: Heard[] = [];
   const waiting = new Set<() => void>();
   const sink: EventSink = (channel, target, ...args) => {

@@ -1,5 +1,9 @@
 import type { AgentRuntime } from './agents/agent-runtime.ts';
 import type { BackgroundTasks } from './background/background-tasks.ts';
+import type { SessionBranching } from './branching/branching.ts';
+import type { SessionSharing } from './sharing/sharing.ts';
+import type { SessionExports } from './transfer/exports.ts';
+import type { SessionImports } from './transfer/imports.ts';
 import type { CompletionListeners } from './turns/completion.ts';
 import type { SessionEvents } from './events.ts';
 import type { SessionHistory } from './records/history.ts';
@@ -36,5 +40,9 @@ export interface SessionEngine {
   readonly readState: ReadState;
   readonly properties: SessionProperties;
   readonly lifecycle: SessionLifecycle;
+  readonly branching: SessionBranching;
+  readonly sharing: SessionSharing;
+  readonly exports: SessionExports;
+  readonly imports: SessionImports;
   readonly watch: WorkspaceWatch;
 }

@@ -17,6 +17,7 @@ import type {
   Session,
   SessionCompleteEvent,
   SessionHost,
+  ShareOptions,
 } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import type { EventSink } from '../transport/types.ts';
@@ -29,6 +30,10 @@ import {
   updateMessageContent,
 } from './records/annotations.ts';
 import { BackgroundTasks, hasLiveBackgroundTasks } from './background/background-tasks.ts';
+import { SessionBranching } from './branching/branching.ts';
+import { SessionSharing } from './sharing/sharing.ts';
+import { SessionExports } from './transfer/exports.ts';
+import { SessionImports, type ImportMode } from './transfer/imports.ts';
 import { CompletionListeners } from './turns/completion.ts';
 import type { SessionEngine } from './engine.ts';
 import { SessionEvents } from './events.ts';
@@ -41,7 +46,8 @@ import { PermissionRequests } from './requests/permission-requests.ts';
 import { SessionProperties } from './records/properties.ts';
 import { ReadState } from './records/read-state.ts';
 import { sessionLogger } from './runtime-hooks.ts';
-import { activeSessionsInfo, slashCommandsOf, workspaceSlashCommands } from './records/session-queries.ts';
+import { activeSessionsInfo } from './records/session-queries.ts';
+import { discoverDiskSlashCommands, slashCommandsOf } from './records/slash-commands.ts';
 import { SessionTitles } from './records/titles.ts';
 import { Inbox } from './turns/inbox.ts';
 import { Interruptions } from './turns/interruptions.ts';
@@ -53,11 +59,13 @@ import { WorkspaceWatch } from './records/workspace-watch.ts';
 
 export interface SessionManagerOptions {
   createAgent?: CreateAgent;
+  /** The service that stores shares, when it is not the configured one. */
+  viewerUrl?: string;
 }
 
 type Mutable<T> = { -readonly [Key in keyof T]: T[Key] };
 
-function createEngine({ createAgent }: SessionManagerOptions): SessionEngine {
+function createEngine({ createAgent, viewerUrl }: SessionManagerOptions): SessionEngine {
   const engine = { sessions: new Map() } as Partial<Mutable<SessionEngine>> as Mutable<SessionEngine>;
   engine.events = new SessionEvents();
   engine.completion = new CompletionListeners();
@@ -75,6 +83,10 @@ function createEngine({ createAgent }: SessionManagerOptions): SessionEngine {
   engine.readState = new ReadState(engine);
   engine.properties = new SessionProperties(engine);
   engine.lifecycle = new SessionLifecycle(engine);
+  engine.branching = new SessionBranching(engine);
+  engine.sharing = new SessionSharing(engine, viewerUrl);
+  engine.exports = new SessionExports(engine);
+  engine.imports = new SessionImports(engine);
   engine.watch = new WorkspaceWatch(engine);
   return engine;
 }
@@ -206,7 +218,7 @@ export class SessionManager implements SessionHost {
   }
 
   getSessionSlashCommands = (sessionId: string) => slashCommandsOf(this.#engine.sessions.get(sessionId));
-  getWorkspaceSlashCommands = (rootPath: string) => workspaceSlashCommands(rootPath);
+  getWorkspaceSlashCommands = (rootPath: string) => discoverDiskSlashCommands([rootPath]);
 
   // Turns.
 
@@ -375,6 +387,22 @@ export class SessionManager implements SessionHost {
       removeAnnotation(message, annotationId),
     );
   }
+
+  // Sessions that leave and arrive.
+
+  shareToViewer = (sessionId: string, options?: ShareOptions) => this.#engine.sharing.share(sessionId, options);
+  shareChainToViewer = (sessionIds: string[], options?: ShareOptions) =>
+    this.#engine.sharing.shareChain(sessionIds, options);
+  updateShare = (sessionId: string, options?: ShareOptions) => this.#engine.sharing.update(sessionId, options);
+  revokeShare = (sessionId: string) => this.#engine.sharing.revoke(sessionId);
+
+  exportSession = (sessionId: string, workspaceId: string) => this.#engine.exports.bundle(sessionId, workspaceId);
+  exportRemoteSessionTransfer = (sessionId: string, workspaceId: string) =>
+    this.#engine.exports.summary(sessionId, workspaceId);
+  importSession = (workspaceId: string, bundle: unknown, mode: ImportMode) =>
+    this.#engine.imports.bundle(workspaceId, bundle, mode);
+  importRemoteSessionTransfer = (workspaceId: string, payload: unknown) =>
+    this.#engine.imports.summary(workspaceId, payload);
 
   // What the user has seen.
 

@@ -19,6 +19,8 @@ const CHANNEL_LIMITS_MS: ReadonlyMap<string, number | null> = new Map<RpcChannel
   [C.auth.SHOW_LOGOUT_CONFIRMATION, DIALOG_LIMIT_MS],
   [C.auth.SHOW_DELETE_SESSION_CONFIRMATION, DIALOG_LIMIT_MS],
   [C.voice.TRANSCRIBE, 310_000],
+  // The answer is the whole session with its files.
+  [C.sessions.EXPORT, 10 * MINUTE],
   [C.sessions.IMPORT, 5 * MINUTE],
   [C.sessions.EXPORT_REMOTE_TRANSFER, 5 * MINUTE],
   [C.transfer.COMMIT, 5 * MINUTE],

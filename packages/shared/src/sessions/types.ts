@@ -68,6 +68,8 @@ export interface SessionFields {
   branchFromSessionPath?: string;
   branchFromSdkCwd?: string;
   branchFromSdkTurnId?: string;
+  /** The first copied message that the backend's conversation lacks; the next turn is told all from there on. */
+  branchSeedFromMessageId?: string;
   transferredSessionSummary?: string;
   transferredSessionSummaryApplied?: boolean;
   triggeredBy?: SessionTrigger;
@@ -120,6 +122,7 @@ export const SESSION_PERSISTENT_FIELDS = [
   'branchFromSessionPath',
   'branchFromSdkCwd',
   'branchFromSdkTurnId',
+  'branchSeedFromMessageId',
   'transferredSessionSummary',
   'transferredSessionSummaryApplied',
   'triggeredBy',

@@ -1,4 +1,4 @@
-import { removeWorkspace } from '@velto/shared/config/workspaces';
+import { getWorkspaceByNameOrId, removeWorkspace } from '@velto/shared/config/workspaces';
 import { getSetAsideFiles } from '@velto/shared/utils/json-store';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
 import type { BridgeMessages, BridgeRequests, TransportStatusReport } from '../../bridge/contract.ts';
@@ -6,6 +6,7 @@ import { mainLog, unscopedLog } from '../logger/index.ts';
 import type { Page, Shell } from '../shell/types.ts';
 import { changeLanguage } from './language.ts';
 import { invokeOnServer } from './remote-call.ts';
+import type { TransferHost } from './session-transfer.ts';
 
 type Answers = {
   [K in keyof BridgeRequests]?: (
@@ -20,10 +21,12 @@ export interface BridgeServices {
   openDeepLink(url: string, page: Page): void;
   /** Ends what still runs in a workspace that was taken off the list. */
   closeWorkspace(workspaceId: string): Promise<void>;
+  /** As they are now: the window can change its workspace. */
+  transferSource(): Pick<TransferHost, 'sessionManager' | 'sourceWorkspaceId'>;
 }
 
 /** Answers what a page's bridge asks of the main process itself; everything else goes over the RPC server. */
-export function serveBridgeMessages(page: Page, { shell, openDeepLink, closeWorkspace }: BridgeServices): void {
+export function serveBridgeMessages(page: Page, { shell, openDeepLink, closeWorkspace, transferSource }: BridgeServices): void {
   const answers: Answers & Notices = {
     '__transport:status': logTransportStatus,
     '__window:error': ({ message, stack }) => unscopedLog.error(`[window ${page.id}]`, stack ?? message),
@@ -50,6 +53,17 @@ export function serveBridgeMessages(page: Page, { shell, openDeepLink, closeWork
       const isRemoved = await removeWorkspace(workspaceId);
       if (isRemoved) await closeWorkspace(workspaceId);
       return isRemoved;
+    },
+    'session:transferToRemoteWorkspace': async (sessionId, targetWorkspaceId, sessionIndex, sessionCount) => {
+      const place = { sessionIndex: sessionIndex ?? 0, sessionCount: sessionCount ?? 1 };
+      const host: TransferHost = {
+        ...transferSource(),
+        findWorkspace: getWorkspaceByNameOrId,
+        onProgress: (chunkSent, chunkTotal) => page.send('transfer:progress', { ...place, chunkSent, chunkTotal }),
+        log: mainLog,
+      };
+      const { transferSession } = await import('./session-transfer.ts');
+      return transferSession(host, sessionId, targetWorkspaceId);
     },
   };
   for (const [channel, answer] of Object.entries(answers)) {

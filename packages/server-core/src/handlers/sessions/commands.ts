@@ -9,6 +9,15 @@ const texts = z.array(text);
 const nullableText = text.nullable();
 const annotation = z.custom<AnnotationV1>((value) => typeof value === 'object' && value !== null);
 const patch = z.custom<Partial<AnnotationV1>>((value) => typeof value === 'object' && value !== null);
+const absent = <T extends z.ZodType>(type: T) => type.nullish().transform((value) => value ?? undefined);
+const shareOptions = absent(
+  z.object({
+    mode: absent(z.enum(['full', 'selection', 'single'])),
+    messageIds: absent(texts),
+    pin: absent(text),
+    air: absent(z.record(text, z.unknown())),
+  }),
+);
 
 /** The fields of each command, as they arrive from a client. */
 const FIELDS = {
@@ -31,6 +40,10 @@ const FIELDS = {
   setKanbanColumn: z.object({ column: z.enum(['todo', 'in-progress', 'done']).nullable() }),
   showInFinder: z.object({}),
   copyPath: z.object({}),
+  shareToViewer: z.object({ options: shareOptions }),
+  shareChainToViewer: z.object({ sessionIds: texts, options: shareOptions }),
+  updateShare: z.object({ options: shareOptions }),
+  revokeShare: z.object({}),
   refreshTitle: z.object({}),
   setConnection: z.object({ connectionSlug: text }),
   setPendingPlanExecution: z.object({ planPath: text, draftInputSnapshot: text }),
@@ -80,6 +93,11 @@ const COMMANDS: { [Type in Served]: Run<Type> } = {
     const path = sessionManager.getSessionPath(id);
     return path ? { success: true, path } : { success: false };
   },
+  shareToViewer: ({ sessionManager }, id, { options }) => sessionManager.shareToViewer(id, options),
+  shareChainToViewer: ({ sessionManager }, _id, { sessionIds, options }) =>
+    sessionManager.shareChainToViewer(sessionIds, options),
+  updateShare: ({ sessionManager }, id, { options }) => sessionManager.updateShare(id, options),
+  revokeShare: ({ sessionManager }, id) => sessionManager.revokeShare(id),
   refreshTitle({ sessionManager, platform }, id) {
     platform.logger.info(`IPC: refreshTitle received for session ${id}`);
     return sessionManager.refreshTitle(id);
@@ -117,7 +135,6 @@ export async function runSessionCommand(
 }
 
 const preset = z.enum(['default', 'mini', 'air-block'] satisfies SystemPromptPreset[]);
-const absent = <T extends z.ZodType>(type: T) => type.nullish().transform((value) => value ?? undefined);
 
 /** What a window may ask of a new session. */
 export const createSessionOptions = z

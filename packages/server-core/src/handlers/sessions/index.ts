@@ -12,6 +12,7 @@ import { registerSessionFileHandlers, SESSION_FILE_CHANNELS } from './files.ts';
 import { findInSessions } from './search.ts';
 import { sendMessage } from './send-message.ts';
 import { behindStartGate } from './start-gate.ts';
+import { registerSessionTransferHandlers, SESSION_TRANSFER_CHANNELS } from './transfer.ts';
 
 const C = RPC_CHANNELS.sessions;
 
@@ -39,6 +40,7 @@ export const HANDLED_CHANNELS = [
   C.GET_SCREENSHOTS,
   C.SEARCH_CONTENT,
   ...SESSION_FILE_CHANNELS,
+  ...SESSION_TRANSFER_CHANNELS,
 ] as const;
 
 /** The session engine's face to its clients. */
@@ -119,4 +121,5 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     findInSessions(deps, workspaceId, query, { searchId: searchId ?? undefined, clientId }),
   );
   registerSessionFileHandlers(server, deps);
+  registerSessionTransferHandlers(rpc, deps);
 }

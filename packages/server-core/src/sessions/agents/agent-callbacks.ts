@@ -11,7 +11,7 @@ import type { ManagedSession } from '../types.ts';
 type Engine = Pick<
   SessionEngine,
   | 'sessions'
-  | 'events'
+  | 'events' | 'agents'
   | 'history'
   | 'inbox'
   | 'retries'

@@ -1,6 +1,8 @@
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import type { CoreBackendConfig } from '@velto/shared/agent/backend/factory';
 import { CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
+import { dropStaleAnchors } from '../branching/anchors.ts';
+import { spokenMessages } from '../turns/message-records.ts';
 import type { SessionEngine } from '../engine.ts';
 import { resizeImageForAgent } from './resize-image.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -20,13 +22,12 @@ type Hooks = Pick<
   | 'onImageResize'
 >;
 
-/** What was said before the running turn, without what was written between tool calls or has been cleared. */
-function conversation({ messages, turn }: ManagedSession): RecoveryMessage[] {
+/** What was said before the running turn and has not been cleared; all of it, or from one message on. */
+function conversation({ messages, turn }: ManagedSession, firstId?: string): RecoveryMessage[] {
   const cleared = messages.findLastIndex(({ role, content }) => role === 'info' && content === CONVERSATION_CLEARED);
-  const earlier = messages.slice(cleared + 1).filter(({ id, isQueued }) => !isQueued && id !== turn?.send.messageId);
-  return earlier.flatMap(({ role, content, isIntermediate }) =>
-    (role === 'user' || role === 'assistant') && !isIntermediate ? [{ type: role, content }] : [],
-  );
+  const first = messages.findIndex(({ id }) => id === firstId);
+  const earlier = messages.slice(Math.max(cleared + 1, first));
+  return spokenMessages(earlier.filter(({ id, isQueued }) => !isQueued && id !== turn?.send.messageId));
 }
 
 function forgetFork(session: ManagedSession): void {
@@ -42,11 +43,12 @@ export function backendHooks({ history }: Pick<SessionEngine, 'history'>, sessio
     history.persist(session);
     void history.flush(id);
   };
-  const needsSeed = () => session.branchContextStrategy === 'seeded-fresh-session' && !session.branchSeedApplied;
+  const needsSeed = () => session.branchSeedFromMessageId !== undefined || (session.branchContextStrategy === 'seeded-fresh-session' && !session.branchSeedApplied);
   return {
     // Saved at once: after a crash the next message must find the same conversation.
     onSdkSessionIdUpdate(sdkSessionId) {
       const parent = session.branchFromSdkSessionId;
+      if (!parent && sdkSessionId !== session.sdkSessionId) dropStaleAnchors(session);
       session.sdkSessionId = sdkSessionId;
       if (parent) {
         const what = `Branch fork established for ${id}: child=${sdkSessionId}`;
@@ -69,10 +71,12 @@ export function backendHooks({ history }: Pick<SessionEngine, 'history'>, sessio
     },
     getRecoveryMessages: () => conversation(session),
     getBranchFallbackMessages: () => conversation(session),
-    getBranchSeedMessages: () => (needsSeed() ? conversation(session) : []),
+    getBranchSeedMessages: () => (needsSeed() ? conversation(session, session.branchSeedFromMessageId) : []),
     markBranchSeedApplied() {
       if (!needsSeed()) return;
       session.branchSeedApplied = true;
+      session.branchSeedFromMessageId = undefined;
+      history.persist(session);
       sessionLogger().info('Branch seed context applied', { sessionId: id, strategy: session.branchContextStrategy });
     },
     getTransferredSessionSummary: () =>

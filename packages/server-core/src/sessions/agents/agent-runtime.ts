@@ -21,6 +21,7 @@ import {
   buildRestartRequiredSignature,
   customModelsForUpdate,
 } from './runtime-signature.ts';
+import { prepareToolIcons } from '../turns/tool-display.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<
@@ -123,6 +124,7 @@ export class AgentRuntime {
       throw error;
     }
     session.agent = agent;
+    void prepareToolIcons(session.workspace.rootPath);
     this.#idle.noteUse(session);
     this.#signatures.set(agent, signaturesOf(context));
     return agent;

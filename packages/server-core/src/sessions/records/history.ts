@@ -1,7 +1,8 @@
 import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage, type Message } from '@velto/core/index';
-import { getSessionFilePath } from '@velto/shared/sessions/paths';
+import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { loadSession } from '@velto/shared/sessions/storage';
+import { turnAnchorsSettled } from '@velto/shared/sessions/turn-anchors';
 import { pickSessionFields, type SessionFields, type StoredSession } from '@velto/shared/sessions/types';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -160,7 +161,7 @@ export class SessionHistory {
     for (const session of this.#engine.sessions.values()) if (session.streaming) this.persist(session);
     for (const timer of this.#unsaved.values()) clearTimeout(timer);
     this.#unsaved.clear();
-    await sessionPersistenceQueue.flushAll();
+    await Promise.all([sessionPersistenceQueue.flushAll(), turnAnchorsSettled()]);
   }
 
   /** Refuses every later write, then waits for the running one, which would bring the removed folder back. */
@@ -171,6 +172,7 @@ export class SessionHistory {
     this.#unwritable.delete(session.id);
     sessionPersistenceQueue.cancel(session.id, session.workspace.rootPath);
     await sessionPersistenceQueue.flush(session.id);
+    await turnAnchorsSettled(getSessionPath(session.workspace.rootPath, session.id));
   }
 }
 

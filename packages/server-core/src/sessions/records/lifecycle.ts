@@ -24,7 +24,7 @@ import { createManagedSession } from './managed-session.ts';
 
 type Engine = Pick<
   SessionEngine,
-  'sessions' | 'events' | 'history' | 'agents' | 'inbox' | 'turns' | 'permissions' | 'modes' | 'readState'
+  'sessions' | 'events' | 'history' | 'agents' | 'inbox' | 'turns' | 'permissions' | 'modes' | 'readState' | 'branching' | 'sharing'
 >;
 
 const ABORT_GRACE_MS = 100;
@@ -96,7 +96,7 @@ export class SessionLifecycle {
   ): Promise<Session> {
     const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
     if (!workspace) throw new Error(`Workspace ${workspaceId} not found`);
-    if (options.branchFromSessionId || options.branchFromMessageId) refuseBranch(options);
+    const branch = await this.#engine.branching.validate(workspace, options);
     const { rootPath } = workspace;
     const defaults = loadWorkspaceConfig(rootPath)?.defaults ?? {};
     const { llmConnection, ...rest } = options;
@@ -122,7 +122,8 @@ export class SessionLifecycle {
       systemPromptPreset,
     });
     this.register(session);
-    this.#engine.history.persist(session);
+    if (branch) await this.#engine.branching.establish(session, branch);
+    else this.#engine.history.persist(session);
     if (emitCreatedEvent) this.#engine.events.emit(session, 'session_created', {});
     return this.toSession(session);
   }
@@ -202,6 +203,7 @@ export class SessionLifecycle {
     // From here on nothing is taken, written or started for it.
     session.isDeleted = true;
     await this.#stop(session);
+    await this.#engine.sharing.release(session);
     await this.#forget(session, 'session deleted');
     try {
       removeSession(session.workspace.rootPath, sessionId);
@@ -212,6 +214,12 @@ export class SessionLifecycle {
     events.emit(session, 'session_deleted', {});
     readState.announce();
     sessionLogger().info(`Deleted session ${sessionId}`);
+  }
+
+  /** Takes back a session that no window was told of, since its making failed half-way. Never fails. */
+  async discard(session: ManagedSession): Promise<void> {
+    await this.#forget(session, 'creation failed');
+    deleteSession(session.workspace.rootPath, session.id);
   }
 
   #takeBack(session: ManagedSession): void {
@@ -259,11 +267,6 @@ export class SessionLifecycle {
     cleanupModeState(id);
     this.#engine.sessions.delete(id);
   }
-}
-
-function refuseBranch({ branchFromSessionId, branchFromMessageId }: CreateSessionOptions): never {
-  if (branchFromSessionId && branchFromMessageId) throw new Error('Branching a session is not supported yet');
-  throw new Error('Invalid branch request: both branchFromSessionId and branchFromMessageId are required');
 }
 
 function chooseWorkingDirectory(rootPath: string, options: CreateSessionOptions): string | undefined {

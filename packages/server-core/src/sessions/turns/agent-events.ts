@@ -10,6 +10,8 @@ export interface AgentEventHost {
   emit<Type extends SessionEventType>(type: Type, fields: SessionEventFields[Type]): void;
   queueDelta(text: string, turnId?: string): void;
   displayMeta(toolName: string, input: Record<string, unknown>): Message['toolDisplayMeta'];
+  /** The backend knows the stored reply under that id. */
+  anchorReply(messageId: string, sdkMessageUuid: string): void;
   taskBackgrounded(event: AgentEventOf<'task_backgrounded'>): void;
   shellBackgrounded(event: AgentEventOf<'shell_backgrounded'>): void;
   taskProgress(toolUseId: string, elapsedSeconds: number): void;
@@ -40,12 +42,16 @@ const handlers: Handlers = {
     host.queueDelta(text, turnId);
   },
 
-  text_complete(session, { text, isIntermediate, turnId, parentToolUseId }, host) {
+  text_complete(session, { text, isIntermediate, turnId, parentToolUseId, sdkMessageUuid }, host) {
     if (parentToolUseId && parentToolUseId !== session.streaming?.parentToolUseId) {
       return addSubagentText(session, { text, isIntermediate: true, turnId, parentToolUseId }, host);
     }
     const content = text || session.streaming?.text || '';
-    if (content) completeText(session, { text: content, isIntermediate, turnId, parentToolUseId }, host);
+    if (content) {
+      const { id } = completeText(session, { text: content, isIntermediate, turnId, parentToolUseId }, host);
+      // A fork between a tool call and its result would be no conversation that a model accepts.
+      if (sdkMessageUuid && !isIntermediate && !parentToolUseId) host.anchorReply(id, sdkMessageUuid);
+    }
     session.streaming = undefined;
   },
 
@@ -194,12 +200,13 @@ interface Text {
   parentToolUseId?: string;
 }
 
-function completeText(session: ManagedSession, { text, ...place }: Text, host: Pick<AgentEventHost, 'emit'>): void {
+function completeText(session: ManagedSession, { text, ...place }: Text, host: Pick<AgentEventHost, 'emit'>): Message {
   const message = createMessage('assistant', text, place);
   session.messages = withReply(session.messages, message, session.streaming);
   session.lastMessageAt = message.timestamp;
   session.lastMessageRole = 'assistant';
   host.emit('text_complete', { text, ...place, messageId: message.id, timestamp: message.timestamp });
+  return message;
 }
 
 /** The agent's own reply may be arriving at the same time, and goes on. */

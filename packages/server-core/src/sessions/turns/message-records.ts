@@ -1,4 +1,4 @@
-import { generateMessageId, type Message, type MessageRole } from '@velto/core/index';
+import { generateMessageId, storedToMessage, type Message, type MessageRole, type StoredMessage } from '@velto/core/index';
 import {
   afterParentResult,
   afterRestart,
@@ -10,6 +10,7 @@ import {
   type ToolOutput,
   type TurnOutcome,
 } from '@velto/core/message-rules';
+import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import { monotonic } from '../clock.ts';
 import type { StreamingReply } from '../types.ts';
 
@@ -55,3 +56,16 @@ export function completeTask(messages: Message[], taskId: string, status: Backgr
 export function settleAfterRestart(messages: Message[]): void {
   for (const message of messages) Object.assign(message, afterRestart(message));
 }
+
+/** Another session's messages, at rest: what ran or waited there must not go on or be sent here. */
+export function copiedMessages(stored: readonly StoredMessage[]): Message[] {
+  const messages = stored.map(({ isQueued: _isQueued, ...message }) => storedToMessage(message));
+  settleAfterRestart(messages);
+  return messages;
+}
+
+/** What the user and the agent said, without what was written between tool calls. */
+export const spokenMessages = (messages: readonly Message[]): RecoveryMessage[] =>
+  messages.flatMap(({ role, content, isIntermediate }) =>
+    (role === 'user' || role === 'assistant') && !isIntermediate ? [{ type: role, content }] : [],
+  );

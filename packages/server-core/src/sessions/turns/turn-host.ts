@@ -2,12 +2,13 @@ import { DEFAULT_TOKEN_USAGE } from '@velto/core/index';
 import { parseError } from '@velto/shared/agent/errors';
 import { isAuthFailure, type AgentEventHost } from './agent-events.ts';
 import { addTurnUsage } from './completion.ts';
+import { recordAnchor } from '../branching/anchors.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { resolveToolDisplayMeta } from './tool-display.ts';
 import type { ManagedSession } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'events' | 'inbox' | 'retries' | 'background' | 'requests'>;
+type Engine = Pick<SessionEngine, 'events' | 'agents' | 'inbox' | 'retries' | 'background' | 'requests'>;
 
 /** Connects the stream of a session's agent to the rest of the engine. */
 export function createAgentEventHost(engine: Engine, session: ManagedSession): AgentEventHost {
@@ -16,6 +17,7 @@ export function createAgentEventHost(engine: Engine, session: ManagedSession): A
     emit: (type, fields) => events.emit(session, type, fields),
     queueDelta: (text, turnId) => events.queueDelta(session.id, session.workspace.id, text, turnId),
     displayMeta: (toolName, input) => resolveToolDisplayMeta(toolName, input, session.workspace.rootPath),
+    anchorReply: (messageId, turnId) => recordAnchor(session, engine.agents.resolveContext(session).provider, messageId, turnId),
     taskBackgrounded: (event) => background.started(session, event),
     shellBackgrounded({ shellId, command }) {
       if (command) session.background.shellCommands.set(shellId, command);

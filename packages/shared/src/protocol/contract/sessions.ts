@@ -1,11 +1,15 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { FileAttachment, SessionDraft } from '../../config/types.ts';
+import type { SessionBundle } from '../../sessions/bundle-types.ts';
 import type {
   CreateSessionOptions,
   CredentialResponse,
+  ImportRemoteSessionTransferResult,
+  ImportSessionResult,
   PendingPlanExecution,
   PermissionModeState,
   PermissionResponseOptions,
+  RemoteSessionTransferPayload,
   SendMessageOptions,
   SendMessageResult,
   Session,
@@ -58,6 +62,11 @@ export interface SessionsContract {
   'sessions:listUnread': () => UnreadSession[];
   'sessions:markAllRead': (workspaceId: string) => void;
   'sessions:searchContent': (workspaceId: string, query: string, searchId?: string) => SessionSearchResult[];
+
+  'sessions:export': (sessionId: string) => SessionBundle;
+  'sessions:import': (targetWorkspaceId: string, bundle: SessionBundle, mode: 'move' | 'fork') => ImportSessionResult;
+  'sessions:exportRemoteTransfer': (sessionId: string) => RemoteSessionTransferPayload;
+  'sessions:importRemoteTransfer': (targetWorkspaceId: string, payload: RemoteSessionTransferPayload) => ImportRemoteSessionTransferResult;
 
   'sessions:getFiles': (sessionId: string) => SessionFile[];
   'sessions:watchFiles': (sessionId: string) => void;

@@ -12,7 +12,8 @@ export interface SharePromptBase extends Pick<ShareOptions, 'mode' | 'messageIds
   count?: number;
 }
 
-const SHORTEST_PIN = 4;
+/** Whoever has the link can try PINs at home; four digits fall in minutes. */
+const SHORTEST_PIN = 6;
 const { ask, settle, useRequest } = createPromptSlot<SharePromptBase, ShareOptions | null>(null);
 
 /** Asks for the PIN of a share; null when the user cancels. It publishes nothing. */

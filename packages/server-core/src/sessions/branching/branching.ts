@@ -1,0 +1,126 @@
+import { isPathSegment } from '@velto/core/path-segment';
+import { resolveBackendContext, type BackendContext } from '@velto/shared/agent/backend/factory';
+import type { Workspace } from '@velto/shared/config/types';
+import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { getSessionPath } from '@velto/shared/sessions/paths';
+import { loadSession } from '@velto/shared/sessions/storage';
+import type { StoredMessage } from '@velto/shared/sessions/types';
+import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+import type { SessionEngine } from '../engine.ts';
+import { copiedMessages } from '../turns/message-records.ts';
+import type { ManagedSession } from '../types.ts';
+import { copyAnchors, folderOf, loadAnchors } from './anchors.ts';
+import { planFork, type ForkFields } from './plan-fork.ts';
+
+type Engine = Pick<SessionEngine, 'sessions' | 'history' | 'agents' | 'lifecycle'>;
+
+export interface ValidatedBranch {
+  sourceMessageId: string;
+  parentFolder: string;
+  messages: StoredMessage[];
+  backend: BackendContext;
+  fork: ForkFields;
+}
+
+/** New sessions that go on from a message of another. The parent is only read. */
+export class SessionBranching {
+  readonly #engine: Engine;
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+  }
+
+  /** Before anything is created; nothing when the options ask for no branch. */
+  async validate(workspace: Workspace, options: CreateSessionOptions): Promise<ValidatedBranch | undefined> {
+    const { branchFromSessionId: parentId, branchFromMessageId: messageId } = options;
+    if (!parentId && !messageId) return undefined;
+    if (!parentId || !messageId) throw invalid('both branchFromSessionId and branchFromMessageId are required');
+    const { rootPath } = workspace;
+    const live = this.#engine.sessions.get(parentId);
+    if (live && live.workspace.rootPath !== rootPath) throw invalid('source session belongs to a different workspace');
+
+    await this.#engine.history.flush(parentId);
+    const stored = isPathSegment(parentId) ? loadSession(rootPath, parentId) : undefined;
+    if (!stored) throw invalid(`source session ${parentId} not found`);
+    const parent = live ?? stored;
+    const backend = backendOf(rootPath, options.llmConnection);
+    if (backendKey(backend) !== backendKey(backendOf(rootPath, parent.llmConnection))) {
+      throw new Error(
+        'Branching is only supported within the same provider/backend. Switch this panel connection and try again.',
+      );
+    }
+    const end = stored.messages.findIndex(({ id }) => id === messageId) + 1;
+    if (!end) throw invalid(`message ${messageId} not found in source session`);
+    const sdkSessionId = parent.sdkSessionId ?? stored.sdkSessionId;
+    if (!sdkSessionId) {
+      throw new Error(
+        'Cannot create branch yet: parent session SDK context is not initialized. Send one message in the parent session and try again.',
+      );
+    }
+
+    const parentFolder = getSessionPath(rootPath, parentId);
+    const messages = stored.messages.slice(0, end);
+    const canFork = backend.provider !== 'cursor';
+    const isAtEnd = end === stored.messages.length && !live?.isProcessing;
+    const fork = planFork({
+      messages,
+      anchors: canFork ? await loadAnchors(backend.provider, parentFolder, sdkSessionId) : new Map(),
+      wholeConversationId: canFork && isAtEnd ? sdkSessionId : undefined,
+      sdkCwd: parent.sdkCwd,
+    });
+    return { sourceMessageId: messageId, parentFolder, messages, backend, fork };
+  }
+
+  /** Makes a session that was just created the branch. When that fails, nothing of the session stays. */
+  async establish(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
+    try {
+      await this.#fill(session, branch);
+      await this.#preflight(session, branch.backend);
+    } catch (error) {
+      await this.#engine.lifecycle.discard(session);
+      const reason = error instanceof Error ? error.message : String(error);
+      throw new Error(`Could not create branch: ${reason}`, { cause: error });
+    }
+  }
+
+  async #fill(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
+    const { sourceMessageId, parentFolder, messages, backend, fork } = branch;
+    const isFork = fork.branchFromSdkSessionId !== undefined;
+    Object.assign(session, {
+      ...fork,
+      messages: copiedMessages(messages),
+      branchFromMessageId: sourceMessageId,
+      branchFromSessionPath: parentFolder,
+      branchContextStrategy: isFork ? 'sdk-fork' : 'seeded-fresh-session',
+      // A later change of the default must not hand the fork to a backend that cannot read it.
+      llmConnection: backend.connection?.slug,
+      connectionLocked: Boolean(backend.connection),
+    } satisfies Partial<ManagedSession>);
+    const messageIds = messages.map(({ id }) => id);
+    if (isFork) await copyAnchors(backend.provider, parentFolder, folderOf(session), messageIds);
+    await this.#engine.history.save(session);
+  }
+
+  /** Only the coding agent can fork ahead of a turn; for the others, waiting for an agent would prove nothing. */
+  async #preflight(session: ManagedSession, { provider }: BackendContext): Promise<void> {
+    const { agents } = this.#engine;
+    if (provider !== 'pi') return void agents.warm(session.id);
+    const agent = await agents.getOrCreate(session);
+    await agent.ensureBranchReady?.();
+  }
+}
+
+const invalid = (reason: string) => new Error(`Invalid branch request: ${reason}`);
+
+const backendOf = (rootPath: string, connectionSlug: string | undefined): BackendContext =>
+  resolveBackendContext({
+    sessionConnectionSlug: connectionSlug,
+    workspaceDefaultConnectionSlug: loadWorkspaceConfig(rootPath)?.defaults?.defaultLlmConnection,
+  });
+
+/** The same for backends that can continue one another's conversations. */
+function backendKey({ provider, connection }: BackendContext): string {
+  const isPi = provider === 'pi';
+  const providerType = connection?.providerType ?? (isPi ? 'pi' : 'anthropic');
+  return [provider, providerType, isPi ? connection?.piAuthProvider : ''].join(' ');
+}

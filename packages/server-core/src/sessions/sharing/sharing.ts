@@ -1,0 +1,157 @@
+import { isPathSegment } from '@velto/core/path-segment';
+import type { ShareOptions, ShareResult } from '@velto/shared/protocol/sessions';
+import { loadSession } from '@velto/shared/sessions/storage';
+import type { StoredSession } from '@velto/shared/sessions/types';
+import { getWorkspaceAllowedDirs } from '../../domain/workspaces.ts';
+import type { SessionEngine } from '../engine.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { ManagedSession } from '../types.ts';
+import { buildShareBody, type ShareBody } from './share-body.ts';
+import { ShareViewer, type Share } from './viewer.ts';
+
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'properties'>;
+
+const REVOKE_ON_DELETION_MS = 5000;
+const UNSHARED = { sharedUrl: undefined, sharedId: undefined, shareMode: undefined, sharedMessageIds: undefined };
+
+const failure = (error: string): ShareResult => ({ success: false, error });
+const shareOf = ({ sharedId, sharedUrl }: ManagedSession): Share | undefined =>
+  sharedId ? { sharedId, sharedUrl } : undefined;
+
+/** Public links to sessions. All sessions of a chain hold the same share. Failures are answers, never thrown. */
+export class SessionSharing {
+  readonly #engine: Engine;
+  readonly #viewer: ShareViewer;
+
+  constructor(engine: Engine, viewerUrl?: string) {
+    this.#engine = engine;
+    this.#viewer = new ShareViewer(viewerUrl);
+  }
+
+  share(sessionId: string, options: ShareOptions = {}): Promise<ShareResult> {
+    return this.#operate(sessionId, async (session) => {
+      this.#viewer.assertSetUp();
+      const stored = await this.#load(session, [sessionId]);
+      const share = await this.#viewer.create(await bodyOf(session, stored, options));
+      const messageIds = options.messageIds?.length ? options.messageIds : undefined;
+      return this.#record(stored, share, { ...options, messageIds });
+    });
+  }
+
+  /** Several sessions as one transcript, under the name of the first. */
+  async shareChain(sessionIds: string[], options: ShareOptions = {}): Promise<ShareResult> {
+    if (sessionIds[0] === undefined) return failure('Nothing to share');
+    return this.#operate(sessionIds[0], async (first) => {
+      this.#viewer.assertSetUp();
+      const stored = await this.#load(first, sessionIds);
+      const body = await bodyOf(first, stored, options);
+      const share = await this.#viewer.create(body, 'This conversation is too large to share');
+      return this.#record(stored, share, { mode: options.mode });
+    });
+  }
+
+  /** The PIN is kept nowhere, so an update brings its own. */
+  update(sessionId: string, options: ShareOptions = {}): Promise<ShareResult> {
+    return this.#operateOnShare(sessionId, async (session, share) => {
+      await this.#viewer.update(share, await bodyOf(session, await this.#load(session, [sessionId]), options));
+      return { success: true, url: share.sharedUrl };
+    });
+  }
+
+  revoke(sessionId: string): Promise<ShareResult> {
+    return this.#operateOnShare(sessionId, async (_session, share) => {
+      await this.#viewer.revoke(share);
+      await Promise.all(this.#holders(share).map((holder) => this.#clear(holder)));
+      return { success: true };
+    });
+  }
+
+  /** For a session that is being deleted; the deletion goes on whatever the service says. */
+  async release(session: ManagedSession): Promise<void> {
+    const share = shareOf(session);
+    if (!share || this.#holders(share).length) return;
+    try {
+      await this.#viewer.revoke(share, REVOKE_ON_DELETION_MS);
+      Object.assign(session, UNSHARED);
+    } catch (error) {
+      sessionLogger().warn(`The share of deleted session ${session.id} was not revoked:`, error);
+    }
+  }
+
+  async #operate(sessionId: string, run: (session: ManagedSession) => Promise<ShareResult>): Promise<ShareResult> {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session) return failure('Session not found');
+    try {
+      return await this.#engine.properties.duringOperation(session, () => run(session));
+    } catch (error) {
+      return failure((error instanceof Error && error.message) || 'Unknown error');
+    }
+  }
+
+  async #operateOnShare(
+    sessionId: string,
+    run: (session: ManagedSession, share: Share) => Promise<ShareResult>,
+  ): Promise<ShareResult> {
+    const session = this.#engine.sessions.get(sessionId);
+    if (!session) return failure('Session not found');
+    const share = shareOf(session);
+    return share ? this.#operate(sessionId, () => run(session, share)) : failure('Session not shared');
+  }
+
+  /** Those of the ids that the session's workspace has; throws when it has none. */
+  async #load({ workspace }: ManagedSession, sessionIds: string[]): Promise<StoredSession[]> {
+    const ids = [...new Set(sessionIds)].filter(isPathSegment);
+    // The last answer may still wait to be written.
+    await Promise.all(ids.map((id) => this.#engine.history.flush(id)));
+    const stored = ids.flatMap((id) => loadSession(workspace.rootPath, id) ?? []);
+    if (!stored.length) throw new Error('Session file not found');
+    return stored;
+  }
+
+  #holders({ sharedId }: Share): ManagedSession[] {
+    return [...this.#engine.sessions.values()].filter((session) => session.sharedId === sharedId && !session.isDeleted);
+  }
+
+  async #record(stored: StoredSession[], share: Required<Share>, options: ShareOptions): Promise<ShareResult> {
+    const { sessions, events, history } = this.#engine;
+    const holders = stored.flatMap(({ id }) => sessions.get(id) ?? []).filter(({ isDeleted }) => !isDeleted);
+    const [first] = holders;
+    if (!first) {
+      // Deleted during the upload: nobody could ever close this link.
+      await this.#viewer.revoke(share);
+      return failure('Session not found');
+    }
+    const replaced = new Map(holders.flatMap((holder) => shareOf(holder) ?? []).map((old) => [old.sharedId, old]));
+    const { sharedUrl } = share;
+    const fields = { sharedUrl, shareMode: options.mode ?? 'full', sharedMessageIds: options.messageIds };
+    const changes = { ...fields, ...share };
+    for (const holder of holders) {
+      Object.assign(holder, changes);
+      events.emit(holder, 'session_shared', fields);
+    }
+    await Promise.all(holders.map((holder) => history.save(holder, changes)));
+    for (const old of replaced.values()) await this.#closeReplaced(first, old);
+    return { success: true, url: sharedUrl };
+  }
+
+  /** A link that no session names any more would stay open for ever. */
+  async #closeReplaced(session: ManagedSession, share: Share): Promise<void> {
+    if (this.#holders(share).length) return;
+    await this.#viewer.revoke(share).catch(() => {
+      const message = `The earlier link could not be closed and is still open: ${share.sharedUrl}`;
+      this.#engine.events.emit(session, 'info', { message, level: 'warning', timestamp: Date.now() });
+    });
+  }
+
+  #clear(session: ManagedSession): Promise<void> {
+    Object.assign(session, UNSHARED);
+    this.#engine.events.emit(session, 'session_unshared', {});
+    return this.#engine.history.save(session, UNSHARED);
+  }
+}
+
+function bodyOf({ workspace }: ManagedSession, stored: StoredSession[], options: ShareOptions): Promise<ShareBody> {
+  const composed = { ...stored[0]!, messages: stored.flatMap(({ messages }) => messages) };
+  const workingFolders = stored.flatMap(({ workingDirectory }) => workingDirectory ?? []);
+  return buildShareBody(composed, options, [...getWorkspaceAllowedDirs(workspace.id), ...workingFolders]);
+}

@@ -1,0 +1,66 @@
+import { generateConversationSummary } from '@velto/shared/agent/conversation/conversation-summary';
+import type { RemoteSessionTransferPayload } from '@velto/shared/protocol/sessions';
+import { serializeSession, type SessionBundle } from '@velto/shared/sessions/bundle';
+import { turnAnchorsSettled } from '@velto/shared/sessions/turn-anchors';
+import { folderOf } from '../branching/anchors.ts';
+import type { SessionEngine } from '../engine.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import { spokenMessages } from '../turns/message-records.ts';
+import type { ManagedSession } from '../types.ts';
+
+type Engine = Pick<SessionEngine, 'sessions' | 'history' | 'agents'>;
+
+/** What leaves a workspace of a session; null for one that is unknown, belongs elsewhere or still works. */
+export class SessionExports {
+  readonly #engine: Engine;
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+  }
+
+  async bundle(sessionId: string, workspaceId: string): Promise<SessionBundle | null> {
+    const session = await this.#atRest(sessionId, workspaceId);
+    if (!session) return null;
+    await turnAnchorsSettled(folderOf(session));
+    const bundle = serializeSession(session.workspace.rootPath, sessionId);
+    if (!bundle) sessionLogger().error(`Failed to serialize session ${sessionId}`);
+    return bundle;
+  }
+
+  /** For a server whose backends cannot continue the conversation itself. */
+  async summary(sessionId: string, workspaceId: string): Promise<RemoteSessionTransferPayload | null> {
+    const session = await this.#atRest(sessionId, workspaceId);
+    if (!session) return null;
+    const summary = await this.#summarise(session);
+    if (!summary?.trim()) {
+      sessionLogger().warn(`Failed to generate remote transfer summary for ${sessionId}`);
+      return null;
+    }
+    const { name, sessionStatus, labels, permissionMode } = session;
+    return { sourceSessionId: sessionId, name, sessionStatus, labels, permissionMode, summary };
+  }
+
+  /** The session, once its files are current. */
+  async #atRest(sessionId: string, workspaceId: string): Promise<ManagedSession | undefined> {
+    const { sessions, history } = this.#engine;
+    const session = sessions.get(sessionId);
+    const refuse = (reason: string) => void sessionLogger().warn(`Cannot export session ${sessionId}: ${reason}`);
+    if (!session) return refuse('not found');
+    if (session.workspace.id !== workspaceId) return refuse('it belongs to another workspace');
+    if (session.isProcessing) return refuse('it is still processing');
+    await (session.messagesLoaded ? history.save(session) : history.flush(sessionId));
+    return session;
+  }
+
+  async #summarise(session: ManagedSession): Promise<string | null> {
+    this.#engine.history.ensureLoaded(session);
+    const messages = spokenMessages(session.messages);
+    if (!messages.length) return null;
+    const agent = await this.#engine.agents.createTemporary(session, 'remote-transfer-summary');
+    try {
+      return await generateConversationSummary(messages, (prompt) => agent.runMiniCompletion(prompt));
+    } finally {
+      agent.dispose();
+    }
+  }
+}

@@ -1,0 +1,114 @@
+import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
+import type { Workspace } from '@velto/shared/config/types';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import type { ImportRemoteSessionTransferResult, ImportSessionResult } from '@velto/shared/protocol/sessions';
+import { restoreSession, type SessionBundle } from '@velto/shared/sessions/bundle';
+import { generateSessionId, getSessionPath } from '@velto/shared/sessions/paths';
+import { loadSession } from '@velto/shared/sessions/storage';
+import type { StoredSession } from '@velto/shared/sessions/types';
+import { loadWorkspaceSources } from '@velto/shared/sources/storage';
+import type { SessionEngine } from '../engine.ts';
+import { createManagedSession } from '../records/managed-session.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import { copiedMessages } from '../turns/message-records.ts';
+import type { ManagedSession } from '../types.ts';
+import { continueAsFork } from './continue-as-fork.ts';
+import { readBundle, readTransferPayload, type CarriedHeader } from './incoming.ts';
+
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'lifecycle'>;
+
+/** "move" keeps the session's id; "fork" makes a copy beside which the original may go on. */
+export type ImportMode = 'move' | 'fork';
+
+/** Sessions that come from elsewhere. An import that fails leaves nothing behind. */
+export class SessionImports {
+  readonly #engine: Engine;
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+  }
+
+  async bundle(workspaceId: string, given: unknown, mode: ImportMode): Promise<ImportSessionResult> {
+    const { bundle, header } = readBundle(given);
+    const workspace = getWorkspaceByNameOrId(workspaceId);
+    if (!workspace) throw new Error(`Workspace ${workspaceId} not found`);
+    const warnings = sourceWarnings(workspace, header);
+    const id = mode === 'move' ? bundle.session.header.id : generateSessionId(workspace.rootPath);
+    const session = this.#restore(workspace, id, bundle, header);
+
+    await this.#complete(session, async () => {
+      if (mode === 'move') warnings.push(...dropMissingConnection(session));
+      else await continueAsFork(session, bundle, this.#engine.sessions.get(bundle.session.header.id));
+    });
+    sessionLogger().info(`Imported session ${bundle.session.header.id} as ${id} (${mode})`, {
+      files: bundle.files.length,
+      summaryLength: session.transferredSessionSummary?.length ?? 'none',
+      warnings,
+    });
+    return warnings.length ? { sessionId: id, warnings } : { sessionId: id };
+  }
+
+  /** A session without messages, whose first turn is told the summary. */
+  async summary(workspaceId: string, given: unknown): Promise<ImportRemoteSessionTransferResult> {
+    const { summary, permissionMode = 'ask', ...options } = readTransferPayload(given);
+    const { lifecycle, sessions } = this.#engine;
+    const { id } = await lifecycle.create(workspaceId, { ...options, permissionMode }, { emitCreatedEvent: false });
+    const session = sessions.get(id);
+    if (!session) throw new Error(`Transferred session ${id} was not created`);
+    await this.#complete(session, async () => {
+      session.transferredSessionSummary = summary;
+      session.transferredSessionSummaryApplied = false;
+    });
+    return { sessionId: id };
+  }
+
+  #restore(workspace: Workspace, id: string, bundle: SessionBundle, header: CarriedHeader): ManagedSession {
+    if (this.#engine.sessions.has(id)) throw new Error(`Session ${id} already exists in target workspace`);
+    const { rootPath } = workspace;
+    const record: StoredSession = {
+      ...header,
+      id,
+      workspaceRootPath: rootPath,
+      // The exporter's names a folder of its machine.
+      sdkCwd: getSessionPath(rootPath, id),
+      lastUsedAt: Date.now(),
+      permissionMode: header.permissionMode ?? 'ask',
+      // Until the import is complete the conversation of the original must not be named: a crash would keep it.
+      sdkSessionId: id === bundle.session.header.id ? header.sdkSessionId : undefined,
+      messages: bundle.session.messages.map(({ isQueued: _isQueued, ...message }) => message),
+    };
+    const written = restoreSession(rootPath, record, bundle);
+    // Reading puts this machine's folders into the portable paths.
+    const { messages, ...fields } = loadSession(rootPath, id) ?? written;
+    const session = createManagedSession(fields, workspace, { messages: copiedMessages(messages), messagesLoaded: true });
+    this.#engine.lifecycle.register(session);
+    return session;
+  }
+
+  async #complete(session: ManagedSession, adjust: () => Promise<void>): Promise<void> {
+    const { history, lifecycle, events } = this.#engine;
+    try {
+      await adjust();
+      await history.save(session);
+    } catch (error) {
+      await lifecycle.discard(session);
+      throw error;
+    }
+    events.emit(session, 'session_created', {});
+  }
+}
+
+/** They stay enabled, and work once the workspace has them. */
+function sourceWarnings({ rootPath }: Workspace, { enabledSourceSlugs = [] }: CarriedHeader): string[] {
+  const present = new Set(loadWorkspaceSources(rootPath).map(({ config }) => config.slug));
+  const missing = enabledSourceSlugs.filter((slug) => !present.has(slug));
+  return missing.length ? [`Sources not available in target workspace: ${missing.join(', ')}`] : [];
+}
+
+function dropMissingConnection(session: ManagedSession): string[] {
+  const slug = session.llmConnection;
+  if (!slug || getLlmConnection(slug)) return [];
+  session.llmConnection = undefined;
+  session.connectionLocked = false;
+  return [`LLM connection "${slug}" not found in target — session will use default`];
+}
