@@ -70,7 +70,10 @@ export class Application {
           shell,
           openDeepLink: (url, source) => windows.openExternalFromRenderer(url, 'bridge', source),
           closeWorkspace: (workspaceId) => this.#server!.sessionManager.closeWorkspace(workspaceId),
-          transferSource: () => ({ sessionManager: this.#server?.sessionManager, sourceWorkspaceId: windows.getWorkspaceForWindow(page.id) }),
+          transferSource: () => ({
+            sessionManager: this.#server?.sessionManager,
+            sourceWorkspaceId: windows.getWorkspaceForWindow(page.id),
+          }),
         });
       },
     });

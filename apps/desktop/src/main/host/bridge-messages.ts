@@ -26,7 +26,10 @@ export interface BridgeServices {
 }
 
 /** Answers what a page's bridge asks of the main process itself; everything else goes over the RPC server. */
-export function serveBridgeMessages(page: Page, { shell, openDeepLink, closeWorkspace, transferSource }: BridgeServices): void {
+export function serveBridgeMessages(
+  page: Page,
+  { shell, openDeepLink, closeWorkspace, transferSource }: BridgeServices,
+): void {
   const answers: Answers & Notices = {
     '__transport:status': logTransportStatus,
     '__window:error': ({ message, stack }) => unscopedLog.error(`[window ${page.id}]`, stack ?? message),

@@ -11,7 +11,8 @@ import type { ManagedSession } from '../types.ts';
 type Engine = Pick<
   SessionEngine,
   | 'sessions'
-  | 'events' | 'agents'
+  | 'events'
+  | 'agents'
   | 'history'
   | 'inbox'
   | 'retries'

@@ -43,7 +43,9 @@ export function backendHooks({ history }: Pick<SessionEngine, 'history'>, sessio
     history.persist(session);
     void history.flush(id);
   };
-  const needsSeed = () => session.branchSeedFromMessageId !== undefined || (session.branchContextStrategy === 'seeded-fresh-session' && !session.branchSeedApplied);
+  const needsSeed = () =>
+    session.branchSeedFromMessageId !== undefined ||
+    (session.branchContextStrategy === 'seeded-fresh-session' && !session.branchSeedApplied);
   return {
     // Saved at once: after a crash the next message must find the same conversation.
     onSdkSessionIdUpdate(sdkSessionId) {

@@ -29,6 +29,7 @@ type Engine = Pick<
   | 'sessions'
   | 'events'
   | 'history'
+  | 'agents'
   | 'inbox'
   | 'turns'
   | 'retries'

@@ -31,7 +31,11 @@ export function dropStaleAnchors(session: ManagedSession): void {
 }
 
 /** By message id; `sdkSessionId` is the session's present conversation. */
-export async function loadAnchors(provider: string, folder: string, sdkSessionId: string): Promise<Map<string, Anchor>> {
+export async function loadAnchors(
+  provider: string,
+  folder: string,
+  sdkSessionId: string,
+): Promise<Map<string, Anchor>> {
   if (provider === 'pi') {
     const { anchors } = await piTurnAnchors.load(folder);
     return new Map(Object.entries(anchors).map(([id, turnId]) => [id, { sdkSessionId, turnId }]));

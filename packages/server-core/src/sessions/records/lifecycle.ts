@@ -24,7 +24,17 @@ import { createManagedSession } from './managed-session.ts';
 
 type Engine = Pick<
   SessionEngine,
-  'sessions' | 'events' | 'history' | 'agents' | 'inbox' | 'turns' | 'permissions' | 'modes' | 'readState' | 'branching' | 'sharing'
+  | 'sessions'
+  | 'events'
+  | 'history'
+  | 'agents'
+  | 'inbox'
+  | 'turns'
+  | 'permissions'
+  | 'modes'
+  | 'readState'
+  | 'branching'
+  | 'sharing'
 >;
 
 const ABORT_GRACE_MS = 100;

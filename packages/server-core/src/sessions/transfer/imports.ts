@@ -80,7 +80,10 @@ export class SessionImports {
     const written = restoreSession(rootPath, record, bundle);
     // Reading puts this machine's folders into the portable paths.
     const { messages, ...fields } = loadSession(rootPath, id) ?? written;
-    const session = createManagedSession(fields, workspace, { messages: copiedMessages(messages), messagesLoaded: true });
+    const session = createManagedSession(fields, workspace, {
+      messages: copiedMessages(messages),
+      messagesLoaded: true,
+    });
     this.#engine.lifecycle.register(session);
     return session;
   }

@@ -1,4 +1,10 @@
-import { generateMessageId, storedToMessage, type Message, type MessageRole, type StoredMessage } from '@velto/core/index';
+import {
+  generateMessageId,
+  storedToMessage,
+  type Message,
+  type MessageRole,
+  type StoredMessage,
+} from '@velto/core/index';
 import {
   afterParentResult,
   afterRestart,

@@ -17,7 +17,8 @@ export function createAgentEventHost(engine: Engine, session: ManagedSession): A
     emit: (type, fields) => events.emit(session, type, fields),
     queueDelta: (text, turnId) => events.queueDelta(session.id, session.workspace.id, text, turnId),
     displayMeta: (toolName, input) => resolveToolDisplayMeta(toolName, input, session.workspace.rootPath),
-    anchorReply: (messageId, turnId) => recordAnchor(session, engine.agents.resolveContext(session).provider, messageId, turnId),
+    anchorReply: (messageId, turnId) =>
+      recordAnchor(session, engine.agents.resolveContext(session).provider, messageId, turnId),
     taskBackgrounded: (event) => background.started(session, event),
     shellBackgrounded({ shellId, command }) {
       if (command) session.background.shellCommands.set(shellId, command);

@@ -66,7 +66,10 @@ export interface SessionsContract {
   'sessions:export': (sessionId: string) => SessionBundle;
   'sessions:import': (targetWorkspaceId: string, bundle: SessionBundle, mode: 'move' | 'fork') => ImportSessionResult;
   'sessions:exportRemoteTransfer': (sessionId: string) => RemoteSessionTransferPayload;
-  'sessions:importRemoteTransfer': (targetWorkspaceId: string, payload: RemoteSessionTransferPayload) => ImportRemoteSessionTransferResult;
+  'sessions:importRemoteTransfer': (
+    targetWorkspaceId: string,
+    payload: RemoteSessionTransferPayload,
+  ) => ImportRemoteSessionTransferResult;
 
   'sessions:getFiles': (sessionId: string) => SessionFile[];
   'sessions:watchFiles': (sessionId: string) => void;
