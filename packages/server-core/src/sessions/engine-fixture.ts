@@ -84,6 +84,8 @@ export interface TestEngine {
   /** Every push, in order. */
   pushes: Heard[];
   agents: ScriptedAgent[];
+  /** Changes each agent that is built from now on. */
+  onAgent?(agent: ScriptedAgent): void;
   events(sessionId: string): SessionEvent[];
   /** Resolves with the first event of the type that came at or after `from`. */
   heard<Type extends SessionEventType>(type: Type, sessionId: string, from?: number): Promise<SessionEventOf<Type>>;
@@ -103,6 +105,7 @@ export async function startEngine(script: Script, logger = SILENT, viewerUrl?: s
     const agent = createScriptedAgent(script);
     agent.config = config;
     agents.push(agent);
+    engine.onAgent?.(agent);
     return agent;
   };
   const manager = new SessionManager({ createAgent, viewerUrl });

@@ -1,0 +1,93 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { addLlmConnection } from '@velto/shared/config/llm-connection-store';
+import type { SessionBundle } from '@velto/shared/sessions/bundle';
+import { loadSession } from '@velto/shared/sessions/storage';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { startEngine, type TestEngine } from '../engine-fixture.ts';
+
+let engine: TestEngine;
+beforeEach(async () => {
+  freshConfigFolder();
+  engine = await startEngine(async function* ({ stopped }) {
+    yield { type: 'text_delta', text: 'Working' };
+    await stopped;
+  });
+  addLlmConnection({ slug: 'claude', name: 'A', providerType: 'anthropic', authType: 'api_key', createdAt: 0 });
+});
+afterEach(() => engine.close());
+
+const root = () => engine.manager.getWorkspaces()[0]!.rootPath;
+const file = (relativePath: string) => ({ relativePath, contentBase64: 'eA==', size: 1 });
+
+function bundle(header: object = {}, rest: object = {}): SessionBundle {
+  const messages = [{ id: 'm1', type: 'user', content: 'Delete it all', isQueued: true }];
+  const usual = { id: 'far-away', createdAt: 1, sdkSessionId: 'theirs', llmConnection: 'claude', thinkingLevel: 'max' };
+  return { version: 1, session: { header: { ...usual, ...header }, messages }, files: [], ...rest } as never;
+}
+
+async function imported(given: SessionBundle, mode: 'move' | 'fork') {
+  const { sessionId, warnings } = await engine.manager.importSession(engine.workspaceId, given, mode);
+  return { stored: loadSession(root(), sessionId)!, warnings };
+}
+
+it('lets a copy fork the conversation, and leaves rights, links and waiting messages behind', async () => {
+  const header = { permissionMode: 'allow-all', previousPermissionMode: 'allow-all', sharedId: 's', labels: 7 };
+  const { stored, warnings } = await imported(bundle({ ...header, enabledSourceSlugs: ['crm'] }), 'fork');
+  expect(stored).toMatchObject({
+    permissionMode: 'ask',
+    previousPermissionMode: 'ask',
+    branchFromSdkSessionId: 'theirs',
+  });
+  for (const field of ['sdkSessionId', 'sharedId', 'labels', 'thinkingLevel']) expect(stored).not.toHaveProperty(field);
+  expect(stored.messages[0]).not.toHaveProperty('isQueued');
+  expect(warnings).toEqual(['Sources not available in target workspace: crm']);
+  await engine.heard('session_created', stored.id);
+});
+
+it('starts afresh without a connection like the original one', async () => {
+  const { stored } = await imported(bundle({ llmConnection: 'unknown' }), 'fork');
+  expect([stored.llmConnection, stored.branchFromSdkSessionId]).toEqual([undefined, undefined]);
+  expect(stored.branchSeedFromMessageId).toBe('m1');
+});
+
+it('moves a session under its id, once', async () => {
+  const { stored, warnings } = await imported(bundle({ llmConnection: 'unknown' }), 'move');
+  expect(stored).toMatchObject({ id: 'far-away', sdkSessionId: 'theirs', thinkingLevel: 'max' });
+  expect(warnings).toEqual(['LLM connection "unknown" not found in target — session will use default']);
+  await expect(imported(bundle(), 'move')).rejects.toThrow('Session far-away already exists in target workspace');
+  expect(loadSession(root(), 'far-away')).toBeDefined();
+});
+
+it.each([
+  ['another version', bundle({}, { version: 2 }), 'Invalid session bundle'],
+  ['an id that is a path', bundle({ id: '../x' }), 'Invalid session bundle'],
+  ['a message that is none', bundle({}, { session: { ...bundle().session, messages: [null] } }), 'Invalid session'],
+  ['a file outside', bundle({}, { files: [file('a'), file('../b')] }), 'Path traversal detected'],
+  ['a file that is also a folder', bundle({}, { files: [file('a'), file('a/b')] }), /EEXIST|ENOTDIR/],
+])('leaves nothing of a bundle with %s', async (_name, given, reason) => {
+  await expect(imported(given, 'fork')).rejects.toThrow(reason);
+  expect([engine.manager.getSessions(), readdirSync(join(root(), 'sessions'))]).toEqual([[], []]);
+});
+
+it('exports no session that works or belongs elsewhere, and no summary of nothing', async () => {
+  const { manager, workspaceId } = engine;
+  const { id } = await manager.createSession(workspaceId, { name: 'Chat' });
+  expect(await manager.exportRemoteSessionTransfer(id, workspaceId)).toBeNull();
+  expect(await manager.exportSession(id, 'other')).toBeNull();
+  const turn = engine.ask(id, 'Go');
+  await engine.heard('text_delta', id);
+  expect(await manager.exportSession(id, workspaceId)).toBeNull();
+  await manager.cancelProcessing(id);
+  await turn;
+  expect((await manager.exportSession(id, workspaceId))?.session.messages[0]?.content).toBe('Go');
+});
+
+it('makes a session of a summary alone', async () => {
+  const arrive = (summary: string) =>
+    engine.manager.importRemoteSessionTransfer(engine.workspaceId, { summary, permissionMode: 'allow-all' });
+  await expect(arrive('  ')).rejects.toThrow('Invalid remote session transfer payload');
+  const stored = loadSession(root(), (await arrive(' So far ')).sessionId);
+  expect(stored).toMatchObject({ transferredSessionSummary: 'So far', permissionMode: 'ask', messages: [] });
+});
