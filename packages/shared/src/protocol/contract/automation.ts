@@ -1,22 +1,34 @@
-/** An automation is named by its event and its place in that event's list. */
-type ActOnMatcher = (workspaceId: string, eventName: string, matcherIndex: number) => void;
+import type {
+  AutomationHistoryEntry,
+  ReplayAutomationResult,
+  TestAutomationPayload,
+  TestAutomationResult,
+  TriggerInput,
+  TriggerView,
+} from '../automations.ts';
+
+/** An automation is named by its event and its place in that event's list; with its id, no other there is touched. */
+type ActOnMatcher<Change extends unknown[] = []> = (
+  ...args: [workspaceId: string, eventName: string, matcherIndex: number, ...change: Change, matcherId?: string]
+) => void;
 type OfRun<R> = (workspaceId: string, slug: string, runId: string) => R;
 
 export interface AutomationContract {
+  /** The file as it is written, valid or not; null without one. */
   'automations:get': (workspaceId: string) => unknown;
   /** Fails on a file that cannot be read, instead of starting a new one over it. */
   'automations:create': (workspaceId: string, eventName: string, matcher: object) => void;
   'automations:delete': ActOnMatcher;
   'automations:duplicate': ActOnMatcher;
-  'automations:rename': (workspaceId: string, eventName: string, matcherIndex: number, name: string) => void;
-  'automations:setEnabled': (workspaceId: string, eventName: string, matcherIndex: number, enabled: boolean) => void;
-  'automations:test': (test: object) => { actions: unknown[] };
-  'automations:replay': (workspaceId: string, automationId: string, eventName: string) => { results: unknown[] };
-  'automations:getHistory': (workspaceId: string, automationId: string, limit?: number) => unknown[];
+  'automations:rename': ActOnMatcher<[name: string]>;
+  'automations:setEnabled': ActOnMatcher<[enabled: boolean]>;
+  'automations:test': (test: TestAutomationPayload) => TestAutomationResult;
+  'automations:replay': (workspaceId: string, automationId: string, eventName: string) => ReplayAutomationResult;
+  'automations:getHistory': (workspaceId: string, automationId: string, limit?: number) => AutomationHistoryEntry[];
   'automations:getLastExecuted': (workspaceId: string) => Record<string, number>;
 
-  'triggers:get': (workspaceId: string) => unknown[];
-  'triggers:save': (workspaceId: string, trigger: object) => void;
+  'triggers:get': (workspaceId: string) => TriggerView[];
+  'triggers:save': (workspaceId: string, trigger: TriggerInput) => void;
   'triggers:delete': (workspaceId: string, triggerId: string) => void;
   'triggers:reload': (workspaceId: string) => void;
   /** Answers the new secret. */

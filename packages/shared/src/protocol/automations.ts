@@ -1,0 +1,102 @@
+import type { ActionDefinition } from '../automations/action-schema.ts';
+import type { PermissionMode } from '../permissions/mode-types.ts';
+
+export interface WebhookResult {
+  type: 'webhook';
+  url: string;
+  /** 0 when no answer came, or no request was made. */
+  statusCode: number;
+  success: boolean;
+  error?: string;
+  durationMs: number;
+  responseBody?: string;
+  attempts?: number;
+}
+
+export interface TestAutomationPayload {
+  workspaceId: string;
+  /** Without it the test leaves no history. */
+  automationId?: string;
+  automationName?: string;
+  actions: ActionDefinition[];
+  permissionMode?: PermissionMode;
+  labels?: string[];
+  telegramTopic?: string;
+}
+
+export type TestActionOutcome =
+  | WebhookResult
+  | { type: 'prompt'; success: boolean; sessionId?: string; stderr?: string }
+  | { type: 'flow'; success: boolean; flow: string; runId?: string; stderr?: string; error?: string }
+  | { type: 'deny'; success: true; stderr: string }
+  | { type: 'unsupported'; success: false; error: string };
+
+export interface TestAutomationResult {
+  actions: (TestActionOutcome & { duration: number })[];
+}
+
+export interface ReplayAutomationResult {
+  results: (WebhookResult & { duration: number })[];
+}
+
+/** What became of one action. The entry of a prompt has none of `webhook`, `flow` and `deny`. */
+export interface AutomationHistoryEntry {
+  /** Of the automation. */
+  id: string;
+  ts: number;
+  ok: boolean;
+  sessionId?: string;
+  prompt?: string;
+  error?: string;
+  webhook?: {
+    method: string;
+    url: string;
+    statusCode: number;
+    durationMs: number;
+    attempts?: number;
+    error?: string;
+    responseBody?: string;
+  };
+  flow?: { slug: string; runId?: string; status?: string; error?: string };
+  deny?: { tool: string; reason: string };
+}
+
+export const TRIGGER_TRANSPORTS = ['webhook', 'subscription', 'poll'] as const;
+export type TriggerTransport = (typeof TRIGGER_TRANSPORTS)[number];
+
+export const TRIGGER_ID_PATTERN = /^[a-z0-9][a-z0-9_-]{0,63}$/i;
+
+export interface TriggerAuth {
+  kind: 'hmac-sha256';
+  header: string;
+  /** Stands before the digest in that header. */
+  prefix?: string;
+}
+
+/** A way by which the outside world gets into a workspace. */
+export interface TriggerInput {
+  id: string;
+  name?: string;
+  enabled?: boolean;
+  transport: TriggerTransport;
+  url?: string;
+  typeHeader?: string;
+  /** Names joined by dots. */
+  typePath?: string;
+  intervalSeconds?: number;
+  auth?: TriggerAuth;
+}
+
+export interface TriggerConfig extends TriggerInput {
+  enabled: boolean;
+}
+
+export type SubscriptionState = 'disconnected' | 'connecting' | 'connected' | 'reconnect_required' | 'error';
+
+export interface TriggerView extends TriggerConfig {
+  hasSecret: boolean;
+  /** These three only while a connection is kept for the trigger. */
+  state?: SubscriptionState;
+  attempt?: number;
+  lastError?: string;
+}
