@@ -4,6 +4,8 @@ import { handleSendDeveloperFeedback, handleUpdatePreferences } from './handlers
 import { handleRenderTemplate } from './handlers/render-template.ts';
 import { handleScriptSandbox } from './handlers/script-sandbox.ts';
 import * as self from './handlers/self-management.ts';
+import * as signIn from './handlers/sources/sign-in.ts';
+import { handleSourceTest } from './handlers/sources/source-test.ts';
 import { handleTransformData } from './handlers/transform-data.ts';
 import { handleConfigValidate, handleMermaidValidate, handleSkillValidate } from './handlers/validate.ts';
 import { errorResponse, type ToolResult } from './response.ts';
@@ -72,12 +74,12 @@ export const SESSION_TOOL_DEFS: readonly SessionToolDef[] = [
   tool('config_validate', schemas.ConfigValidateSchema, read, handleConfigValidate),
   tool('skill_validate', schemas.SkillValidateSchema, read, handleSkillValidate),
   tool('mermaid_validate', schemas.MermaidValidateSchema, read, handleMermaidValidate),
-  tool('source_test', schemas.SourceTestSchema, allow),
-  tool('source_oauth_trigger', schemas.SourceOAuthTriggerSchema, block),
-  tool('source_google_oauth_trigger', schemas.SourceOAuthTriggerSchema, block),
-  tool('source_slack_oauth_trigger', schemas.SourceOAuthTriggerSchema, block),
-  tool('source_microsoft_oauth_trigger', schemas.SourceOAuthTriggerSchema, block),
-  tool('source_credential_prompt', schemas.CredentialPromptSchema, block),
+  tool('source_test', schemas.SourceTestSchema, allow, handleSourceTest),
+  tool('source_oauth_trigger', schemas.SourceOAuthTriggerSchema, block, signIn.handleSourceOAuthTrigger),
+  tool('source_google_oauth_trigger', schemas.SourceOAuthTriggerSchema, block, signIn.handleGoogleOAuthTrigger),
+  tool('source_slack_oauth_trigger', schemas.SourceOAuthTriggerSchema, block, signIn.handleSlackOAuthTrigger),
+  tool('source_microsoft_oauth_trigger', schemas.SourceOAuthTriggerSchema, block, signIn.handleMicrosoftOAuthTrigger),
+  tool('source_credential_prompt', schemas.CredentialPromptSchema, block, signIn.handleCredentialPrompt),
   tool('update_user_preferences', schemas.UpdatePreferencesSchema, block, handleUpdatePreferences),
   tool('transform_data', schemas.TransformDataSchema, allow, handleTransformData),
   tool('script_sandbox', schemas.ScriptSandboxSchema, allow, handleScriptSandbox),

@@ -1,5 +1,6 @@
 import type { ToolResult } from './response.ts';
 import type { ToolSourceConfig } from './source-config.ts';
+import type { SourceServices } from './source-services.ts';
 
 export type { BrowserPaneFns } from './browser-pane-fns.ts';
 export type { ToolResult } from './response.ts';
@@ -233,7 +234,7 @@ export interface SessionToolCallbacks {
 }
 
 /** A tool handler's only way into the rest of the system. */
-export interface SessionToolContext extends SelfManagement, WorkspaceServices {
+export interface SessionToolContext extends SelfManagement, WorkspaceServices, SourceServices {
   sessionId: string;
   workspacePath: string;
   readonly sourcesPath: string;

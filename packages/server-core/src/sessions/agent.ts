@@ -7,6 +7,7 @@ import type {
   AgentHostCallbacks,
   AgentSource,
   ChatOptions,
+  PendingSourceActivationRestart,
   PostInitResult,
 } from '@velto/shared/agent/backend/types';
 
@@ -44,6 +45,9 @@ export interface SessionAgent extends AgentHostCallbacks {
   regenerateTitle(messages: string[], lastReply: string, options?: TitleOptions): Promise<string | null>;
   runMiniCompletion(prompt: string): Promise<string | null>;
   dispose(): void;
+  markSourceUnseen?(slug: string): void;
+  /** Ends the turn after its running tools, so that its message can run again with the source. */
+  setPendingSourceActivationRestart?(pending: PendingSourceActivationRestart): void;
   postInit?(): Promise<PostInitResult | void>;
   interruptForHandoff?(reason: AbortReason): void;
   redirect?(message: string): boolean;

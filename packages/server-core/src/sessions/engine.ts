@@ -12,6 +12,8 @@ import type { PermissionModes } from './requests/permission-modes.ts';
 import type { PermissionRequests } from './requests/permission-requests.ts';
 import type { SessionProperties } from './records/properties.ts';
 import type { ReadState } from './records/read-state.ts';
+import type { AuthRequests } from './sources/auth-requests.ts';
+import type { SessionSources } from './sources/session-sources.ts';
 import type { SessionTitles } from './records/titles.ts';
 import type { Inbox } from './turns/inbox.ts';
 import type { Interruptions } from './turns/interruptions.ts';
@@ -36,6 +38,8 @@ export interface SessionEngine {
   readonly permissions: PermissionRequests;
   readonly modes: PermissionModes;
   readonly requests: UserRequests;
+  readonly sources: SessionSources;
+  readonly auth: AuthRequests;
   readonly titles: SessionTitles;
   readonly readState: ReadState;
   readonly properties: SessionProperties;

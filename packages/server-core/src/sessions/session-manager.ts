@@ -11,6 +11,7 @@ import type { ThinkingLevel } from '@velto/shared/config/thinking';
 import type { Workspace } from '@velto/shared/config/types';
 import type {
   CreateSessionOptions,
+  CredentialResponse,
   KanbanColumn,
   PermissionResponseOptions,
   SendMessageOptions,
@@ -18,6 +19,7 @@ import type {
   SessionCompleteEvent,
   SessionHost,
   ShareOptions,
+  SourceAuthResult,
 } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import type { EventSink } from '../transport/types.ts';
@@ -45,9 +47,10 @@ import { PermissionModes } from './requests/permission-modes.ts';
 import { PermissionRequests } from './requests/permission-requests.ts';
 import { SessionProperties } from './records/properties.ts';
 import { ReadState } from './records/read-state.ts';
-import { sessionLogger } from './runtime-hooks.ts';
 import { activeSessionsInfo } from './records/session-queries.ts';
 import { discoverDiskSlashCommands, slashCommandsOf } from './records/slash-commands.ts';
+import { AuthRequests } from './sources/auth-requests.ts';
+import { SessionSources } from './sources/session-sources.ts';
 import { SessionTitles } from './records/titles.ts';
 import { Inbox } from './turns/inbox.ts';
 import { Interruptions } from './turns/interruptions.ts';
@@ -79,6 +82,8 @@ function createEngine({ createAgent, viewerUrl }: SessionManagerOptions): Sessio
   engine.permissions = new PermissionRequests(engine);
   engine.modes = new PermissionModes(engine);
   engine.requests = new UserRequests(engine);
+  engine.sources = new SessionSources(engine);
+  engine.auth = new AuthRequests(engine);
   engine.titles = new SessionTitles(engine);
   engine.readState = new ReadState(engine);
   engine.properties = new SessionProperties(engine);
@@ -276,11 +281,9 @@ export class SessionManager implements SessionHost {
   onSessionNeedsUser = (listener: (session: { id: string; workspace: Workspace }, status: NeedsUser) => void) =>
     this.#engine.requests.onNeedsUser(listener);
 
-  /** No tool asks for credentials before sources exist. */
-  async respondToCredential(sessionId: string, requestId: string): Promise<boolean> {
-    sessionLogger().warn(`Cannot respond to credential - no pending request for ${requestId} (${sessionId})`);
-    return false;
-  }
+  respondToCredential = (sessionId: string, requestId: string, response: CredentialResponse) =>
+ this.#engine.auth.respond(sessionId, requestId, response);
+  completeAuthRequest = (sessionId: string, result: SourceAuthResult) => this.#engine.auth.complete(sessionId, result);
 
   getSessionPermissionModeState = (sessionId: string) =>
     this.#with(sessionId, (session) => this.#engine.modes.getState(session)) ?? null;
@@ -340,7 +343,7 @@ export class SessionManager implements SessionHost {
     await this.#with(sessionId, (session) => this.#engine.properties.setTaskNodeCount(session, count));
   }
   async setSessionSources(sessionId: string, slugs: string[]): Promise<void> {
-    const change = this.#with(sessionId, (session) => this.#engine.properties.setSources(session, slugs));
+    const change = this.#with(sessionId, (session) => this.#engine.sources.set(session, slugs));
     if (!change) throw new Error(`Session not found: ${sessionId}`);
     await change;
   }

@@ -9,6 +9,7 @@ import type {
 } from '@velto/shared/protocol/sessions';
 import type { SessionFields } from '@velto/shared/sessions/types';
 import type { SessionAgent } from './agent.ts';
+import type { SourceLink } from './sources/source-link.ts';
 
 /** A message that waits for the running turn to end. */
 export interface QueuedSend {
@@ -124,6 +125,10 @@ interface RuntimeFields {
   authRetryAttempted?: boolean;
   autoRetryPending?: AutoRetry;
   pendingAuthRequest?: AuthRequest;
+  /** Lives as long as the agent. */
+  sourceLink?: SourceLink;
+  /** The sources whose tools the running turn began with. */
+  sourcesOfTurn?: string[];
   pendingQuestionRequest?: QuestionRequest;
   isAsyncOperationOngoing?: boolean;
   branchContextStrategy?: 'sdk-fork' | 'seeded-fresh-session';

@@ -94,7 +94,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       plansFolderPath: getSessionPlansPath(workspace.rootPath, this._sessionId),
       dataFolderPath: getSessionDataPath(workspace.rootPath, this._sessionId),
     });
-    this.sourceManager = new SourceManager({ onDebug: debug });
+    this.sourceManager = new SourceManager({ onDebug: debug, pool: config.mcpPool });
     this.promptBuilder = new PromptBuilder({
       workspace,
       session,

@@ -4,6 +4,7 @@ import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontex
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
 import { createSanitizedEnv } from '@velto/session-tools-core/runtime/sandbox-env';
+import { messageOf } from '../config/checks/findings.ts';
 import { createLogger } from '../utils/debug.ts';
 
 export { BLOCKED_ENV_VARS } from '@velto/session-tools-core/runtime/sandbox-env';
@@ -26,8 +27,6 @@ export const TOOL_SILENCE_LIMIT_MS = 30 * 60_000;
 const MAX_TOOL_PAGES = 50;
 /** The longest message of a local server; the library's own limit would end the connection at 10 MB. */
 const MAX_MESSAGE_BYTES = 256 * 1024 * 1024;
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** Its standard error is piped, and has to be read: a full pipe would stop the server. */
 export function createStdioTransport({ command, args, env }: StdioConfig): StdioClientTransport {

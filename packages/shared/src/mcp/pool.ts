@@ -1,21 +1,16 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
+import { messageOf } from '../config/checks/findings.ts';
 import { BUILT_IN_MCP_SERVERS } from '../sources/built-in-servers.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { guardLargeResult, type Summarize } from '../utils/large-response.ts';
 import { isLocalMcpEnabled } from '../workspaces/settings.ts';
-import { ApiSourcePoolClient } from './api-source-client.ts';
-import { messageOf, VeltoMcpClient, type McpClientConfig } from './client.ts';
+import type { McpClientConfig } from './client.ts';
+import { lazyClient, type PoolClient } from './lazy-client.ts';
 import { selectOfferedTools, toProxyToolDef } from './offered-tools.ts';
 import { resultText } from './result-text.ts';
 import { splitProxyToolName, type McpServerConfig, type PoolToolResult, type ProxyToolDef } from './types.ts';
-
-export interface PoolClient {
-  listTools(): Promise<Tool[]>;
-  callTool(name: string, args: Record<string, unknown>): Promise<CallToolResult>;
-  close(): Promise<void>;
-}
 
 export interface McpClientPoolOptions {
   debug?: (line: string) => void;
@@ -26,7 +21,7 @@ export interface McpClientPoolOptions {
   /** The moment to renew a token that is about to expire. */
   beforeCall?: (slug: string) => Promise<void>;
   /** The server has refused the credential. True when there is a new one, with which the call is worth repeating. */
-  onUnauthorized?: (slug: string) => Promise<boolean>;
+  onUnauthorized?: (slug: string, refusedConfig: unknown) => Promise<boolean>;
 }
 
 interface Entry {
@@ -92,10 +87,18 @@ export class McpClientPool {
       entry.tools = selectOfferedTools(listed, (name) => this.#log(`Left out tool ${JSON.stringify(name)} of ${slug}`));
       this.#log(`Connected source ${slug}: ${entry.tools.length} tools`);
     } catch (error) {
+      if (await this.#isRenewed(slug, entry, error).catch(() => false)) {
+        const successor = this.#entries.get(slug);
+        if (successor && successor !== entry) return successor.ready;
+      }
       if (this.#entries.get(slug) === entry) this.#entries.delete(slug);
       await close(entry);
       throw error;
     }
+  }
+
+  async #isRenewed(slug: string, { origin }: Entry, error: unknown): Promise<boolean> {
+    return isUnauthorized(error) && ((await this.#options.onUnauthorized?.(slug, origin)) ?? false);
   }
 
   #retire(entry: Entry): void {
@@ -111,13 +114,16 @@ export class McpClientPool {
     if (entry) this.#log(`Config changed for ${slug}, reconnecting with fresh credentials`);
     const clientConfig = sdkConfigToClientConfig(config);
     if (!clientConfig) return this.#log(`Unknown MCP server type for ${slug}: ${config.type}`);
-    await this.registerClient(slug, new VeltoMcpClient(clientConfig), config);
+    const client = lazyClient(async () => new (await import('./client.ts')).VeltoMcpClient(clientConfig));
+ await this.registerClient(slug, client, config);
   }
 
   /** A server is replaced by another one, since the source's address or way of signing in may have changed. */
   async connectInProcess(slug: string, server: McpServer): Promise<void> {
     const entry = this.#entries.get(slug);
-    await (entry?.origin === server ? entry.ready : this.registerClient(slug, new ApiSourcePoolClient(server), server));
+    if (entry?.origin === server) return entry.ready;
+ const client = lazyClient(async () => new (await import('./api-source-client.ts')).ApiSourcePoolClient(server));
+ await this.registerClient(slug, client, server);
   }
 
   async disconnect(slug: string): Promise<void> {
@@ -144,8 +150,7 @@ export class McpClientPool {
         return [];
       } catch (error) {
         this.#log(`Failed to connect source ${slug}: ${messageOf(error)}`);
-        if (isUnauthorized(error)) await this.#options.onUnauthorized?.(slug);
-        return this.isConnected(slug) ? [] : [slug];
+        return [slug];
       }
     });
     const [failures] = await Promise.all([Promise.all(attempts), ...leaving]);
@@ -197,10 +202,7 @@ export class McpClientPool {
     const { slug, toolName } = target;
     try {
       await this.#options.beforeCall?.(slug);
-      const result = await this.#call(slug, toolName, args).catch(async (error: unknown) => {
-        if (!isUnauthorized(error) || !(await this.#options.onUnauthorized?.(slug))) throw error;
-        return this.#call(slug, toolName, args);
-      });
+      const result = await this.#call(slug, toolName, args);
       if (result) return await this.#answer(result, proxyName, args);
       return { content: `MCP client for source "${slug}" is not connected.`, isError: true, sourceSlug: slug };
     } catch (error) {
@@ -209,12 +211,18 @@ export class McpClientPool {
     }
   }
 
-  async #call(slug: string, toolName: string, args: Record<string, unknown>): Promise<CallToolResult | undefined> {
+  async #call(slug: string, toolName: string, args: Record<string, unknown>, isRepeat = false): Promise<CallToolResult | undefined> {
     const entry = this.#entries.get(slug);
     if (!entry) return undefined;
     const call = entry.ready.then(() => entry.client.callTool(toolName, args));
     entry.calls.add(call);
-    return call.finally(() => entry.calls.delete(call));
+    try {
+      return await call.finally(() => entry.calls.delete(call));
+    } catch (error) {
+      const isRenewed = await this.#isRenewed(slug, entry, error);
+      if (!isRenewed || isRepeat) throw error;
+      return this.#call(slug, toolName, args, true);
+    }
   }
 
   async #answer(result: CallToolResult, toolName: string, input: Record<string, unknown>): Promise<PoolToolResult> {

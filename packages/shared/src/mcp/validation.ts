@@ -1,6 +1,7 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { ErrorCode, McpError, type Tool } from '@modelcontextprotocol/sdk/types.js';
-import { createStdioTransport, listAllTools, messageOf, VeltoMcpClient, type StdioConfig } from './client.ts';
+import { messageOf } from '../config/checks/findings.ts';
+import { createStdioTransport, listAllTools, VeltoMcpClient, type StdioConfig } from './client.ts';
 import { createConnectWatchdog } from './connect-watchdog.ts';
 import { ANTHROPIC_PROPERTY_NAME_PATTERN, findInvalidProperties } from './property-names.ts';
 import { describeStdioFailure, type StdioAttempt } from './stdio-failure.ts';

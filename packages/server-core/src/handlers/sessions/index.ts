@@ -1,3 +1,4 @@
+import { readCredentialResponse } from './credential-response.ts';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -100,8 +101,8 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     (_context, sessionId, requestId, allowed: unknown, alwaysAllow: unknown, options) =>
       sessions.respondToPermission(sessionId, requestId, allowed === true, alwaysAllow === true, options),
   );
-  server.handle(C.RESPOND_TO_CREDENTIAL, (_context, sessionId, requestId) =>
-    sessions.respondToCredential(sessionId, requestId),
+  server.handle(C.RESPOND_TO_CREDENTIAL, (_context, sessionId, requestId, response) =>
+    sessions.respondToCredential(sessionId, requestId, readCredentialResponse(response)),
   );
   server.handle(C.ANSWER_QUESTION, (_context, sessionId, answer: unknown, cancelled: unknown, requestId) =>
     sessions.answerQuestion(sessionId, typeof answer === 'string' ? answer : '', cancelled === true, requestId),

@@ -20,6 +20,8 @@ type Engine = Pick<
   | 'permissions'
   | 'modes'
   | 'requests'
+  | 'sources'
+  | 'auth'
   | 'properties'
   | 'lifecycle'
 >;
@@ -34,6 +36,8 @@ export function connectAgent(engine: Engine, session: ManagedSession, agent: Ses
   agent.onPermissionModeChange = (mode) => modes.changedByAgent(session, mode);
   agent.onPlanSubmitted = (path) => requests.planSubmitted(session, path);
   agent.onQuestionAsked = (request) => requests.questionAsked(session, request);
+  agent.onAuthRequest = (request) => engine.auth.requested(session, request);
+  agent.onSourceActivationRequest = (slug) => engine.sources.activate(session, slug);
   agent.onSpawnSession = (request) => lifecycle.spawn(session, request);
   agent.onBackgroundEvent = (event) => backgroundEvent(engine, session, event);
   agent.onBackendAuthRequired = (message) => authRequired(engine, session, message);

@@ -20,6 +20,7 @@ export function coreConfigOf(
     miniModel,
     envOverrides: agentEnvironment(session.workspace.rootPath, miniModel),
     skipConfigWatcher: true,
+    mcpPool: session.sourceLink?.pool,
     ...backendHooks(engine, session),
   };
 }

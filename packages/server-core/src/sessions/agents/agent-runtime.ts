@@ -22,6 +22,7 @@ import {
   customModelsForUpdate,
 } from './runtime-signature.ts';
 import { prepareToolIcons } from '../turns/tool-display.ts';
+import { SourceLink } from '../sources/source-link.ts';
 import type { ManagedSession } from '../types.ts';
 
 type Engine = Pick<
@@ -37,6 +38,8 @@ type Engine = Pick<
   | 'permissions'
   | 'modes'
   | 'requests'
+  | 'sources'
+  | 'auth'
   | 'properties'
   | 'lifecycle'
 >;
@@ -112,6 +115,7 @@ export class AgentRuntime {
 
   async #build(session: ManagedSession): Promise<SessionAgent> {
     const context = this.resolveContext(session);
+    session.sourceLink = new SourceLink(session);
     const agent = await this.#createAgent(context, coreConfigOf(this.#engine, session, context), this.#hostRuntime());
     try {
       connectAgent(this.#engine, session, agent);
@@ -228,9 +232,11 @@ export class AgentRuntime {
 
   /** Never fails: a step that does is logged and the next one still runs. */
   async dispose(session: ManagedSession, reason: string): Promise<void> {
-    const { agent } = session;
+    const { agent, sourceLink } = session;
     session.agent = null;
     if (!agent) return;
+    session.sourceLink = undefined;
+    const disconnected = sourceLink?.pool.disconnectAll();
     try {
       if (agent.disposeForRestart) await agent.disposeForRestart();
       else agent.dispose();
@@ -238,6 +244,7 @@ export class AgentRuntime {
       sessionLogger().error(`Failed to dispose the agent of session ${session.id} (${reason}):`, error);
     }
     if (!session.agent) unregisterSessionScopedToolCallbacks(session.id);
+    await disconnected;
   }
 
   /** The processes of all sessions that were used in a day would fill the memory. */
@@ -279,7 +286,8 @@ export class AgentRuntime {
     try {
       await this.#engine.turns.starts.next();
       const agent = await this.getOrCreate(session);
-      await agent.startProcess?.();
+      await this.#engine.sources.prepareTurn(session);
+      if (session.agent === agent) await agent.startProcess?.();
     } catch (error) {
       sessionLogger().warn('warmSession failed; first message will build the agent normally', sessionId, error);
     }

@@ -16,7 +16,7 @@ import { readAgentAttachments } from './agent-attachments.ts';
 import type { SessionEngine } from '../engine.ts';
 import type { ManagedSession } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'requests' | 'properties'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'requests' | 'sources' | 'properties'>;
 
 const DEFAULT_PAGE = 20;
 const MAX_PAGE = 100;
@@ -126,5 +126,7 @@ export function registerSessionTools(engine: Engine, own: ManagedSession): void 
     sendAgentMessage: (sessionId, message, attachments) => sendToSession(engine, own, sessionId, message, attachments),
   };
   const named = Object.entries(functions).map(([name, use]) => [`${name}Fn`, use]);
-  registerSessionScopedToolCallbacks(own.id, Object.fromEntries(named));
+  registerSessionScopedToolCallbacks(own.id, {
+ ...Object.fromEntries(named),
+ activateSourceInSessionFn: (slug: string) => engine.sources.activateTested(own, slug) });
 }

@@ -12,7 +12,7 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'readState'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'sources' | 'readState'>;
 
 type Changes = Partial<SessionFields>;
 
@@ -110,8 +110,10 @@ export class WorkspaceWatch {
   #workspaceCallbacks(rootPath: string): ConfigWatcherCallbacks {
     const workspaceId = () => this.#workspaceIds.get(rootPath) as string;
     const tellStatuses = () => this.#tell('statuses:changed', workspaceId(), workspaceId());
-    const tellSources = (sources = loadWorkspaceSources(rootPath)) =>
+    const tellSources = (sources = loadWorkspaceSources(rootPath)) => {
       this.#tell('sources:changed', workspaceId(), workspaceId(), sources);
+ void this.#engine.sources.reloadWorkspace(rootPath);
+};
     const tellSkills = (skills = loadAllSkills(rootPath)) =>
       this.#tell('skills:changed', workspaceId(), workspaceId(), skills);
     return {

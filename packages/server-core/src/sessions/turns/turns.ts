@@ -21,6 +21,7 @@ type Engine = Pick<
   | 'completion'
   | 'background'
   | 'requests'
+  | 'sources'
   | 'permissions'
   | 'titles'
   | 'readState'
@@ -136,6 +137,7 @@ export class Turns {
     await this.starts.next();
     if (isStopped()) return undefined;
     const agent = await this.#engine.agents.getOrCreate(session);
+    await this.#engine.sources.prepareTurn(session, turn.send.message);
     if (isStopped()) return undefined;
     const { message, attachments, storedAttachments, options } = turn.send;
     const files = this.#engine.agents.usableAttachments(session, attachments ?? storedAttachments);

@@ -80,6 +80,7 @@ export interface SourcePool {
   sync(mcpServers: Record<string, unknown>, apiServers: Record<string, unknown>): Promise<unknown>;
   disconnectAll(): Promise<void>;
   getConnectedSlugs(): string[];
+  getConnectingSlugs?(): string[];
   getTools(slug: string): { name: string; description?: string; inputSchema?: unknown }[];
   /** Takes the tool's name as the model sees it, "mcp__<slug>__<tool>". Never rejects. */
   callTool(proxyName: string, args: Record<string, unknown>): Promise<{ content: string; isError: boolean }>;

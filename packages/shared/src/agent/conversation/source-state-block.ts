@@ -7,6 +7,7 @@ import type { AgentSource } from '../managers/source-record.ts';
 export interface SourceView {
   /** Their servers run. */
   active: ReadonlySet<string>;
+  connecting?: ReadonlySet<string>;
   /** The user switched them on. */
   intended: ReadonlySet<string>;
   /** The model has been told of them. */
@@ -32,12 +33,13 @@ export function formatSourceState(view: SourceView): string {
   return [`<sources>\n${lines.join('\n')}\n</sources>`, ...issues.map(issueBlock)].join('\n\n');
 }
 
-function activeLine({ active, intended, sources }: SourceView): string {
+function activeLine({ active, connecting, intended, sources }: SourceView): string {
   const browsers = new Set(sources.filter(({ config }) => config.type === 'browser').map(({ config }) => config.slug));
+  const lack = (slug: string) => (connecting?.has(slug) ? 'still connecting; its tools join at the next turn' : 'no tools');
   // By character code: a locale's order would change the text from machine to machine.
   const items = [...intended]
     .sort()
-    .map((slug) => (active.has(slug) || browsers.has(slug) ? slug : `${slug} (no tools)`));
+    .map((slug) => (active.has(slug) || browsers.has(slug) ? slug : `${slug} (${lack(slug)})`));
   return `Active: ${items.join(', ') || 'none'}`;
 }
 

@@ -3,6 +3,8 @@ import type { AgentSource } from './source-record.ts';
 
 export interface SourceManagerConfig {
   onDebug?: (message: string) => void;
+  /** Knows which of the active sources have answered. */
+  pool?: { getConnectedSlugs(): string[]; getConnectingSlugs?(): string[] };
 }
 
 const QUOTED_TOOL = /Tool\s+['"`]([^'"`]+)['"`]\s+not found/i;
@@ -75,8 +77,10 @@ export class SourceManager {
 
   /** The block for this turn's message. Marks every source as told, so it is built once per turn. */
   formatSourceState(): string {
+    const { pool } = this.#config;
     const block = formatSourceState({
-      active: this.#active,
+      active: pool ? new Set(pool.getConnectedSlugs()) : this.#active,
+ connecting: new Set(pool?.getConnectingSlugs?.()),
       intended: this.#intended,
       known: this.#known,
       sources: this.#all,

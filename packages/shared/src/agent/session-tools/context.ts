@@ -22,6 +22,7 @@ import { loadSourceConfig } from '../../sources/storage.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { CONFIG_DIR, expandPath } from '../../utils/paths.ts';
 import { getSessionScopedToolCallbacks, type SessionScopedToolCallbacks } from '../session-callback-registry.ts';
+import { createSourceServices } from './source-services.ts';
 
 const log = createLogger('claude-context');
 
@@ -69,6 +70,7 @@ export function createClaudeContext(options: SessionToolContextOptions): Session
       stat: (path) => statSync(path),
     },
     validators,
+    ...createSourceServices(workspacePath),
     loadSourceConfig: (slug) => loadSourceConfig(workspacePath, slug),
     expandPath,
     isIconUrl,

@@ -1,0 +1,129 @@
+import type { Message } from '@velto/core/index';
+import type { AuthRequest, CredentialResponse, SourceAuthResult } from '@velto/shared/protocol/sessions';
+import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
+import { loadSourceOrThrow, markSourceAuthenticated } from '@velto/shared/sources/storage';
+import type { SessionEngine } from '../engine.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import { createMessage } from '../turns/message-records.ts';
+import type { ManagedSession } from '../types.ts';
+
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'interruptions' | 'requests' | 'sources'>;
+
+const DESCRIPTIONS: Record<AuthRequest['type'], string> = {
+  credential: 'Authentication required for',
+  oauth: 'OAuth authentication for',
+  'oauth-google': 'Sign in with Google for',
+  'oauth-slack': 'Sign in with Slack for',
+  'oauth-microsoft': 'Sign in with Microsoft for',
+};
+
+export const getAuthRequestDescription = ({ type, sourceName }: AuthRequest) => `${DESCRIPTIONS[type]} ${sourceName}`;
+
+export function formatAuthResultMessage(result: SourceAuthResult): string {
+  const { sourceSlug, success, cancelled, error, email, workspace } = result;
+  if (!success && cancelled) return `Authentication cancelled for ${sourceSlug}.`;
+  if (!success) return `Authentication failed for ${sourceSlug}: ${error || 'Unknown error'}`;
+  const sentences = [
+    `Authentication completed for ${sourceSlug}.`,
+    email && `Signed in as ${email}.`,
+    workspace && `Connected to workspace: ${workspace}.`,
+    'Credentials have been saved.',
+  ];
+  return sentences.filter(Boolean).join(' ');
+}
+
+function toCard(request: AuthRequest): Message {
+  return createMessage('auth-request', getAuthRequestDescription(request), {
+    authRequestId: request.requestId,
+    authRequestType: request.type,
+    authSourceSlug: request.sourceSlug,
+    authSourceName: request.sourceName,
+    authStatus: 'pending',
+    authCredentialMode: request.mode,
+    authLabels: request.labels,
+    authDescription: request.description,
+    authHint: request.hint,
+    authHeaderName: request.headerName,
+    authHeaderNames: request.headerNames,
+    authSourceUrl: request.sourceUrl,
+    authPasswordRequired: request.passwordRequired,
+  });
+}
+
+function typedValue({ authCredentialMode: mode }: Message, response: CredentialResponse): string | undefined {
+  const { value, username, password = '', headers } = response;
+  if (mode === 'basic') return username && JSON.stringify({ username, password });
+  return mode === 'multi-header' ? headers && JSON.stringify(headers) : value;
+}
+
+/** An agent asks for a sign-in: its turn ends with a card, and the outcome starts the next one. */
+export class AuthRequests {
+  readonly #engine: Engine;
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+  }
+
+  requested(session: ManagedSession, request: AuthRequest): void {
+    sessionLogger().info(`Auth request in session ${session.id}: ${request.type} for ${request.sourceSlug}`);
+    const message = toCard(request);
+    session.messages.push(message);
+    session.pendingAuthRequest = request;
+    this.#engine.interruptions.handOff(session, 'auth_request');
+    this.#engine.requests.notifyNeedsUser(session, 'awaiting-auth');
+    this.#engine.events.emit(session, 'auth_request', { message, request });
+    this.#engine.history.persist(session);
+  }
+
+  /** The card counts, not the memory: it can be answered after a restart, and only once. */
+  #openCard(sessionId: string, requestId: string) {
+    const session = this.#engine.sessions.get(sessionId);
+    if (session) this.#engine.history.ensureLoaded(session);
+    const card = session?.messages.find((one) => one.authRequestId === requestId && one.authStatus === 'pending');
+    if (!card) sessionLogger().warn(`No pending auth request ${requestId} in session ${sessionId}`);
+    return session && card && { session, card };
+  }
+
+  /** False when the card waits for no such answer. */
+  async respond(sessionId: string, requestId: string, response: CredentialResponse): Promise<boolean> {
+    const { session, card } = this.#openCard(sessionId, requestId) ?? {};
+    if (!session || !card || (!response.cancelled && card.authRequestType !== 'credential')) return false;
+    const outcome = response.cancelled ? { success: false, cancelled: true } : await store(session, card, response);
+    await this.complete(sessionId, { requestId, sourceSlug: card.authSourceSlug ?? '', ...outcome });
+    return true;
+  }
+
+  /** Settles when the outcome is stored; the turn that it starts reports by events. */
+  async complete(sessionId: string, result: SourceAuthResult): Promise<void> {
+    const { requestId, sourceSlug, success, cancelled, error } = result;
+    const { session, card } = this.#openCard(sessionId, requestId) ?? {};
+    if (!session || !card) return;
+    const { events, history, requests, sources } = this.#engine;
+    card.authStatus = success ? 'completed' : cancelled ? 'cancelled' : 'failed';
+    Object.assign(card, { authError: error, authEmail: result.email, authWorkspace: result.workspace });
+    events.emit(session, 'auth_completed', { requestId, success, cancelled, error });
+    session.pendingAuthRequest = undefined;
+    requests.settleNeedsUser(session);
+    history.persist(session);
+    if (success) {
+      session.sourceLink?.signedIn(sourceSlug);
+      session.agent?.markSourceUnseen?.(sourceSlug);
+      await sources.enable(session, sourceSlug);
+    }
+    await requests.resume(session, formatAuthResultMessage(result));
+  }
+}
+
+async function store({ workspace }: ManagedSession, card: Message, response: CredentialResponse) {
+  try {
+    const source = loadSourceOrThrow(workspace.rootPath, card.authSourceSlug ?? '');
+    const value = typedValue(card, response);
+    if (!value) throw new Error('No credential was entered');
+    await getSourceCredentialManager().save(source, { value });
+    markSourceAuthenticated(workspace.rootPath, source.config.slug);
+    return { success: true };
+  } catch (error) {
+    sessionLogger().error('Failed to save credentials:', error);
+    return { success: false, error: (error as Error).message || 'Failed to save credentials' };
+  }
+}

@@ -1,0 +1,114 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { SourceActivation } from '@velto/session-tools-core/types';
+import { loadSource } from '@velto/shared/sources/storage';
+import { isSourceUsable, type LoadedSource } from '@velto/shared/sources/types';
+import type { SessionEngine } from '../engine.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import type { ManagedSession } from '../types.ts';
+
+type Engine = Pick<SessionEngine, 'sessions' | 'properties'>;
+
+/** How long a turn waits for a source to connect, and for one that its message names. */
+export const SOURCE_PATIENCE_MS = 500;
+export const NAMED_SOURCE_PATIENCE_MS = 15_000;
+
+const words = (text: string) => ` ${text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ').trim()} `;
+
+export const namesSource = (message: string, { slug, name }: { slug: string; name?: unknown }): boolean =>
+  [slug, name].some((text) => typeof text === 'string' && words(text).trim() && words(message).includes(words(text)));
+
+/** A folder or a site is reached with tools that the agent has anyway. */
+const hasServer = ({ config }: LoadedSource) => config.type === 'mcp' || config.type === 'api';
+
+const logFailure = (error: unknown) => sessionLogger().warn('The sources of a session could not be applied:', error);
+
+async function waitAtMost(milliseconds: number, work: Promise<void>): Promise<void> {
+  const { promise: late, resolve } = Promise.withResolvers<void>();
+  const timer = setTimeout(resolve, milliseconds);
+  await Promise.race([work.catch(logFailure), late]);
+  clearTimeout(timer);
+}
+
+/** Which sources each session uses, and when its agent learns of a change. */
+export class SessionSources {
+  readonly #engine: Engine;
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+  }
+
+  /** Never fails: a chat goes on without its sources. */
+  async reload(session: ManagedSession): Promise<LoadedSource[]> {
+    return (await session.sourceLink?.apply().catch(logFailure)) ?? [];
+  }
+
+  /** A running turn keeps what it has; its next one begins with `prepareTurn`. */
+  async reloadWorkspace(rootPath: string): Promise<void> {
+    for (const session of this.#engine.sessions.values()) {
+      if (session.agent && session.workspace.rootPath === rootPath && !session.isProcessing) await this.reload(session);
+    }
+  }
+
+  /** The tools of a source that is late join at the next turn. */
+  async prepareTurn(session: ManagedSession, message = ''): Promise<void> {
+    const link = session.sourceLink;
+    if (!link) return;
+    const waits = (await this.reload(session)).map((source) => {
+      const patience = namesSource(message, source.config) ? NAMED_SOURCE_PATIENCE_MS : SOURCE_PATIENCE_MS;
+      return waitAtMost(patience, link.whenReady(source));
+    });
+    await Promise.all(waits);
+    session.sourcesOfTurn = link.pool.getConnectedSlugs();
+  }
+
+  async set(session: ManagedSession, slugs: string[]): Promise<void> {
+    const removed = (session.enabledSourceSlugs ?? []).filter((slug) => !slugs.includes(slug));
+    await this.#engine.properties.setSources(session, slugs);
+    for (const slug of removed) {
+      const folder = loadSource(session.workspace.rootPath, slug)?.folderPath;
+      if (folder) await rm(join(folder, '.credential-cache.json'), { force: true }).catch(logFailure);
+    }
+    await this.reload(session);
+  }
+
+  async enable(session: ManagedSession, slug: string): Promise<void> {
+    const slugs = session.enabledSourceSlugs ?? [];
+    if (!slugs.includes(slug)) await this.#engine.properties.setSources(session, [...slugs, slug]);
+  }
+
+  /** The agent wants the tools of a source. True when they are there; else the session stays as it was. */
+  async activate(session: ManagedSession, slug: string): Promise<boolean> {
+    const source = loadSource(session.workspace.rootPath, slug);
+    const link = session.sourceLink;
+    if (!link || !source || !isSourceUsable(source) || !hasServer(source)) {
+      sessionLogger().warn(`Source ${slug} cannot be activated in session ${session.id}`);
+      return false;
+    }
+    const wasEnabled = session.enabledSourceSlugs?.includes(slug);
+    await this.enable(session, slug);
+    await this.reload(session);
+    await link.whenReady(source).catch(logFailure);
+    if (link.pool.isConnected(slug)) return true;
+    if (!wasEnabled) await this.set(session, session.enabledSourceSlugs?.filter((other) => other !== slug) ?? []);
+    return false;
+  }
+
+  /** After a source has passed its test. The turn runs again only for tools that it lacks, or it would never end. */
+  async activateTested(session: ManagedSession, slug: string): Promise<SourceActivation> {
+    const source = loadSource(session.workspace.rootPath, slug);
+    if (source && !hasServer(source)) {
+      await this.enable(session, slug);
+      await this.reload(session);
+      return { ok: true, availability: 'now' };
+    }
+    if (!(await this.activate(session, slug))) {
+      const cause = 'source may be unusable (disabled/unauthenticated) or server build failed';
+      return { ok: false, reason: `Activation failed — ${cause}. Check session logs.` };
+    }
+    if (session.sourcesOfTurn?.includes(slug)) return { ok: true, availability: 'now' };
+    const userMessage = session.agent?.getCurrentTurnUserMessage();
+    if (userMessage) session.agent?.setPendingSourceActivationRestart?.({ sourceSlug: slug, userMessage });
+    return { ok: true, availability: 'next-turn' };
+  }
+}

@@ -1,0 +1,49 @@
+import type { McpCheck } from '../../source-services.ts';
+import type { SessionToolContext, ToolSourceConfig } from '../../types.ts';
+import { failed, parseFields, passed, usableToken, withoutToken, type ConnectionResult } from './connection.ts';
+
+const NAMED_TOOLS = 5;
+const MAX_ERROR_LENGTH = 2_000;
+
+export async function testMcpConnection(context: SessionToolContext, config: ToolSourceConfig): Promise<ConnectionResult> {
+  const { transport, command, url } = config.mcp ?? {};
+  if (transport !== 'stdio') {
+    const missing = 'No MCP URL or command configured';
+    return url ? testRemote(context, config, url) : failed(missing, `✗ ${missing}`);
+  }
+  if (!command) return failed('No command configured', '✗ No command configured for stdio MCP source');
+  const testing = `ℹ Testing stdio MCP: ${command}`;
+  const check = await context.validateStdioMcpConnection({ config });
+  const error = check.error || 'MCP validation failed';
+  if (!check.success) return failed(error, testing, `✗ ${error}`);
+  return passed(testing, '✓ MCP server started successfully', ...describeServer(check, toolLines(check)));
+}
+
+function toolLines({ toolNames = [] }: McpCheck): string[] {
+  const names = toolNames.slice(0, NAMED_TOOLS).join(', ');
+  if (!names) return [];
+  return [toolNames.length > NAMED_TOOLS ? `  Examples: ${names}, ...` : `  Tools: ${names}`];
+}
+
+const describeServer = ({ toolCount, serverName, serverVersion }: McpCheck, tools: string[] = []) => [
+  ...(toolCount === undefined ? [] : [`  Tools available: ${toolCount}`]),
+  ...tools,
+  ...(serverName ? [`  Server: ${serverName} v${serverVersion || 'unknown'}`] : []),
+];
+
+async function testRemote(context: SessionToolContext, config: ToolSourceConfig, url: string) {
+  const { authType, headers, headerNames = [] } = config.mcp ?? {};
+  const usesToken = authType === 'oauth' || authType === 'bearer';
+  const token = usesToken || headerNames.length > 0 ? await usableToken(context, config) : null;
+  const secretHeaders = token && headerNames.length > 0 ? parseFields(token) : undefined;
+  const accessToken = usesToken && token && !secretHeaders ? token : undefined;
+  const check = await context.validateMcpConnection({ url, headers: { ...headers, ...secretHeaders }, accessToken });
+  const testing = `ℹ Testing MCP server: ${url}`;
+  if (check.success) return passed(testing, '✓ MCP server connected', ...describeServer(check));
+  if (check.needsAuth) {
+    const advice = authType === 'oauth' ? ['  Use source_oauth_trigger to authenticate'] : [];
+    return passed(testing, '⚠ MCP server requires authentication', ...advice);
+  }
+  const error = withoutToken(check.error || 'MCP connection failed', token).slice(0, MAX_ERROR_LENGTH);
+  return failed(error, testing, `✗ ${error}`);
+}

@@ -1,0 +1,126 @@
+import { errorResponse, successResponse } from '../../response.ts';
+import { detectCredentialMode, generateRequestId, getEffectiveHeaderNames } from '../../source-helpers.ts';
+import type { AuthRequest, AuthRequestType, SessionToolContext, ToolHandler, ToolResult, ToolSourceConfig } from '../../types.ts';
+
+type Args = Record<string, unknown>;
+type Details = Omit<AuthRequest, 'type' | 'requestId' | 'sessionId' | 'sourceSlug' | 'sourceName'>;
+
+const KINDS: Record<AuthRequestType, { prefix: string; what: string }> = {
+  oauth: { prefix: 'oauth', what: 'OAuth authentication' },
+  'oauth-google': { prefix: 'google-oauth', what: 'Google OAuth' },
+  'oauth-slack': { prefix: 'slack-oauth', what: 'Slack OAuth' },
+  'oauth-microsoft': { prefix: 'microsoft-oauth', what: 'Microsoft OAuth' },
+  credential: { prefix: 'cred', what: 'Authentication' },
+};
+
+const forSource =
+  (run: (context: SessionToolContext, config: ToolSourceConfig, args: Args) => Promise<ToolResult>): ToolHandler =>
+  async (context, args) => {
+    const config = context.loadSourceConfig(String(args.sourceSlug));
+    return config ? run(context, config, args) : errorResponse(`Source '${String(args.sourceSlug)}' not found.`);
+  };
+
+async function ask(context: SessionToolContext, config: ToolSourceConfig, type: AuthRequestType, details?: Details) {
+  const { prefix, what } = KINDS[type];
+  const { slug: sourceSlug, name: sourceName } = config;
+  const { sessionId, callbacks } = context;
+  await callbacks.onAuthRequest({ type, requestId: generateRequestId(prefix), sessionId, sourceSlug, sourceName, ...details });
+  const next = type === 'credential' ? 'Waiting for user input.' : 'Opening browser for authentication.';
+  return successResponse(`${what} requested for '${sourceName}'. ${next}`);
+}
+
+function wrongProvider({ slug, provider }: ToolSourceConfig, name: string, advice = ''): ToolResult {
+  const hint = provider
+    ? `This source has provider '${provider}'.${advice}`
+    : `Add "provider": "${name.toLowerCase()}" to config.json and retry.`;
+  return errorResponse(`Source '${slug}' is not configured as a ${name} API source. ${hint}`);
+}
+
+const isSignedIn = async ({ credentialManager }: SessionToolContext, config: ToolSourceConfig) =>
+  Boolean(config.isAuthenticated) && credentialManager.hasValidCredentials({ config });
+const alreadySignedIn = ({ slug }: ToolSourceConfig) => successResponse(`Source '${slug}' is already authenticated.`);
+
+export const handleSourceOAuthTrigger = forSource(async (context, config) => {
+  const { slug, type } = config;
+  const authType = type === 'mcp' || type === 'api' ? config[type]?.authType : undefined;
+  if (authType !== 'oauth') return errorResponse(`Source '${slug}' is not configured for OAuth authentication.`);
+  if (config.isAuthenticated && (await context.credentialManager.refresh({ config }))) {
+    return successResponse(
+      `Token for source '${slug}' has been refreshed successfully. The source is ready — proceed with using its tools directly.`,
+    );
+  }
+  return ask(context, config, 'oauth');
+});
+
+const googleSetup = (slug: string) => `Google OAuth credentials not configured for source '${slug}'.
+
+To authenticate with Google services, you need to provide your own OAuth credentials.
+
+**Option 1: Add credentials to source config**
+Edit the source's config.json and add:
+\`\`\`json
+{
+  "api": {
+    "googleOAuthClientId": "YOUR_CLIENT_ID.apps.googleusercontent.com",
+    "googleOAuthClientSecret": "YOUR_CLIENT_SECRET"
+  }
+}
+\`\`\`
+
+**Option 2: Set environment variables**
+\`\`\`bash
+export GOOGLE_OAUTH_CLIENT_ID="YOUR_CLIENT_ID.apps.googleusercontent.com"
+export GOOGLE_OAUTH_CLIENT_SECRET="YOUR_CLIENT_SECRET"
+\`\`\``;
+
+export const handleGoogleOAuthTrigger = forSource(async (context, config) => {
+  const { slug, provider, api } = config;
+  if (provider !== 'google') return wrongProvider(config, 'Google', ' Use source_oauth_trigger for MCP sources.');
+  if (!context.isGoogleOAuthConfigured(api?.googleOAuthClientId, api?.googleOAuthClientSecret)) {
+    return errorResponse(googleSetup(slug));
+  }
+  if (await isSignedIn(context, config)) return alreadySignedIn(config);
+  return ask(context, config, 'oauth-google', { service: api?.googleService ?? context.inferGoogleService(api?.baseUrl) });
+});
+
+const SLACK_HINT =
+  'For Slack integration, use the native Slack API approach (type: "api", provider: "slack") instead of an MCP server. This enables proper OAuth authentication via source_slack_oauth_trigger.';
+
+export const handleSlackOAuthTrigger = forSource(async (context, config) => {
+  const { type, provider, api } = config;
+  if (provider !== 'slack') return wrongProvider(config, 'Slack');
+  if (type !== 'api') {
+    const hint = type === 'mcp' ? SLACK_HINT : '';
+    return errorResponse(`source_slack_oauth_trigger only works with API sources (type: "api"), not ${type} sources. ${hint}`);
+  }
+  if (await isSignedIn(context, config)) return alreadySignedIn(config);
+  const service = api?.slackService ?? context.inferSlackService(api?.baseUrl) ?? 'full';
+  return ask(context, config, 'oauth-slack', { service });
+});
+
+export const handleMicrosoftOAuthTrigger = forSource(async (context, config) => {
+  const { slug, provider, api } = config;
+  if (provider !== 'microsoft') return wrongProvider(config, 'Microsoft');
+  if (await isSignedIn(context, config)) return alreadySignedIn(config);
+  const service = api?.microsoftService ?? context.inferMicrosoftService(api?.baseUrl);
+  if (service) return ask(context, config, 'oauth-microsoft', { service });
+  return errorResponse(
+    `Cannot determine Microsoft service for source '${slug}'. Set microsoftService ('outlook', 'microsoft-calendar', 'onedrive', 'teams', or 'sharepoint') in api config.`,
+  );
+});
+
+export const handleCredentialPrompt = forSource(async (context, config, args) => {
+  const { mode: asked = 'bearer', labels, description, hint, headerNames, passwordRequired } = args as Details;
+  const mode = detectCredentialMode(config, asked, headerNames);
+  if (passwordRequired !== undefined && mode !== 'basic') {
+    return errorResponse(
+      `passwordRequired parameter only applies to basic auth mode. You specified mode="${asked}" with passwordRequired=${passwordRequired}.`,
+    );
+  }
+  return ask(context, config, 'credential', {
+    mode, labels, description, hint, passwordRequired,
+    headerName: config.api?.headerName,
+    headerNames: getEffectiveHeaderNames(config, headerNames),
+    sourceUrl: config.api?.baseUrl ?? config.mcp?.url,
+  });
+});
