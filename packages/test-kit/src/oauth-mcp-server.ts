@@ -30,6 +30,8 @@ export interface OAuthMcpServer {
   beforeTokens?: () => Promise<unknown>;
   /** The user agrees on the consent page; gives the address that the browser is sent back to. */
   consent(authUrl: string): Promise<URL>;
+  /** The access tokens given out so far stop working, earlier than they said. */
+  expireAccessTokens(): void;
   /** No token given out so far works any longer. */
   revokeAll(): void;
   close(): Promise<void>;
@@ -131,6 +133,7 @@ export async function startOAuthMcpServer(options: OAuthMcpServerOptions = {}): 
     secrets: authority.secrets,
     lifetime: 3600,
     consent: async (authUrl) => new URL((await fetch(authUrl, { redirect: 'manual' })).headers.get('location')!),
+    expireAccessTokens: () => authority.accessTokens.clear(),
     revokeAll() {
       authority.accessTokens.clear();
       authority.refreshTokens.clear();

@@ -1,0 +1,12 @@
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
+import { z } from 'zod';
+
+const server = new McpServer({ name: 'local', version: '1.0.0' });
+const say = (text: string) => ({ content: [{ type: 'text' as const, text }] });
+
+server.registerTool('env', {}, () => say(JSON.stringify({ ...process.env, pid: process.pid })));
+server.registerTool('flood', {}, () => say('many words '.repeat(5_000_000)));
+server.registerTool('crash', {}, () => process.exit(1));
+server.registerTool('odd', { inputSchema: { 'sort order': z.string() } }, () => say(''));
+await server.connect(new StdioServerTransport());

@@ -1,0 +1,80 @@
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { afterAll, afterEach, expect, it, vi } from 'vitest';
+import { VeltoMcpClient } from './client.ts';
+import { McpPoolServer } from './pool-server.ts';
+import { McpClientPool } from './pool.ts';
+import { validateMcpConnection, validateStdioMcpConnection } from './validation.ts';
+
+const sessionPath = mkdtempSync(join(tmpdir(), 'pool-'));
+const local = { type: 'stdio', command: process.execPath, args: [join(import.meta.dirname, 'local-server-fixture.ts')] };
+const pool = new McpClientPool({ sessionPath });
+const serverEnv = async () => JSON.parse((await pool.callTool('mcp__local__env', {})).content);
+
+afterEach(async () => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+  await pool.disconnectAll();
+});
+afterAll(() => rmSync(sessionPath, { recursive: true }));
+
+it('starts a local server once, without the secrets of the host, and again after a crash', async () => {
+  vi.stubEnv('GITHUB_TOKEN', 'host');
+  vi.stubEnv('VELTO_SERVER_TOKEN', 'host');
+  const servers = { local: { ...local, env: { NPM_TOKEN: 'own' } }, session: local, gone: { ...local, command: 'no-such' } };
+  expect(await Promise.all([pool.sync(servers), pool.sync(servers)])).toEqual([['gone'], ['gone']]);
+  expect(pool.getProxyToolDefs().map(({ name }) => name)).toEqual(['env', 'flood', 'crash'].map((tool) => `mcp__local__${tool}`));
+  const env = await serverEnv();
+  expect([env.GITHUB_TOKEN, env.VELTO_SERVER_TOKEN, env.NPM_TOKEN]).toEqual([undefined, undefined, 'own']);
+  await pool.sync(servers);
+  expect((await serverEnv()).pid).toBe(env.pid);
+  expect(await pool.callTool('mcp__local__crash', {})).toMatchObject({ isError: true, sourceSlug: 'local' });
+  expect((await serverEnv()).pid).not.toBe(env.pid);
+}, 60_000);
+
+it('leaves a file and a short text of an answer of 55 MB', async () => {
+  await pool.sync({ local });
+  const { content, isError } = await pool.callTool('mcp__local__flood', {});
+  expect([isError, content.length < 3_000]).toEqual([false, true]);
+  expect(statSync(/saved to: (.+)/.exec(content)![1]!).size).toBe(55_000_000);
+}, 120_000);
+
+it('waits for a tool as long as it reports progress', async () => {
+  const instance = new McpServer({ name: 'slow', version: '1.0.0' });
+  instance.registerTool('work', {}, async ({ _meta, sendNotification }) => {
+    for (let progress = 0; progress < 8; progress++) {
+      await vi.advanceTimersByTimeAsync(5 * 60_000);
+      await sendNotification({ method: 'notifications/progress', params: { progressToken: _meta!.progressToken!, progress } });
+    }
+    return { content: [{ type: 'text', text: 'done' }] };
+  });
+  await pool.sync({}, { slow: { type: 'sdk', instance } });
+  vi.useFakeTimers();
+  expect(await pool.callTool('mcp__slow__work', {})).toEqual({ content: 'done', isError: false });
+});
+
+it('offers its tools over HTTP, but not to web pages', async () => {
+  await pool.sync({ local });
+  const server = new McpPoolServer(pool);
+  const url = await server.start();
+  const client = new VeltoMcpClient({ transport: 'http', url });
+  try {
+    expect((await client.listTools())[0]?.name).toBe('local__env');
+    expect(await client.callTool('local__nothing', {})).toMatchObject({ isError: true });
+    const fromPage = await validateMcpConnection({ mcpUrl: url, mcpHeaders: { Origin: 'https://example.com' } });
+    expect(fromPage).toMatchObject({ errorType: 'needs-auth', error: expect.stringContaining('HTTP 403') });
+  } finally {
+    await client.close();
+    await server.stop();
+  }
+}, 60_000);
+
+it.each([
+  [local, 'Server has 1 invalid property name(s) in 1 tool(s): odd.'],
+  [{ command: 'no-such' }, 'Command not found: "no-such".'],
+  [{ command: process.execPath, args: ['-e', 'process.stdin.resume()'], timeout: 1_000 }, 'MCP initialize not acknowledged'],
+])('says what is wrong with a local server (%#)', { timeout: 60_000 }, async (server, reason) => {
+  expect((await validateStdioMcpConnection(server)).error).toContain(reason);
+});

@@ -1,0 +1,41 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { createApiTool, type ApiConfig, type ApiCredentialSource } from './api-tools.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+async function run(auth: ApiConfig['auth'], key: ApiCredentialSource, call: object, ...responses: Response[]) {
+  const sent: (RequestInit & { url: string })[] = [];
+  vi.stubGlobal('fetch', async (url: URL, init: RequestInit) => {
+    sent.push({ url: url.href, ...init });
+    return responses.shift() ?? new Response('ok');
+  });
+  const { handler } = createApiTool({ name: 'shop', baseUrl: 'https://shop.test/v1/', auth }, key);
+  const result = await handler({ path: 'items', method: 'GET', ...call });
+  return { sent, result, text: result.content[0]!.text };
+}
+
+it.each<[ApiConfig['auth'], ApiCredentialSource, object, object]>([
+  [{ type: 'query', queryParam: 'key' }, 'a&b', { params: { n: 1, no: null, f: { a: 1 } } }, { url: 'https://shop.test/v1/items?key=a%26b&n=1&f=%7B%22a%22%3A1%7D' }],
+  [{ type: 'bearer', authScheme: '' }, async () => 'k', {}, { headers: { Authorization: 'k' } }],
+  [{ type: 'basic' }, { username: 'a', password: '' }, {}, { headers: { Authorization: 'Basic YTo=' } }],
+  [{ type: 'header' }, { A: '1', B: '2' }, {}, { headers: { A: '1', B: '2' } }],
+  [undefined, '', { method: 'DELETE', params: { id: 1 } }, { url: 'https://shop.test/v1/items', body: '{"id":1}' }],
+  [undefined, '', { method: 'PUT', params: { _rawBody: 'a b' } }, { body: 'a b', headers: { 'Content-Type': 'text/plain' } }],
+])('builds the request (%#)', async (auth, key, call, request) => {
+  expect((await run(auth, key, call)).sent[0]).toMatchObject(request);
+});
+
+it('takes no key along to another host', async () => {
+  const redirects = ['https://shop.test/v2', 'https://other.test/'].map((url) => Response.redirect(url));
+  const { sent } = await run({ type: 'header' }, 'secret-key', {}, ...redirects);
+  expect(sent.map(({ headers }) => JSON.stringify(headers).includes('secret-key'))).toEqual([true, true, false]);
+});
+
+it.each([
+  [new Response('bad secret-key', { status: 401 }), 'API Error 401: bad [REDACTED]'],
+  [new Response('', { headers: { 'content-length': '524288001' } }), 'Response too large: 500.0 MB exceeds 500.0 MB'],
+])('reports a failure (%#)', async (response, reason) => {
+  const { result, text } = await run({ type: 'bearer' }, 'secret-key', {}, response);
+  expect(result).toHaveProperty('isError', true);
+  expect(text).toContain(reason);
+});
