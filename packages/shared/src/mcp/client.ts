@@ -6,6 +6,7 @@ import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
 import { createSanitizedEnv } from '@velto/session-tools-core/runtime/sandbox-env';
 import { messageOf } from '../config/checks/findings.ts';
 import { createLogger } from '../utils/debug.ts';
+import { LineBuffer } from './line-buffer.ts';
 
 export { BLOCKED_ENV_VARS } from '@velto/session-tools-core/runtime/sandbox-env';
 
@@ -25,14 +26,13 @@ export type McpClientConfig =
 export const TOOL_SILENCE_LIMIT_MS = 30 * 60_000;
 /** A server could hand out further pages for ever. */
 const MAX_TOOL_PAGES = 50;
-/** The longest message of a local server; the library's own limit would end the connection at 10 MB. */
-const MAX_MESSAGE_BYTES = 256 * 1024 * 1024;
 
 /** Its standard error is piped, and has to be read: a full pipe would stop the server. */
 export function createStdioTransport({ command, args, env }: StdioConfig): StdioClientTransport {
   const inherited = createSanitizedEnv() as Record<string, string>;
-  const options = { command, args, env: { ...inherited, ...env }, maxBufferSize: MAX_MESSAGE_BYTES };
-  return new StdioClientTransport({ ...options, stderr: 'pipe' });
+  const transport = new StdioClientTransport({ command, args, env: { ...inherited, ...env }, stderr: 'pipe' });
+  Reflect.set(transport, '_readBuffer', new LineBuffer());
+  return transport;
 }
 
 function createTransport(config: McpClientConfig): Transport {

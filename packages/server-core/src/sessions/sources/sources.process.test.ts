@@ -35,7 +35,7 @@ const serviceUrl = () => `http://127.0.0.1:${(service.address() as AddressInfo).
 
 const hasTools = ({ body }: RecordedRequest) => Boolean((body.tools as unknown[] | undefined)?.length);
 const invoke = <T>(channel: string, ...args: unknown[]) => client.invoke(channel, ...args) as Promise<T>;
-const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 40_000, interval: 25 });
+const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 8_000, interval: 25 });
 const session = () => invoke<Session>('sessions:getMessages', chat);
 const call = (name: string, input = {}) => ({ name: `mcp__${name}`, input });
 
@@ -45,7 +45,7 @@ async function start(): Promise<void> {
   [workspace] = (await first.invoke('workspaces:get')) as [typeof workspace];
   first.destroy();
   client = await server.connect(workspace.id);
-  client.on('session:event', (event) => void events.push(event as SessionEvent));
+  client.on('sessions:event', (event) => void events.push(event as SessionEvent));
 }
 
 function addSource(slug: string, config: object): void {
@@ -98,7 +98,7 @@ afterAll(async () => {
   await server?.stop();
   service.close().closeAllConnections();
   await Promise.all([model?.close(), tracker?.close()]);
-  home?.remove();
+  home?.enter();
 });
 
 describe('a chat with sources', { timeout: 90_000 }, () => {

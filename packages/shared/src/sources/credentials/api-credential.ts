@@ -30,7 +30,7 @@ export function readApiCredential({ type, api, mcp }: FolderSourceConfig, value:
   const fields = parseTextRecord(value);
   const headerNames = api?.headerNames ?? mcp?.headerNames ?? [];
   if (headerNames.length > 0 && headerNames.every((name) => Object.hasOwn(fields, name))) return fields;
-  const isPair = type === 'api' && api?.authType === 'basic' && fields.username && fields.password;
+  const isPair = type === 'api' && api?.authType === 'basic' && fields.username && 'password' in fields;
   return isPair ? fields : value;
 }
 
