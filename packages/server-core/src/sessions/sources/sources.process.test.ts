@@ -98,7 +98,7 @@ afterAll(async () => {
   await server?.stop();
   service.close().closeAllConnections();
   await Promise.all([model?.close(), tracker?.close()]);
-  home?.enter();
+  home?.dispose();
 });
 
 describe('a chat with sources', { timeout: 90_000 }, () => {
