@@ -17,7 +17,12 @@ it('serves an API source with the credential that its cache holds at each call',
   const sources = [{ slug: 'shop', name: 'Shop', baseUrl, authType: 'basic', workspaceId: 'work' }];
   writeFileSync(join(home, 'bridge.json'), JSON.stringify({ sources }));
   const args = [join(import.meta.dirname, 'index.ts'), '--config', join(home, 'bridge.json'), '--session', home];
-  const client = new VeltoMcpClient({ transport: 'stdio', command: process.execPath, args, env: { VELTO_CONFIG_DIR: home } });
+  const client = new VeltoMcpClient({
+    transport: 'stdio',
+    command: process.execPath,
+    args,
+    env: { VELTO_CONFIG_DIR: home },
+  });
   onTestFinished(async () => {
     await client.close();
     api.close().closeAllConnections();

@@ -38,7 +38,11 @@ export interface SourceServices {
   /** Starts the source's local server with its stored secrets. Never throws. */
   validateStdioMcpConnection(source: ToolSource): Promise<McpCheck>;
   /** Never throws. */
-  validateMcpConnection(server: { url: string; headers?: Record<string, string>; accessToken?: string }): Promise<McpCheck>;
+  validateMcpConnection(server: {
+    url: string;
+    headers?: Record<string, string>;
+    accessToken?: string;
+  }): Promise<McpCheck>;
   /** No header follows a redirect to another host. */
   sendApiRequest(url: string, request: HttpRequest): Promise<Response>;
 }

@@ -282,7 +282,7 @@ export class SessionManager implements SessionHost {
     this.#engine.requests.onNeedsUser(listener);
 
   respondToCredential = (sessionId: string, requestId: string, response: CredentialResponse) =>
- this.#engine.auth.respond(sessionId, requestId, response);
+    this.#engine.auth.respond(sessionId, requestId, response);
   completeAuthRequest = (sessionId: string, result: SourceAuthResult) => this.#engine.auth.complete(sessionId, result);
 
   getSessionPermissionModeState = (sessionId: string) =>

@@ -9,7 +9,11 @@ import { McpClientPool } from './pool.ts';
 import { validateMcpConnection, validateStdioMcpConnection } from './validation.ts';
 
 const sessionPath = mkdtempSync(join(tmpdir(), 'pool-'));
-const local = { type: 'stdio', command: process.execPath, args: [join(import.meta.dirname, 'local-server-fixture.ts')] };
+const local = {
+  type: 'stdio',
+  command: process.execPath,
+  args: [join(import.meta.dirname, 'local-server-fixture.ts')],
+};
 const pool = new McpClientPool({ sessionPath });
 const serverEnv = async () => JSON.parse((await pool.callTool('mcp__local__env', {})).content);
 
@@ -23,9 +27,15 @@ afterAll(() => rmSync(sessionPath, { recursive: true }));
 it('starts a local server once, without the secrets of the host, and again after a crash', async () => {
   vi.stubEnv('GITHUB_TOKEN', 'host');
   vi.stubEnv('VELTO_SERVER_TOKEN', 'host');
-  const servers = { local: { ...local, env: { NPM_TOKEN: 'own' } }, session: local, gone: { ...local, command: 'no-such' } };
+  const servers = {
+    local: { ...local, env: { NPM_TOKEN: 'own' } },
+    session: local,
+    gone: { ...local, command: 'no-such' },
+  };
   expect(await Promise.all([pool.sync(servers), pool.sync(servers)])).toEqual([['gone'], ['gone']]);
-  expect(pool.getProxyToolDefs().map(({ name }) => name)).toEqual(['env', 'flood', 'crash'].map((tool) => `mcp__local__${tool}`));
+  expect(pool.getProxyToolDefs().map(({ name }) => name)).toEqual(
+    ['env', 'flood', 'crash'].map((tool) => `mcp__local__${tool}`),
+  );
   const env = await serverEnv();
   expect([env.GITHUB_TOKEN, env.VELTO_SERVER_TOKEN, env.NPM_TOKEN]).toEqual([undefined, undefined, 'own']);
   await pool.sync(servers);
@@ -46,7 +56,10 @@ it('waits for a tool as long as it reports progress', async () => {
   instance.registerTool('work', {}, async ({ _meta, sendNotification }) => {
     for (let progress = 0; progress < 8; progress++) {
       await vi.advanceTimersByTimeAsync(5 * 60_000);
-      await sendNotification({ method: 'notifications/progress', params: { progressToken: _meta!.progressToken!, progress } });
+      await sendNotification({
+        method: 'notifications/progress',
+        params: { progressToken: _meta!.progressToken!, progress },
+      });
     }
     return { content: [{ type: 'text', text: 'done' }] };
   });
@@ -74,7 +87,10 @@ it('offers its tools over HTTP, but not to web pages', async () => {
 it.each([
   [local, 'Server has 1 invalid property name(s) in 1 tool(s): odd.'],
   [{ command: 'no-such' }, 'Command not found: "no-such".'],
-  [{ command: process.execPath, args: ['-e', 'process.stdin.resume()'], timeout: 1_000 }, 'MCP initialize not acknowledged'],
+  [
+    { command: process.execPath, args: ['-e', 'process.stdin.resume()'], timeout: 1_000 },
+    'MCP initialize not acknowledged',
+  ],
 ])('says what is wrong with a local server (%#)', { timeout: 60_000 }, async (server, reason) => {
   expect((await validateStdioMcpConnection(server)).error).toContain(reason);
 });

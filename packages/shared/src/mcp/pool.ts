@@ -115,15 +115,15 @@ export class McpClientPool {
     const clientConfig = sdkConfigToClientConfig(config);
     if (!clientConfig) return this.#log(`Unknown MCP server type for ${slug}: ${config.type}`);
     const client = lazyClient(async () => new (await import('./client.ts')).VeltoMcpClient(clientConfig));
- await this.registerClient(slug, client, config);
+    await this.registerClient(slug, client, config);
   }
 
   /** A server is replaced by another one, since the source's address or way of signing in may have changed. */
   async connectInProcess(slug: string, server: McpServer): Promise<void> {
     const entry = this.#entries.get(slug);
     if (entry?.origin === server) return entry.ready;
- const client = lazyClient(async () => new (await import('./api-source-client.ts')).ApiSourcePoolClient(server));
- await this.registerClient(slug, client, server);
+    const client = lazyClient(async () => new (await import('./api-source-client.ts')).ApiSourcePoolClient(server));
+    await this.registerClient(slug, client, server);
   }
 
   async disconnect(slug: string): Promise<void> {
@@ -211,7 +211,12 @@ export class McpClientPool {
     }
   }
 
-  async #call(slug: string, toolName: string, args: Record<string, unknown>, isRepeat = false): Promise<CallToolResult | undefined> {
+  async #call(
+    slug: string,
+    toolName: string,
+    args: Record<string, unknown>,
+    isRepeat = false,
+  ): Promise<CallToolResult | undefined> {
     const entry = this.#entries.get(slug);
     if (!entry) return undefined;
     const call = entry.ready.then(() => entry.client.callTool(toolName, args));

@@ -15,12 +15,22 @@ async function run(auth: ApiConfig['auth'], key: ApiCredentialSource, call: obje
 }
 
 it.each<[ApiConfig['auth'], ApiCredentialSource, object, object]>([
-  [{ type: 'query', queryParam: 'key' }, 'a&b', { params: { n: 1, no: null, f: { a: 1 } } }, { url: 'https://shop.test/v1/items?key=a%26b&n=1&f=%7B%22a%22%3A1%7D' }],
+  [
+    { type: 'query', queryParam: 'key' },
+    'a&b',
+    { params: { n: 1, no: null, f: { a: 1 } } },
+    { url: 'https://shop.test/v1/items?key=a%26b&n=1&f=%7B%22a%22%3A1%7D' },
+  ],
   [{ type: 'bearer', authScheme: '' }, async () => 'k', {}, { headers: { Authorization: 'k' } }],
   [{ type: 'basic' }, { username: 'a', password: '' }, {}, { headers: { Authorization: 'Basic YTo=' } }],
   [{ type: 'header' }, { A: '1', B: '2' }, {}, { headers: { A: '1', B: '2' } }],
   [undefined, '', { method: 'DELETE', params: { id: 1 } }, { url: 'https://shop.test/v1/items', body: '{"id":1}' }],
-  [undefined, '', { method: 'PUT', params: { _rawBody: 'a b' } }, { body: 'a b', headers: { 'Content-Type': 'text/plain' } }],
+  [
+    undefined,
+    '',
+    { method: 'PUT', params: { _rawBody: 'a b' } },
+    { body: 'a b', headers: { 'Content-Type': 'text/plain' } },
+  ],
 ])('builds the request (%#)', async (auth, key, call, request) => {
   expect((await run(auth, key, call)).sent[0]).toMatchObject(request);
 });

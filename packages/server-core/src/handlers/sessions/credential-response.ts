@@ -10,4 +10,7 @@ const Schema = z.object({
   headers: z.record(z.string(), z.string()).optional(),
 });
 
-export const readCredentialResponse = (given: unknown): CredentialResponse => ({ type: 'credential', ...Schema.parse(given) });
+export const readCredentialResponse = (given: unknown): CredentialResponse => ({
+  type: 'credential',
+  ...Schema.parse(given),
+});

@@ -127,6 +127,7 @@ export function registerSessionTools(engine: Engine, own: ManagedSession): void 
   };
   const named = Object.entries(functions).map(([name, use]) => [`${name}Fn`, use]);
   registerSessionScopedToolCallbacks(own.id, {
- ...Object.fromEntries(named),
- activateSourceInSessionFn: (slug: string) => engine.sources.activateTested(own, slug) });
+    ...Object.fromEntries(named),
+    activateSourceInSessionFn: (slug: string) => engine.sources.activateTested(own, slug),
+  });
 }

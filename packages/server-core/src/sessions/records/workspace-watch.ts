@@ -112,8 +112,8 @@ export class WorkspaceWatch {
     const tellStatuses = () => this.#tell('statuses:changed', workspaceId(), workspaceId());
     const tellSources = (sources = loadWorkspaceSources(rootPath)) => {
       this.#tell('sources:changed', workspaceId(), workspaceId(), sources);
- void this.#engine.sources.reloadWorkspace(rootPath);
-};
+      void this.#engine.sources.reloadWorkspace(rootPath);
+    };
     const tellSkills = (skills = loadAllSkills(rootPath)) =>
       this.#tell('skills:changed', workspaceId(), workspaceId(), skills);
     return {

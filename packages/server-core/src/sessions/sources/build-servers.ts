@@ -49,7 +49,9 @@ const hasTypedCredential = (source: LoadedSource) =>
 async function awaitsRefresh(source: LoadedSource): Promise<boolean> {
   const credentials = getSourceCredentialManager();
   const stored = await credentials.load(source);
-  return stored !== null && credentials.needsRefresh(stored) && Boolean(stored.refreshToken || hasRenewEndpoint(source));
+  return (
+    stored !== null && credentials.needsRefresh(stored) && Boolean(stored.refreshToken || hasRenewEndpoint(source))
+  );
 }
 
 export async function refreshExpiredCredentials(sources: LoadedSource[], tokens: TokenRefreshManager) {

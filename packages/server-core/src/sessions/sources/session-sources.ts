@@ -13,7 +13,11 @@ type Engine = Pick<SessionEngine, 'sessions' | 'properties'>;
 export const SOURCE_PATIENCE_MS = 500;
 export const NAMED_SOURCE_PATIENCE_MS = 15_000;
 
-const words = (text: string) => ` ${text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ').trim()} `;
+const words = (text: string) =>
+  ` ${text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim()} `;
 
 export const namesSource = (message: string, { slug, name }: { slug: string; name?: unknown }): boolean =>
   [slug, name].some((text) => typeof text === 'string' && words(text).trim() && words(message).includes(words(text)));

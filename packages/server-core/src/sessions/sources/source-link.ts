@@ -105,7 +105,8 @@ export class SourceLink {
     const current = (await this.#build([source])).mcpServers[slug];
     // Another call or another session may have renewed it already.
     const isRenewed = (current && mcpConfigChanged(refused, current)) || (await this.#refreshRefused(source));
-    if (!isRenewed) getSourceCredentialManager().markSourceNeedsReauth(source, 'Authentication expired or was revoked.');
+    if (!isRenewed)
+      getSourceCredentialManager().markSourceNeedsReauth(source, 'Authentication expired or was revoked.');
     await this.apply();
     this.#usableSource(slug);
     return isRenewed;

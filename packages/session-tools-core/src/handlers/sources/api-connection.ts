@@ -45,7 +45,10 @@ function credentialHeaders(api: ToolApiConfig, token: string): Record<string, st
   return fields && Object.fromEntries(headerNames.flatMap((name) => (fields[name] ? [[name, fields[name]]] : [])));
 }
 
-function buildRequest({ testEndpoint, defaultHeaders }: ToolApiConfig, credential: Record<string, string>): HttpRequest {
+function buildRequest(
+  { testEndpoint, defaultHeaders }: ToolApiConfig,
+  credential: Record<string, string>,
+): HttpRequest {
   const { method = 'GET', body, headers: own } = testEndpoint ?? {};
   const hasBody = body !== undefined && method !== 'GET';
   const layers = { ...(hasBody && { 'Content-Type': 'application/json' }), ...defaultHeaders, ...own, ...credential };

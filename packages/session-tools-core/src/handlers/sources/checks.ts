@@ -54,7 +54,10 @@ function checkTagline({ tagline, description }: ToolSourceConfig): Section {
     return fine(`✓ Tagline: "${tagline}"`, ...advice);
   }
   if (!description) return warning('⚠ No tagline configured', '  Add "tagline": "Brief description" to config.json');
-  return warning('⚠ Found "description" field instead of "tagline"', '  Rename "description" to "tagline" in config.json');
+  return warning(
+    '⚠ Found "description" field instead of "tagline"',
+    '  Rename "description" to "tagline" in config.json',
+  );
 }
 
 export function checkCompleteness(context: SessionToolContext, config: ToolSourceConfig): Section {
@@ -72,7 +75,10 @@ function signInAdvice({ type, provider = '', mcp, api }: ToolSourceConfig): stri
   return authType && authType !== 'none' ? 'source_credential_prompt to enter credentials' : undefined;
 }
 
-export async function checkAuthStatus({ credentialManager }: SessionToolContext, config: ToolSourceConfig): Promise<Section> {
+export async function checkAuthStatus(
+  { credentialManager }: SessionToolContext,
+  config: ToolSourceConfig,
+): Promise<Section> {
   const advice = signInAdvice(config);
   if (!advice) return fine('ℹ Source does not require authentication');
   if (!config.isAuthenticated) return warning('⚠ Source not authenticated', `  Use ${advice}`);
@@ -82,5 +88,8 @@ export async function checkAuthStatus({ credentialManager }: SessionToolContext,
   } catch {
     return fine('✓ Source is authenticated');
   }
-  return warning('⚠ Source marked authenticated but token missing or refresh failed', '  Re-authenticate to refresh credentials');
+  return warning(
+    '⚠ Source marked authenticated but token missing or refresh failed',
+    '  Re-authenticate to refresh credentials',
+  );
 }

@@ -32,5 +32,7 @@ export function parseFields(json: string): Record<string, string> | undefined {
 export function withoutToken(text: string, token: string | null): string {
   if (!token) return text;
   const secrets = [token, encodeURIComponent(token), ...Object.values(parseFields(token) ?? {})].map(String);
-  return secrets.filter(({ length }) => length > 5).reduce((rest, secret) => rest.replaceAll(secret, '[REDACTED]'), text);
+  return secrets
+    .filter(({ length }) => length > 5)
+    .reduce((rest, secret) => rest.replaceAll(secret, '[REDACTED]'), text);
 }

@@ -5,7 +5,10 @@ import { failed, parseFields, passed, usableToken, withoutToken, type Connection
 const NAMED_TOOLS = 5;
 const MAX_ERROR_LENGTH = 2_000;
 
-export async function testMcpConnection(context: SessionToolContext, config: ToolSourceConfig): Promise<ConnectionResult> {
+export async function testMcpConnection(
+  context: SessionToolContext,
+  config: ToolSourceConfig,
+): Promise<ConnectionResult> {
   const { transport, command, url } = config.mcp ?? {};
   if (transport !== 'stdio') {
     const missing = 'No MCP URL or command configured';

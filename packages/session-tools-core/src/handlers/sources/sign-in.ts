@@ -1,6 +1,13 @@
 import { errorResponse, successResponse } from '../../response.ts';
 import { detectCredentialMode, generateRequestId, getEffectiveHeaderNames } from '../../source-helpers.ts';
-import type { AuthRequest, AuthRequestType, SessionToolContext, ToolHandler, ToolResult, ToolSourceConfig } from '../../types.ts';
+import type {
+  AuthRequest,
+  AuthRequestType,
+  SessionToolContext,
+  ToolHandler,
+  ToolResult,
+  ToolSourceConfig,
+} from '../../types.ts';
 
 type Args = Record<string, unknown>;
 type Details = Omit<AuthRequest, 'type' | 'requestId' | 'sessionId' | 'sourceSlug' | 'sourceName'>;
@@ -24,7 +31,14 @@ async function ask(context: SessionToolContext, config: ToolSourceConfig, type: 
   const { prefix, what } = KINDS[type];
   const { slug: sourceSlug, name: sourceName } = config;
   const { sessionId, callbacks } = context;
-  await callbacks.onAuthRequest({ type, requestId: generateRequestId(prefix), sessionId, sourceSlug, sourceName, ...details });
+  await callbacks.onAuthRequest({
+    type,
+    requestId: generateRequestId(prefix),
+    sessionId,
+    sourceSlug,
+    sourceName,
+    ...details,
+  });
   const next = type === 'credential' ? 'Waiting for user input.' : 'Opening browser for authentication.';
   return successResponse(`${what} requested for '${sourceName}'. ${next}`);
 }
@@ -80,7 +94,9 @@ export const handleGoogleOAuthTrigger = forSource(async (context, config) => {
     return errorResponse(googleSetup(slug));
   }
   if (await isSignedIn(context, config)) return alreadySignedIn(config);
-  return ask(context, config, 'oauth-google', { service: api?.googleService ?? context.inferGoogleService(api?.baseUrl) });
+  return ask(context, config, 'oauth-google', {
+    service: api?.googleService ?? context.inferGoogleService(api?.baseUrl),
+  });
 });
 
 const SLACK_HINT =
@@ -91,7 +107,9 @@ export const handleSlackOAuthTrigger = forSource(async (context, config) => {
   if (provider !== 'slack') return wrongProvider(config, 'Slack');
   if (type !== 'api') {
     const hint = type === 'mcp' ? SLACK_HINT : '';
-    return errorResponse(`source_slack_oauth_trigger only works with API sources (type: "api"), not ${type} sources. ${hint}`);
+    return errorResponse(
+      `source_slack_oauth_trigger only works with API sources (type: "api"), not ${type} sources. ${hint}`,
+    );
   }
   if (await isSignedIn(context, config)) return alreadySignedIn(config);
   const service = api?.slackService ?? context.inferSlackService(api?.baseUrl) ?? 'full';
@@ -118,7 +136,11 @@ export const handleCredentialPrompt = forSource(async (context, config, args) =>
     );
   }
   return ask(context, config, 'credential', {
-    mode, labels, description, hint, passwordRequired,
+    mode,
+    labels,
+    description,
+    hint,
+    passwordRequired,
     headerName: config.api?.headerName,
     headerNames: getEffectiveHeaderNames(config, headerNames),
     sourceUrl: config.api?.baseUrl ?? config.mcp?.url,

@@ -22,7 +22,8 @@ function checkSchema({ workspacePath }: SessionToolContext, config: ToolSourceCo
 function testLocalConnection({ fs }: SessionToolContext, { local }: ToolSourceConfig): ConnectionResult {
   if (!local?.path) return failed('No local path configured', '✗ No local path configured');
   const { path } = local;
-  if (fs.exists(path)) return passed(`✓ Local path exists: ${path}`, `  Type: ${fs.isDirectory(path) ? 'Directory' : 'File'}`);
+  if (fs.exists(path))
+    return passed(`✓ Local path exists: ${path}`, `  Type: ${fs.isDirectory(path) ? 'Directory' : 'File'}`);
   return failed('Path not found', `✗ Local path not found: ${path}`, '  Verify the path exists and is accessible');
 }
 
@@ -49,7 +50,8 @@ function record(context: SessionToolContext, slug: string, { success, error }: C
 
 async function activate(context: SessionToolContext, slug: string, wasDisabled: boolean): Promise<Section> {
   if (!context.activateSourceInSession) {
-    const note = 'ℹ Config updated. Restart session to load tools (mid-session activation not available in this backend).';
+    const note =
+      'ℹ Config updated. Restart session to load tools (mid-session activation not available in this backend).';
     return { lines: wasDisabled ? [note] : [] };
   }
   const warn = (what: string) => ({
@@ -94,7 +96,9 @@ export const handleSourceTest: ToolHandler = async (context, { sourceSlug, autoE
   const activates = wantsActivation && connection.success === true;
   const wasDisabled = config.enabled === false;
   const recorded = record(context, slug, connection, activates && wasDisabled);
-  const activation = activates ? await activate(context, slug, wasDisabled) : { lines: wantsActivation ? [SKIPPED] : [] };
+  const activation = activates
+    ? await activate(context, slug, wasDisabled)
+    : { lines: wantsActivation ? [SKIPPED] : [] };
 
   const hasWarnings = [...Object.values(sections), activation].some(({ hasWarning }) => hasWarning);
   const body = Object.entries(sections).map(([title, { lines }]) => [`## ${title}`, ...lines].join('\n'));

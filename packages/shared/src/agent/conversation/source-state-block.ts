@@ -35,7 +35,8 @@ export function formatSourceState(view: SourceView): string {
 
 function activeLine({ active, connecting, intended, sources }: SourceView): string {
   const browsers = new Set(sources.filter(({ config }) => config.type === 'browser').map(({ config }) => config.slug));
-  const lack = (slug: string) => (connecting?.has(slug) ? 'still connecting; its tools join at the next turn' : 'no tools');
+  const lack = (slug: string) =>
+    connecting?.has(slug) ? 'still connecting; its tools join at the next turn' : 'no tools';
   // By character code: a locale's order would change the text from machine to machine.
   const items = [...intended]
     .sort()

@@ -80,7 +80,7 @@ export class SourceManager {
     const { pool } = this.#config;
     const block = formatSourceState({
       active: pool ? new Set(pool.getConnectedSlugs()) : this.#active,
- connecting: new Set(pool?.getConnectingSlugs?.()),
+      connecting: new Set(pool?.getConnectingSlugs?.()),
       intended: this.#intended,
       known: this.#known,
       sources: this.#all,

@@ -15,7 +15,14 @@ async function check(validate: () => Promise<McpValidationResult>): Promise<McpC
   try {
     const { success, error, errorType, tools, serverInfo } = await validate();
     const server = { serverName: serverInfo?.name, serverVersion: serverInfo?.version };
-    return { success, error, needsAuth: errorType === 'needs-auth', toolCount: tools?.length, toolNames: tools, ...server };
+    return {
+      success,
+      error,
+      needsAuth: errorType === 'needs-auth',
+      toolCount: tools?.length,
+      toolNames: tools,
+      ...server,
+    };
   } catch (error) {
     return { success: false, error: messageOf(error) };
   }

@@ -1,0 +1,60 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { SESSION_TOOL_REGISTRY } from '@velto/session-tools-core/tool-defs';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { loadSourceConfig } from '../../sources/storage.ts';
+import { createClaudeContext } from './context.ts';
+
+let root: string;
+beforeEach(() => void (root = mkdtempSync(join(tmpdir(), 'source-tools-'))));
+afterEach(() => {
+  vi.unstubAllGlobals();
+  rmSync(root, { recursive: true });
+});
+
+async function run(tool: string, config: object, args = {}) {
+  mkdirSync(join(root, 'sources', 'shop'), { recursive: true });
+  const stored = { id: 'shop', slug: 'shop', name: 'Shop', provider: 'shop', enabled: false, ...config };
+  writeFileSync(join(root, 'sources', 'shop', 'config.json'), JSON.stringify(stored));
+  const onAuthRequest = vi.fn();
+  const context = createClaudeContext({ sessionId: 's', workspacePath: root, onAuthRequest, onPlanSubmitted() {} });
+  const { content, isError } = await SESSION_TOOL_REGISTRY.get(tool)!.handler!(context, {
+    sourceSlug: 'shop',
+    ...args,
+  });
+  return { text: content[0]!.text, isError, request: onAuthRequest.mock.calls[0]?.[0] };
+}
+
+const api = (fields = {}) => ({ type: 'api', api: { baseUrl: 'https://shop.test', authType: 'bearer', ...fields } });
+
+it.each([
+  [[405, 200], '✓ API endpoint reachable', 'connected'],
+  [[401], '(authentication required)', 'connected'],
+  [[404], 'Skipping activation', 'untested'],
+  [[], '✗ Cannot reach API endpoint', 'failed'],
+])('tests an API that answers %j', async (statuses, line, connectionStatus) => {
+  vi.stubGlobal('fetch', async () => new Response(null, { status: statuses.shift() ?? 0 }));
+  const { text, isError } = await run('source_test', api());
+  expect(text).toContain(line);
+  expect(isError).toBe(connectionStatus === 'failed');
+  expect(loadSourceConfig(root, 'shop')).toMatchObject({ connectionStatus, enabled: connectionStatus === 'connected' });
+});
+
+it.each([
+  ['source_oauth_trigger', api(), { sourceSlug: '..' }, "Source '..' not found."],
+  ['source_oauth_trigger', api(), {}, 'is not configured for OAuth'],
+  ['source_google_oauth_trigger', api(), {}, "This source has provider 'shop'."],
+  ['source_slack_oauth_trigger', { type: 'mcp', provider: 'slack' }, {}, 'only works with API sources'],
+  ['source_microsoft_oauth_trigger', { ...api(), provider: 'microsoft' }, {}, 'Cannot determine Microsoft service'],
+  ['source_credential_prompt', api(), { mode: 'bearer', passwordRequired: true }, 'only applies to basic auth'],
+])('%s refuses and asks nothing (%#)', async (tool, config, args, reason) => {
+  expect(await run(tool, config, args)).toEqual({ text: expect.stringContaining(reason), isError: true });
+});
+
+it.each([
+  ['source_slack_oauth_trigger', { ...api(), provider: 'slack' }, { type: 'oauth-slack', service: 'full' }],
+  ['source_credential_prompt', api({ headerNames: ['A', 'B'] }), { mode: 'multi-header', headerNames: ['A', 'B'] }],
+])('%s hands over its request', async (tool, config, request) => {
+  expect((await run(tool, config, { mode: 'bearer' })).request).toMatchObject(request);
+});
