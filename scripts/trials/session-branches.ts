@@ -19,21 +19,20 @@ export async function branchInTheMiddle(protocol: 'anthropic' | 'openai', turns:
     const { id: parent } = await chat.create({ name: 'Parent' });
     for (let turn = 1; turn <= turns; turn++) await chat.ask(parent, turn);
     const middle = Math.floor(turns / 2);
-    const knows = async (id: string, number: number, earlier: string) => {
+    const knows = async (id: string, number: number, earlier: string, isSeeded = false) => {
       const sent = await chat.ask(id, number);
       strictEqual(turnsIn(sent), `${earlier} q${number}`);
-      return sent;
+      strictEqual(/<branch_|<conversation_recovery/.test(sent), isSeeded, `Question ${number}: retold or forked`);
     };
 
     const start = performance.now();
     const branch = await branchAt(chat, parent, `answer-${middle}`);
     const branchMs = performance.now() - start;
-    const sent = await knows(branch, 1001, upTo(middle));
-    strictEqual(/<branch_|<conversation_recovery/.test(sent), false, 'The history was retold, not forked');
+    await knows(branch, 1001, upTo(middle));
     await knows(branch, 1002, `${upTo(middle)} q1001 a1001`);
 
     // A branch of the branch, at a question that both copied.
-    await knows(await branchAt(chat, branch, 'question-2'), 2001, 'q1 a1 q2');
+    await knows(await branchAt(chat, branch, 'question-2'), 2001, 'q1 a1 q2', true);
 
     // A copy on the same server, beside which the original goes on.
     const bundle = await chat.window.invoke(C.sessions.EXPORT, parent);

@@ -142,14 +142,14 @@ export class AgentRuntime {
 
   /** An agent for one short job beside a session's own; the caller disposes it. */
   async createTemporary(session: ManagedSession, idPrefix: string): Promise<SessionAgent> {
-    const { connection } = this.resolveContext(session);
+    const context = this.resolveContext(session);
+    const { connection } = context;
     if (!connection) throw new Error('No LLM connection');
     const miniModel = getMiniModel(connection) ?? connection.defaultModel;
     const now = Date.now();
     const { id, workspace } = session;
-    const { createBackendFromConnection } = await loadBackends();
-    const agent: SessionAgent = createBackendFromConnection(
-      connection.slug,
+    const agent = await createRealAgent(
+      context,
       {
         workspace,
         miniModel,
@@ -165,7 +165,12 @@ export class AgentRuntime {
       },
       this.#hostRuntime(),
     );
-    await agent.postInit?.();
+    try {
+      await agent.postInit?.();
+    } catch (error) {
+      agent.dispose();
+      throw error;
+    }
     return agent;
   }
 

@@ -23,7 +23,14 @@ export class SessionExports {
     if (!session) return null;
     await turnAnchorsSettled(folderOf(session));
     const bundle = serializeSession(session.workspace.rootPath, sessionId);
-    if (!bundle) sessionLogger().error(`Failed to serialize session ${sessionId}`);
+    if (!bundle) {
+      sessionLogger().error(`Failed to serialize session ${sessionId}`);
+      return null;
+    }
+    // A chat on the default connection names none, and the importer could not tell which backend holds it.
+    if (session.sdkSessionId) {
+      bundle.session.header.llmConnection ??= this.#engine.agents.resolveContext(session).connection?.slug;
+    }
     return bundle;
   }
 
