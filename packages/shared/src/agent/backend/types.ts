@@ -3,6 +3,7 @@ import type { ThinkingLevel } from '../../config/thinking.ts';
 import type { PermissionMode } from '../../permissions/mode-types.ts';
 import type { PermissionRequest } from '../../permissions/permission-request.ts';
 import type { AuthRequest, QuestionRequest } from '../user-requests.ts';
+import type { ProxyToolDef } from '../../mcp/types.ts';
 import type { AgentSource } from '../managers/source-record.ts';
 import type { PiEndpoint } from '../pi/protocol.ts';
 import type { BackgroundEvent } from './events.ts';
@@ -81,6 +82,8 @@ export interface SourcePool {
   disconnectAll(): Promise<void>;
   getConnectedSlugs(): string[];
   getConnectingSlugs?(): string[];
+  getProxyToolDefs(): ProxyToolDef[];
+  isProxyTool(name: string): boolean;
   getTools(slug: string): { name: string; description?: string; inputSchema?: unknown }[];
   /** Takes the tool's name as the model sees it, "mcp__<slug>__<tool>". Never rejects. */
   callTool(proxyName: string, args: Record<string, unknown>): Promise<{ content: string; isError: boolean }>;

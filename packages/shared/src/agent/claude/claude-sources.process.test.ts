@@ -23,6 +23,8 @@ beforeAll(async () => {
     sync: async () => {},
     disconnectAll: async () => {},
     getConnectedSlugs: () => [...tools.keys()],
+    getProxyToolDefs: () => [],
+    isProxyTool: () => false,
     getTools: (slug) => tools.get(slug) ?? [],
     callTool,
   };

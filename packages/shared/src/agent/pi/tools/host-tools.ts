@@ -1,7 +1,7 @@
 import { getToolDefsAsJsonSchema, type SessionToolDef } from '@velto/session-tools-core/tool-defs';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import { z } from 'zod';
-import type { BackendConfig, SourcePool } from '../../backend/types.ts';
+import type { BackendConfig } from '../../backend/types.ts';
 import type { PrerequisiteManager } from '../../managers/prerequisite-manager.ts';
 import { createSessionToolContext } from '../../session-tools/index.ts';
 import { getOfferedSessionTools } from '../../session-tools/offered.ts';
@@ -19,16 +19,6 @@ export interface HostToolsOptions {
 
 const failure = (content: string): ProxyToolResult => ({ content, isError: true });
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
-function sourceToolDefs(pool: SourcePool | undefined): ProxyToolDef[] {
-  return (pool?.getConnectedSlugs() ?? []).flatMap((slug) =>
-    pool!.getTools(slug).map(({ name, description, inputSchema }) => ({
-      name: `mcp__${slug}__${name}`,
-      description: description || `Tool from ${slug}`,
-      inputSchema: { type: 'object', properties: {}, ...(inputSchema as object | undefined) },
-    })),
-  );
-}
 
 /** The tools that live in the host: those of the session and those of its sources. */
 export class HostTools {
@@ -50,7 +40,7 @@ export class HostTools {
         description: name === 'call_llm' && miniModel ? description + modelNote : description,
         inputSchema,
       }));
-    return [...sessionTools, ...sourceToolDefs(mcpPool)];
+    return [...sessionTools, ...(mcpPool?.getProxyToolDefs() ?? [])];
   }
 
   /** Never rejects. */
@@ -61,7 +51,7 @@ export class HostTools {
       if (!allowed) return failure(blockReason);
       const tool = this.#offered().find(({ name }) => toolName === SESSION_TOOL_PREFIX + name);
       if (tool) return await this.#executeSessionTool(tool, args);
-      const isSourceTool = sourceToolDefs(config.mcpPool).some(({ name }) => name === toolName);
+      const isSourceTool = config.mcpPool?.isProxyTool(toolName);
       return isSourceTool ? await config.mcpPool!.callTool(toolName, args) : failure(`Unknown proxy tool: ${toolName}`);
     } catch (error) {
       return failure(messageOf(error));
