@@ -1,68 +1,6 @@
 import { useTranslation } from 'react-i18next';
-import { actionsByCategory, type ActionId } from '../actions/definitions.ts';
-import { splitHotkey } from '../actions/hotkeys.ts';
-import { useActionRegistry } from '../actions/registry.tsx';
-import { isMac } from '../lib/platform.ts';
+import { ShortcutsReference } from './ShortcutsReference.tsx';
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from './ui/dialog.tsx';
-import { Kbd } from './ui/display/kbd.tsx';
-
-interface Shortcut {
-  keys: string[];
-  label: string;
-}
-
-/** Keys that single components handle themselves: nobody can change them. */
-const FIXED_SECTIONS: ReadonlyArray<{
-  titleKey: string;
-  /** A key's sign stands for itself unless it has a translation. */
-  shortcuts: ReadonlyArray<[keys: string[], labelKey: string]>;
-}> = [
-  {
-    titleKey: 'shortcuts.listNavigation',
-    shortcuts: [
-      [['↑', '↓'], 'shortcuts.navigateItems'],
-      [['Home'], 'shortcuts.goToFirst'],
-      [['End'], 'shortcuts.goToLast'],
-    ],
-  },
-  {
-    titleKey: 'shortcuts.sessionList',
-    shortcuts: [
-      [['Enter'], 'shortcuts.focusChatInput'],
-      [['Delete'], 'shortcuts.deleteSession'],
-      [['R'], 'shortcuts.renameSession'],
-      [['shortcuts.rightClick'], 'shortcuts.openContextMenu'],
-    ],
-  },
-  {
-    titleKey: 'shortcuts.chatInput',
-    shortcuts: [
-      [['Enter'], 'shortcuts.sendMessage'],
-      [['Shift', 'Enter'], 'shortcuts.newLine'],
-      [['Esc'], 'shortcuts.closeDialogBlur'],
-    ],
-  },
-];
-
-function Section({ title, shortcuts }: { title: string; shortcuts: Shortcut[] }) {
-  return (
-    <section>
-      <h3 className="text-faint mb-1.5 text-xs font-medium">{title}</h3>
-      <dl className="divide-line divide-y">
-        {shortcuts.map(({ label, keys }) => (
-          <div key={label + keys.join('')} className="flex min-h-8 items-center justify-between gap-4">
-            <dt>{label}</dt>
-            <dd className="flex shrink-0 gap-1">
-              {keys.map((key) => (
-                <Kbd key={key}>{key}</Kbd>
-              ))}
-            </dd>
-          </div>
-        ))}
-      </dl>
-    </section>
-  );
-}
 
 interface KeyboardShortcutsDialogProps {
   open: boolean;
@@ -71,32 +9,14 @@ interface KeyboardShortcutsDialogProps {
 
 export function KeyboardShortcutsDialog({ open, onOpenChange }: KeyboardShortcutsDialogProps) {
   const { t } = useTranslation();
-  const registry = useActionRegistry();
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="max-h-[80%] max-w-[500px] gap-0 p-0">
         <DialogHeader className="px-5 pt-4 pb-3">
           <DialogTitle>{t('shortcuts.title')}</DialogTitle>
         </DialogHeader>
-        <div tabIndex={0} className="flex min-h-0 flex-col gap-5 overflow-y-auto px-5 pt-1 pb-5 outline-none">
-          {[...actionsByCategory].map(([category, actions]) => {
-            const shortcuts = actions.flatMap(({ id }) => {
-              const hotkey = registry.getHotkey(id as ActionId);
-              return hotkey ? [{ label: t(`shortcuts.action.${id}`), keys: splitHotkey(hotkey, isMac) }] : [];
-            });
-            return (
-              shortcuts.length > 0 && (
-                <Section key={category} title={t(`shortcuts.category.${category}`)} shortcuts={shortcuts} />
-              )
-            );
-          })}
-          {FIXED_SECTIONS.map(({ titleKey, shortcuts }) => (
-            <Section
-              key={titleKey}
-              title={t(titleKey)}
-              shortcuts={shortcuts.map(([keys, labelKey]) => ({ keys: keys.map((key) => t(key)), label: t(labelKey) }))}
-            />
-          ))}
+        <div tabIndex={0} className="min-h-0 overflow-y-auto px-5 pt-1 pb-5 outline-none">
+<ShortcutsReference />
         </div>
       </DialogContent>
     </Dialog>

@@ -2,6 +2,7 @@ import { cn } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../context/NavigationContext.tsx';
+import { WindowConnectionBanner } from './banners/TransportConnectionBanner.tsx';
 import { ShellDialogs } from './dialogs/ShellDialogs.tsx';
 import { CompactPanels } from './panels/CompactPanels.tsx';
 import { PANEL_MIN_WIDTH } from './panels/panel-constants.ts';
@@ -17,6 +18,7 @@ import { useShellCommands } from './use-shell-commands.ts';
 import { useShellLayout } from './use-shell-layout.ts';
 import { useStrayFiles } from './use-stray-files.ts';
 import { useUnusedChats } from './use-unused-chats.ts';
+import { useToastAfterReload } from './workspaces/toast-after-reload.ts';
 
 type Layout = ReturnType<typeof useShellLayout>;
 
@@ -51,6 +53,7 @@ export function AppShell() {
   useShellCommands(layout.toggleSidebar, layout.toggleFocusMode);
   useStrayFiles();
   useUnusedChats();
+  useToastAfterReload();
   const sidebarResize = { label: t('sidebar.resize'), min: 180, max: 320, onCommit: layout.setSidebarWidth };
   return (
     <div className="flex h-full flex-col">
@@ -59,6 +62,7 @@ export function AppShell() {
         sidebarHostsWorkspaceSwitcher={showsSidebar}
         onToggleSidebar={layout.toggleSidebar}
       />
+      <WindowConnectionBanner />
       <main className="@container/shell relative flex min-h-0 flex-1" data-mobile-menu-root="true">
         {isSidebarFloating && <FloatingSidebar onClose={layout.closeFloatingSidebar} />}
         {!isCompactMode && (

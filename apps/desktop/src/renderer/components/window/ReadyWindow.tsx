@@ -18,7 +18,6 @@ import { SessionLoadErrorScreen } from './SessionLoadErrorScreen.tsx';
 import { useSessionOperations } from './sessions/use-session-operations.ts';
 import { useSessions } from './sessions/use-sessions.ts';
 import { SplashScreen } from './start/SplashScreen.tsx';
-import { TransportConnectionBanner } from './TransportConnectionBanner.tsx';
 import { useCompactMode } from './use-compact-mode.ts';
 import { useDesktopFeatures } from './use-desktop-features.ts';
 import { useDrafts } from './use-drafts.ts';
@@ -123,13 +122,8 @@ function NavigatedShell({ workspaceId }: { workspaceId: string }) {
   );
   return (
     <NavigationProvider workspaceId={workspaceId} workspaceSlug={slug} isCompact={isCompactMode} onAction={onAction}>
-      <div className="flex h-full flex-col">
-        <LeavingSplash />
-        <TransportConnectionBanner />
-        <div className="min-h-0 flex-1">
-          <AppShell />
-        </div>
-      </div>
+      <LeavingSplash />
+      <AppShell />
     </NavigationProvider>
   );
 }

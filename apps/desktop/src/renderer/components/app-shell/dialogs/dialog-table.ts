@@ -1,6 +1,8 @@
 import type { Atom } from 'jotai';
 import { lazy, type ComponentType } from 'react';
-import { connectionDialogOpenAtom, newLabelAtom, shortcutsDialogOpenAtom } from '../../../atoms/shell.ts';
+import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
+import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
+import { connectionDialogOpenAtom, newLabelAtom, sendResourceAtom, shortcutsDialogOpenAtom } from '../../../atoms/shell.ts';
 
 export interface ShellDialogRow {
   /** The dialog is mounted while this holds something. It reads the atom itself, and clears it to close. */
@@ -20,6 +22,9 @@ export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
   row(shortcutsDialogOpenAtom, 'ShortcutsHost', () => import('./simple-hosts.tsx')),
   row(connectionDialogOpenAtom, 'ConnectionHost', () => import('./simple-hosts.tsx')),
   row(newLabelAtom, 'NewLabelDialog', () => import('./NewLabelDialog.tsx')),
+  row(shareManagerOpenAtom, 'ShareManagerDialog', () => import('./ShareManagerDialog.tsx')),
+  row(sendToWorkspaceAtom, 'SendToWorkspaceDialog', () => import('../sending/SendToWorkspaceDialog.tsx')),
+  row(sendResourceAtom, 'SendResourceToWorkspaceDialog', () => import('../sending/SendResourceToWorkspaceDialog.tsx')),
 ];
 
 /** Whether setting this atom would open anything; what leads to a dialog asks first. */

@@ -7,8 +7,9 @@ import { asExperienceLevel, type ExperienceLevel } from '../../../lib/experience
 import { getWalkOrder } from '../../../lib/sidebar-items.ts';
 import { KEYS } from '../../../lib/storage.ts';
 import { ContextMenu } from '../../ui/context-menu.tsx';
+import { SidebarUpdateBanner } from '../banners/SidebarUpdateBanner.tsx';
 import { useStoredState } from '../use-stored-state.ts';
-import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx';
+import { WorkspaceSwitcher } from '../workspaces/WorkspaceSwitcher.tsx';
 import { ExperienceLevelSwitcher } from './ExperienceLevelSwitcher.tsx';
 import { SidebarContext } from './SidebarButton.tsx';
 import { SidebarEntries } from './SidebarEntries.tsx';
@@ -85,9 +86,10 @@ export function LeftSidebar({ isCollapsed = false, onToggleCollapsed, isFloating
   const level = asExperienceLevel(storedLevel);
   return (
     <div className="flex h-full flex-col gap-3 px-2.5 pb-2">
-      {!isFloating && <WorkspaceSwitcher />}
+      {!isFloating && <WorkspaceSwitcher variant={isCollapsed ? 'rail' : 'sidebar'} />}
       <NewChatButton isCollapsed={isCollapsed} />
       <Places level={level} isCollapsed={isCollapsed} onNavigate={onNavigate} />
+<SidebarUpdateBanner collapsed={isCollapsed} />
       <div className={cn('flex items-center gap-1', isCollapsed && 'flex-col')}>
         <ExperienceLevelSwitcher level={level} onChange={setLevel} isCollapsed={isCollapsed} />
         {onToggleCollapsed && (

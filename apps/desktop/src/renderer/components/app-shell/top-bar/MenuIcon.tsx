@@ -1,50 +1,89 @@
 import {
+  Antenna,
   AppWindow,
   Bug,
+  Building2,
+  Check,
+  CircleDashed,
   ClipboardPaste,
   Copy,
   Download,
   Eye,
+  FileText,
   Focus,
   HelpCircle,
+  KeyRound,
+  Keyboard,
+  Languages,
   Maximize2,
+  MessageSquare,
   Minimize2,
+  Palette,
   PanelLeft,
   Pencil,
   Redo2,
   RotateCcw,
   Scissors,
+  Server,
+  Settings,
+  ShieldCheck,
+  Sparkles,
+  SunMoon,
+  Tag,
   TextSelect,
+  ToggleRight,
   Undo2,
+  UserCircle,
   ZoomIn,
   ZoomOut,
   type LucideIcon,
 } from 'lucide-react';
+import type { ComponentType } from 'react';
+import { SquarePenRounded } from '../../ui/display/glyphs.tsx';
 
-/** The icons that menus name; the whole set would be loaded with every window. */
-const ICONS: Partial<Record<string, LucideIcon>> = {
+/** The icons that menus and settings pages name; the whole set would be loaded with every window. */
+const ICONS: Partial<Record<string, LucideIcon | ComponentType<{ className?: string }>>> = {
+  Antenna,
   AppWindow,
   Bug,
+  Building2,
+  Check,
+  CircleDashed,
   ClipboardPaste,
   Copy,
   Download,
   Eye,
+  FileText,
   Focus,
   HelpCircle,
+  KeyRound,
+  Keyboard,
+  Languages,
   Maximize2,
+  MessageSquare,
   Minimize2,
+  Palette,
   PanelLeft,
   Pencil,
   Redo2,
   RotateCcw,
   Scissors,
+  Server,
+  Settings,
+  ShieldCheck,
+  Sparkles,
+  SunMoon,
+  Tag,
   TextSelect,
+  ToggleRight,
   Undo2,
+  UserCircle,
   ZoomIn,
   ZoomOut,
+  SquarePen: SquarePenRounded,
 };
 
-export function MenuIcon({ name }: { name: string }) {
+export function MenuIcon({ name, className }: { name: string; className?: string }) {
   const Icon = ICONS[name];
-  return Icon ? <Icon /> : null;
+  return Icon ? <Icon className={className} /> : null;
 }

@@ -1,10 +1,12 @@
 import { IconButton } from '@velto/ui';
-import { ArrowLeft, ArrowRight, PanelLeft } from 'lucide-react';
+import { ArrowLeft, ArrowRight } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useHotkeyLabel } from '../../../actions/registry.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
-import { WorkspaceSwitcher } from '../sidebar/WorkspaceSwitcher.tsx';
+import { PanelLeftRounded } from '../../ui/display/glyphs.tsx';
+import { WorkspaceSwitcher } from '../workspaces/WorkspaceSwitcher.tsx';
 import { AppMenu } from './AppMenu.tsx';
+import { TopBarActions } from './TopBarActions.tsx';
 
 interface TopBarProps {
   isCompact: boolean;
@@ -13,31 +15,38 @@ interface TopBarProps {
   onToggleSidebar: () => void;
 }
 
-export function TopBar({ isCompact, sidebarHostsWorkspaceSwitcher, onToggleSidebar }: TopBarProps) {
+function HistoryButtons() {
   const { t } = useTranslation();
   const { canGoBack, canGoForward, goBack, goForward } = useNavigation();
-  const sidebarHotkey = useHotkeyLabel('view.toggleSidebar') ?? undefined;
+  const backKeys = useHotkeyLabel('nav.goBack') ?? undefined;
+  const forwardKeys = useHotkeyLabel('nav.goForward') ?? undefined;
   return (
-    <header className="flex h-(--topbar-height) shrink-0 items-center gap-0.5 px-2.5 [&_button]:max-md:size-9">
+    <>
+      <IconButton label={t('menu.goBack')} hotkey={backKeys} side="bottom" disabled={!canGoBack} onClick={goBack}>
+        <ArrowLeft />
+      </IconButton>
+      <IconButton label={t('menu.goForward')} hotkey={forwardKeys} side="bottom" disabled={!canGoForward} onClick={goForward}>
+        <ArrowRight />
+      </IconButton>
+    </>
+  );
+}
+
+export function TopBar({ isCompact, sidebarHostsWorkspaceSwitcher, onToggleSidebar }: TopBarProps) {
+  const { t } = useTranslation();
+  const sidebarKeys = useHotkeyLabel('view.toggleSidebar') ?? undefined;
+  return (
+    <header className="flex h-(--topbar-height) shrink-0 items-center gap-0.5 px-2.5 max-md:[&_button]:min-h-9 max-md:[&_button]:min-w-9">
       <AppMenu />
-      {!isCompact && (
-        <>
-          <IconButton label={t('menu.toggleSidebar')} hotkey={sidebarHotkey} side="bottom" onClick={onToggleSidebar}>
-            <PanelLeft />
-          </IconButton>
-          <IconButton label={t('menu.goBack')} side="bottom" disabled={!canGoBack} onClick={goBack}>
-            <ArrowLeft />
-          </IconButton>
-          <IconButton label={t('menu.goForward')} side="bottom" disabled={!canGoForward} onClick={goForward}>
-            <ArrowRight />
-          </IconButton>
-        </>
-      )}
-      {!sidebarHostsWorkspaceSwitcher && (
-        <div className="ml-1 flex min-w-0 [&_button]:max-md:w-auto">
-          <WorkspaceSwitcher />
-        </div>
-      )}
+      {/* Also in a narrow window, where nothing else leads to sources, skills and projects. */}
+      <IconButton label={t('menu.toggleSidebar')} hotkey={sidebarKeys} side="bottom" onClick={onToggleSidebar}>
+        <PanelLeftRounded strokeWidth={2} />
+      </IconButton>
+      {!isCompact && <HistoryButtons />}
+      <div className="ml-1 flex min-w-0 flex-1">
+        {!sidebarHostsWorkspaceSwitcher && <WorkspaceSwitcher variant={isCompact ? 'compact' : 'topbar'} />}
+      </div>
+      <TopBarActions isCompact={isCompact} />
     </header>
   );
 }

@@ -1,0 +1,61 @@
+import type { Workspace } from '@velto/shared/config/types';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { i18n } from '@velto/shared/i18n/instance';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { ResourceBundle, ResourceImportBucket, ResourceImportResult } from '@velto/shared/resources/types';
+import type { SendResourceRequest } from '../../../atoms/shell.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { toast } from '../../ui/toaster.tsx';
+
+interface Names {
+  name: string;
+  target: string;
+}
+
+/** What the target has already is never written over. */
+function importInto({ id, remoteServer }: Workspace, bundle: ResourceBundle): Promise<Partial<ResourceImportResult>> {
+  if (!remoteServer) return desktopApi().importResources(id, bundle, 'skip');
+  const { url, token, remoteWorkspaceId } = remoteServer;
+  const call = desktopApi().invokeOnServer(url, token, RPC_CHANNELS.resources.IMPORT, remoteWorkspaceId, bundle, 'skip');
+  return call as Promise<ResourceImportResult>;
+}
+
+/** Whatever neither arrived nor was there counts as failed, also what the export left out. */
+export function describeOutcome(wanted: number, bucket: Partial<ResourceImportBucket> | undefined, names: Names) {
+  const imported = bucket?.imported?.length ?? 0;
+  const skipped = bucket?.skipped?.length ?? 0;
+  const failed = wanted - imported - skipped;
+  const outcome = (type: 'success' | 'info' | 'warning', key: string) => ({
+    type,
+    text: i18n.t(key, { ...names, imported, skipped, failed }),
+  });
+  if (imported + skipped === 0) return outcome('warning', 'sendResource.nothingSent');
+  if (failed > 0) return outcome('warning', 'sendResource.partlySent');
+  if (imported === 0) return outcome('info', 'sendResource.alreadyExists');
+  return outcome('success', skipped > 0 ? 'sendResource.sentSome' : 'sendResource.sent');
+}
+
+function isOlderServer(error: unknown): boolean {
+  const { code, message } = (error ?? {}) as { code?: string; message?: string };
+  return code === 'CHANNEL_NOT_FOUND' || Boolean(message?.includes('No handler for'));
+}
+
+/** Tells the user how it went. False when it is worth another try. */
+export async function sendResources(workspaceId: string, request: SendResourceRequest, target: Workspace): Promise<boolean> {
+  const { resourceType, resourceIds, resourceLabel } = request;
+  const kind = `${resourceType}s` as const;
+  const names = { name: resourceLabel, target: target.name };
+  const id = toast.loading(i18n.t('sendResource.sending', names));
+  try {
+    const { bundle, warnings } = await desktopApi().exportResources(workspaceId, { [kind]: resourceIds });
+    if (warnings.length > 0) console.warn('Warnings of the export:', warnings);
+    const bucket = (await importInto(target, bundle))[kind];
+    const { type, text } = describeOutcome(resourceIds.length, bucket, names);
+    toast[type](text, { id, description: bucket?.failed?.[0]?.error });
+    return true;
+  } catch (error) {
+    const description = isOlderServer(error) ? i18n.t('sendResource.olderServer', names) : describeFailure(error);
+    toast.error(i18n.t('sendResource.failed', names), { id, description });
+    return false;
+  }
+}

@@ -1,0 +1,175 @@
+import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/languages';
+import {
+  DropdownMenu,
+  DropdownMenuRadioGroup,
+  DropdownMenuShortcut,
+  DropdownMenuSub,
+  DropdownMenuTrigger,
+  IconButton,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+  StyledDropdownMenuRadioItem,
+  StyledDropdownMenuSeparator,
+  StyledDropdownMenuSubContent,
+  StyledDropdownMenuSubTrigger,
+  VeltoMark,
+} from '@velto/ui';
+import { AppWindow, CircleHelp, ExternalLink, Keyboard, KeyRound, Languages, LogOut } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import {
+  DEBUG_MENU,
+  getShortcutDisplay,
+  HELP_LINKS,
+  MENU_SECTIONS,
+  type MenuItem,
+  type MenuSection,
+} from '../../../../shared/menu-schema.ts';
+import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
+import { checkForUpdates, installUpdate } from '../../../hooks/desktop/use-update-checker.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { isMac } from '../../../lib/platform.ts';
+import { AppearanceMenu } from './AppearanceMenu.tsx';
+import { hasPage } from '../screens/pages.tsx';
+import { chooseLanguage, DEBUG_COMMANDS, ROLE_COMMANDS, run, useDebugMode } from './menu-commands.ts';
+import { MenuIcon } from './MenuIcon.tsx';
+
+function SchemaItem({ item }: { item: MenuItem }) {
+  const { t } = useTranslation();
+  const registry = useActionRegistry();
+  if (item.type === 'separator') return <StyledDropdownMenuSeparator />;
+  const select = () => {
+    if (item.type === 'url') run(() => desktopApi().openUrl(item.url));
+    else if (item.type === 'role') run(ROLE_COMMANDS[item.role]);
+    else if (DEBUG_COMMANDS[item.id]) run(DEBUG_COMMANDS[item.id]!);
+    else if (item.id === 'toggleSidebar') registry.execute('view.toggleSidebar');
+    else if (item.id === 'toggleFocusMode') registry.execute('view.toggleFocusMode');
+  };
+  return (
+    <StyledDropdownMenuItem onClick={select}>
+      <MenuIcon name={item.icon} />
+      {t(item.labelKey)}
+      {item.type === 'url' ? (
+        <ExternalLink className="text-faint ml-auto size-3.5" />
+      ) : (
+        <DropdownMenuShortcut>{getShortcutDisplay(item, isMac)}</DropdownMenuShortcut>
+      )}
+    </StyledDropdownMenuItem>
+  );
+}
+
+function SectionMenu({ section }: { section: MenuSection }) {
+  const { t } = useTranslation();
+  return (
+    <DropdownMenuSub>
+      <StyledDropdownMenuSubTrigger>
+        <MenuIcon name={section.icon} />
+        {t(section.labelKey)}
+      </StyledDropdownMenuSubTrigger>
+      <StyledDropdownMenuSubContent minWidth="min-w-52">
+        {section.items.map((item, index) => (
+          <SchemaItem key={index} item={item} />
+        ))}
+      </StyledDropdownMenuSubContent>
+    </DropdownMenuSub>
+  );
+}
+
+function LanguageMenu() {
+  const { t, i18n } = useTranslation();
+  return (
+    <DropdownMenuSub>
+      <StyledDropdownMenuSubTrigger>
+        <Languages />
+        {t('menu.language')}
+      </StyledDropdownMenuSubTrigger>
+      <StyledDropdownMenuSubContent>
+        <DropdownMenuRadioGroup
+          value={i18n.language}
+          onValueChange={(code) => run(() => chooseLanguage(code as string))}
+        >
+          {SUPPORTED_LANGUAGE_CODES.map((code) => (
+            <StyledDropdownMenuRadioItem key={code} value={code}>
+              <span lang={code}>{LANGUAGES[code].nativeName}</span>
+            </StyledDropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </StyledDropdownMenuSubContent>
+    </DropdownMenuSub>
+  );
+}
+
+/** What a window without settings pages must still let the user change. */
+function QuickSettings() {
+  const { t } = useTranslation();
+  const registry = useActionRegistry();
+  return (<>
+        <AppearanceMenu />
+        <LanguageMenu />
+        <StyledDropdownMenuItem onClick={() => registry.execute('app.settings')}>
+          <KeyRound />
+          {t('onboarding.connection')}
+          <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.settings')}</DropdownMenuShortcut>
+        </StyledDropdownMenuItem>
+</>);
+}
+
+function HelpMenu() {
+  const { t } = useTranslation();
+  const registry = useActionRegistry();
+  return (
+    <DropdownMenuSub>
+      <StyledDropdownMenuSubTrigger>
+        <CircleHelp />
+        {t('menu.help')}
+      </StyledDropdownMenuSubTrigger>
+      <StyledDropdownMenuSubContent minWidth="min-w-52">
+        {HELP_LINKS.map((link) => (
+          <SchemaItem key={link.id} item={link} />
+        ))}
+        <StyledDropdownMenuItem onClick={() => registry.execute('app.keyboardShortcuts')}>
+          <Keyboard />
+          {t('menu.keyboardShortcuts')}
+          <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.keyboardShortcuts')}</DropdownMenuShortcut>
+        </StyledDropdownMenuItem>
+      </StyledDropdownMenuSubContent>
+    </DropdownMenuSub>
+  );
+}
+
+/** The application's menu. Where windows have no menu bar it is the only one. */
+export function DesktopAppMenu() {
+  const { t } = useTranslation();
+  const registry = useActionRegistry();
+  const isDebugMode = useDebugMode();
+  const quitKeys = useHotkeyLabel('app.quit');
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger>
+        <IconButton label={t('menu.title')} tooltip={false} className="text-foreground">
+          <VeltoMark />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent minWidth="min-w-56">
+        <StyledDropdownMenuItem onClick={() => registry.execute('app.newWindow')}>
+          <AppWindow />
+          {t('menu.newWindow')}
+          <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.newWindow')}</DropdownMenuShortcut>
+        </StyledDropdownMenuItem>
+        <StyledDropdownMenuSeparator />
+        {MENU_SECTIONS.map((section) => (
+          <SectionMenu key={section.id} section={section} />
+        ))}
+        <StyledDropdownMenuSeparator />
+        {!hasPage('settings') && <QuickSettings />}
+        <HelpMenu />
+        {isDebugMode && <SectionMenu section={DEBUG_MENU} />}
+        <StyledDropdownMenuSeparator />
+        <StyledDropdownMenuItem onClick={() => run(() => desktopApi().menuQuit())}>
+          <LogOut />
+          {t('menu.quitVeltoAgents')}
+          <DropdownMenuShortcut>{quitKeys}</DropdownMenuShortcut>
+        </StyledDropdownMenuItem>
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,114 @@
+import { IconButton, useRegisterDismissibleLayer, VeltoMark, type DismissibleLayerRegistration } from '@velto/ui';
+import { useCallback, useMemo, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useTranslation } from 'react-i18next';
+import { routes } from '../../../../shared/routes.ts';
+import { getSettingsItems } from '../../../../shared/settings-registry.ts';
+import { useActionRegistry } from '../../../actions/registry.tsx';
+import { useNavigation } from '../../../context/NavigationContext.tsx';
+import { useTheme } from '../../../context/ThemeContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { hasPage } from '../screens/pages.tsx';
+import { chooseLanguage, DEBUG_COMMANDS, run, useDebugMode } from './menu-commands.ts';
+import { MenuIcon } from './MenuIcon.tsx';
+import { buildMobileMenuPages, type MobileMenuPageId, type MobileMenuRow } from './mobile-menu-pages.ts';
+import { MobileMenuItem, MobileMenuPage } from './MobileMenuPage.tsx';
+
+interface RowProps extends MobileMenuRow {
+  onPush: (page: MobileMenuPageId) => void;
+  onClose: () => void;
+}
+
+function Row({ iconName, labelKey, action, onPush, onClose }: RowProps) {
+  const { t, i18n } = useTranslation();
+  const registry = useActionRegistry();
+  const { navigate } = useNavigation();
+  const { mode, setMode } = useTheme();
+  const activate = () => {
+    if (action.kind === 'navigate') return onPush(action.to);
+    if (action.kind === 'debug') return run(DEBUG_COMMANDS[action.id]!);
+    if (action.kind === 'themeMode') return setMode(action.mode);
+    if (action.kind === 'language') return run(() => chooseLanguage(action.code));
+    if (action.kind === 'command') registry.execute(action.id);
+    else if (action.kind === 'url') run(() => desktopApi().openUrl(action.url));
+    else navigate(routes.view.settings(action.subpage));
+    return onClose();
+  };
+  const getAffordance = () => {
+    if (action.kind === 'navigate') return 'chevron';
+    if (action.kind === 'url') return 'external';
+    if (action.kind === 'themeMode' && action.mode === mode) return 'check';
+    return action.kind === 'language' && action.code === i18n.language ? 'check' : undefined;
+  };
+  const icon = iconName && <MenuIcon name={iconName} className="text-muted size-5" />;
+  return <MobileMenuItem icon={icon} label={t(labelKey)} affordance={getAffordance()} onClick={activate} />;
+}
+
+/** Adds nothing to the window's history: a step back on closing would undo what the chosen row has opened. */
+function Sheet({ isDebugMode, onClose }: { isDebugMode: boolean; onClose: () => void }) {
+  const { t } = useTranslation();
+  const [stack, setStack] = useState<MobileMenuPageId[]>(['root']);
+  const settingsItems = hasPage('settings') ? getSettingsItems(desktopApi().isEmbeddedServerEnabled()) : [];
+  const pages = buildMobileMenuPages({ isDebugMode, settingsItems });
+  const push = (page: MobileMenuPageId) => setStack((open) => (open.at(-1) === page ? open : [...open, page]));
+  const pop = useCallback(() => setStack((open) => (open.length > 1 ? open.slice(0, -1) : open)), []);
+  const canBack = stack.length > 1;
+  const layer = useMemo<DismissibleLayerRegistration>(() => {
+    const back = () => {
+      pop();
+      return true;
+    };
+    return { id: 'mobile-app-menu', type: 'modal', close: onClose, canBack: () => canBack, back };
+  }, [canBack, pop, onClose]);
+  useRegisterDismissibleLayer(layer);
+  return (
+    <div data-layer role="dialog" aria-label={t('menu.title')} className="absolute inset-0 z-40 overflow-clip">
+      <div className="absolute inset-0 animate-[fade-in_180ms] bg-[rgb(0_0_0/0.24)]" onClick={onClose} />
+      <div className="absolute inset-0 transition-[translate] duration-250 ease-out starting:translate-y-full">
+        {stack.map((id, index) => (
+          <MobileMenuPage
+            key={id}
+            title={t(pages[id].titleKey)}
+            isOnTop={index === stack.length - 1}
+            onBack={index > 0 ? pop : undefined}
+            onClose={onClose}
+          >
+            {pages[id].rows.map((row) => (
+              <Row key={row.labelKey} {...row} onPush={push} onClose={onClose} />
+            ))}
+          </MobileMenuPage>
+        ))}
+      </div>
+    </div>
+  );
+}
+
+/** The application's menu in a narrow window: a sheet of pages over all but the top bar. */
+export function MobileAppMenu() {
+  const { t } = useTranslation();
+  const isDebugMode = useDebugMode();
+  const trigger = useRef<HTMLButtonElement>(null);
+  const [target, setTarget] = useState<Element | null>(null);
+  const close = useCallback(() => {
+    setTarget(null);
+    trigger.current?.focus();
+  }, []);
+  const open = () => setTarget(document.querySelector('[data-mobile-menu-root]') ?? document.body);
+  return (
+    <>
+      <IconButton
+        ref={trigger}
+        label={t('menu.title')}
+        tooltip={false}
+        aria-haspopup="dialog"
+        aria-expanded={target !== null}
+        isActive={target !== null}
+        className="text-foreground"
+        onClick={target ? close : open}
+      >
+        <VeltoMark />
+      </IconButton>
+      {target && createPortal(<Sheet isDebugMode={isDebugMode} onClose={close} />, target)}
+    </>
+  );
+}

@@ -1,0 +1,101 @@
+import {
+  DropdownMenu,
+  DropdownMenuShortcut,
+  DropdownMenuTrigger,
+  IconButton,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+} from '@velto/ui';
+import { atom, useAtomValue, useSetAtom } from 'jotai';
+import { CircleHelp, CloudUpload, Files, Globe, Heart, Images, Keyboard, Plus } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useActionRegistry } from '../../../actions/registry.tsx';
+import { filesMediaOverlayAtom } from '../../../atoms/files-media.ts';
+import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
+import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { DiscordIcon } from '../../ui/display/glyphs.tsx';
+import { hasDialog } from '../dialogs/dialog-table.ts';
+
+/** The addresses are settings of the build; a link without one is left out. */
+const OUTWARD_LINKS = [
+  { Icon: Globe, labelKey: 'topbar.website', url: import.meta.env.VITE_VELTO_WEBSITE_URL as string },
+  { Icon: Heart, labelKey: 'topbar.donate', url: import.meta.env.VITE_VELTO_DONATE_URL as string },
+  { Icon: DiscordIcon, labelKey: 'topbar.discord', url: import.meta.env.VITE_VELTO_DISCORD_URL as string },
+].filter(({ url }) => url);
+
+const hasSharedChatsAtom = atom((get) => [...get(sessionMetaMapAtom).values()].some(({ sharedUrl }) => sharedUrl));
+
+function HelpMenu() {
+  const { t } = useTranslation();
+  const registry = useActionRegistry();
+  const { onOpenUrl } = useAppShellContext();
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger>
+        <IconButton label={t('menu.help')} tooltip={false}>
+          <CircleHelp />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="end" minWidth="min-w-56">
+        <StyledDropdownMenuItem onClick={() => registry.execute('app.keyboardShortcuts')}>
+          <Keyboard />
+          {t('menu.keyboardShortcuts')}
+          <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.keyboardShortcuts')}</DropdownMenuShortcut>
+        </StyledDropdownMenuItem>
+        {OUTWARD_LINKS.map(({ Icon, labelKey, url }) => (
+          <StyledDropdownMenuItem key={labelKey} onClick={() => onOpenUrl(url)}>
+            <Icon />
+            {t(labelKey)}
+          </StyledDropdownMenuItem>
+        ))}
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+function FilesButtons() {
+  const { t } = useTranslation();
+  const open = useSetAtom(filesMediaOverlayAtom);
+  return (
+    <>
+      <IconButton label={t('sidebar.files')} side="bottom" onClick={() => open('files')}>
+        <Files />
+      </IconButton>
+      <IconButton label={t('sidebar.media')} side="bottom" onClick={() => open('media')}>
+        <Images />
+      </IconButton>
+    </>
+  );
+}
+
+/** The right end of the top bar. */
+export function TopBarActions({ isCompact }: { isCompact: boolean }) {
+  const { t } = useTranslation();
+  const registry = useActionRegistry();
+  const hasSharedChats = useAtomValue(hasSharedChatsAtom);
+  const setShareManagerOpen = useSetAtom(shareManagerOpenAtom);
+  return (
+    <>
+      {hasDialog(filesMediaOverlayAtom) && <FilesButtons />}
+      {hasSharedChats && (
+        <IconButton label={t('shareManager.title')} side="bottom" onClick={() => setShareManagerOpen(true)}>
+          <CloudUpload />
+        </IconButton>
+      )}
+      {!isCompact && (
+        <>
+          <IconButton
+            label={t('topbar.addPanel')}
+            hotkey={registry.getHotkeyDisplay('app.newChatInPanel') ?? undefined}
+            side="bottom"
+            onClick={() => registry.execute('app.newChatInPanel')}
+          >
+            <Plus />
+          </IconButton>
+          <HelpMenu />
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,42 @@
+import { i18n } from '@velto/shared/i18n/instance';
+import { useEffect, useState } from 'react';
+import type { MenuRole } from '../../../../shared/menu-schema.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { reportError } from '../../../lib/error-reporter.ts';
+
+export const ROLE_COMMANDS: Readonly<Record<MenuRole, () => Promise<unknown>>> = {
+  undo: () => desktopApi().menuUndo(),
+  redo: () => desktopApi().menuRedo(),
+  cut: () => desktopApi().menuCut(),
+  copy: () => desktopApi().menuCopy(),
+  paste: () => desktopApi().menuPaste(),
+  selectAll: () => desktopApi().menuSelectAll(),
+  zoomIn: () => desktopApi().menuZoomIn(),
+  zoomOut: () => desktopApi().menuZoomOut(),
+  resetZoom: () => desktopApi().menuZoomReset(),
+  minimize: () => desktopApi().menuMinimize(),
+  zoom: () => desktopApi().menuMaximize(),
+};
+export const DEBUG_COMMANDS: Readonly<Record<string, () => Promise<unknown>>> = {
+  checkForUpdates,
+  installUpdate,
+  toggleDevTools: () => desktopApi().menuToggleDevTools(),
+};
+export const run = (command: () => Promise<unknown>) => void command().catch(reportError);
+
+export async function chooseLanguage(code: string): Promise<void> {
+  await i18n.changeLanguage(code);
+  await desktopApi().changeLanguage(code);
+}
+
+export function useDebugMode(): boolean {
+  const [isDebugMode, setDebugMode] = useState(false);
+  useEffect(() => {
+    desktopApi()
+      .isDebugMode()
+      .then((isOn) => setDebugMode(Boolean(isOn)))
+      .catch(() => undefined);
+  }, []);
+  return isDebugMode;
+}
+

@@ -1,0 +1,70 @@
+import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/languages';
+import { DEBUG_MENU, HELP_LINKS, ROOT_MENU } from '../../../../shared/menu-schema.ts';
+import type { SettingsMenuItem, SettingsSubpage } from '../../../../shared/settings-registry.ts';
+import type { ActionId } from '../../../actions/definitions.ts';
+import type { ThemeMode } from '../../../lib/theme/stored-theme.ts';
+
+export type MobileMenuPageId = 'root' | 'settings' | 'help' | 'debug' | 'appearance' | 'language';
+
+export type MobileMenuAction =
+  | { kind: 'navigate'; to: MobileMenuPageId }
+  | { kind: 'command'; id: ActionId }
+  | { kind: 'settingsSubpage'; subpage: SettingsSubpage }
+  | { kind: 'url'; url: string }
+  | { kind: 'debug'; id: string }
+  | { kind: 'themeMode'; mode: ThemeMode }
+  | { kind: 'language'; code: string };
+
+export interface MobileMenuRow {
+  iconName?: string;
+  labelKey: string;
+  action: MobileMenuAction;
+}
+
+interface MobileMenuFacts {
+  isDebugMode: boolean;
+  /** Empty in a window without settings pages. */
+  settingsItems: readonly SettingsMenuItem[];
+}
+
+const row = (iconName: string | undefined, labelKey: string, action: MobileMenuAction): MobileMenuRow => ({ iconName, labelKey, action });
+const command = (id: ActionId): MobileMenuAction => ({ kind: 'command', id });
+const page = (to: MobileMenuPageId): MobileMenuAction => ({ kind: 'navigate', to });
+
+const THEME_MODES: ThemeMode[] = ['system', 'light', 'dark'];
+
+const QUICK_SETTINGS = [
+  row('SunMoon', 'menu.appearance', page('appearance')),
+  row('Languages', 'menu.language', page('language')),
+  row('KeyRound', 'onboarding.connection', command('app.settings')),
+];
+
+/** Less than the dropdown has: a touch device brings its own editing menu and zoom, and no keyboard. */
+export function buildMobileMenuPages({ isDebugMode, settingsItems }: MobileMenuFacts) {
+  const { newChat, newWindow } = ROOT_MENU;
+  const root = [
+    row(newChat.icon, newChat.labelKey, command('app.newChat')),
+    row(newWindow.icon, newWindow.labelKey, command('app.newWindow')),
+    ...(settingsItems.length > 0 ? [row('Settings', 'sidebar.settings', page('settings'))] : QUICK_SETTINGS),
+    ...(HELP_LINKS.length > 0 ? [row('HelpCircle', 'menu.help', page('help'))] : []),
+    ...(isDebugMode ? [row(DEBUG_MENU.icon, DEBUG_MENU.labelKey, page('debug'))] : []),
+  ];
+  const settings = [
+    row('Settings', 'menu.settings', command('app.settings')),
+    ...settingsItems.map(({ id, icon, labelKey }) => row(icon, labelKey, { kind: 'settingsSubpage', subpage: id })),
+  ];
+  const help = HELP_LINKS.map(({ icon, labelKey, url }) => row(icon, labelKey, { kind: 'url', url }));
+  const debug = DEBUG_MENU.items.flatMap((item) =>
+    item.type === 'action' ? [row(item.icon, item.labelKey, { kind: 'debug', id: item.id })] : [],
+  );
+  const modes = THEME_MODES.map((mode) => row(undefined, `appearance.${mode}`, { kind: 'themeMode', mode }));
+  const languages = SUPPORTED_LANGUAGE_CODES.map((code) => row(undefined, LANGUAGES[code].nativeName, { kind: 'language', code }));
+  return {
+    root: { titleKey: 'menu.title', rows: root },
+    settings: { titleKey: 'sidebar.settings', rows: settings },
+    help: { titleKey: 'menu.help', rows: help },
+    debug: { titleKey: DEBUG_MENU.labelKey, rows: debug },
+    appearance: { titleKey: 'menu.appearance', rows: modes },
+    language: { titleKey: 'menu.language', rows: languages },
+  } satisfies Record<MobileMenuPageId, unknown>;
+}

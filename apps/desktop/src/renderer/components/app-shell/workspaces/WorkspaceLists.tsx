@@ -1,0 +1,91 @@
+import { cn, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import { useSetAtom } from 'jotai';
+import { AppWindow, FolderPlus, Settings } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useActionRegistry } from '../../../actions/registry.tsx';
+import { settingsScopeAtom } from '../../../atoms/shell.ts';
+import { navigate, routes } from '../../../lib/navigate.ts';
+import { hasPage } from '../screens/pages.tsx';
+import { useWorkspaceChoices, type SwitcherFacts } from './use-workspace-choices.ts';
+import { WorkspaceButtons, WorkspaceLabel } from './WorkspaceRow.tsx';
+
+interface ListProps {
+  facts: SwitcherFacts;
+  onDone: () => void;
+}
+
+export function WorkspaceMenuItems({ facts, onDone }: ListProps) {
+  const { t } = useTranslation();
+  const registry = useActionRegistry();
+  const setScope = useSetAtom(settingsScopeAtom);
+  const { choices, add } = useWorkspaceChoices(facts);
+  const openSettings = () => {
+    setScope('workspace');
+    navigate(routes.view.settings('workspace'));
+  };
+  return (
+    <>
+      {choices.map((choice) => (
+        <StyledDropdownMenuItem
+          key={choice.workspace.id}
+          label={choice.workspace.name}
+          aria-current={choice.isActive || undefined}
+          className="group h-9 py-0"
+          onClick={(event) => choice.open(event.metaKey || event.ctrlKey)}
+          onKeyDown={({ key }) => key === 'Delete' && !choice.isActive && choice.remove()}
+        >
+          <WorkspaceLabel choice={choice} />
+          <span data-touch-reveal className="-mr-1 flex opacity-0 group-data-highlighted:opacity-100 empty:hidden">
+            <WorkspaceButtons choice={choice} onDone={onDone} />
+          </span>
+        </StyledDropdownMenuItem>
+      ))}
+      <StyledDropdownMenuSeparator />
+      {add && (
+        <StyledDropdownMenuItem onClick={add}>
+          <FolderPlus />
+          {t('workspace.addWorkspace')}
+        </StyledDropdownMenuItem>
+      )}
+      {hasPage('settings') && (
+        <StyledDropdownMenuItem onClick={openSettings}>
+          <Settings />
+          {t('sidebar.settings')}
+        </StyledDropdownMenuItem>
+      )}
+      <StyledDropdownMenuItem onClick={() => registry.execute('app.newWindow')}>
+        <AppWindow />
+        {t('menu.newWindow')}
+      </StyledDropdownMenuItem>
+    </>
+  );
+}
+
+const ROW = 'active:bg-fill-2 text-md flex min-h-13 min-w-0 flex-1 items-center gap-2.5 rounded-lg px-3 text-left';
+
+export function WorkspaceDrawerRows({ facts, onDone }: ListProps) {
+  const { t } = useTranslation();
+  const { choices, add } = useWorkspaceChoices(facts);
+  const closingFirst = (act: () => void) => () => {
+    onDone();
+    act();
+  };
+  return (
+    <div className="flex max-h-[60vh] flex-col overflow-y-auto px-2 pb-3">
+      {choices.map((choice) => (
+        <div key={choice.workspace.id} className={cn('flex items-center rounded-lg', choice.isActive && 'bg-fill-2')}>
+          <button type="button" aria-current={choice.isActive || undefined} className={ROW} onClick={closingFirst(() => choice.open(false))}>
+            <WorkspaceLabel choice={choice} showsAddress />
+          </button>
+          <WorkspaceButtons choice={choice} onDone={onDone} />
+        </div>
+      ))}
+      {add && (
+        <button type="button" className={ROW} onClick={closingFirst(add)}>
+          <FolderPlus className="text-muted mx-1 size-5" />
+          {t('workspace.addWorkspace')}
+        </button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,31 @@
+import type { Workspace } from '@velto/shared/config/types';
+import { Cloud, CloudOff } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+
+export function WorkspacePicture({ workspace, size = 20 }: { workspace?: Workspace | null; size?: number }) {
+  return (
+    <span aria-hidden className="bg-foreground text-background flex shrink-0 items-center justify-center rounded-sm text-xs font-bold" style={{ width: size, height: size }}>
+      {workspace?.name.charAt(0)}
+    </span>
+  );
+}
+
+/** Of a workspace on a remote server. `problemKey` tells why it can't be reached. */
+export function RemoteMark({ problemKey, isChecking }: { problemKey?: string; isChecking?: boolean }) {
+  const { t } = useTranslation();
+  const label = t(problemKey ?? 'workspace.remote');
+  return (
+    <span role="img" aria-label={label} title={label} className="flex shrink-0 [&>svg]:size-3.5">
+      {problemKey ? (
+        <CloudOff className="text-destructive-ink!" />
+      ) : (
+        <Cloud className={isChecking ? 'text-faint animate-pulse' : 'text-faint'} />
+      )}
+    </span>
+  );
+}
+
+export function UnreadDot() {
+  const { t } = useTranslation();
+  return <span role="img" aria-label={t('workspace.hasUnread')} className="bg-accent size-1.5 shrink-0 rounded-full" />;
+}

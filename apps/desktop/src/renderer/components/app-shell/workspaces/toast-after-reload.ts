@@ -1,0 +1,23 @@
+import { useEffect } from 'react';
+import { toast } from '../../ui/toaster.tsx';
+
+const KEY = 'velto-toast-after-reload';
+
+/** A switch of the workspace loads the page anew, which would take a toast with it. */
+export async function withToastAfterReload(text: string, leave: () => Promise<void>): Promise<void> {
+  sessionStorage.setItem(KEY, text);
+  try {
+    await leave();
+  } catch (error) {
+    sessionStorage.removeItem(KEY);
+    throw error;
+  }
+}
+
+export function useToastAfterReload(): void {
+  useEffect(() => {
+    const text = sessionStorage.getItem(KEY);
+    sessionStorage.removeItem(KEY);
+    if (text) toast.success(text);
+  }, []);
+}

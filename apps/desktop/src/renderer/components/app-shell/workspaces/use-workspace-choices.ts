@@ -1,0 +1,74 @@
+import type { Workspace } from '@velto/shared/config/types';
+import type { TransportConnectionState } from '@velto/shared/protocol/connection';
+import { useSetAtom } from 'jotai';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { workspaceCreationAtom } from '../../../atoms/shell.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { toast } from '../../ui/toaster.tsx';
+import { showFailure } from '../../window/show-failure.ts';
+import { confirmDeletion } from '../dialogs/confirm-deletion.ts';
+import { hasDialog } from '../dialogs/dialog-table.ts';
+import { useRemoteHealth } from './use-remote-health.ts';
+
+/** What the switcher knows while its list is closed. */
+export interface SwitcherFacts {
+  /** By workspace id. */
+  unread: Readonly<Record<string, boolean>>;
+  activeProblemKey?: string;
+}
+
+/** Why the window's own workspace counts as disconnected, if it does. */
+export function getLinkProblemKey(link: TransportConnectionState | null): string | undefined {
+  if (link?.mode !== 'remote' || ['connected', 'connecting', 'idle'].includes(link.status)) return undefined;
+  const kind = link.lastError?.kind;
+  if (kind === 'auth') return 'toast.authenticationFailed';
+  return kind === 'timeout' || kind === 'network' ? 'toast.serverUnreachable' : 'toast.disconnected';
+}
+
+export function useUnreadWorkspaces(): SwitcherFacts['unread'] {
+  const [unread, setUnread] = useState<SwitcherFacts['unread']>({});
+  useEffect(() => {
+    let isOvertaken = false;
+    desktopApi()
+      .getUnreadSummary()
+      .then((summary) => isOvertaken || setUnread(summary.hasUnreadByWorkspace))
+      .catch(() => undefined);
+    return desktopApi().onUnreadSummaryChanged((summary) => {
+      isOvertaken = true;
+      setUnread(summary.hasUnreadByWorkspace);
+    });
+  }, []);
+  return unread;
+}
+
+/** The rows of an open list, with what can be done to each. */
+export function useWorkspaceChoices({ unread, activeProblemKey }: SwitcherFacts) {
+  const { t } = useTranslation();
+  const { workspaces, activeWorkspaceId, onSelectWorkspace, onRefreshWorkspaces } = useAppShellContext();
+  const showCreation = useSetAtom(workspaceCreationAtom);
+  const healthOf = useRemoteHealth(workspaces.filter(({ id }) => id !== activeWorkspaceId));
+  const canCreate = hasDialog(workspaceCreationAtom);
+
+  const remove = async ({ id, name }: Workspace) => {
+    if (!(await confirmDeletion(name)) || !(await desktopApi().removeWorkspace(id))) return;
+    toast.success(t('toast.removedWorkspace', { name }));
+    await onRefreshWorkspaces();
+  };
+  const choices = workspaces.map((workspace) => {
+    const isActive = workspace.id === activeWorkspaceId;
+    const ownProblemKey = healthOf(workspace) === 'error' ? 'toast.disconnected' : undefined;
+    const problemKey = isActive ? activeProblemKey : ownProblemKey;
+    const open = (inNewWindow: boolean) => {
+      if (!problemKey) onSelectWorkspace(workspace.id, inNewWindow).catch(showFailure);
+      else if (workspace.remoteServer && canCreate) showCreation({ reconnectWorkspace: workspace });
+      else toast.error(t(problemKey), { description: workspace.name });
+    };
+    const hasUnread = unread[workspace.id] === true;
+    return { workspace, isActive, problemKey, hasUnread, open, remove: () => void remove(workspace).catch(showFailure) };
+  });
+  return { choices, add: canCreate ? () => showCreation({}) : undefined };
+}
+
+export type WorkspaceChoice = ReturnType<typeof useWorkspaceChoices>['choices'][number];
