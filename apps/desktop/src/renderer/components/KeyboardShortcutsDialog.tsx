@@ -16,7 +16,7 @@ export function KeyboardShortcutsDialog({ open, onOpenChange }: KeyboardShortcut
           <DialogTitle>{t('shortcuts.title')}</DialogTitle>
         </DialogHeader>
         <div tabIndex={0} className="min-h-0 overflow-y-auto px-5 pt-1 pb-5 outline-none">
-<ShortcutsReference />
+          <ShortcutsReference />
         </div>
       </DialogContent>
     </Dialog>

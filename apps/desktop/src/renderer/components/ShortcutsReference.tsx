@@ -77,24 +77,24 @@ export function ShortcutsReference() {
   const registry = useActionRegistry();
   return (
     <div className="flex flex-col gap-5">
-          {[...actionsByCategory].map(([category, actions]) => {
-            const shortcuts = actions.flatMap(({ id }) => {
-              const hotkey = registry.getHotkey(id as ActionId);
-              return hotkey ? [{ label: t(`shortcuts.action.${id}`), keys: splitHotkey(hotkey, isMac) }] : [];
-            });
-            return (
-              shortcuts.length > 0 && (
-                <Section key={category} title={t(`shortcuts.category.${category}`)} shortcuts={shortcuts} />
-              )
-            );
-          })}
-          {FIXED_SECTIONS.map(({ titleKey, shortcuts }) => (
-            <Section
-              key={titleKey}
-              title={t(titleKey)}
-              shortcuts={shortcuts.map(([keys, labelKey]) => ({ keys: keys.map((key) => t(key)), label: t(labelKey) }))}
-            />
-          ))}
-</div>
-);
+      {[...actionsByCategory].map(([category, actions]) => {
+        const shortcuts = actions.flatMap(({ id }) => {
+          const hotkey = registry.getHotkey(id as ActionId);
+          return hotkey ? [{ label: t(`shortcuts.action.${id}`), keys: splitHotkey(hotkey, isMac) }] : [];
+        });
+        return (
+          shortcuts.length > 0 && (
+            <Section key={category} title={t(`shortcuts.category.${category}`)} shortcuts={shortcuts} />
+          )
+        );
+      })}
+      {FIXED_SECTIONS.map(({ titleKey, shortcuts }) => (
+        <Section
+          key={titleKey}
+          title={t(titleKey)}
+          shortcuts={shortcuts.map(([keys, labelKey]) => ({ keys: keys.map((key) => t(key)), label: t(labelKey) }))}
+        />
+      ))}
+    </div>
+  );
 }

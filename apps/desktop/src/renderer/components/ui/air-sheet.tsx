@@ -23,7 +23,10 @@ export function AirSheet(props: AirSheetProps) {
   const { t } = useTranslation();
   return (
     <Dialog open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
-      <DialogContent showCloseButton={false} className={cn('h-[86%] max-w-[860px] gap-0 overflow-hidden p-0', className)}>
+      <DialogContent
+        showCloseButton={false}
+        className={cn('h-[86%] max-w-[860px] gap-0 overflow-hidden p-0', className)}
+      >
         <header className="border-line flex shrink-0 items-center gap-2.5 border-b py-3 pr-3 pl-5 [&>svg]:size-4 [&>svg]:shrink-0">
           {icon}
           <div className="min-w-0 flex-1">

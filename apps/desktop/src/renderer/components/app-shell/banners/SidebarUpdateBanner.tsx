@@ -14,7 +14,13 @@ export function SidebarUpdateBanner({ collapsed }: { collapsed?: boolean }) {
   const description = t(isReady ? 'update.readyDesc' : waitingKey, { version, progress });
   if (collapsed) {
     return (
-      <IconButton label={isReady ? description : title} side="right" disabled={isInstalling} className="relative size-9" onClick={isReady ? update.install : undefined}>
+      <IconButton
+        label={isReady ? description : title}
+        side="right"
+        disabled={isInstalling}
+        className="relative size-9"
+        onClick={isReady ? update.install : undefined}
+      >
         <Download />
         <span className="bg-accent absolute top-1.5 right-1.5 size-1.5 rounded-full" />
       </IconButton>

@@ -14,11 +14,20 @@ const TONES = {
   info: 'bg-accent/10 text-accent-ink',
 };
 
-export function TransportConnectionBanner({ state, onRetry }: { state: TransportConnectionState; onRetry: () => void }) {
+export function TransportConnectionBanner({
+  state,
+  onRetry,
+}: {
+  state: TransportConnectionState;
+  onRetry: () => void;
+}) {
   const { t } = useTranslation();
   const { title, description, showRetry, tone } = getTransportBannerCopy(state);
   return (
-    <div role="status" className={cn('border-line flex w-full shrink-0 items-center gap-3 border-t px-4 py-1.5', TONES[tone])}>
+    <div
+      role="status"
+      className={cn('border-line flex w-full shrink-0 items-center gap-3 border-t px-4 py-1.5', TONES[tone])}
+    >
       <div className="min-w-0 flex-1">
         <p className="truncate font-medium">{title}</p>
         <p title={description} className="truncate text-sm">

@@ -42,8 +42,14 @@ export function getTransportBannerCopy(state: TransportConnectionState): Transpo
     case 'connecting':
       return copy('transport.connecting', 'info', i18n.t('transport.connectingDesc', { url }));
     case 'reconnecting': {
-      const retry = i18n.t(nextRetryInMs === undefined ? 'transport.retrying' : 'transport.retryIn', { ms: nextRetryInMs });
-      return copy('transport.reconnecting', 'warning', i18n.t('transport.reconnectingDesc', { reason, retry, attempt }));
+      const retry = i18n.t(nextRetryInMs === undefined ? 'transport.retrying' : 'transport.retryIn', {
+        ms: nextRetryInMs,
+      });
+      return copy(
+        'transport.reconnecting',
+        'warning',
+        i18n.t('transport.reconnectingDesc', { reason, retry, attempt }),
+      );
     }
     case 'failed':
       return copy('transport.failed', 'error');

@@ -1,7 +1,7 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
-import type { UpdateInfo } from '@velto/shared/protocol/host';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useUpdateChecker } from '../../../hooks/desktop/use-update-checker.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
 
@@ -10,21 +10,17 @@ const ignore = () => undefined;
 /** The new version that the user hasn't sent away, if there is one. */
 export function useUpdate() {
   const { t } = useTranslation();
-  const [info, setInfo] = useState<UpdateInfo>();
+  const { updateInfo: info } = useUpdateChecker();
   const [dismissed, setDismissed] = useState<string | null>();
   const [isInstalling, setInstalling] = useState(false);
+  const isAvailable = info?.available === true;
   useEffect(() => {
-    const api = desktopApi();
-    // What was pushed or dismissed in the meantime is newer than these answers.
-    api.getUpdateInfo().then((first) => setInfo((known) => known ?? first), ignore);
-    api.getDismissedUpdateVersion().then((version) => setDismissed((known) => known ?? version), ignore);
-    const stopVersions = api.onUpdateAvailable(setInfo);
-    const stopProgress = api.onUpdateDownloadProgress((downloadProgress) => setInfo((known) => known && { ...known, downloadProgress }));
-    return () => {
-      stopVersions();
-      stopProgress();
-    };
-  }, []);
+    if (!isAvailable) return;
+    // What was dismissed in the meantime is newer than this answer.
+    desktopApi()
+      .getDismissedUpdateVersion()
+      .then((version) => setDismissed((known) => known ?? version ?? null), ignore);
+  }, [isAvailable]);
 
   const version = info?.latestVersion;
   if (!info?.available || !version || version === dismissed) return null;

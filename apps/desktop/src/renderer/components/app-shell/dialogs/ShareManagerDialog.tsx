@@ -37,13 +37,18 @@ function RemoveButton({ sessionId, onStart }: { sessionId: string; onStart: () =
   const isRevoking = revokingIds.includes(sessionId);
   const fail = (description?: string) => toast.error(t('chat.failedToStopSharing'), { description });
   const tell = (result?: ShareResult) =>
-    result?.success ? toast.success(t('chat.sharingStopped')) : fail(result?.error && translateEngineText(result.error));
+    result?.success
+      ? toast.success(t('chat.sharingStopped'))
+      : fail(result?.error && translateEngineText(result.error));
   const revoke = () => {
     onStart();
     setRevokingIds((ids) => [...ids, sessionId]);
     void desktopApi()
       .sessionCommand(sessionId, { type: 'revokeShare' })
-      .then((result) => tell(result as ShareResult), (error) => fail(describeFailure(error)))
+      .then(
+        (result) => tell(result as ShareResult),
+        (error) => fail(describeFailure(error)),
+      )
       .finally(() => setRevokingIds((ids) => ids.filter((id) => id !== sessionId)));
   };
   return (
@@ -64,7 +69,8 @@ function LinkButtons({ session: { id, sharedUrl }, onRemove }: { session: Shared
     navigateToSession(id);
     setOpen(false);
   };
-  const copy = () => navigator.clipboard.writeText(sharedUrl).then(() => toast.success(t('chat.linkCopied')), showFailure);
+  const copy = () =>
+    navigator.clipboard.writeText(sharedUrl).then(() => toast.success(t('chat.linkCopied')), showFailure);
   return (
     <div className="flex">
       <IconButton label={t('shareManager.goToChat')} onClick={goToChat}>
@@ -91,7 +97,12 @@ function SharedList({ sessions }: { sessions: SharedSession[] }) {
     <div className="border-line mx-5 flex h-14 items-center gap-3 border-b">
       <div className="flex min-w-0 flex-1 flex-col items-start *:max-w-full *:truncate">
         <span className="font-medium">{getSessionTitle(session, t('session.defaultTitle'))}</span>
-        <button type="button" title={session.sharedUrl} className="text-accent-ink text-sm hover:underline" onClick={() => onOpenUrl(session.sharedUrl)}>
+        <button
+          type="button"
+          title={session.sharedUrl}
+          className="text-accent-ink text-sm hover:underline"
+          onClick={() => onOpenUrl(session.sharedUrl)}
+        >
           {session.sharedUrl.replace(/^https?:\/\//, '')}
         </button>
       </div>
@@ -111,7 +122,14 @@ export function ShareManagerDialog() {
   const [open, setOpen] = useAtom(shareManagerOpenAtom);
   const sessions = useAtomValue(sharedSessionsAtom);
   return (
-    <AirSheet open={open} title={t('shareManager.title')} icon={<CloudUpload />} className="max-w-[1040px]" bodyClassName="flex flex-col" onClose={() => setOpen(false)}>
+    <AirSheet
+      open={open}
+      title={t('shareManager.title')}
+      icon={<CloudUpload />}
+      className="max-w-[1040px]"
+      bodyClassName="flex flex-col"
+      onClose={() => setOpen(false)}
+    >
       <p className="text-muted px-5 py-3">{t('shareManager.description')}</p>
       {sessions.length > 0 ? (
         <SharedList sessions={sessions} />

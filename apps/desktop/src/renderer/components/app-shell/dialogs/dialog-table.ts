@@ -2,7 +2,12 @@ import type { Atom } from 'jotai';
 import { lazy, type ComponentType } from 'react';
 import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
 import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
-import { connectionDialogOpenAtom, newLabelAtom, sendResourceAtom, shortcutsDialogOpenAtom } from '../../../atoms/shell.ts';
+import {
+  connectionDialogOpenAtom,
+  newLabelAtom,
+  sendResourceAtom,
+  shortcutsDialogOpenAtom,
+} from '../../../atoms/shell.ts';
 
 export interface ShellDialogRow {
   /** The dialog is mounted while this holds something. It reads the atom itself, and clears it to close. */

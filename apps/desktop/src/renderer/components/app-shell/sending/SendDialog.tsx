@@ -37,7 +37,10 @@ function WorkspaceTargetList({ targets, selectedId, disabled, onSelect }: Worksp
             <WorkspacePicture workspace={target} />
             <span className="min-w-0 flex-1 truncate">{target.name}</span>
             {health ? (
-              <RemoteMark problemKey={health === 'error' ? 'toast.serverUnreachable' : undefined} isChecking={health === 'checking'} />
+              <RemoteMark
+                problemKey={health === 'error' ? 'toast.serverUnreachable' : undefined}
+                isChecking={health === 'checking'}
+              />
             ) : (
               <Monitor className="text-ghost size-3.5" />
             )}
@@ -50,7 +53,11 @@ function WorkspaceTargetList({ targets, selectedId, disabled, onSelect }: Worksp
 
 /** Closes around the button as the work advances. */
 const ProgressRing = ({ progress }: { progress: number }) => (
-  <svg role="progressbar" aria-valuenow={Math.round(progress * 100)} className="pointer-events-none absolute -inset-0.5 size-[calc(100%+4px)] overflow-visible">
+  <svg
+    role="progressbar"
+    aria-valuenow={Math.round(progress * 100)}
+    className="pointer-events-none absolute -inset-0.5 size-[calc(100%+4px)] overflow-visible"
+  >
     <rect
       width="100%"
       height="100%"

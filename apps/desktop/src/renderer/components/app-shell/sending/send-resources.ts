@@ -2,10 +2,13 @@ import type { Workspace } from '@velto/shared/config/types';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { ResourceBundle, ResourceImportBucket, ResourceImportResult } from '@velto/shared/resources/types';
 import type { SendResourceRequest } from '../../../atoms/shell.ts';
-import { desktopApi } from '../../../lib/desktop-api.ts';
+import { desktopApi, type DesktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
+
+type ResourceBundle = Parameters<DesktopApi['importResources']>[1];
+type ResourceImportResult = Awaited<ReturnType<DesktopApi['importResources']>>;
+type ResourceImportBucket = ResourceImportResult['skills'];
 
 interface Names {
   name: string;
@@ -16,7 +19,14 @@ interface Names {
 function importInto({ id, remoteServer }: Workspace, bundle: ResourceBundle): Promise<Partial<ResourceImportResult>> {
   if (!remoteServer) return desktopApi().importResources(id, bundle, 'skip');
   const { url, token, remoteWorkspaceId } = remoteServer;
-  const call = desktopApi().invokeOnServer(url, token, RPC_CHANNELS.resources.IMPORT, remoteWorkspaceId, bundle, 'skip');
+  const call = desktopApi().invokeOnServer(
+    url,
+    token,
+    RPC_CHANNELS.resources.IMPORT,
+    remoteWorkspaceId,
+    bundle,
+    'skip',
+  );
   return call as Promise<ResourceImportResult>;
 }
 
@@ -41,7 +51,11 @@ function isOlderServer(error: unknown): boolean {
 }
 
 /** Tells the user how it went. False when it is worth another try. */
-export async function sendResources(workspaceId: string, request: SendResourceRequest, target: Workspace): Promise<boolean> {
+export async function sendResources(
+  workspaceId: string,
+  request: SendResourceRequest,
+  target: Workspace,
+): Promise<boolean> {
   const { resourceType, resourceIds, resourceLabel } = request;
   const kind = `${resourceType}s` as const;
   const names = { name: resourceLabel, target: target.name };

@@ -89,7 +89,7 @@ export function LeftSidebar({ isCollapsed = false, onToggleCollapsed, isFloating
       {!isFloating && <WorkspaceSwitcher variant={isCollapsed ? 'rail' : 'sidebar'} />}
       <NewChatButton isCollapsed={isCollapsed} />
       <Places level={level} isCollapsed={isCollapsed} onNavigate={onNavigate} />
-<SidebarUpdateBanner collapsed={isCollapsed} />
+      <SidebarUpdateBanner collapsed={isCollapsed} />
       <div className={cn('flex items-center gap-1', isCollapsed && 'flex-col')}>
         <ExperienceLevelSwitcher level={level} onChange={setLevel} isCollapsed={isCollapsed} />
         {onToggleCollapsed && (

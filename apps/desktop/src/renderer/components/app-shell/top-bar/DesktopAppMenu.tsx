@@ -25,7 +25,6 @@ import {
   type MenuSection,
 } from '../../../../shared/menu-schema.ts';
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
-import { checkForUpdates, installUpdate } from '../../../hooks/desktop/use-update-checker.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { isMac } from '../../../lib/platform.ts';
 import { AppearanceMenu } from './AppearanceMenu.tsx';
@@ -102,15 +101,17 @@ function LanguageMenu() {
 function QuickSettings() {
   const { t } = useTranslation();
   const registry = useActionRegistry();
-  return (<>
-        <AppearanceMenu />
-        <LanguageMenu />
-        <StyledDropdownMenuItem onClick={() => registry.execute('app.settings')}>
-          <KeyRound />
-          {t('onboarding.connection')}
-          <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.settings')}</DropdownMenuShortcut>
-        </StyledDropdownMenuItem>
-</>);
+  return (
+    <>
+      <AppearanceMenu />
+      <LanguageMenu />
+      <StyledDropdownMenuItem onClick={() => registry.execute('app.settings')}>
+        <KeyRound />
+        {t('onboarding.connection')}
+        <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.settings')}</DropdownMenuShortcut>
+      </StyledDropdownMenuItem>
+    </>
+  );
 }
 
 function HelpMenu() {

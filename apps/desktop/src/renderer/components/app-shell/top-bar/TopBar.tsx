@@ -25,7 +25,13 @@ function HistoryButtons() {
       <IconButton label={t('menu.goBack')} hotkey={backKeys} side="bottom" disabled={!canGoBack} onClick={goBack}>
         <ArrowLeft />
       </IconButton>
-      <IconButton label={t('menu.goForward')} hotkey={forwardKeys} side="bottom" disabled={!canGoForward} onClick={goForward}>
+      <IconButton
+        label={t('menu.goForward')}
+        hotkey={forwardKeys}
+        side="bottom"
+        disabled={!canGoForward}
+        onClick={goForward}
+      >
         <ArrowRight />
       </IconButton>
     </>

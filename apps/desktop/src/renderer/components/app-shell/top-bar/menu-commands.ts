@@ -1,6 +1,7 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import { useEffect, useState } from 'react';
 import type { MenuRole } from '../../../../shared/menu-schema.ts';
+import { checkForUpdates, installUpdate } from '../../../hooks/desktop/use-update-checker.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 
@@ -39,4 +40,3 @@ export function useDebugMode(): boolean {
   }, []);
   return isDebugMode;
 }
-

@@ -27,7 +27,11 @@ interface MobileMenuFacts {
   settingsItems: readonly SettingsMenuItem[];
 }
 
-const row = (iconName: string | undefined, labelKey: string, action: MobileMenuAction): MobileMenuRow => ({ iconName, labelKey, action });
+const row = (iconName: string | undefined, labelKey: string, action: MobileMenuAction): MobileMenuRow => ({
+  iconName,
+  labelKey,
+  action,
+});
 const command = (id: ActionId): MobileMenuAction => ({ kind: 'command', id });
 const page = (to: MobileMenuPageId): MobileMenuAction => ({ kind: 'navigate', to });
 
@@ -58,7 +62,9 @@ export function buildMobileMenuPages({ isDebugMode, settingsItems }: MobileMenuF
     item.type === 'action' ? [row(item.icon, item.labelKey, { kind: 'debug', id: item.id })] : [],
   );
   const modes = THEME_MODES.map((mode) => row(undefined, `appearance.${mode}`, { kind: 'themeMode', mode }));
-  const languages = SUPPORTED_LANGUAGE_CODES.map((code) => row(undefined, LANGUAGES[code].nativeName, { kind: 'language', code }));
+  const languages = SUPPORTED_LANGUAGE_CODES.map((code) =>
+    row(undefined, LANGUAGES[code].nativeName, { kind: 'language', code }),
+  );
   return {
     root: { titleKey: 'menu.title', rows: root },
     settings: { titleKey: 'sidebar.settings', rows: settings },

@@ -74,7 +74,12 @@ export function WorkspaceDrawerRows({ facts, onDone }: ListProps) {
     <div className="flex max-h-[60vh] flex-col overflow-y-auto px-2 pb-3">
       {choices.map((choice) => (
         <div key={choice.workspace.id} className={cn('flex items-center rounded-lg', choice.isActive && 'bg-fill-2')}>
-          <button type="button" aria-current={choice.isActive || undefined} className={ROW} onClick={closingFirst(() => choice.open(false))}>
+          <button
+            type="button"
+            aria-current={choice.isActive || undefined}
+            className={ROW}
+            onClick={closingFirst(() => choice.open(false))}
+          >
             <WorkspaceLabel choice={choice} showsAddress />
           </button>
           <WorkspaceButtons choice={choice} onDone={onDone} />

@@ -4,7 +4,11 @@ import { useTranslation } from 'react-i18next';
 
 export function WorkspacePicture({ workspace, size = 20 }: { workspace?: Workspace | null; size?: number }) {
   return (
-    <span aria-hidden className="bg-foreground text-background flex shrink-0 items-center justify-center rounded-sm text-xs font-bold" style={{ width: size, height: size }}>
+    <span
+      aria-hidden
+      className="bg-foreground text-background flex shrink-0 items-center justify-center rounded-sm text-xs font-bold"
+      style={{ width: size, height: size }}
+    >
       {workspace?.name.charAt(0)}
     </span>
   );

@@ -17,7 +17,10 @@ export function useRemoteHealth(workspaces: readonly Workspace[]): (workspace: W
       const note = (isUp: boolean) => isCurrent && setAnswers((known) => ({ ...known, [id]: isUp ? 'ok' : 'error' }));
       desktopApi()
         .testRemoteConnection(remoteServer.url, remoteServer.token)
-        .then(({ ok }) => note(ok), () => note(false));
+        .then(
+          ({ ok }) => note(ok),
+          () => note(false),
+        );
     }
     return () => {
       isCurrent = false;

@@ -66,7 +66,14 @@ export function useWorkspaceChoices({ unread, activeProblemKey }: SwitcherFacts)
       else toast.error(t(problemKey), { description: workspace.name });
     };
     const hasUnread = unread[workspace.id] === true;
-    return { workspace, isActive, problemKey, hasUnread, open, remove: () => void remove(workspace).catch(showFailure) };
+    return {
+      workspace,
+      isActive,
+      problemKey,
+      hasUnread,
+      open,
+      remove: () => void remove(workspace).catch(showFailure),
+    };
   });
   return { choices, add: canCreate ? () => showCreation({}) : undefined };
 }

@@ -15,7 +15,8 @@ import { withToastAfterReload } from './toast-after-reload.ts';
 export async function replaceRemoteServer(workspaceId: string, server: RemoteServerConfig): Promise<void> {
   const { ok, error, remoteWorkspaces = [] } = await desktopApi().testRemoteConnection(server.url, server.token);
   if (!ok) throw new Error(error ?? i18n.t('toast.serverUnreachable'));
-  if (!remoteWorkspaces.some(({ id }) => id === server.remoteWorkspaceId)) throw new Error(i18n.t('workspace.notOnServer'));
+  if (!remoteWorkspaces.some(({ id }) => id === server.remoteWorkspaceId))
+    throw new Error(i18n.t('workspace.notOnServer'));
   const { success } = await desktopApi().updateWorkspaceRemoteServer(workspaceId, server);
   if (!success) throw new Error(i18n.t('toast.reconnectFailed'));
 }

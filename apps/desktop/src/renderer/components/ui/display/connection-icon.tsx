@@ -21,10 +21,18 @@ export function ConnectionIcon({ connection, size = 16, className, showTooltip }
   const src = getProviderIcon(providerType || type || '', baseUrl, piAuthProvider);
   const mark = (
     <span
-      className={cn('inline-flex shrink-0 items-center justify-center overflow-hidden rounded-xs', !src && 'bg-foreground/10', className)}
+      className={cn(
+        'inline-flex shrink-0 items-center justify-center overflow-hidden rounded-xs',
+        !src && 'bg-foreground/10',
+        className,
+      )}
       style={{ width: size, height: size }}
     >
-      <ProviderIcon src={src} className="size-full" fallback={<Brain size={Math.round(size * 0.7)} className="opacity-50" />} />
+      <ProviderIcon
+        src={src}
+        className="size-full"
+        fallback={<Brain size={Math.round(size * 0.7)} className="opacity-50" />}
+      />
     </span>
   );
   if (!showTooltip) return mark;
