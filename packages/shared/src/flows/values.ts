@@ -1,0 +1,107 @@
+import { ownValue, stringifyValue, valueOfRef, type Values } from '../tasks/refs.ts';
+import { tryParseJson } from '../tasks/replies.ts';
+import type { PARAM_TYPES } from '../tasks/spec.ts';
+import { canonicalizeRefs, extractFlowRefs, interpolateFlowRefs, toTaskContext, type FlowRefContext } from './refs.ts';
+import type { FlowOutput } from './spec.ts';
+
+export type FlowValueType = (typeof PARAM_TYPES)[number];
+export type Coercion = { ok: true; value: unknown } | { ok: false; error: string };
+
+const BOOLEANS = new Map([['true', true], ['yes', true], ['false', false], ['no', false]]);
+
+const accept = (value: unknown): Coercion => ({ ok: true, value });
+const refuse = (error: string): Coercion => ({ ok: false, error });
+
+function describe(value: unknown): string {
+  const text = JSON.stringify(value);
+  return text.length > 40 ? `${text.slice(0, 40)}…` : text;
+}
+
+/** Whether a value may be missing is for the caller to say. */
+export function coerceToType(value: unknown, type: FlowValueType, choices: readonly string[] = []): Coercion {
+  if (value === undefined || value === null) return accept(value);
+  const text = typeof value === 'string' ? value.trim() : '';
+  switch (type) {
+    case 'string':
+    case 'text':
+      return accept(stringifyValue(value));
+    case 'number':
+      if (typeof value === 'number') return Number.isFinite(value) ? accept(value) : refuse('expected a finite number');
+      return text && Number.isFinite(Number(text)) ? accept(Number(text)) : refuse(`expected a number, got ${describe(value)}`);
+    case 'boolean': {
+      const flag = typeof value === 'boolean' ? value : BOOLEANS.get(text.toLowerCase());
+      return flag === undefined ? refuse(`expected a boolean, got ${describe(value)}`) : accept(flag);
+    }
+    case 'enum': {
+      if (choices.length === 0) return refuse('no enum values are declared');
+      const choice = stringifyValue(value);
+      return choices.includes(choice) ? accept(choice) : refuse(`expected one of ${choices.join(', ')}, got "${choice}"`);
+    }
+    case 'json': {
+      const parsed = typeof value === 'string' ? tryParseJson(value) : value;
+      return parsed === undefined ? refuse('expected valid JSON') : accept(parsed);
+    }
+  }
+}
+
+interface Declared {
+  name: string;
+  /** Without one the value is taken as it is. */
+  type?: FlowValueType;
+  required?: boolean;
+  enum?: string[];
+}
+
+/** Gives each declared name its typed value. `lack` ends the sentence about a required one that has none. */
+export function typeValues<Field extends Declared>(
+  fields: readonly Field[],
+  valueOf: (field: Field) => unknown,
+  lack: (field: Field, value: null | undefined) => string,
+): { values: Values; problems: string[] } {
+  const entries: [string, unknown][] = [];
+  const problems: string[] = [];
+  for (const field of fields) {
+    const raw = valueOf(field);
+    if (raw === undefined || raw === null) {
+      if (field.required) problems.push(`"${field.name}" is required${lack(field, raw)}`);
+      continue;
+    }
+    const typed = field.type ? coerceToType(raw, field.type, field.enum) : accept(raw);
+    if (typed.ok) entries.push([field.name, typed.value]);
+    else problems.push(`"${field.name}": ${typed.error}`);
+  }
+  return { values: Object.fromEntries(entries), problems };
+}
+
+export function resolveParams(
+  { params = [] }: { params?: readonly (Declared & { default?: unknown })[] },
+  provided?: Values | null,
+  owner: 'flow' | 'task' = 'flow',
+): { ok: true; params: Values } | { ok: false; error: string } {
+  const given = provided ?? {};
+  const { values, problems } = typeValues(params, (param) => ownValue(given, param.name) ?? param.default, () => '');
+  for (const name of Object.keys(given)) {
+    if (!params.some((param) => param.name === name)) problems.push(`"${name}" is not a param of this ${owner}`);
+  }
+  return problems.length > 0 ? { ok: false, error: problems.join('; ') } : { ok: true, params: values };
+}
+
+/** A reference on its own keeps the type of its value; with anything around it, it gives a text. */
+export function resolveOutputValue(from: string, context: FlowRefContext): unknown {
+  const [ref] = extractFlowRefs(from);
+  const isAlone = ref?.raw === canonicalizeRefs(from.trim());
+  return isAlone ? valueOfRef(ref, toTaskContext(context)) : interpolateFlowRefs(from, context);
+}
+
+export function resolveOutputs(
+  declared: readonly FlowOutput[],
+  context: FlowRefContext,
+): { ok: true; outputs: Values } | { ok: false; failure: string } {
+  const { values, problems } = typeValues(
+    declared,
+    ({ from }) => resolveOutputValue(from, context),
+    ({ from }) => ` but ${from} resolved to nothing`,
+  );
+  if (problems.length === 0) return { ok: true, outputs: values };
+  return { ok: false, failure: `the flow result is incomplete — ${problems.join('; ')}` };
+}

@@ -1,0 +1,104 @@
+import type { ValidationIssue } from '../config/validation-result.ts';
+import type { PermissionMode } from '../permissions/mode-types.ts';
+import type { Values } from '../tasks/refs.ts';
+import type { Verdict } from '../tasks/replies.ts';
+import type { ApprovalDecision, TaskRunStatus } from '../tasks/run-log.ts';
+import type { TaskSpec } from '../tasks/spec.ts';
+import type { NodeRunState } from '../tasks/triggers.ts';
+
+export type { ApprovalDecision, TaskRunStatus };
+
+export interface ValidationDto {
+  valid: boolean;
+  errors: Omit<ValidationIssue, 'file'>[];
+  warnings: Omit<ValidationIssue, 'file'>[];
+}
+
+export interface TaskValidationResultDto extends ValidationDto {
+  estimate?: { nodeCount: number; sessionNodeCount: number };
+}
+
+export interface TaskCreateRequest {
+  yaml: string;
+  /** The session that orchestrates the task. Only with the session of a task can that task be replaced. */
+  attachToExistingSession?: string;
+  /** The draft that generated it. */
+  orchestratorSessionId?: string;
+}
+
+/** The slug is the next free one where the id was taken, and empty when nothing was saved. */
+export interface TaskCreateResult {
+  slug: string;
+  orchestratorSessionId: string;
+  validation: TaskValidationResultDto;
+  taskLabelId?: string;
+}
+
+export interface TaskGenerateRequest {
+  goal: string;
+  title?: string;
+  model?: string;
+  llmConnection?: string;
+  permissionMode?: PermissionMode;
+  projectId?: string;
+  enabledSourceSlugs?: string[];
+  cwd?: string;
+}
+
+export interface TaskGenerateAck {
+  orchestratorSessionId: string;
+}
+
+export interface TaskGenerateResult extends TaskGenerateAck {
+  slug: string;
+  spec?: TaskSpec;
+  yaml: string;
+  validation: TaskValidationResultDto;
+  error?: string;
+}
+
+export interface TaskRunRequest {
+  slug: string;
+  runId?: string;
+  orchestratorSessionId?: string;
+  params?: Values;
+}
+
+export interface TaskRunSnapshotDto {
+  slug: string;
+  runId: string;
+  taskId: string;
+  status: TaskRunStatus;
+  orchestratorSessionId?: string;
+  tokensUsed: number;
+  /** Without replicas. */
+  nodes: { id: string; state: NodeRunState; sessionId?: string; attempt: number; awaitingApproval?: true }[];
+}
+
+export interface TaskGetResult {
+  slug: string;
+  validation: TaskValidationResultDto;
+  spec?: TaskSpec;
+  run: TaskRunSnapshotDto | null;
+}
+
+export interface TaskNodeResultDto {
+  id: string;
+  title: string;
+  state: NodeRunState;
+  sessionId?: string;
+  output?: string;
+}
+
+export interface TaskResultsDto {
+  slug: string;
+  runId: string | null;
+  runIds: string[];
+  nodes: TaskNodeResultDto[];
+  verdict?: Verdict;
+  verdicts?: Verdict[];
+  repair?: { used: number; max: number };
+  runStatus?: TaskRunStatus;
+  acceptanceCriteria?: string;
+  pendingApprovals?: { nodeId: string; title: string; prompt?: string }[];
+}

@@ -1,0 +1,39 @@
+import type { Values } from './refs.ts';
+import type { Verdict } from './replies.ts';
+import type { NodeRunState } from './triggers.ts';
+
+export type TaskRunStatus = 'running' | 'paused' | 'verifying' | 'completed' | 'failed' | 'stopped';
+export type ApprovalDecision = 'approved' | 'rejected';
+
+/** A `nodeId` is that of a node, or of a replica as in "review#0". */
+export type TaskRunEvent =
+  | { kind: 'run-started'; taskId: string; runId: string; orchestratorSessionId?: string; params?: Values }
+  | { kind: 'run-paused' | 'run-resumed' | 'run-stopped' | 'run-verifying' | 'run-completed' | 'run-failed' }
+  | { kind: 'node-scheduled' | 'approval-requested'; nodeId: string }
+  | { kind: 'node-spawned'; nodeId: string; sessionId: string }
+  | { kind: 'node-fanned-out'; nodeId: string; count: number; total: number }
+  | { kind: 'node-finished'; nodeId: string; sessionId: string; state: NodeRunState; reason?: string; inputsHash?: string }
+  /** The reason begins with "loop:" for another iteration, and with "verdict-fail:" for a repair. */
+  | { kind: 'node-retry'; nodeId: string; attempt: number; reason: string; carry?: string }
+  | { kind: 'approval-decided'; nodeId: string; decision: ApprovalDecision; reason?: string }
+  | ({ kind: 'verdict' } & Verdict)
+  | { kind: 'budget-breach'; metric: 'tokens' | 'iterations'; value: number; limit: number };
+
+export type TaskRunLogEntry = TaskRunEvent & { t: string };
+
+export const hasEnded = (status: string | undefined): boolean =>
+  status === 'completed' || status === 'failed' || status === 'stopped';
+
+const STATUS_AFTER: Partial<Record<TaskRunEvent['kind'], TaskRunStatus>> = {
+  'run-resumed': 'running',
+  'run-verifying': 'verifying',
+  'run-completed': 'completed',
+  'run-failed': 'failed',
+  'run-stopped': 'stopped',
+};
+
+/** Undefined while its nodes are at work or wait. */
+export function loggedRunStatus(log: readonly TaskRunLogEntry[]): TaskRunStatus | undefined {
+  const status = log.map(({ kind }) => STATUS_AFTER[kind]).findLast(Boolean);
+  return status === 'running' ? undefined : status;
+}

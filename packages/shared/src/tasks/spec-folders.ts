@@ -1,0 +1,120 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { isPathSegment } from '@velto/core/path-segment';
+import { atomicWriteFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { appendJsonLine } from '../utils/json-lines.ts';
+import { tryParseJson } from './replies.ts';
+
+const RUNS_DIR = 'runs';
+const RUN_LOG = 'run-log.jsonl';
+/** The address of the editor for one that does not exist yet. */
+const RESERVED_SLUG = 'new';
+
+/** Names come from windows and agents. One that is no single segment finds nothing and can't be written to. */
+function pathBelow(root: string, names: string[]): string | undefined {
+  return names.every(isPathSegment) ? join(root, ...names) : undefined;
+}
+
+function pathToWrite(root: string, names: string[]): string {
+  const path = pathBelow(root, names);
+  if (!path) throw new Error(`Invalid name in ${JSON.stringify(names)}`);
+  mkdirSync(dirname(path), { recursive: true });
+  return path;
+}
+
+function readText(path: string | undefined): string | undefined {
+  return path && existsSync(path) ? readFileSync(path, 'utf8') : undefined;
+}
+
+function listFolders(path: string | undefined): string[] {
+  if (!path || !existsSync(path)) return [];
+  const entries = readdirSync(path, { withFileTypes: true });
+  return entries.filter((entry) => !entry.isFile()).map(({ name }) => name).sort();
+}
+
+/** The files of one run. */
+export class RunFolder<Entry> {
+  readonly #root: string;
+  readonly #names: string[];
+
+  constructor(root: string, names: string[]) {
+    this.#root = root;
+    this.#names = names;
+  }
+
+  path(...file: string[]): string | undefined {
+    return pathBelow(this.#root, [...this.#names, ...file]);
+  }
+
+  get logPath(): string | undefined {
+    return this.path(RUN_LOG);
+  }
+
+  append(entry: Entry): void {
+    appendJsonLine(pathToWrite(this.#root, [...this.#names, RUN_LOG]), entry);
+  }
+
+  /** A line that a crash cut off costs only itself. */
+  readLog(): Entry[] {
+    return (readText(this.logPath) ?? '').split('\n').map(tryParseJson).filter(isRecord) as Entry[];
+  }
+
+  write(file: string[], value: object): void {
+    atomicWriteFileSync(pathToWrite(this.#root, [...this.#names, ...file]), JSON.stringify(value, null, 2));
+  }
+
+  /** A damaged file reads as a missing one. */
+  read<T>(file: string[]): T | undefined {
+    const value = tryParseJson(readText(this.path(...file)) ?? '');
+    return isRecord(value) ? (value as T) : undefined;
+  }
+}
+
+/** How tasks and flows lie in a workspace: `<folder>/<slug>/<file>`, and `runs/<id>/` beside the file. */
+export class SpecFolders<Entry> {
+  readonly #folder: string;
+  readonly #file: string;
+
+  constructor(folder: string, file: string) {
+    this.#folder = folder;
+    this.#file = file;
+  }
+
+  path(root: string, slug: string): string | undefined {
+    return pathBelow(root, [this.#folder, slug]);
+  }
+
+  specPath(root: string, slug: string): string | undefined {
+    return pathBelow(root, [this.#folder, slug, this.#file]);
+  }
+
+  listSlugs(root: string): string[] {
+    return listFolders(join(root, this.#folder)).filter((slug) => existsSync(this.specPath(root, slug) ?? ''));
+  }
+
+  /** The slug itself, else the first of "slug-2", "slug-3" and so on that nothing has. */
+  freeSlug(root: string, wanted: string): string {
+    const taken = new Set([RESERVED_SLUG, ...listFolders(join(root, this.#folder))]);
+    let slug = wanted;
+    for (let number = 2; taken.has(slug); number++) slug = `${wanted}-${number}`;
+    return slug;
+  }
+
+  readSpec(root: string, slug: string): string | undefined {
+    return readText(this.specPath(root, slug));
+  }
+
+  writeSpec(root: string, slug: string, text: string): void {
+    atomicWriteFileSync(pathToWrite(root, [this.#folder, slug, this.#file]), text);
+  }
+
+  /** The oldest first. */
+  listRunIds(root: string, slug: string): string[] {
+    return listFolders(pathBelow(root, [this.#folder, slug, RUNS_DIR]));
+  }
+
+  run(root: string, slug: string, runId: string): RunFolder<Entry> {
+    return new RunFolder(root, [this.#folder, slug, RUNS_DIR, runId]);
+  }
+}

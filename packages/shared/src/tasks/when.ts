@@ -1,0 +1,106 @@
+export type WhenOperator = '==' | '!=' | 'contains';
+
+/** The operands are as written, with their quotes. */
+export interface WhenComparison {
+  negated: boolean;
+  left: string;
+  op?: WhenOperator;
+  right?: string;
+}
+
+/** Holds when all comparisons of one group hold. */
+export interface ParsedWhen {
+  anyOf: WhenComparison[][];
+}
+
+export interface WhenParseError {
+  error: string;
+}
+
+export const WHEN_SYNTAX = 'Supported: a reference on its own, or ==, != and contains, combined with && and ||.';
+export const FALSEY: readonly string[] = ['', 'false', '0', 'no', 'null', 'undefined'];
+
+/** The places that lie in no quote and no reference. */
+function* openPlaces(text: string): Generator<number> {
+  let quote: string | undefined;
+  let depth = 0;
+  for (let at = 0; at < text.length; at++) {
+    const character = text[at];
+    if (quote) quote = character === quote ? undefined : quote;
+    else if (character === '"' || character === "'") quote = character;
+    else if (text.startsWith('${', at)) depth++;
+    else if (character === '}' && depth > 0) depth--;
+    else if (depth === 0) yield at;
+  }
+}
+
+export function splitTop(text: string, separator: string): string[] {
+  const pieces: string[] = [];
+  let start = 0;
+  for (const at of openPlaces(text)) {
+    if (at < start || !text.startsWith(separator, at)) continue;
+    pieces.push(text.slice(start, at));
+    start = at + separator.length;
+  }
+  return [...pieces, text.slice(start)];
+}
+
+export function findOperators(text: string): { op: WhenOperator; at: number }[] {
+  const found: { op: WhenOperator; at: number }[] = [];
+  const operator = /!=|==|(?<!\S)contains(?!\S)/y;
+  let next = 0;
+  for (const at of openPlaces(text)) {
+    operator.lastIndex = at;
+    const op = at >= next && (operator.exec(text)?.[0] as WhenOperator | undefined);
+    if (!op) continue;
+    found.push({ op, at });
+    next = at + op.length;
+  }
+  return found;
+}
+
+export function parseComparison(source: string): WhenComparison | WhenParseError {
+  let text = source.trim();
+  if (!text) return { error: 'empty condition' };
+  let negated = false;
+  while (text.startsWith('!') && !text.startsWith('!=')) {
+    negated = !negated;
+    text = text.slice(1).trim();
+  }
+  if (!text) return { error: 'nothing to negate' };
+  const [first, second] = findOperators(text);
+  if (second) return { error: 'more than one operator in a single condition — use && or || to combine' };
+  if (!first) return { negated, left: text };
+  const { op, at } = first;
+  const left = text.slice(0, at).trim();
+  const right = text.slice(at + op.length).trim();
+  return left && right ? { negated, left, op, right } : { error: `"${op}" needs a value on both sides` };
+}
+
+export function parseWhen(expression: string): ParsedWhen | WhenParseError {
+  if (!expression.trim()) return { error: 'when is empty' };
+  const groups = splitTop(expression, ' || ').map((group) => splitTop(group, ' && ').map(parseComparison));
+  return groups.flat().find((entry) => 'error' in entry) ?? { anyOf: groups as WhenComparison[][] };
+}
+
+/** Trims first: replies of models often end in a line feed. */
+export function unquote(operand: string): string {
+  const text = operand.trim();
+  return /^(["'])([^]*)\1$/.exec(text)?.[2] ?? text;
+}
+
+export function evaluateWhen({ anyOf }: ParsedWhen, resolve: (operand: string) => string): boolean {
+  const compare = ({ left, op, right = '' }: WhenComparison) => {
+    const value = unquote(resolve(left));
+    if (!op) return !FALSEY.includes(value.toLowerCase());
+    const other = unquote(resolve(right));
+    return op === 'contains' ? value.includes(other) : (value === other) === (op === '==');
+  };
+  return anyOf.some((group) => group.every((comparison) => compare(comparison) !== comparison.negated));
+}
+
+/** Why a guard cannot be read; undefined when it can, or when there is none. */
+export function whenError(expression: string | undefined): string | undefined {
+  const parsed = expression === undefined ? undefined : parseWhen(expression);
+  return parsed && 'error' in parsed ? parsed.error : undefined;
+}
