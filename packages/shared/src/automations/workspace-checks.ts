@@ -1,8 +1,7 @@
-import { existsSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
 import { connectionModelId, getDefaultModelsForConnection } from '../config/llm-connections.ts';
 import { getLlmConnection } from '../config/llm-connection-store.ts';
 import type { Findings } from '../config/checks/findings.ts';
+import { listFlowSlugs } from '../flows/folders.ts';
 import { isValidLabelId } from '../labels/operations.ts';
 import { extractLabelId } from '../labels/values.ts';
 
@@ -65,10 +64,4 @@ function checkModel(slug: string, model: string | undefined, path: string, findi
     `Model "${model}" may not be available on connection "${slug}" (${providerType})`,
     `Available models: ${ids.slice(0, 5).join(', ')}${more}`,
   );
-}
-
-function listFlowSlugs(workspaceRoot: string): string[] {
-  const folder = join(workspaceRoot, 'flows');
-  if (!existsSync(folder)) return [];
-  return readdirSync(folder).filter((name) => existsSync(join(folder, name, 'flow.yaml')));
 }

@@ -1,4 +1,12 @@
-import { extractRefs, interpolateRefs, type InterpolateOptions, type NodeOutput, type Ref, type RefContext, type Values } from '../tasks/refs.ts';
+import {
+  extractRefs,
+  interpolateRefs,
+  type InterpolateOptions,
+  type NodeOutput,
+  type Ref,
+  type RefContext,
+  type Values,
+} from '../tasks/refs.ts';
 
 export interface FlowRefContext {
   stepOutputs: Record<string, NodeOutput>;

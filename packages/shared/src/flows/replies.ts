@@ -77,11 +77,16 @@ export function readOutputContract(reply: string, outputs: readonly StepOutput[]
     ({ name }) => ownValue(parsed, name),
     (_output, value) => ` but was ${value === null ? 'null' : 'missing'}`,
   );
-  return problems.length > 0 ? fail(`output contract not satisfied — ${problems.join('; ')}`) : { ok: true, params: values };
+  return problems.length > 0
+    ? fail(`output contract not satisfied — ${problems.join('; ')}`)
+    : { ok: true, params: values };
 }
 
 /** One result for each criterion, in the words of its author; undefined for any other answer. */
-export function parseAcceptance(answer: string | undefined, criteria: readonly string[]): AcceptanceResult[] | undefined {
+export function parseAcceptance(
+  answer: string | undefined,
+  criteria: readonly string[],
+): AcceptanceResult[] | undefined {
   const parsed = answer && tryParseJson(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1));
   const results: unknown = isRecord(parsed) && parsed.results;
   if (!Array.isArray(results) || results.length !== criteria.length) return undefined;

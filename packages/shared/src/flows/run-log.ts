@@ -38,7 +38,14 @@ export type FlowRunEvent =
   | { kind: 'step-skipped'; stepId: string; reason: string }
   /** `attempt` is the one to come. */
   | { kind: 'step-retry'; stepId: string; attempt: number; reason: string }
-  | { kind: 'step-finished'; stepId: string; sessionId?: string; state: NodeRunState; reason?: string; failureClass?: FailureClass }
+  | {
+      kind: 'step-finished';
+      stepId: string;
+      sessionId?: string;
+      state: NodeRunState;
+      reason?: string;
+      failureClass?: FailureClass;
+    }
   | { kind: 'nested-flow-refused'; stepId: string; sessionId?: string; flow: string; reason: string }
   | { kind: 'outputs'; outputs: Values }
   | { kind: 'flow-result'; text: string }
@@ -92,7 +99,13 @@ function stepChanges(step: FlowRunStepRecord, entry: FlowRunLogEntry): Partial<F
     case 'step-skipped':
       return { state: 'skipped', reason: entry.reason };
     case 'step-spawned':
-      return { state: 'running', sessionId: entry.sessionId, attempt: entry.attempt, startedAt: entry.t, settledAt: undefined };
+      return {
+        state: 'running',
+        sessionId: entry.sessionId,
+        attempt: entry.attempt,
+        startedAt: entry.t,
+        settledAt: undefined,
+      };
     case 'step-retry':
       return { state: 'pending', attempt: entry.attempt, reason: entry.reason };
     case 'step-finished': {

@@ -20,7 +20,8 @@ export const writeRunParams = (run: FlowRunFolder, params: Values) => run.write(
 export const readRunParams = (run: FlowRunFolder) => run.read<Values>(['params.json']);
 export const writeRunResult = (run: FlowRunFolder, result: FlowRunResultRecord) => run.write([RUN_RESULT], result);
 export const readRunResult = (run: FlowRunFolder) => run.read<FlowRunResultRecord>([RUN_RESULT]);
-export const writeStepOutput = (run: FlowRunFolder, id: string, output: NodeOutput) => run.write(['steps', `${id}.json`], output);
+export const writeStepOutput = (run: FlowRunFolder, id: string, output: NodeOutput) =>
+  run.write(['steps', `${id}.json`], output);
 export const readStepOutput = (run: FlowRunFolder, id: string) => run.read<NodeOutput>(['steps', `${id}.json`]);
 
 /** A run that goes on after its end would otherwise read as ended, whatever became of it. */
@@ -45,7 +46,12 @@ export interface SweptRun {
 }
 
 /** Removes all runs but the newest, the paused and the protected. Their sessions are the caller's to delete. */
-export function sweepFlowRuns(root: string, slug: string, keep: number, options: { protect?: ReadonlySet<string> } = {}): SweptRun[] {
+export function sweepFlowRuns(
+  root: string,
+  slug: string,
+  keep: number,
+  options: { protect?: ReadonlySet<string> } = {},
+): SweptRun[] {
   const ids = flowFolders.listRunIds(root, slug);
   return ids.slice(0, Math.max(0, ids.length - keep)).flatMap((runId) => {
     const run = flowFolders.run(root, slug, runId);

@@ -1,7 +1,16 @@
 import { z } from 'zod';
 import { buildEdges, type Edges } from '../tasks/graph.ts';
 import { inputSource, type Ref } from '../tasks/refs.ts';
-import { identifierSchema, InputRefSchema, NODE_KINDS, PARAM_TYPES, RETRY_WHEN, RetrySchema, slugSchema, TaskDefaultsSchema } from '../tasks/spec.ts';
+import {
+  identifierSchema,
+  InputRefSchema,
+  NODE_KINDS,
+  PARAM_TYPES,
+  RETRY_WHEN,
+  RetrySchema,
+  slugSchema,
+  TaskDefaultsSchema,
+} from '../tasks/spec.ts';
 import { TRIGGER_RULES } from '../tasks/triggers.ts';
 import { extractFlowRefs } from './refs.ts';
 
@@ -79,7 +88,8 @@ export const FlowSpecSchema = z
   .superRefine(({ steps }, context) => {
     const seen = new Set<string>();
     for (const [index, { id }] of steps.entries()) {
-      if (seen.has(id)) context.addIssue({ code: 'custom', path: ['steps', index, 'id'], message: `Duplicate step id "${id}"` });
+      if (seen.has(id))
+        context.addIssue({ code: 'custom', path: ['steps', index, 'id'], message: `Duplicate step id "${id}"` });
       seen.add(id);
     }
   });

@@ -4,7 +4,16 @@ import { findCycle, graphMetrics, upstreamOf, type Edges } from '../tasks/graph.
 import type { Ref } from '../tasks/refs.ts';
 import { WHEN_SYNTAX, whenError } from '../tasks/when.ts';
 import { extractFlowRefs } from './refs.ts';
-import { FLOW_CAPS, FLOW_FILE, materializeStepDeps, outputsOf, parseFlowSpec, stepRefs, type FlowSpec, type FlowStep } from './spec.ts';
+import {
+  FLOW_CAPS,
+  FLOW_FILE,
+  materializeStepDeps,
+  outputsOf,
+  parseFlowSpec,
+  stepRefs,
+  type FlowSpec,
+  type FlowStep,
+} from './spec.ts';
 
 export interface FlowValidateOptions {
   file?: string;
@@ -51,7 +60,11 @@ export function validateFlowSpec(spec: FlowSpec, { file, knownModelIds }: FlowVa
 function checkCaps({ spec: { steps, params = [], outputs = [] }, findings }: Check): void {
   const { maxSteps, maxParams, maxOutputs } = FLOW_CAPS;
   if (steps.length > maxSteps) {
-    findings.error('steps', `A flow may have at most ${maxSteps} steps; this one has ${steps.length}`, 'Split the flow, and call one from the other.');
+    findings.error(
+      'steps',
+      `A flow may have at most ${maxSteps} steps; this one has ${steps.length}`,
+      'Split the flow, and call one from the other.',
+    );
   }
   if (params.length > maxParams) findings.error('params', `A flow may declare at most ${maxParams} params`);
   if (outputs.length > maxOutputs) findings.error('outputs', `A flow may declare at most ${maxOutputs} outputs`);
@@ -68,7 +81,11 @@ function checkRef(ref: Ref, path: string, place: 'prompt' | 'output', { spec, st
   if (!target) return findings.error(path, `${raw} points to unknown step "${nodeId}"`);
   if (!field || outputsOf(target).has(field)) return;
   const other = place === 'prompt' ? `, or use \${steps.${nodeId}.output} for its full text` : '';
-  findings.error(path, `${raw} reads field "${field}", which step "${nodeId}" does not declare`, `Declare it under steps.${nodeId}.outputs${other}.`);
+  findings.error(
+    path,
+    `${raw} reads field "${field}", which step "${nodeId}" does not declare`,
+    `Declare it under steps.${nodeId}.outputs${other}.`,
+  );
 }
 
 function checkStep(step: FlowStep, check: Check): void {
@@ -78,14 +95,20 @@ function checkStep(step: FlowStep, check: Check): void {
   const guardError = whenError(step.when);
   if (guardError) findings.error(`${at}.when`, `Cannot read the when guard: ${guardError}`, WHEN_SYNTAX);
   if (step.permissionMode === 'ask') {
-    findings.error(`${at}.permissionMode`, 'A flow step cannot run in "ask" mode — nobody is there to answer it', 'Use "allow-all" for a step that acts, or "safe" for one that only reads.');
+    findings.error(
+      `${at}.permissionMode`,
+      'A flow step cannot run in "ask" mode — nobody is there to answer it',
+      'Use "allow-all" for a step that acts, or "safe" for one that only reads.',
+    );
   }
   for (const dependency of step.depends_on ?? []) {
     if (dependency === id) findings.error(`${at}.depends_on`, `Step "${id}" depends on itself`);
-    else if (!steps.has(dependency)) findings.error(`${at}.depends_on`, `Step "${id}" depends on unknown step "${dependency}"`);
+    else if (!steps.has(dependency))
+      findings.error(`${at}.depends_on`, `Step "${id}" depends on unknown step "${dependency}"`);
   }
   for (const ref of stepRefs(step)) {
-    if (ref.kind === 'node' && ref.nodeId === id) findings.error(`${at}.prompt`, `Step "${id}" references its own output`);
+    if (ref.kind === 'node' && ref.nodeId === id)
+      findings.error(`${at}.prompt`, `Step "${id}" references its own output`);
     else checkRef(ref, `${at}.prompt`, 'prompt', check);
   }
 }
@@ -95,17 +118,26 @@ function checkGuardAndModel({ id, when, model }: FlowStep, { steps, edges, findi
   for (const ref of extractFlowRefs(when)) {
     if (ref.kind !== 'node' || ref.nodeId === id || upstream?.has(ref.nodeId)) continue;
     if (steps.has(ref.nodeId)) {
-      findings.warn(`steps.${id}.when`, `The guard reads "${ref.nodeId}", which is not upstream of "${id}" — it may not have run when the guard is evaluated`, `Add "${ref.nodeId}" to steps.${id}.depends_on.`);
+      findings.warn(
+        `steps.${id}.when`,
+        `The guard reads "${ref.nodeId}", which is not upstream of "${id}" — it may not have run when the guard is evaluated`,
+        `Add "${ref.nodeId}" to steps.${id}.depends_on.`,
+      );
     } else {
       findings.error(`steps.${id}.when`, `The guard refers to unknown step "${ref.nodeId}"`);
     }
   }
-  if (isUnknownModel(model)) findings.warn(`steps.${id}.model`, `Unknown model "${model}" — the step may fail to start`);
+  if (isUnknownModel(model))
+    findings.warn(`steps.${id}.model`, `Unknown model "${model}" — the step may fail to start`);
 }
 
 function checkDefaults({ spec: { defaults = {} }, findings, isUnknownModel }: Check): void {
   if (defaults.permissionMode === 'ask') {
-    findings.error('defaults.permissionMode', 'A flow cannot default to "ask" mode — its steps run with nobody there to answer', 'Use "allow-all" for a flow that acts, or "safe" for one that only reads.');
+    findings.error(
+      'defaults.permissionMode',
+      'A flow cannot default to "ask" mode — its steps run with nobody there to answer',
+      'Use "allow-all" for a flow that acts, or "safe" for one that only reads.',
+    );
   }
   if (isUnknownModel(defaults.model)) findings.warn('defaults.model', `Unknown model "${defaults.model}"`);
 }
@@ -113,11 +145,16 @@ function checkDefaults({ spec: { defaults = {} }, findings, isUnknownModel }: Ch
 function checkGraph({ spec: { steps }, edges, findings }: Check): void {
   const cycle = findCycle(steps, edges);
   if (cycle) {
-    return findings.error('steps', `The steps form a cycle: ${cycle.join(' → ')}`, 'Remove one dependency, or the reference that implies it.');
+    return findings.error(
+      'steps',
+      `The steps form a cycle: ${cycle.join(' → ')}`,
+      'Remove one dependency, or the reference that implies it.',
+    );
   }
   const { maxDepth, maxWidth } = FLOW_CAPS;
   const { depth, width } = graphMetrics(steps, edges);
-  if (depth > maxDepth) findings.error('steps', `The dependency chain is ${depth} steps deep; the limit is ${maxDepth}`);
+  if (depth > maxDepth)
+    findings.error('steps', `The dependency chain is ${depth} steps deep; the limit is ${maxDepth}`);
   if (width > maxWidth) findings.error('steps', `${width} steps would run in parallel; the limit is ${maxWidth}`);
 }
 
@@ -125,7 +162,11 @@ function checkOutputs(check: Check): void {
   for (const { name, from } of check.spec.outputs ?? []) {
     const refs = extractFlowRefs(from);
     if (refs.length === 0) {
-      check.findings.error(`outputs.${name}`, `Output "${name}" has no reference in \`from\``, 'Bind it to a step, e.g. from: "${steps.report.output}".');
+      check.findings.error(
+        `outputs.${name}`,
+        `Output "${name}" has no reference in \`from\``,
+        'Bind it to a step, e.g. from: "${steps.report.output}".',
+      );
     }
     for (const ref of refs) checkRef(ref, `outputs.${name}`, 'output', check);
   }

@@ -7,7 +7,12 @@ import type { FlowOutput } from './spec.ts';
 export type FlowValueType = (typeof PARAM_TYPES)[number];
 export type Coercion = { ok: true; value: unknown } | { ok: false; error: string };
 
-const BOOLEANS = new Map([['true', true], ['yes', true], ['false', false], ['no', false]]);
+const BOOLEANS = new Map([
+  ['true', true],
+  ['yes', true],
+  ['false', false],
+  ['no', false],
+]);
 
 const accept = (value: unknown): Coercion => ({ ok: true, value });
 const refuse = (error: string): Coercion => ({ ok: false, error });
@@ -27,7 +32,9 @@ export function coerceToType(value: unknown, type: FlowValueType, choices: reado
       return accept(stringifyValue(value));
     case 'number':
       if (typeof value === 'number') return Number.isFinite(value) ? accept(value) : refuse('expected a finite number');
-      return text && Number.isFinite(Number(text)) ? accept(Number(text)) : refuse(`expected a number, got ${describe(value)}`);
+      return text && Number.isFinite(Number(text))
+        ? accept(Number(text))
+        : refuse(`expected a number, got ${describe(value)}`);
     case 'boolean': {
       const flag = typeof value === 'boolean' ? value : BOOLEANS.get(text.toLowerCase());
       return flag === undefined ? refuse(`expected a boolean, got ${describe(value)}`) : accept(flag);
@@ -35,7 +42,9 @@ export function coerceToType(value: unknown, type: FlowValueType, choices: reado
     case 'enum': {
       if (choices.length === 0) return refuse('no enum values are declared');
       const choice = stringifyValue(value);
-      return choices.includes(choice) ? accept(choice) : refuse(`expected one of ${choices.join(', ')}, got "${choice}"`);
+      return choices.includes(choice)
+        ? accept(choice)
+        : refuse(`expected one of ${choices.join(', ')}, got "${choice}"`);
     }
     case 'json': {
       const parsed = typeof value === 'string' ? tryParseJson(value) : value;
@@ -79,7 +88,11 @@ export function resolveParams(
   owner: 'flow' | 'task' = 'flow',
 ): { ok: true; params: Values } | { ok: false; error: string } {
   const given = provided ?? {};
-  const { values, problems } = typeValues(params, (param) => ownValue(given, param.name) ?? param.default, () => '');
+  const { values, problems } = typeValues(
+    params,
+    (param) => ownValue(given, param.name) ?? param.default,
+    () => '',
+  );
   for (const name of Object.keys(given)) {
     if (!params.some((param) => param.name === name)) problems.push(`"${name}" is not a param of this ${owner}`);
   }

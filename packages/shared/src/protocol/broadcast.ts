@@ -3,6 +3,7 @@ import type { EntityFolderKind, LoadedEntityFolder, LoadedFolder, LoadedProjectF
 import type { LoadedProject } from '../projects/types.ts';
 import type { LoadedSkill } from '../skills/types.ts';
 import type { LoadedSource } from '../sources/types.ts';
+import type { FlowRunUpdateDto } from './flows.ts';
 import type {
   BrowserInstanceInfo,
   DeepLinkNavigation,
@@ -12,6 +13,7 @@ import type {
 } from './host.ts';
 import type { DeviceCodeNotice } from './llm-connections.ts';
 import type { SessionEvent, SessionScreenshot, UnreadSummary } from './sessions.ts';
+import type { TaskGenerateResult } from './tasks.ts';
 
 /**
  * What each push carries, in order. The server's `push` and the window's listeners read this table,
@@ -32,7 +34,7 @@ export interface BroadcastEventMap {
   'automations:changed': [];
   'colleagues:changed': [workspaceId: string];
   'flows:changed': [workspaceId: string];
-  'flows:runUpdated': [workspaceId: string, update: { snapshot: unknown }];
+  'flows:runUpdated': [workspaceId: string, update: FlowRunUpdateDto];
   'sources:changed': [workspaceId: string, sources: LoadedSource[]];
   'skills:changed': [workspaceId: string, skills: LoadedSkill[]];
   'folders:changed': [workspaceId: string, folders: LoadedFolder[]];
@@ -43,7 +45,7 @@ export interface BroadcastEventMap {
   'llmConnections:changed': [];
   'llmConnections:piOAuthDeviceCode': [code: DeviceCodeNotice];
   'llmConnections:copilotDeviceCode': [code: DeviceCodeNotice];
-  'tasks:generated': [workspaceId: string, result: unknown];
+  'tasks:generated': [workspaceId: string, result: TaskGenerateResult];
 
   'air:activeNodesChanged': [nodes: unknown[]];
   'air:blockUpdated': [workspaceId: string, update: { canvasId: string; block: unknown }];

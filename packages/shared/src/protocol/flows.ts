@@ -112,7 +112,10 @@ export interface FlowRunSummary extends FlowRunListItemDto {
   steps: Pick<FlowStepSnapshotDto, 'id' | 'state' | 'attempt' | 'failure'>[];
 }
 
-export interface FlowStepResultDto extends Pick<FlowStepSnapshotDto, 'id' | 'title' | 'state' | 'attempt' | 'sessionId' | 'failure'> {
+export interface FlowStepResultDto extends Pick<
+  FlowStepSnapshotDto,
+  'id' | 'title' | 'state' | 'attempt' | 'sessionId' | 'failure'
+> {
   dependsOn?: string[];
   output?: string;
   params?: Values;

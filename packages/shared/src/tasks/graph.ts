@@ -35,7 +35,10 @@ function walk(nodes: Nodes, edges: Edges): { levels: Map<string, number>; cycle?
       const next = top.rest.next();
       if (next.done) {
         const below = [...(edges.get(top.id) ?? [])].map((dependency) => levels.get(dependency)! + 1);
-        levels.set(top.id, below.reduce((one, other) => Math.max(one, other), 0));
+        levels.set(
+          top.id,
+          below.reduce((one, other) => Math.max(one, other), 0),
+        );
         path.pop();
       } else if (!entered.has(next.value)) {
         enter(next.value);

@@ -17,7 +17,10 @@ export function parseVerdict(reply: string): Verdict {
   if (!mark) return { result: 'unparsed' };
   const tail = mark[2]?.trim() ?? '';
   const named = NAMED_NODES.exec(tail);
-  const nodes = (named?.[1] ?? '').split(',').map((id) => id.trim()).filter(Boolean);
+  const nodes = (named?.[1] ?? '')
+    .split(',')
+    .map((id) => id.trim())
+    .filter(Boolean);
   const reason = named ? named[2]?.trim() : tail;
   const result = mark[1]!.toLowerCase() === 'pass' ? 'pass' : 'fail';
   return { result, ...(reason && { reason }), ...(nodes.length > 0 && { nodes }) };

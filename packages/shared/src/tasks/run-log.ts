@@ -12,7 +12,14 @@ export type TaskRunEvent =
   | { kind: 'node-scheduled' | 'approval-requested'; nodeId: string }
   | { kind: 'node-spawned'; nodeId: string; sessionId: string }
   | { kind: 'node-fanned-out'; nodeId: string; count: number; total: number }
-  | { kind: 'node-finished'; nodeId: string; sessionId: string; state: NodeRunState; reason?: string; inputsHash?: string }
+  | {
+      kind: 'node-finished';
+      nodeId: string;
+      sessionId: string;
+      state: NodeRunState;
+      reason?: string;
+      inputsHash?: string;
+    }
   /** The reason begins with "loop:" for another iteration, and with "verdict-fail:" for a repair. */
   | { kind: 'node-retry'; nodeId: string; attempt: number; reason: string; carry?: string }
   | { kind: 'approval-decided'; nodeId: string; decision: ApprovalDecision; reason?: string }

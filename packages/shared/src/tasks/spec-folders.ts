@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { atomicWriteFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { appendJsonLine } from '../utils/json-lines.ts';
+import { appendJsonLineSync, readJsonLinesSync } from '../utils/json-lines.ts';
 import { tryParseJson } from './replies.ts';
 
 const RUNS_DIR = 'runs';
@@ -30,11 +30,14 @@ function readText(path: string | undefined): string | undefined {
 function listFolders(path: string | undefined): string[] {
   if (!path || !existsSync(path)) return [];
   const entries = readdirSync(path, { withFileTypes: true });
-  return entries.filter((entry) => !entry.isFile()).map(({ name }) => name).sort();
+  return entries
+    .filter((entry) => !entry.isFile())
+    .map(({ name }) => name)
+    .sort();
 }
 
 /** The files of one run. */
-export class RunFolder<Entry> {
+export class RunFolder<Entry extends object> {
   readonly #root: string;
   readonly #names: string[];
 
@@ -52,12 +55,12 @@ export class RunFolder<Entry> {
   }
 
   append(entry: Entry): void {
-    appendJsonLine(pathToWrite(this.#root, [...this.#names, RUN_LOG]), entry);
+    appendJsonLineSync(pathToWrite(this.#root, [...this.#names, RUN_LOG]), entry);
   }
 
   /** A line that a crash cut off costs only itself. */
   readLog(): Entry[] {
-    return (readText(this.logPath) ?? '').split('\n').map(tryParseJson).filter(isRecord) as Entry[];
+    return this.logPath ? (readJsonLinesSync(this.logPath) as Entry[]) : [];
   }
 
   write(file: string[], value: object): void {
@@ -72,7 +75,7 @@ export class RunFolder<Entry> {
 }
 
 /** How tasks and flows lie in a workspace: `<folder>/<slug>/<file>`, and `runs/<id>/` beside the file. */
-export class SpecFolders<Entry> {
+export class SpecFolders<Entry extends object> {
   readonly #folder: string;
   readonly #file: string;
 

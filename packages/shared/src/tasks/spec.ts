@@ -9,7 +9,21 @@ export const TASK_CAPS = { maxNodes: 64, maxDepth: 24, maxWidth: 24, maxLoopIter
 export const DEFAULT_REPAIR_ATTEMPTS = 3;
 export const MAX_REPAIR_ATTEMPTS_CAP = 10;
 export const PERMISSION_MODES = ['safe', 'ask', 'allow-all'] as const;
-export const NODE_KINDS = ['session', 'orchestrator', 'route', 'parallel', 'map', 'loop', 'approval', 'synthesize', 'verify', 'judge', 'filter', 'aggregate', 'finally'] as const;
+export const NODE_KINDS = [
+  'session',
+  'orchestrator',
+  'route',
+  'parallel',
+  'map',
+  'loop',
+  'approval',
+  'synthesize',
+  'verify',
+  'judge',
+  'filter',
+  'aggregate',
+  'finally',
+] as const;
 export const AGGREGATE_MODES = ['concat', 'vote', 'majority', 'filter', 'synthesize'] as const;
 export const PARAM_TYPES = ['string', 'number', 'boolean', 'enum', 'json', 'text'] as const;
 export const OUTPUT_KINDS = ['param', 'artifact'] as const;

@@ -12,7 +12,11 @@ export type TaskRunFolder = RunFolder<TaskRunLogEntry>;
 export function parseTaskYaml(text: string): TaskValidation {
   const reading = readYaml(text);
   if (reading.ok) return validateTaskInput(reading.value);
-  return { valid: false, errors: [{ file: TASK_FILE, path: 'root', message: reading.error, severity: 'error' }], warnings: [] };
+  return {
+    valid: false,
+    errors: [{ file: TASK_FILE, path: 'root', message: reading.error, severity: 'error' }],
+    warnings: [],
+  };
 }
 
 export function loadTaskSpec(root: string, slug: string): TaskValidation | undefined {
@@ -24,7 +28,9 @@ export function loadTaskSpec(root: string, slug: string): TaskValidation | undef
 export function saveTaskSpec(root: string, spec: TaskSpec): void {
   const parsed = parseTaskSpec(spec);
   if (!parsed.success) {
-    throw new Error(`Refusing to save invalid task spec: ${parsed.error.issues.map(({ message }) => message).join('; ')}`);
+    throw new Error(
+      `Refusing to save invalid task spec: ${parsed.error.issues.map(({ message }) => message).join('; ')}`,
+    );
   }
   taskFolders.writeSpec(root, parsed.data.id, writeYaml(parsed.data));
 }
@@ -33,5 +39,6 @@ export const listTaskSlugs = (root: string): string[] => taskFolders.listSlugs(r
 
 export const writeRunSpecSnapshot = (run: TaskRunFolder, spec: TaskSpec) => run.write(['spec.json'], spec);
 export const readRunSpecSnapshot = (run: TaskRunFolder) => run.read<TaskSpec>(['spec.json']);
-export const writeNodeOutput = (run: TaskRunFolder, id: string, output: NodeOutput) => run.write(['nodes', `${id}.json`], output);
+export const writeNodeOutput = (run: TaskRunFolder, id: string, output: NodeOutput) =>
+  run.write(['nodes', `${id}.json`], output);
 export const readNodeOutput = (run: TaskRunFolder, id: string) => run.read<NodeOutput>(['nodes', `${id}.json`]);

@@ -3,7 +3,19 @@ import { getModelById } from '../config/models.ts';
 import type { ValidationResult } from '../config/validation-result.ts';
 import { findCycle, graphMetrics, type Edges } from './graph.ts';
 import { extractRefs } from './refs.ts';
-import { DEFERRED_NODE_KINDS, fansOut, isJoinKind, materializeDeps, nodeDeps, nodeRefs, parseTaskSpec, TASK_CAPS, TASK_FILE, type TaskNode, type TaskSpec } from './spec.ts';
+import {
+  DEFERRED_NODE_KINDS,
+  fansOut,
+  isJoinKind,
+  materializeDeps,
+  nodeDeps,
+  nodeRefs,
+  parseTaskSpec,
+  TASK_CAPS,
+  TASK_FILE,
+  type TaskNode,
+  type TaskSpec,
+} from './spec.ts';
 import { WHEN_SYNTAX, whenError } from './when.ts';
 
 /** `spec` is there whenever the structure is sound, whatever the later checks find. */
@@ -44,25 +56,49 @@ function checkFanOut(node: TaskNode, { findings }: Check): void {
   const { id, kind, aggregate, loop } = node;
   const at = `nodes.${id}`;
   if (DEFERRED_NODE_KINDS.includes(kind)) {
-    findings.warn(`${at}.kind`, `"${kind}" is validated but not executed yet — this node will run as a plain session`, `Use kind: session until "${kind}" is implemented, or keep it and expect no special behaviour.`);
+    findings.warn(
+      `${at}.kind`,
+      `"${kind}" is validated but not executed yet — this node will run as a plain session`,
+      `Use kind: session until "${kind}" is implemented, or keep it and expect no special behaviour.`,
+    );
   }
   if (node.for_each && node.replicas !== undefined) {
-    findings.error(`${at}.for_each`, `Node "${id}" sets both for_each and replicas — the number of copies would have two answers`, 'Keep for_each (one copy per item) or replicas (a fixed count), not both.');
+    findings.error(
+      `${at}.for_each`,
+      `Node "${id}" sets both for_each and replicas — the number of copies would have two answers`,
+      'Keep for_each (one copy per item) or replicas (a fixed count), not both.',
+    );
   }
   if (kind === 'map' && !node.for_each) {
-    findings.error(`${at}.for_each`, 'A map node needs for_each — there is nothing to map over without it', 'Add for_each: ${nodes.<id>.output}, or use kind: session.');
+    findings.error(
+      `${at}.for_each`,
+      'A map node needs for_each — there is nothing to map over without it',
+      'Add for_each: ${nodes.<id>.output}, or use kind: session.',
+    );
   }
   if (aggregate && !fansOut(node) && !isJoinKind(kind)) {
-    findings.warn(`${at}.aggregate`, `aggregate: "${aggregate}" has nothing to combine — this node produces a single result`, 'Add for_each/replicas to fan the node out, or use kind: aggregate to join its dependencies.');
+    findings.warn(
+      `${at}.aggregate`,
+      `aggregate: "${aggregate}" has nothing to combine — this node produces a single result`,
+      'Add for_each/replicas to fan the node out, or use kind: aggregate to join its dependencies.',
+    );
   }
   if (loop && fansOut(node)) {
-    findings.error(`${at}.loop`, `Node "${id}" both loops and fans out — one node cannot repeat and multiply at the same time`, 'Split it: fan out over the items, and loop inside the step that needs repeating.');
+    findings.error(
+      `${at}.loop`,
+      `Node "${id}" both loops and fans out — one node cannot repeat and multiply at the same time`,
+      'Split it: fan out over the items, and loop inside the step that needs repeating.',
+    );
   }
   if (loop && kind === 'route') {
     findings.error(`${at}.loop`, 'A route node cannot loop — repeating a decision does not make a different one');
   }
   if (kind === 'route' && fansOut(node)) {
-    findings.error(`${at}.kind`, "A route node cannot fan out — several copies would each pick a branch and skip the others' choices", 'Route once, and fan out inside the branch that needs it.');
+    findings.error(
+      `${at}.kind`,
+      "A route node cannot fan out — several copies would each pick a branch and skip the others' choices",
+      'Route once, and fan out inside the branch that needs it.',
+    );
   }
 }
 
@@ -70,15 +106,27 @@ function checkConditions({ id, loop, when, retry }: TaskNode, { findings }: Chec
   const at = `nodes.${id}`;
   const untilError = whenError(loop?.until);
   if (untilError) {
-    findings.error(`${at}.loop.until`, `Cannot read the loop condition: ${untilError}`, `${WHEN_SYNTAX} \${output} is this iteration’s result.`);
+    findings.error(
+      `${at}.loop.until`,
+      `Cannot read the loop condition: ${untilError}`,
+      `${WHEN_SYNTAX} \${output} is this iteration’s result.`,
+    );
   }
   if (loop?.else) {
-    findings.warn(`${at}.loop.else`, 'loop.else is not taken yet — a loop that exhausts its max fails the node instead', 'Handle the exhausted case with a kind: finally node, or trigger: all_done.');
+    findings.warn(
+      `${at}.loop.else`,
+      'loop.else is not taken yet — a loop that exhausts its max fails the node instead',
+      'Handle the exhausted case with a kind: finally node, or trigger: all_done.',
+    );
   }
   const guardError = whenError(when);
   if (guardError) findings.error(`${at}.when`, `Cannot read the when guard: ${guardError}`, WHEN_SYNTAX);
   if (retry?.when && retry.when !== 'error') {
-    findings.warn(`${at}.retry.when`, `retry.when: "${retry.when}" is not detected yet — only "error" triggers a retry`, 'Use retry.when: error, or omit it (error is the default).');
+    findings.warn(
+      `${at}.retry.when`,
+      `retry.when: "${retry.when}" is not detected yet — only "error" triggers a retry`,
+      'Use retry.when: error, or omit it (error is the default).',
+    );
   }
 }
 
@@ -92,16 +140,26 @@ function checkDependencies(node: TaskNode, { edges, params, findings }: Check): 
   }
   for (const ref of nodeRefs(node)) {
     if (ref.kind === 'param') {
-      if (!params.has(ref.name)) findings.error(inputs, `Reference ${ref.raw} uses undeclared task param "${ref.name}"`);
+      if (!params.has(ref.name))
+        findings.error(inputs, `Reference ${ref.raw} uses undeclared task param "${ref.name}"`);
     } else if (ref.nodeId === id) {
       findings.error(inputs, `Node "${id}" references its own output`);
     } else if (!edges.has(ref.nodeId)) {
       findings.error(inputs, `Reference ${ref.raw} points to unknown node "${ref.nodeId}"`);
     } else {
       const { raw, nodeId, field } = ref;
-      if (field) findings.warn(inputs, `Reference ${raw} reads a structured output field, ${TEXT_ONLY}`, adviseWholeOutput(nodeId));
+      if (field)
+        findings.warn(
+          inputs,
+          `Reference ${raw} reads a structured output field, ${TEXT_ONLY}`,
+          adviseWholeOutput(nodeId),
+        );
       if (nodeDeps(node).includes(nodeId)) continue;
-      findings.warn(dependsOn, `Node "${id}" references "${nodeId}" output but does not list it in depends_on`, `Add "${nodeId}" to ${id}.depends_on so the edge is explicit`);
+      findings.warn(
+        dependsOn,
+        `Node "${id}" references "${nodeId}" output but does not list it in depends_on`,
+        `Add "${nodeId}" to ${id}.depends_on so the edge is explicit`,
+      );
     }
   }
 }
@@ -109,7 +167,11 @@ function checkDependencies(node: TaskNode, { edges, params, findings }: Check): 
 function checkModelAndLoop(node: TaskNode, { spec, edges, findings }: Check): void {
   const { id, loop, model = spec.defaults?.model } = node;
   if (model && !getModelById(model)) {
-    findings.warn(`nodes.${id}.model`, `Model "${model}" is not a known built-in model`, 'Ensure an LLM connection provides this model, or use a built-in id');
+    findings.warn(
+      `nodes.${id}.model`,
+      `Model "${model}" is not a known built-in model`,
+      'Ensure an LLM connection provides this model, or use a built-in id',
+    );
   }
   if (loop && loop.max > TASK_CAPS.maxLoopIterations) {
     findings.error(`nodes.${id}.loop.max`, `Loop max ${loop.max} exceeds the cap of ${TASK_CAPS.maxLoopIterations}`);
@@ -123,7 +185,11 @@ function checkRoutes({ spec, edges, findings }: Check): void {
   const needed = new Set([...edges.values()].flatMap((dependencies) => [...dependencies]));
   for (const { id, kind } of spec.nodes) {
     if (kind !== 'route' || needed.has(id)) continue;
-    findings.warn(`nodes.${id}.kind`, `Route node "${id}" has no branches — no node depends on it, so there is nothing to route to`, `Add depends_on: [${id}] to the nodes it should choose between.`);
+    findings.warn(
+      `nodes.${id}.kind`,
+      `Route node "${id}" has no branches — no node depends on it, so there is nothing to route to`,
+      `Add depends_on: [${id}] to the nodes it should choose between.`,
+    );
   }
 }
 
@@ -136,7 +202,11 @@ function checkOutputs({ spec, edges, params, findings }: Check): void {
       } else if (!edges.has(ref.nodeId)) {
         findings.error(at, `Output "${name}" references unknown node "${ref.nodeId}"`);
       } else if (ref.field) {
-        findings.warn(at, `Output "${name}" reads a structured output field ${ref.raw}, ${TEXT_ONLY}`, adviseWholeOutput(ref.nodeId));
+        findings.warn(
+          at,
+          `Output "${name}" reads a structured output field ${ref.raw}, ${TEXT_ONLY}`,
+          adviseWholeOutput(ref.nodeId),
+        );
       }
     }
   }
@@ -150,7 +220,8 @@ function checkGraph({ spec: { nodes }, edges, findings }: Check): void {
   } else {
     const { depth, width } = graphMetrics(nodes, edges);
     if (depth > maxDepth) findings.error('nodes', `Graph depth ${depth} exceeds cap ${maxDepth} — simplify the chain`);
-    if (width > maxWidth) findings.error('nodes', `Graph width ${width} exceeds cap ${maxWidth} — reduce parallel fan-out`);
+    if (width > maxWidth)
+      findings.error('nodes', `Graph width ${width} exceeds cap ${maxWidth} — reduce parallel fan-out`);
   }
   if (nodes.length > maxNodes) {
     findings.error('nodes', `Task has ${nodes.length} nodes, exceeding the cap of ${maxNodes} — simplify the graph`);

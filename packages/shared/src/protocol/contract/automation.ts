@@ -6,6 +6,30 @@ import type {
   TriggerInput,
   TriggerView,
 } from '../automations.ts';
+import type {
+  FlowGetResult,
+  FlowRerunResult,
+  FlowRunListItemDto,
+  FlowRunRequest,
+  FlowRunResultsDto,
+  FlowRunSnapshotDto,
+  FlowSaveRequest,
+  FlowSaveResult,
+  FlowStepTranscriptDto,
+  FlowSummaryDto,
+  FlowValidationResultDto,
+} from '../flows.ts';
+import type {
+  TaskCreateRequest,
+  TaskCreateResult,
+  TaskGenerateAck,
+  TaskGenerateRequest,
+  TaskGetResult,
+  TaskResultsDto,
+  TaskRunRequest,
+  TaskRunSnapshotDto,
+  TaskValidationResultDto,
+} from '../tasks.ts';
 
 /** An automation is named by its event and its place in that event's list; with its id, no other there is touched. */
 type ActOnMatcher<Change extends unknown[] = []> = (
@@ -35,16 +59,16 @@ export interface AutomationContract {
   'triggers:rotateSecret': (workspaceId: string, triggerId: string) => string;
 
   'tasks:list': (workspaceId: string) => string[];
-  'tasks:get': (workspaceId: string, slug: string, runId?: string) => unknown;
-  'tasks:create': (workspaceId: string, request: object) => unknown;
+  'tasks:get': (workspaceId: string, slug: string, runId?: string) => TaskGetResult;
+  'tasks:create': (workspaceId: string, request: TaskCreateRequest) => TaskCreateResult;
   /** Answers at once; `onTaskGenerated` brings the result. */
-  'tasks:generate': (workspaceId: string, request: object) => { orchestratorSessionId: string };
-  'tasks:validate': (workspaceId: string, yaml: string) => unknown;
-  'tasks:run': (workspaceId: string, request: object) => unknown;
+  'tasks:generate': (workspaceId: string, request: TaskGenerateRequest) => TaskGenerateAck;
+  'tasks:validate': (workspaceId: string, yaml: string) => TaskValidationResultDto;
+  'tasks:run': (workspaceId: string, request: TaskRunRequest) => TaskRunSnapshotDto;
   'tasks:pause': OfRun<void>;
   'tasks:resume': OfRun<void>;
   'tasks:stop': OfRun<void>;
-  'tasks:getResults': (workspaceId: string, slug: string, runId?: string) => unknown;
+  'tasks:getResults': (workspaceId: string, slug: string, runId?: string) => TaskResultsDto;
   'tasks:approve': (
     workspaceId: string,
     slug: string,
@@ -54,18 +78,23 @@ export interface AutomationContract {
     reason?: string,
   ) => boolean;
 
-  'flows:list': (workspaceId: string) => unknown[];
-  'flows:get': (workspaceId: string, slug: string) => unknown;
-  'flows:save': (workspaceId: string, request: { yaml: string }) => unknown;
+  'flows:list': (workspaceId: string) => FlowSummaryDto[];
+  'flows:get': (workspaceId: string, slug: string) => FlowGetResult;
+  'flows:save': (workspaceId: string, request: FlowSaveRequest) => FlowSaveResult;
   'flows:delete': (workspaceId: string, slug: string) => void;
-  'flows:validate': (workspaceId: string, yaml: string) => unknown;
-  'flows:run': (workspaceId: string, request: object) => unknown;
-  'flows:rerun': OfRun<unknown>;
+  'flows:validate': (workspaceId: string, yaml: string) => FlowValidationResultDto;
+  'flows:run': (workspaceId: string, request: FlowRunRequest) => FlowRunSnapshotDto;
+  'flows:rerun': OfRun<FlowRerunResult>;
   'flows:pause': OfRun<void>;
   'flows:resume': OfRun<void>;
   'flows:stop': OfRun<void>;
-  'flows:listRuns': (workspaceId: string, slug: string) => unknown[];
-  'flows:getRun': OfRun<unknown>;
-  'flows:getRunResults': OfRun<unknown>;
-  'flows:getStepTranscript': (workspaceId: string, slug: string, runId: string, stepId: string) => unknown;
+  'flows:listRuns': (workspaceId: string, slug: string) => FlowRunListItemDto[];
+  'flows:getRun': OfRun<FlowRunSnapshotDto | null>;
+  'flows:getRunResults': OfRun<FlowRunResultsDto | null>;
+  'flows:getStepTranscript': (
+    workspaceId: string,
+    slug: string,
+    runId: string,
+    stepId: string,
+  ) => FlowStepTranscriptDto | null;
 }
