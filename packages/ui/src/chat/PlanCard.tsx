@@ -4,6 +4,7 @@ import { MemoizedMarkdown } from '../markdown/Markdown.tsx';
 
 interface PlanCardProps {
   text: string;
+  messageId: string;
   canAccept: boolean;
   onAccept?: () => void;
   onAcceptWithCompact?: () => void;
@@ -12,7 +13,7 @@ interface PlanCardProps {
 }
 
 /** A plan that the agent hands in before it changes anything. */
-export function PlanCard({ text, canAccept, onAccept, onAcceptWithCompact, ...actions }: PlanCardProps) {
+export function PlanCard({ text, messageId, canAccept, onAccept, onAcceptWithCompact, ...actions }: PlanCardProps) {
   const { t } = useTranslation();
   return (
     <section
@@ -23,9 +24,10 @@ export function PlanCard({ text, canAccept, onAccept, onAcceptWithCompact, ...ac
         {t('plan.title')}
         <CopyButton text={text} />
       </header>
-      <MemoizedMarkdown className="px-4 py-3.5" {...actions}>
+<div data-search-root="response" data-message-id={messageId}>
+<MemoizedMarkdown className="px-4 py-3.5" {...actions}>
         {text}
-      </MemoizedMarkdown>
+      </MemoizedMarkdown></div>
       {canAccept && onAccept && (
         <footer className="border-line flex flex-wrap items-center gap-2 border-t px-3 py-2.5">
           <button

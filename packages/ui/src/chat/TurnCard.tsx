@@ -1,13 +1,9 @@
 import { memo, useMemo } from 'react';
-import { useTranslation } from 'react-i18next';
-import { cn } from '../cn.ts';
-import { CopyButton } from '../markdown/CopyButton.tsx';
 import { MemoizedMarkdown } from '../markdown/Markdown.tsx';
 import { groupByParent, toBlocks } from './activity-groups.ts';
 import { ActivitySteps } from './ActivitySteps.tsx';
-import { collectFileChangesFromActivities } from './file-change.ts';
-import { countChangedLines } from './line-counts.ts';
 import { PlanCard } from './PlanCard.tsx';
+import { TurnFooter } from './TurnFooter.tsx';
 import type { ActivityItem, TurnResponse } from './turns.ts';
 
 export interface TurnCardProps {
@@ -17,40 +13,29 @@ export interface TurnCardProps {
   /** The newest answer: a plan can only be accepted there. */
   isLastResponse?: boolean;
   isExpanded?: boolean;
+  /** "informative" tells what a call of a source is for, and not what the tool is called. */
+  displayMode?: 'informative' | 'detailed';
   expandedActivityGroups: ReadonlySet<string>;
   onExpandedActivityGroupsChange: (groups: Set<string>) => void;
   onOpenFile?: (path: string) => void;
   onOpenUrl?: (url: string) => void;
   onOpenActivityDetails?: (activity: ActivityItem) => void;
   onOpenMultiFileDiff?: () => void;
+  onOpenDetails?: () => void;
+  onPopOut?: (text: string, messageId: string) => void;
+  onBranch?: (messageId: string, options?: { newPanel?: boolean }) => void;
+  onShareBlock?: (messageIds: string[]) => void;
   onAcceptPlan?: () => void;
   onAcceptPlanWithCompact?: () => void;
   compactMode?: boolean;
 }
 
-function ChangesButton({ activities, onOpen }: { activities: ActivityItem[]; onOpen?: () => void }) {
-  const { t } = useTranslation();
-  const { files, added, removed } = useMemo(
-    () => countChangedLines(collectFileChangesFromActivities(activities)),
-    [activities],
-  );
-  if (files === 0) return null;
-  return (
-    <button
-      type="button"
-      className="text-muted hover:bg-fill-2 ring-line tabular flex h-6 items-center gap-2 rounded-sm px-2 text-sm ring-1 ring-inset"
-      onClick={onOpen}
-    >
-      {t('turn.filesChanged', { count: files })}
-      {added > 0 && <span className="text-success-ink">+{added}</span>}
-      {removed > 0 && <span className="text-destructive-ink">−{removed}</span>}
-    </button>
-  );
-}
+const namedBySource = (activity: ActivityItem): ActivityItem => activity.toolDisplayMeta?.category === 'source' ? { ...activity, displayName: activity.toolDisplayMeta.displayName } : activity;
 
 /** What the agent did and said in answer to one message, in the order in which it happened. */
 export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
-  const { activities, response, isComplete, expandedActivityGroups, isExpanded = false } = props;
+  const { response, isComplete, expandedActivityGroups, displayMode, isExpanded = false } = props;
+  const activities = useMemo(() => (displayMode === 'informative' ? props.activities.map(namedBySource) : props.activities), [props.activities, displayMode]);
   const blocks = useMemo(() => toBlocks(activities), [activities]);
   const stepsByParent = useMemo(() => groupByParent(activities), [activities]);
   const toggleGroup = (key: string) => {
@@ -79,7 +64,7 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
       )}
       {response && !response.isPlan && (
         // The key it keeps if a tool call follows and the text becomes one of the blocks above.
-        <div key={`text-${blocks.length}`} data-search-root="response">
+        <div key={`text-${blocks.length}`} data-search-root="response" data-message-id={isComplete ? response.messageId : undefined}>
           <MemoizedMarkdown isStreaming={response.isStreaming} {...text}>
             {response.text}
           </MemoizedMarkdown>
@@ -88,27 +73,14 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
       {response?.isPlan && (
         <PlanCard
           text={response.text}
+          messageId={response.messageId}
           canAccept={isComplete && props.isLastResponse === true}
           onAccept={props.onAcceptPlan}
           onAcceptWithCompact={props.onAcceptPlanWithCompact}
           {...text}
         />
       )}
-      {isComplete && (
-        <div className={cn('mt-2 flex h-7 items-center gap-1', props.compactMode && 'mt-1')} data-search-exclude="true">
-          <ChangesButton activities={activities} onOpen={props.onOpenMultiFileDiff} />
-          {response && !response.isPlan && (
-            <CopyButton
-              text={response.text}
-              className={cn(
-                'opacity-0 group-focus-within/turn:opacity-100 group-hover/turn:opacity-100',
-                props.isLastResponse && 'opacity-100',
-                'first:-ml-1.5',
-              )}
-            />
-          )}
-        </div>
-      )}
+      {isComplete && <TurnFooter {...props} />}
     </div>
   );
 });

@@ -14,6 +14,8 @@ interface UserMessageBubbleProps {
   onUrlClick?: (url: string) => void;
   onFileClick?: (path: string) => void;
   compactMode?: boolean;
+  /** Shows a long text whole, for a search match in it. */
+  isRevealed?: boolean;
 }
 
 const LONG_TEXT = 1800;
@@ -86,7 +88,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
   const { content, attachments = [], badges = [], isPending, isQueued, onFileClick, compactMode } = props;
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
-  const isLong = content.length > LONG_TEXT || content.split('\n').length > 24;
+  const isLong = !props.isRevealed && (content.length > LONG_TEXT || content.split('\n').length > 24);
   return (
     <div className="flex flex-col items-end gap-1.5">
       {attachments.length > 0 && (
@@ -104,7 +106,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
             isQueued && 'opacity-60',
           )}
         >
-          <div
+          <div data-search-root="message"
             className={cn(
               isLong && !isOpen && 'max-h-60 overflow-hidden [mask-image:linear-gradient(black_70%,transparent)]',
             )}

@@ -1,7 +1,8 @@
 import { memo, useContext } from 'react';
 import { cn } from '../cn.ts';
+import { CodeLines } from './CodeLines.tsx';
 import { CopyButton } from './CopyButton.tsx';
-import { useHighlightedCode, type TokenLines } from './highlight.ts';
+import { useHighlightedCode } from './highlight.ts';
 import { HighlightThemeContext } from './MarkdownContext.tsx';
 
 interface CodeBlockProps {
@@ -12,28 +13,6 @@ interface CodeBlockProps {
   className?: string;
 }
 
-const Line = memo(function Line({ tokens }: { tokens: TokenLines[number] }) {
-  return tokens.map((token, index) => (
-    <span key={index} className="code-token" style={token.style}>
-      {token.content}
-    </span>
-  ));
-});
-
-/** Lines that arrived since the last colouring stand uncoloured below it, so that text never waits for colour. */
-function Lines({ code, lines }: { code: string; lines?: TokenLines }) {
-  const plain = code.split('\n');
-  return plain.map((text, index) => {
-    const tokens = lines?.[index];
-    const isCurrent = tokens && tokens.reduce((length, { content }) => length + content.length, 0) === text.length;
-    return (
-      <span key={index} className="block min-h-5">
-        {isCurrent ? <Line tokens={tokens} /> : text}
-      </span>
-    );
-  });
-}
-
 export const CodeBlock = memo(function CodeBlock({ code, language, isIncomplete = false, className }: CodeBlockProps) {
   const themes = useContext(HighlightThemeContext);
   const lines = useHighlightedCode(code, language, themes, isIncomplete);
@@ -42,6 +21,7 @@ export const CodeBlock = memo(function CodeBlock({ code, language, isIncomplete 
       className={cn('group/code bg-fill-1 ring-line relative overflow-hidden rounded-md ring-1 ring-inset', className)}
     >
       <figcaption
+ data-search-exclude="true"
         className={cn(
           'text-faint flex h-8 items-center justify-between pr-1 pl-3.5 text-xs select-none',
           !language && 'absolute top-0 right-0',
@@ -62,7 +42,7 @@ export const CodeBlock = memo(function CodeBlock({ code, language, isIncomplete 
         )}
       >
         <code>
-          <Lines code={code} lines={lines} />
+          <CodeLines code={code} lines={lines} />
         </code>
       </pre>
     </figure>

@@ -9,8 +9,10 @@ import { InlineCode } from './InlineCode.tsx';
 import { Link } from './Link.tsx';
 import { MarkdownActionsContext } from './MarkdownContext.tsx';
 import { MermaidDiagram } from './MermaidDiagram.tsx';
+import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './use-math.ts';
+import { usePacedText } from './use-paced-text.ts';
 
 export type RenderMode = 'minimal' | 'full';
 
@@ -88,6 +90,7 @@ function Formatted({ children, isStreaming = false, className, onUrlClick, onFil
         mode="streaming"
         className={cn('markdown', className)}
         components={COMPONENTS}
+        BlockComponent={PiecewiseBlock}
         plugins={plugins}
         rehypePlugins={REHYPE_PLUGINS}
         parseIncompleteMarkdown={isStreaming}
@@ -101,16 +104,19 @@ function Formatted({ children, isStreaming = false, className, onUrlClick, onFil
   );
 }
 
+const MemoizedFormatted = memo(Formatted);
+
 /** Quotes or lists this deep keep the parser busy for seconds before they overflow its stack. */
 const NESTED_TOO_DEEPLY = /^(?:[ \t]*(?:>|[-+*] |\d{1,9}[.)] )){100}/m;
 
 export function Markdown(props: MarkdownProps) {
-  const { children: text, className, isStreaming } = props;
+  const { className, isStreaming } = props;
+  const text = usePacedText(props.children, isStreaming);
   const look = cn('markdown', className);
   if (NESTED_TOO_DEEPLY.test(text)) return <PlainText text={text} className={look} />;
   return (
     <DrawGuard text={text} className={look} resetKey={isStreaming || text}>
-      <Formatted {...props} />
+      <MemoizedFormatted {...props}>{text}</MemoizedFormatted>
     </DrawGuard>
   );
 }

@@ -3,7 +3,7 @@ import type { Message } from '@velto/core/index';
 const SAME_MESSAGE_WITHIN_MS = 5000;
 
 /** Whether two records stand for one message; windows name some records themselves until the next reload. */
-function isSame(local: Message, stored: Message): boolean {
+export function isSameMessage(local: Message, stored: Message): boolean {
   if (local.id === stored.id) return true;
   if (local.toolUseId) return local.toolUseId === stored.toolUseId;
   return (
@@ -36,6 +36,6 @@ export function mergeLiveMessages(local: Message[], stored: Message[]): Message[
     const heard = local.find((candidate) => isSameStream(candidate, message));
     return heard ? { ...heard, content: joinStream(message.content, heard.content) } : message;
   });
-  const onlyLocal = local.filter((message) => !known.some((candidate) => isSame(message, candidate)));
+  const onlyLocal = local.filter((message) => !known.some((candidate) => isSameMessage(message, candidate)));
   return [...known, ...onlyLocal];
 }

@@ -176,8 +176,30 @@ function mergeLoaded(current: Session | null, loaded: Session): { session: Sessi
   return { session, isStale };
 }
 
+const LONG_CHAT = 200;
+const END_OF_CHAT = 40;
+
+/** A long chat shows its end while the rest is on its way. */
+async function fetchEndFirst(get: Getter, set: Setter, sessionId: string): Promise<Session | null> {
+  const own = sessionAtomFamily(sessionId);
+  const isBlank = () => get(own)?.messages.length === 0 && !get(own)?.isProcessing;
+  if (!isBlank() || (get(own)?.messageCount ?? 0) < LONG_CHAT) return desktopApi().getSessionMessages(sessionId);
+  const end = await desktopApi().getSessionMessages(sessionId, END_OF_CHAT);
+  if (end && isBlank()) set(own, mergeLoaded(get(own), end).session);
+  // The end is drawn first; the window can't do that while it reads megabytes.
+  await new Promise((resolve) => setTimeout(resolve));
+  try {
+    return await desktopApi().getSessionMessages(sessionId);
+  } catch (failure) {
+    // The end alone would pass for the whole conversation.
+    const shown = get(own);
+    if (shown && shown.messages === end?.messages) set(own, { ...shown, messages: [] });
+    throw failure;
+  }
+}
+
 async function fetchMessages(get: Getter, set: Setter, sessionId: string): Promise<Session | null> {
-  const loaded = await desktopApi().getSessionMessages(sessionId);
+  const loaded = await fetchEndFirst(get, set, sessionId);
   const current = get(sessionAtomFamily(sessionId));
   if (!loaded) return current;
   const { session, isStale } = mergeLoaded(current, loaded);

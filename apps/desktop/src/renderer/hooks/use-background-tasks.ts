@@ -19,8 +19,9 @@ export function useBackgroundTasks({ sessionId }: { sessionId: string }) {
         const api = desktopApi();
         const stopping =
           type === 'shell' ? api.killShell(sessionId, taskId) : api.stopBackgroundTask(sessionId, taskId);
-        // It may be gone already.
-        await stopping.catch(() => undefined);
+        const { success, error } = await stopping;
+        // It goes on running, so it stays in the list.
+        if (!success) throw new Error(error);
         setTasks((known) => known.filter(({ id }) => id !== taskId));
       },
     }),

@@ -27,7 +27,8 @@ export interface SessionsContract {
   'sessions:get': () => Session[];
   'sessions:create': (workspaceId: string, options?: CreateSessionOptions) => Session;
   'sessions:delete': (sessionId: string) => void;
-  'sessions:getMessages': (sessionId: string) => Session | null;
+  /** With `last`, only the turns that hold so many of the newest messages. */
+  'sessions:getMessages': (sessionId: string, last?: number) => Session | null;
   'sessions:sendMessage': (
     sessionId: string,
     message: string,

@@ -6,7 +6,6 @@ import { Check, KeyRound, X } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { reportError } from '../../../lib/error-reporter.ts';
 import { specFromMessage } from '../../credential/credential-form.ts';
 import { CredentialForm } from '../../credential/CredentialForm.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -25,6 +24,9 @@ interface AuthRequestCardProps {
   /** False once the user's next message follows: the card then only tells how it ended. */
   isInteractive?: boolean;
 }
+
+/** Answers whether the agent took it. */
+type Respond = (response: CredentialResponse) => Promise<boolean>;
 
 const OUTCOMES = {
   completed: { Icon: Check, titleKey: 'auth.titleConnected', look: 'text-success-ink' },
@@ -108,12 +110,12 @@ function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId:
   );
 }
 
-function EnterCredential({ message, respond }: { message: Message; respond: (answer: CredentialResponse) => void }) {
+function EnterCredential({ message, respond }: { message: Message; respond: Respond }) {
   const { t } = useTranslation();
   const [isSent, setSent] = useState(false);
   const send = (response: CredentialResponse) => {
     setSent(true);
-    respond(response);
+    void respond(response).then(setSent);
   };
   return (
     <Frame title={t('auth.titleCredential', { name: message.authSourceName })} description={message.authDescription}>
@@ -145,12 +147,19 @@ function EnterCredential({ message, respond }: { message: Message; respond: (ans
 export const AuthRequestCard = memo(function AuthRequestCard(props: AuthRequestCardProps) {
   const { message, sessionId, isInteractive = true } = props;
   const { authRequestId, authRequestType, authStatus = 'pending' } = message;
-  const respond = (response: CredentialResponse) => {
-    if (authRequestId) desktopApi().respondToCredential(sessionId, authRequestId, response).catch(reportError);
+  const { t } = useTranslation();
+  const respond: Respond = async (response) => {
+    try {
+      if (authRequestId && (await desktopApi().respondToCredential(sessionId, authRequestId, response))) return true;
+      toast.error(t('auth.nobodyWaits'));
+    } catch (failure) {
+      toast.error(t('toast.actionFailed'), { description: describeFailure(failure) });
+    }
+    return false;
   };
   if (authStatus !== 'pending') return <Outcome message={message} isInteractive={isInteractive} />;
   if (authRequestType && authRequestType !== 'credential') {
-    const cancel = () => respond({ type: 'credential', cancelled: true });
+    const cancel = () => void respond({ type: 'credential', cancelled: true });
     return <SignIn message={message} sessionId={sessionId} onCancel={cancel} />;
   }
   return <EnterCredential message={message} respond={respond} />;

@@ -14,6 +14,7 @@ interface MessageBubbleProps {
   onOpenUrl: (url: string) => void;
   onRetry?: () => void;
   compactMode?: boolean;
+  isRevealed?: boolean;
 }
 
 const INFO_LOOKS = {
@@ -55,6 +56,7 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
           attachments={message.attachments}
           badges={message.badges}
           isPending={message.isPending}
+          isRevealed={props.isRevealed}
           isQueued={message.isQueued}
           onUrlClick={onOpenUrl}
           onFileClick={onOpenFile}

@@ -1,0 +1,27 @@
+import { useSetAtom } from 'jotai';
+import { useEffect } from 'react';
+import { backgroundTasksAtomFamily } from '../../../atoms/background-tasks.ts';
+import { useBackgroundTasks } from '../../../hooks/use-background-tasks.ts';
+import { showFailure } from '../../window/show-failure.ts';
+import { withoutExpired } from './task-display.ts';
+import { TaskActionMenu } from './TaskActionMenu.tsx';
+
+/** One chip for each thing that a session does in the background; an ended one lingers for a moment. */
+export function ActiveTasksBar({ sessionId }: { sessionId: string }) {
+  const { tasks, killTask } = useBackgroundTasks({ sessionId });
+  const setTasks = useSetAtom(backgroundTasksAtomFamily(sessionId));
+  const hasTasks = tasks.length > 0;
+  useEffect(() => {
+    if (!hasTasks) return undefined;
+    const timer = setInterval(() => setTasks((known) => withoutExpired(known, Date.now())), 1000);
+    return () => clearInterval(timer);
+  }, [hasTasks, setTasks]);
+  if (!hasTasks) return null;
+  return (
+    <div className="mb-1.5 flex max-h-28 flex-wrap gap-2 overflow-y-auto">
+      {tasks.map((task) => (
+        <TaskActionMenu key={task.toolUseId} task={task} onKillTask={(id) => void killTask(id, task.type).catch(showFailure)} />
+      ))}
+    </div>
+  );
+}

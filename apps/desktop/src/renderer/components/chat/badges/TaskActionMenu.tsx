@@ -1,0 +1,98 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { cn, DropdownMenu, DropdownMenuTrigger, escapeToLine, Spinner, StyledDropdownMenuContent, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import { ChevronDown, CircleCheck, CircleX, ScrollText, Square, TriangleAlert } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { BackgroundTask } from '../../../atoms/background-tasks.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { toast } from '../../ui/toaster.tsx';
+import { formatElapsed, shortenId } from './task-display.ts';
+
+const TYPE_KEYS = { agent: 'chat.taskTypeAgent', shell: 'chat.taskTypeShell', workflow: 'chat.taskTypeWorkflow' };
+const ENDINGS = {
+  completed: { icon: <CircleCheck className="text-success" />, key: 'chat.taskStatusDone', tint: '' },
+  failed: { icon: <CircleX className="text-destructive" />, key: 'chat.taskStatusFailed', tint: 'bg-destructive/10' },
+  stopped: { icon: <Square className="opacity-60" />, key: 'chat.taskStatusStopped', tint: '' },
+  orphaned: { icon: <TriangleAlert className="text-info" />, key: 'chat.taskStatusOrphaned', tint: 'bg-info/10' },
+};
+
+export interface TerminalOverlayData {
+  command: string;
+  output: string;
+  description?: string;
+  toolType: 'bash' | 'grep' | 'glob';
+}
+
+interface TaskActionMenuProps {
+  task: BackgroundTask;
+  onKillTask: (taskId: string) => void;
+  /** Without it the output goes to the clipboard. */
+  onShowTerminalOverlay?: (data: TerminalOverlayData) => void;
+}
+
+/** Counts for itself: some backends report no progress. */
+function Elapsed({ task }: { task: BackgroundTask }) {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, []);
+  return formatElapsed(Math.floor(Math.max((now - task.startTime) / 1000, task.elapsedSeconds)));
+}
+
+export function TaskActionMenu({ task, onKillTask, onShowTerminalOverlay }: TaskActionMenuProps) {
+  const { t } = useTranslation();
+  const ending = task.status === 'running' ? undefined : ENDINGS[task.status];
+  const intent = task.intent?.trim();
+  // The server hands an output out only once.
+  const output = useRef<string | null>(null);
+  const viewOutput = async () => {
+    try {
+      const text = (output.current ??= await desktopApi().getTaskOutput(task.id));
+      if (onShowTerminalOverlay) {
+        const command = intent || t(TYPE_KEYS[task.type]);
+        onShowTerminalOverlay({ command, output: text || t('chat.noOutputYet'), description: intent, toolType: 'bash' });
+      } else if (text) {
+        await navigator.clipboard.writeText(text);
+        toast.success(t('toast.taskOutputCopied'));
+      } else toast.info(t('chat.noOutputYet'));
+    } catch (failure) {
+      toast.error(t('toast.failedToLoadTaskOutput'), { description: describeFailure(failure) });
+    }
+  };
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger>
+        <button
+          type="button"
+          title={t(task.status === 'orphaned' ? 'chat.taskOrphanedHint' : 'chat.clickForTaskActions')}
+          className={cn('bg-fill-1 hover:bg-fill-3 flex h-[30px] max-w-full items-center gap-1.5 rounded-md px-2.5 text-sm whitespace-nowrap [&>svg]:size-3.5 [&>svg]:shrink-0', ending?.tint)}
+        >
+          {ending?.icon ?? <Spinner className="text-accent size-3.5" />}
+          <span className="text-faint">{t(TYPE_KEYS[task.type])}</span>
+          <span title={intent} className={cn('max-w-[220px] truncate', !intent && 'font-mono')}>
+            {intent ? escapeToLine(intent) : shortenId(task.id)}
+          </span>
+          {Boolean(task.agentsCompleted) && <span className="text-muted">{t('chat.workflowAgentsDone', { number: task.agentsCompleted })}</span>}
+          <span className="text-faint tabular">{ending ? t(ending.key) : <Elapsed task={task} />}</span>
+          <ChevronDown className="text-ghost" />
+        </button>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="start">
+        <StyledDropdownMenuItem onClick={() => void viewOutput()}>
+          <ScrollText />
+          {t('chat.viewOutput')}
+        </StyledDropdownMenuItem>
+        {!ending && (
+          <>
+            <StyledDropdownMenuSeparator />
+            <StyledDropdownMenuItem variant="destructive" onClick={() => onKillTask(task.id)}>
+              <Square />
+              {t('chat.stopTask')}
+            </StyledDropdownMenuItem>
+          </>
+        )}
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,23 @@
+import type { BackgroundTask } from '../../../atoms/background-tasks.ts';
+
+export const TERMINAL_LINGER_MS = 8000;
+export const ORPHANED_LINGER_MS = 20_000;
+
+export function formatElapsed(seconds: number): string {
+  const minutes = Math.floor(seconds / 60);
+  if (minutes < 1) return `${seconds}s`;
+  if (minutes < 60) return seconds % 60 ? `${minutes}m ${seconds % 60}s` : `${minutes}m`;
+  const hours = Math.floor(minutes / 60);
+  return minutes % 60 ? `${hours}h ${minutes % 60}m` : `${hours}h`;
+}
+
+export const shortenId = (id: string): string => (id.length > 8 ? `${id.slice(0, 8)}...` : id);
+
+/** The same list when nothing has expired, so that nothing is redrawn. */
+export function withoutExpired(tasks: readonly BackgroundTask[], now: number): readonly BackgroundTask[] {
+  const kept = tasks.filter(
+    ({ status, completedAt = now }) =>
+      status === 'running' || now - completedAt < (status === 'orphaned' ? ORPHANED_LINGER_MS : TERMINAL_LINGER_MS),
+  );
+  return kept.length === tasks.length ? tasks : kept;
+}

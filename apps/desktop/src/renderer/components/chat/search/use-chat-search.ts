@@ -1,0 +1,68 @@
+import type { Turn } from '@velto/ui';
+import { useEffect, useMemo, useState } from 'react';
+import { useAction } from '../../../actions/registry.tsx';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useLatest } from '../../../lib/use-latest.ts';
+import { keepPainted } from '../marks/paint.ts';
+import { VisibleText } from '../marks/visible-text.ts';
+import { findTurnElement } from '../turn-key.ts';
+import type { TurnWindow } from '../use-turn-window.ts';
+import { findMatches, findOccurrences, type SearchMatch } from './matches.ts';
+
+const MAX_HIGHLIGHT_RANGES = 2000;
+
+function rangesIn(turn: Element | undefined, query: string): Range[] {
+  if (!turn) return [];
+  const visible = new VisibleText(turn.querySelector('[data-search-root]') ?? turn);
+  const passages = findOccurrences(visible.text, query).slice(0, MAX_HIGHLIGHT_RANGES);
+  return passages.flatMap((passage) => visible.rangeOf(passage) ?? []);
+}
+
+const rangeOfMatch = (turn: Element | undefined, query: string, match: SearchMatch): Range | undefined =>
+  rangesIn(turn, query)
+    .slice(0, match.matchIndexInTurn + 1)
+    .at(-1);
+
+/** Marks what the session list searches for, and steps from match to match. An empty query is no search. */
+export function useChatSearch(sessionId: string, turns: Turn[], query: string, view: TurnWindow) {
+  const { onChatMatchInfoChange } = useAppShellContext();
+  const { content, reveal } = view;
+  const matches = useMemo(() => findMatches(turns, query), [turns, query]);
+  const matchingTurns = useMemo(() => new Set(matches.map(({ turnId }) => turnId)), [matches]);
+  const count = matches.length;
+  // The newest match comes first: it is the nearest, and the oldest would have the whole chat drawn.
+  const [position, setPosition] = useState({ query, fromEnd: 0 });
+  if (position.query !== query) setPosition({ query, fromEnd: 0 });
+  const index = Math.max(0, count - 1 - position.fromEnd);
+  const current = matches[index];
+  const step = (by: number) => count > 0 && setPosition({ query, fromEnd: (position.fromEnd - by + count) % count });
+  const [goToNextMatch, goToPrevMatch] = [() => void step(1), () => void step(-1)];
+  useAction('chat.nextSearchMatch', goToNextMatch, { enabled: () => count > 0 });
+  useAction('chat.prevSearchMatch', goToPrevMatch, { enabled: () => count > 0 });
+
+  useEffect(() => {
+    if (!content || !current) return undefined;
+    return keepPainted(content, () => {
+      const drawn = [...content.querySelectorAll<HTMLElement>('[data-turn-key]')];
+      const found = drawn.filter(({ dataset }) => matchingTurns.has(dataset.turnKey!));
+      const active = rangeOfMatch(findTurnElement(content, current.turnId), query, current);
+      return {
+        'search-passive': found.flatMap((turn) => rangesIn(turn, query)).slice(-MAX_HIGHLIGHT_RANGES),
+        'search-active': active && [active],
+      };
+    });
+  }, [content, query, matchingTurns, current]);
+
+  const currentNow = useLatest(current);
+  const hasMatch = count > 0;
+  useEffect(() => {
+    const match = currentNow();
+    if (match && content) reveal(match.turnId, (turn) => rangeOfMatch(turn, query, match));
+  }, [position, hasMatch, content, query, currentNow, reveal]);
+
+  useEffect(() => {
+    if (query) onChatMatchInfoChange?.({ sessionId, count, index, isHighlighting: count > 0 });
+  }, [onChatMatchInfoChange, sessionId, query, count, index]);
+
+  return { count, index, currentTurn: current?.turnId, matchingTurns, goToNextMatch, goToPrevMatch };
+}

@@ -1,0 +1,79 @@
+import type { Turn } from '@velto/ui';
+import { startTransition, useCallback, useEffect, useLayoutEffect, useState } from 'react';
+import { useLatest } from '../../lib/use-latest.ts';
+import { findTurnElement, getTurnKey } from './turn-key.ts';
+import { useStickToEnd } from './use-stick-to-end.ts';
+
+const SCREENFUL = 4;
+const TURNS_PER_PAGE = 20;
+const MORE_TURNS = 10;
+const IDLE_MS = 150;
+/** Drawn above a turn that is looked for, so that it doesn't stand at the very top. */
+const TURNS_ABOVE = 5;
+const EDGE = 128;
+
+interface TurnWindowOptions {
+  sessionId: string;
+  turns: Turn[];
+  isFocusedPanel: boolean;
+  /** While a search or a selection is on, no turn that was drawn may go. */
+  isHeld: boolean;
+}
+
+/** Hears that the turn is drawn, and may name the place in it to show. */
+type FindPlace = (turn: HTMLElement) => Range | undefined;
+
+function bringIntoView(viewport: HTMLElement, place: Range | HTMLElement): void {
+  // Code blocks and tables scroll by themselves.
+  const holder = place instanceof Range ? place.startContainer.parentElement : undefined;
+  if (holder?.closest('pre, table')) holder.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  const [box, frame] = [place.getBoundingClientRect(), viewport.getBoundingClientRect()];
+  if (box.top >= frame.top + EDGE && box.bottom <= frame.bottom - EDGE) return;
+  viewport.scrollTop += box.top - frame.top - Math.max(0, frame.height - box.height) / 2;
+}
+
+export type TurnWindow = ReturnType<typeof useTurnWindow>;
+
+/** Which of a chat's turns are drawn: one screenful at once, a page when idle, more as the reader goes back. */
+export function useTurnWindow({ sessionId, turns, isFocusedPanel, isHeld }: TurnWindowOptions) {
+  const [visibleCount, setVisibleCount] = useState(SCREENFUL);
+  const [wanted, setWanted] = useState<{ key: string; findPlace?: FindPlace }>();
+  const hasOlder = visibleCount < turns.length;
+  const { viewport, content, setContent, scrollToEnd, release } = useStickToEnd({
+    sessionId,
+    isFocusedPanel,
+    visibleCount,
+    // Old turns are drawn between frames, so that scrolling towards them stays smooth.
+    onReachStart: () => hasOlder && startTransition(() => setVisibleCount(visibleCount + MORE_TURNS)),
+    // Back at the end nobody looks at the old turns, which every streamed word would lay out again.
+    onReachEnd: () => !isHeld && setVisibleCount((count) => Math.min(count, TURNS_PER_PAGE)),
+  });
+
+  useLayoutEffect(() => {
+    const frame = viewport.current;
+    if (!content || !frame || visibleCount >= TURNS_PER_PAGE) return undefined;
+    if (hasOlder && content.offsetHeight < frame.clientHeight) return setVisibleCount(visibleCount + 2);
+    const fillPage = () => setVisibleCount((count) => Math.max(count, TURNS_PER_PAGE));
+    const timer = setTimeout(() => startTransition(fillPage), IDLE_MS);
+    return () => clearTimeout(timer);
+  }, [content, viewport, visibleCount, hasOlder]);
+
+  const turnsNow = useLatest(turns);
+  const reveal = useCallback(
+    (key: string, findPlace?: FindPlace) => {
+      const index = turnsNow().findLastIndex((turn) => getTurnKey(turn) === key);
+      if (index < 0) return;
+      setVisibleCount((count) => Math.max(count, turnsNow().length - index + TURNS_ABOVE));
+      setWanted({ key, findPlace });
+    },
+    [turnsNow],
+  );
+  useEffect(() => {
+    const turn = wanted && findTurnElement(content, wanted.key);
+    if (!turn || !viewport.current) return;
+    bringIntoView(viewport.current, wanted.findPlace?.(turn) ?? turn);
+    release();
+  }, [wanted, content, viewport, release]);
+
+  return { viewport, content, setContent, visibleCount, scrollToEnd, reveal };
+}

@@ -1,0 +1,51 @@
+import { memo } from 'react';
+import type { CodeToken, TokenLines } from './highlight.ts';
+
+const LINES_PER_RUN = 50;
+const LINE_HEIGHT = 20;
+
+/** Plain until it is coloured. */
+type Line = string | CodeToken[];
+
+const isSameToken = (a: CodeToken, b?: CodeToken) =>
+  a.content === b?.content && Object.entries(a.style ?? {}).every(([name, value]) => b.style?.[name] === value);
+
+function isSameLine(a: Line, b?: Line): boolean {
+  if (a === b || typeof a === 'string' || typeof b !== 'object') return a === b;
+  return a.length === b.length && a.every((token, index) => isSameToken(token, b[index]));
+}
+
+const drawTokens = (tokens: CodeToken[]) =>
+  tokens.map(({ content, style }, index) => (
+    <span key={index} className="code-token" style={style}>
+      {content}
+    </span>
+  ));
+
+/** Compared by value, since every colouring brings all lines anew. Out of sight it is not laid out. */
+const Run = memo(
+  function Run({ lines, isLate }: { lines: Line[]; isLate: boolean }) {
+    const lazy = { contentVisibility: 'auto', containIntrinsicHeight: lines.length * LINE_HEIGHT } as const;
+    return (
+      <span className={isLate ? 'block w-max min-w-full' : 'block'} style={isLate ? lazy : undefined}>
+        {lines.map((line, index) => (
+          <span key={index} className="block min-h-5">
+            {typeof line === 'string' ? line : drawTokens(line)}
+          </span>
+        ))}
+      </span>
+    );
+  },
+  (a, b) => a.lines.length === b.lines.length && a.lines.every((line, index) => isSameLine(line, b.lines[index])),
+);
+
+/** Lines that arrived since the last colouring stand uncoloured below it, so that text never waits for colour. */
+export function CodeLines({ code, lines }: { code: string; lines?: TokenLines }) {
+  const current = code.split('\n').map((text, index): Line => {
+    const tokens = lines?.[index];
+    return tokens?.reduce((length, { content }) => length + content.length, 0) === text.length ? tokens : text;
+  });
+  return Array.from({ length: Math.ceil(current.length / LINES_PER_RUN) }, (_, run) => (
+    <Run key={run} isLate={run > 0} lines={current.slice(run * LINES_PER_RUN, (run + 1) * LINES_PER_RUN)} />
+  ));
+}
