@@ -59,7 +59,7 @@ function useSessionMessages(session: Session | null, meta: SessionMeta | undefin
   const store = useStore();
   // The list's record says the same but for a change of the last moments, so a failure costs nothing.
   useEffect(() => void reconcilePermissionMode(store, sessionId).catch(() => {}), [store, sessionId]);
-  const isDrawn = loaded.has(sessionId);
+  const isDrawn = state.messagesReady;
   useLayoutEffect(() => {
     if (!isDrawn) return undefined;
     rendererPerf.markSessionSwitch(sessionId, 'chat-page.loaded');

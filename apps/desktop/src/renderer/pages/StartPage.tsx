@@ -8,6 +8,7 @@ import { InputContainer } from '../components/chat-input/InputContainer.tsx';
 import { ModelMenu } from '../components/chat-input/pickers/ModelMenu.tsx';
 import { PermissionModeDropdown } from '../components/chat-input/pickers/PermissionModeDropdown.tsx';
 import { WorkingDirectorySelector } from '../components/chat-input/working-directory/WorkingDirectorySelector.tsx';
+import { EmptyStateHint } from '../components/chat/messages/EmptyStateHint.tsx';
 import { toast } from '../components/ui/toaster.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { useNavigation } from '../context/NavigationContext.tsx';
@@ -95,6 +96,7 @@ export function StartPage() {
             />
           }
         />
+        <EmptyStateHint className="mt-5" />
       </div>
     </>
   );

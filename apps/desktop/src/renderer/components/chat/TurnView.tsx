@@ -12,6 +12,7 @@ import { memo } from 'react';
 import { AuthRequestCard } from './messages/AuthRequestCard.tsx';
 import { MessageBubble } from './messages/MessageBubble.tsx';
 import { QuestionCard } from './messages/QuestionCard.tsx';
+import type { BranchOptions } from './sharing/branch.ts';
 
 export interface TurnActions {
   openFile: (path: string) => void;
@@ -19,6 +20,8 @@ export interface TurnActions {
   openActivity: (activity: ActivityItem, turn: AssistantTurn) => void;
   openChanges: (turn: AssistantTurn) => void;
   acceptPlan: (compactFirst: boolean, planPath?: string) => void;
+  branch: (messageId: string, options?: BranchOptions) => void;
+  shareBlock: (messageIds: string[]) => void;
   retryFrom: (messageId: string) => void;
 }
 
@@ -28,6 +31,9 @@ interface TurnViewProps {
   sessionId: string;
   /** No message of the user follows it. */
   isLastResponse: boolean;
+  /** It holds the current search match. */
+  isRevealed: boolean;
+  canBranch: boolean;
   expandedTurns: ReadonlySet<string>;
   expandedActivityGroups: ReadonlySet<string>;
   onExpandedActivityGroupsChange: (groups: Set<string>) => void;
@@ -52,6 +58,8 @@ function TurnContent(props: TurnViewProps) {
         onOpenUrl={actions.openUrl}
         onOpenActivityDetails={(activity) => actions.openActivity(activity, turn)}
         onOpenMultiFileDiff={() => actions.openChanges(turn)}
+        onBranch={props.canBranch ? actions.branch : undefined}
+        onShareBlock={actions.shareBlock}
         onAcceptPlan={() => actions.acceptPlan(false, response?.planPath)}
         onAcceptPlanWithCompact={() => actions.acceptPlan(true, response?.planPath)}
         compactMode={compactMode}
@@ -64,12 +72,13 @@ function TurnContent(props: TurnViewProps) {
     return <AuthRequestCard message={message} sessionId={sessionId} isInteractive={isLastResponse} />;
   }
   return (
-    <div className={cn(turn.type === 'user' && CHAT_LAYOUT.userMessagePadding)}>
+    <div className={cn(turn.type === 'user' && (compactMode ? 'pt-4 pb-2' : CHAT_LAYOUT.userMessagePadding))}>
       <MessageBubble
         message={message}
         sessionId={sessionId}
         onOpenFile={actions.openFile}
         onOpenUrl={actions.openUrl}
+        isRevealed={props.isRevealed}
         onRetry={message.role === 'error' ? () => actions.retryFrom(message.id) : undefined}
         compactMode={compactMode}
       />

@@ -37,6 +37,14 @@ export function useStickToEnd(options: StickToEndOptions) {
     if (element) element.scrollTop = element.scrollHeight;
   }, []);
 
+  /** The view was moved for the reader, and stays there. */
+  const release = useCallback(() => {
+    const element = viewport.current;
+    if (!element) return;
+    distanceFromEnd.current = element.scrollHeight - element.scrollTop;
+    isSticking.current = distanceFromEnd.current - element.clientHeight < END_DISTANCE;
+  }, []);
+
   useLayoutEffect(scrollToEnd, [sessionId, content, scrollToEnd]);
   useLayoutEffect(() => {
     // Older turns came in above: what the reader looks at stays where it is.
@@ -80,5 +88,5 @@ export function useStickToEnd(options: StickToEndOptions) {
       element.removeEventListener('click', noteUnfolding);
     };
   }, [sessionId, content, isFocusedPanel, reach]);
-  return { viewport, setContent, scrollToEnd };
+  return { viewport, content, setContent, scrollToEnd, release };
 }

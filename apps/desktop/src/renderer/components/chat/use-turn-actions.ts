@@ -1,15 +1,19 @@
+import { i18n } from '@velto/shared/i18n/instance';
 import {
   collectFileChangesFromActivities,
   getFirstFileChangeIdForActivity,
-  resolveInFolder,
   type ActivityItem,
   type FileChange,
 } from '@velto/ui';
 import { useMemo, useState } from 'react';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { resolveFileLink } from '../../lib/file-link.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { approvePlan } from '../chat-input/plan/use-plan-approval.ts';
+import { toast } from '../ui/toaster.tsx';
+import { branchFrom } from './sharing/branch.ts';
+import { shareMessages } from './sharing/share.ts';
 import type { TurnActions } from './TurnView.tsx';
 
 export type OverlayState =
@@ -33,7 +37,10 @@ export function useTurnActions(session: Session) {
     return {
       openFile: (path) => {
         const { workingDirectory, sessionFolderPath } = latest().session;
-        latest().shell.onOpenFile(resolveInFolder(path, workingDirectory || sessionFolderPath));
+        void resolveFileLink(path, workingDirectory || sessionFolderPath).then((file) => {
+ if (file.closest) toast.info(i18n.t('chat.openedClosestMatch', { path: file.closest }));
+ latest().shell.onOpenFile(file.path);
+});
       },
       openUrl: (url) => latest().shell.onOpenUrl(url),
       openActivity: (activity, turn) => {
@@ -50,6 +57,11 @@ export function useTurnActions(session: Session) {
       },
       acceptPlan: (compactFirst, planPath) =>
         approvePlan(compactFirst, { sessionId: latest().session.id, planPath, source: 'plan-card' }),
+      branch: (messageId, options) => void branchFrom(latest().session, messageId, latest().shell.onCreateSession, options),
+      shareBlock: (messageIds) => {
+        const { id, messages } = latest().session;
+        void shareMessages(id, 'single', messages.filter((message) => messageIds.includes(message.id)));
+      },
       retryFrom: (messageId) => {
         const { messages } = latest().session;
         const position = messages.findIndex(({ id }) => id === messageId);

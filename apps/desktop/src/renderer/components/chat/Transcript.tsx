@@ -1,0 +1,82 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import type { Turn } from '@velto/ui';
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Session } from '../../../shared/types.ts';
+import { usePendingPermission } from '../../context/AppShellContext.tsx';
+import { ProcessingIndicator } from './ProcessingIndicator.tsx';
+import type { TurnSelection } from './sharing/use-turn-selection.ts';
+import { getTurnKey, getTurnMessageIds } from './turn-key.ts';
+import { TurnFrame } from './TurnFrame.tsx';
+import { TurnView, type TurnActions } from './TurnView.tsx';
+import { useTurnCardExpansion } from './use-turn-card-expansion.ts';
+
+interface TranscriptProps {
+  session: Session;
+  turns: Turn[];
+  visibleCount: number;
+  actions: TurnActions;
+  search: { currentTurn?: string; matchingTurns: ReadonlySet<string> };
+  selection: TurnSelection;
+  compactMode: boolean;
+}
+
+function Progress({ session, activeTurn }: { session: Session; activeTurn?: Turn }) {
+  const { t } = useTranslation();
+  const { id, messages, currentStatus } = session;
+  const isWaitingForUser = usePendingPermission(id) !== undefined;
+  const start = messages.findLast(({ role, isQueued, statusType }) => (role === 'user' && !isQueued) || statusType === 'unprompted_turn');
+  const todos = activeTurn?.type === 'assistant' ? activeTurn.todos : undefined;
+  const doing = currentStatus ? translateEngineText(currentStatus.message) : todos?.find(({ status }) => status === 'in_progress')?.activeForm;
+  return <ProcessingIndicator startTime={start?.timestamp} statusMessage={isWaitingForUser ? t('chat.waitingForYou') : doing} />;
+}
+
+function selectionOf(turn: Turn, selected?: ReadonlySet<string>) {
+  if (!selected) return undefined;
+  if (turn.type !== 'user' && turn.type !== 'assistant') return 'unavailable';
+  return selected.has(getTurnKey(turn)) ? 'selected' : 'unselected';
+}
+
+/** The newest turns of a chat; what waits for the agent stands below the sign that it works. */
+export function Transcript({ session, turns, visibleCount, actions, search, selection, compactMode }: TranscriptProps) {
+  const { id, isProcessing, sharedUrl, sharedMessageIds } = session;
+  const expansion = useTurnCardExpansion(id);
+  const sharedIds = useMemo(() => new Set(sharedUrl ? sharedMessageIds : []), [sharedUrl, sharedMessageIds]);
+  const first = Math.max(0, turns.length - visibleCount);
+  const lastUserTurn = turns.findLastIndex((turn) => turn.type === 'user' && !turn.message.isQueued);
+  const lastActive = turns.findLastIndex((turn) => turn.type !== 'user' || !turn.message.isQueued);
+
+  const rows = turns.slice(first).map((turn, offset) => {
+    // The sign of progress says what this line would say.
+    if (isProcessing && turn.type === 'system' && turn.message.role === 'status') return null;
+    const key = getTurnKey(turn);
+    const isCurrentMatch = search.currentTurn === key;
+    const otherMatch = search.matchingTurns.has(key) ? 'other' : undefined;
+    return (
+      <TurnFrame
+        key={key}
+        turnKey={key}
+        match={isCurrentMatch ? 'current' : otherMatch}
+        selection={selectionOf(turn, selection.selected)}
+        isShared={sharedIds.size > 0 && getTurnMessageIds(turn).some((one) => sharedIds.has(one))}
+        onToggle={selection.toggle}
+      >
+        <TurnView
+          turn={turn}
+          index={first + offset}
+          sessionId={id}
+          isLastResponse={first + offset > lastUserTurn}
+          isRevealed={isCurrentMatch}
+          canBranch={session.supportsBranching === true && !session.hidden}
+          expandedTurns={expansion.expandedTurns}
+          expandedActivityGroups={expansion.expandedActivityGroups}
+          onExpandedActivityGroupsChange={expansion.setExpandedActivityGroups}
+          actions={actions}
+          compactMode={compactMode}
+        />
+      </TurnFrame>
+    );
+  });
+  const progress = isProcessing && <Progress key="progress" session={session} activeTurn={turns[lastActive]} />;
+  return [...rows.slice(0, Math.max(0, lastActive + 1 - first)), progress, ...rows.slice(Math.max(0, lastActive + 1 - first))];
+}

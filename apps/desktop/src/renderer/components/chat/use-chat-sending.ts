@@ -1,0 +1,39 @@
+import { isAnswerNotice } from '@velto/ui';
+import { useStore } from 'jotai';
+import type { Session } from '../../../shared/types.ts';
+import { sessionAtomFamily } from '../../atoms/sessions.ts';
+import { useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { reportError } from '../../lib/error-reporter.ts';
+import { markSent } from './follow-ups/annotation-commands.ts';
+import { collectPendingFollowUps, takesFollowUps, withFollowUps } from './follow-ups/follow-ups.ts';
+
+type Outgoing = Parameters<AppShellContextType['onSendMessage']> extends [string, ...infer Rest] ? Rest : never;
+export type SendMessage = (...message: Outgoing) => void;
+
+/** Sending takes the waiting follow-ups along; stopping gives the last message back. */
+export function useChatSending({ id, messages, isProcessing }: Session, onSent: () => void, sendElsewhere?: SendMessage) {
+  const shell = useAppShellContext();
+  const store = useStore();
+  const submit: SendMessage = (typed, ...rest) => {
+    // From the store: a note that was saved a moment ago has not been drawn yet.
+    const followUps = takesFollowUps(typed) ? collectPendingFollowUps(store.get(sessionAtomFamily(id))?.messages ?? []) : [];
+    const text = withFollowUps(typed, followUps);
+    if (!text && !rest[0]?.length) return;
+    if (sendElsewhere) sendElsewhere(text, ...rest);
+    else void shell.onSendMessage(id, text, ...rest);
+    markSent(id, followUps);
+    onSent();
+  };
+  const stop = () => {
+    if (!isProcessing) return;
+    const last = messages.findLast((message) => message.role === 'user' && !message.isQueued);
+    if (last?.content && !isAnswerNotice(last)) {
+      const text = [shell.getDraft(id), last.content].filter(Boolean).join('\n\n');
+      shell.onInputChange(id, text);
+      window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: id, text } }));
+    }
+    desktopApi().cancelProcessing(id, false).catch(reportError);
+  };
+  return { submit, stop };
+}
