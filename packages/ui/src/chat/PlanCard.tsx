@@ -24,10 +24,11 @@ export function PlanCard({ text, messageId, canAccept, onAccept, onAcceptWithCom
         {t('plan.title')}
         <CopyButton text={text} />
       </header>
-<div data-search-root="response" data-message-id={messageId}>
-<MemoizedMarkdown className="px-4 py-3.5" {...actions}>
-        {text}
-      </MemoizedMarkdown></div>
+      <div data-search-root="response" data-message-id={messageId}>
+        <MemoizedMarkdown className="px-4 py-3.5" {...actions}>
+          {text}
+        </MemoizedMarkdown>
+      </div>
       {canAccept && onAccept && (
         <footer className="border-line flex flex-wrap items-center gap-2 border-t px-3 py-2.5">
           <button

@@ -30,12 +30,18 @@ export interface TurnCardProps {
   compactMode?: boolean;
 }
 
-const namedBySource = (activity: ActivityItem): ActivityItem => activity.toolDisplayMeta?.category === 'source' ? { ...activity, displayName: activity.toolDisplayMeta.displayName } : activity;
+const namedBySource = (activity: ActivityItem): ActivityItem =>
+  activity.toolDisplayMeta?.category === 'source'
+    ? { ...activity, displayName: activity.toolDisplayMeta.displayName }
+    : activity;
 
 /** What the agent did and said in answer to one message, in the order in which it happened. */
 export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
   const { response, isComplete, expandedActivityGroups, displayMode, isExpanded = false } = props;
-  const activities = useMemo(() => (displayMode === 'informative' ? props.activities.map(namedBySource) : props.activities), [props.activities, displayMode]);
+  const activities = useMemo(
+    () => (displayMode === 'informative' ? props.activities.map(namedBySource) : props.activities),
+    [props.activities, displayMode],
+  );
   const blocks = useMemo(() => toBlocks(activities), [activities]);
   const stepsByParent = useMemo(() => groupByParent(activities), [activities]);
   const toggleGroup = (key: string) => {
@@ -64,7 +70,11 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
       )}
       {response && !response.isPlan && (
         // The key it keeps if a tool call follows and the text becomes one of the blocks above.
-        <div key={`text-${blocks.length}`} data-search-root="response" data-message-id={isComplete ? response.messageId : undefined}>
+        <div
+          key={`text-${blocks.length}`}
+          data-search-root="response"
+          data-message-id={isComplete ? response.messageId : undefined}
+        >
           <MemoizedMarkdown isStreaming={response.isStreaming} {...text}>
             {response.text}
           </MemoizedMarkdown>

@@ -106,7 +106,8 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
             isQueued && 'opacity-60',
           )}
         >
-          <div data-search-root="message"
+          <div
+            data-search-root="message"
             className={cn(
               isLong && !isOpen && 'max-h-60 overflow-hidden [mask-image:linear-gradient(black_70%,transparent)]',
             )}

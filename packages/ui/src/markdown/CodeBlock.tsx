@@ -21,7 +21,7 @@ export const CodeBlock = memo(function CodeBlock({ code, language, isIncomplete 
       className={cn('group/code bg-fill-1 ring-line relative overflow-hidden rounded-md ring-1 ring-inset', className)}
     >
       <figcaption
- data-search-exclude="true"
+        data-search-exclude="true"
         className={cn(
           'text-faint flex h-8 items-center justify-between pr-1 pl-3.5 text-xs select-none',
           !language && 'absolute top-0 right-0',

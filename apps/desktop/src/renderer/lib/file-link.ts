@@ -8,7 +8,9 @@ export async function resolveFileLink(link: string, folder?: string): Promise<{ 
   const path = folder ? resolveInFolder(link.replace(/^\.\//, ''), folder) : link;
   const [, parent, name] = FOLDER_AND_NAME.exec(path) ?? [];
   if (!parent || !name) return { path };
-  const found = await desktopApi().searchFiles(parent, name).catch(() => []);
+  const found = await desktopApi()
+    .searchFiles(parent, name)
+    .catch(() => []);
   const [namesake, ...others] = found.filter((entry) => entry.type === 'file' && entry.name === name);
   if (!namesake || others.length > 0 || namesake.relativePath === name) return { path };
   return { path: namesake.path, closest: namesake.relativePath };

@@ -47,7 +47,14 @@ interface ChatDisplayProps extends InputOptions {
   ref?: Ref<ChatDisplayHandle>;
 }
 
-const unsavedChat = (workspaceId: string): Session => ({ id: `unsaved-${workspaceId}`, workspaceId, workspaceName: '', lastMessageAt: 0, messages: [], isProcessing: false });
+const unsavedChat = (workspaceId: string): Session => ({
+  id: `unsaved-${workspaceId}`,
+  workspaceId,
+  workspaceName: '',
+  lastMessageAt: 0,
+  messages: [],
+  isProcessing: false,
+});
 
 function useReportedHeight(content: HTMLElement | null, report?: (height: number) => void): void {
   useEffect(() => {
@@ -73,7 +80,10 @@ function useChat({ session: given, compactMode, onSendMessage, onContentHeightCh
   const { isFocusedPanel } = usePanel();
   const session = useMemo(() => given ?? unsavedChat(activeWorkspaceId), [given, activeWorkspaceId]);
   const { id, messages, isProcessing } = session;
-  const turns = useMemo(() => groupMessagesByTurn(messages, { isSessionProcessing: isProcessing }), [messages, isProcessing]);
+  const turns = useMemo(
+    () => groupMessagesByTurn(messages, { isSessionProcessing: isProcessing }),
+    [messages, isProcessing],
+  );
   const query = isSearchModeActive && isFocusedPanel && !compactMode ? sessionListSearchQuery.trim() : '';
   const selection = useTurnSelection(session, turns);
   const view = useTurnWindow({ sessionId: id, turns, isFocusedPanel, isHeld: Boolean(query || selection.selected) });
@@ -103,7 +113,9 @@ function AboveInput({ chat, compactMode }: { chat: Chat; compactMode?: boolean }
       {!compactMode && <BackgroundFinishedChip sessionId={session.id} />}
       {!compactMode && <ActiveTasksBar sessionId={session.id} />}
       <FollowUpChips followUps={followUps.pending} onShow={followUps.show} onSend={() => chat.submit('')} />
-      {selection.selected && <SelectionBar count={selection.selected.size} onShare={selection.share} onCancel={selection.cancel} />}
+      {selection.selected && (
+        <SelectionBar count={selection.selected.size} onShare={selection.share} onCancel={selection.cancel} />
+      )}
     </div>
   );
 }
@@ -142,19 +154,44 @@ export function ChatDisplay(props: ChatDisplayProps) {
         {messagesLoading || messagesLoadError ? (
           <LoadState error={messagesLoadError} onRetry={onRetryMessagesLoad} />
         ) : (
-          <div ref={setContent} className={cn('mx-auto w-full px-6 pb-6 max-md:px-3', CHAT_LAYOUT.maxWidth, compactMode && 'px-3 pb-2', isEmpty && 'my-auto')}>
+          <div
+            ref={setContent}
+            className={cn(
+              'mx-auto w-full px-6 pb-6 max-md:px-3',
+              CHAT_LAYOUT.maxWidth,
+              compactMode && 'px-3 pb-2',
+              isEmpty && 'my-auto',
+            )}
+          >
             {isEmpty ? (
               <EmptyChat label={emptyStateLabel} />
             ) : (
-              <Transcript {...chat} visibleCount={visibleCount} actions={actions} compactMode={compactMode ?? isCompactMode} />
+              <Transcript
+                {...chat}
+                visibleCount={visibleCount}
+                actions={actions}
+                compactMode={compactMode ?? isCompactMode}
+              />
             )}
           </div>
         )}
       </div>
       <AboveInput chat={chat} compactMode={compactMode} />
-      <ChatInputZone {...inputOptions} session={session} isEscapeArmed={chat.isEscapeArmed} onStop={chat.stop} onSubmit={chat.submit} />
+      <ChatInputZone
+        {...inputOptions}
+        session={session}
+        isEscapeArmed={chat.isEscapeArmed}
+        onStop={chat.stop}
+        onSubmit={chat.submit}
+      />
       {followUps.open && (
-        <AnnotationPopup key={followUps.open.annotation.id} sessionId={session.id} passage={followUps.open} onSend={() => chat.submit('')} onClose={followUps.close} />
+        <AnnotationPopup
+          key={followUps.open.annotation.id}
+          sessionId={session.id}
+          passage={followUps.open}
+          onSend={() => chat.submit('')}
+          onClose={followUps.close}
+        />
       )}
       <ActivityOverlay overlay={overlay} onClose={closeOverlay} />
     </div>

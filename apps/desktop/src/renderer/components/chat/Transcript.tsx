@@ -25,10 +25,19 @@ function Progress({ session, activeTurn }: { session: Session; activeTurn?: Turn
   const { t } = useTranslation();
   const { id, messages, currentStatus } = session;
   const isWaitingForUser = usePendingPermission(id) !== undefined;
-  const start = messages.findLast(({ role, isQueued, statusType }) => (role === 'user' && !isQueued) || statusType === 'unprompted_turn');
+  const start = messages.findLast(
+    ({ role, isQueued, statusType }) => (role === 'user' && !isQueued) || statusType === 'unprompted_turn',
+  );
   const todos = activeTurn?.type === 'assistant' ? activeTurn.todos : undefined;
-  const doing = currentStatus ? translateEngineText(currentStatus.message) : todos?.find(({ status }) => status === 'in_progress')?.activeForm;
-  return <ProcessingIndicator startTime={start?.timestamp} statusMessage={isWaitingForUser ? t('chat.waitingForYou') : doing} />;
+  const doing = currentStatus
+    ? translateEngineText(currentStatus.message)
+    : todos?.find(({ status }) => status === 'in_progress')?.activeForm;
+  return (
+    <ProcessingIndicator
+      startTime={start?.timestamp}
+      statusMessage={isWaitingForUser ? t('chat.waitingForYou') : doing}
+    />
+  );
 }
 
 function selectionOf(turn: Turn, selected?: ReadonlySet<string>) {
@@ -78,5 +87,9 @@ export function Transcript({ session, turns, visibleCount, actions, search, sele
     );
   });
   const progress = isProcessing && <Progress key="progress" session={session} activeTurn={turns[lastActive]} />;
-  return [...rows.slice(0, Math.max(0, lastActive + 1 - first)), progress, ...rows.slice(Math.max(0, lastActive + 1 - first))];
+  return [
+    ...rows.slice(0, Math.max(0, lastActive + 1 - first)),
+    progress,
+    ...rows.slice(Math.max(0, lastActive + 1 - first)),
+  ];
 }

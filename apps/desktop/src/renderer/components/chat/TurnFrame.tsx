@@ -49,7 +49,10 @@ export function TurnFrame({ turnKey, match, selection, isShared, onToggle, child
         </span>
       )}
       {showsShared && (
-        <span data-search-exclude="true" className="bg-paper text-accent-ink absolute -top-2 right-3 flex items-center gap-1 rounded-xs px-1.5 text-xs">
+        <span
+          data-search-exclude="true"
+          className="bg-paper text-accent-ink absolute -top-2 right-3 flex items-center gap-1 rounded-xs px-1.5 text-xs"
+        >
           <Share className="size-3" />
           {t('chat.sharedBadge')}
         </span>

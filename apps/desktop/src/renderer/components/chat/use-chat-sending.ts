@@ -12,12 +12,18 @@ type Outgoing = Parameters<AppShellContextType['onSendMessage']> extends [string
 export type SendMessage = (...message: Outgoing) => void;
 
 /** Sending takes the waiting follow-ups along; stopping gives the last message back. */
-export function useChatSending({ id, messages, isProcessing }: Session, onSent: () => void, sendElsewhere?: SendMessage) {
+export function useChatSending(
+  { id, messages, isProcessing }: Session,
+  onSent: () => void,
+  sendElsewhere?: SendMessage,
+) {
   const shell = useAppShellContext();
   const store = useStore();
   const submit: SendMessage = (typed, ...rest) => {
     // From the store: a note that was saved a moment ago has not been drawn yet.
-    const followUps = takesFollowUps(typed) ? collectPendingFollowUps(store.get(sessionAtomFamily(id))?.messages ?? []) : [];
+    const followUps = takesFollowUps(typed)
+      ? collectPendingFollowUps(store.get(sessionAtomFamily(id))?.messages ?? [])
+      : [];
     const text = withFollowUps(typed, followUps);
     if (!text && !rest[0]?.length) return;
     if (sendElsewhere) sendElsewhere(text, ...rest);

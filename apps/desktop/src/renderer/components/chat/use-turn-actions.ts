@@ -38,9 +38,9 @@ export function useTurnActions(session: Session) {
       openFile: (path) => {
         const { workingDirectory, sessionFolderPath } = latest().session;
         void resolveFileLink(path, workingDirectory || sessionFolderPath).then((file) => {
- if (file.closest) toast.info(i18n.t('chat.openedClosestMatch', { path: file.closest }));
- latest().shell.onOpenFile(file.path);
-});
+          if (file.closest) toast.info(i18n.t('chat.openedClosestMatch', { path: file.closest }));
+          latest().shell.onOpenFile(file.path);
+        });
       },
       openUrl: (url) => latest().shell.onOpenUrl(url),
       openActivity: (activity, turn) => {
@@ -57,10 +57,15 @@ export function useTurnActions(session: Session) {
       },
       acceptPlan: (compactFirst, planPath) =>
         approvePlan(compactFirst, { sessionId: latest().session.id, planPath, source: 'plan-card' }),
-      branch: (messageId, options) => void branchFrom(latest().session, messageId, latest().shell.onCreateSession, options),
+      branch: (messageId, options) =>
+        void branchFrom(latest().session, messageId, latest().shell.onCreateSession, options),
       shareBlock: (messageIds) => {
         const { id, messages } = latest().session;
-        void shareMessages(id, 'single', messages.filter((message) => messageIds.includes(message.id)));
+        void shareMessages(
+          id,
+          'single',
+          messages.filter((message) => messageIds.includes(message.id)),
+        );
       },
       retryFrom: (messageId) => {
         const { messages } = latest().session;

@@ -52,6 +52,8 @@ export function useTurnWindow({ sessionId, turns, isFocusedPanel, isHeld }: Turn
   useLayoutEffect(() => {
     const frame = viewport.current;
     if (!content || !frame || visibleCount >= TURNS_PER_PAGE) return undefined;
+    // Before the paint: short turns must not leave half the screen empty for a frame.
+    // eslint-disable-next-line react/set-state-in-effect
     if (hasOlder && content.offsetHeight < frame.clientHeight) return setVisibleCount(visibleCount + 2);
     const fillPage = () => setVisibleCount((count) => Math.max(count, TURNS_PER_PAGE));
     const timer = setTimeout(() => startTransition(fillPage), IDLE_MS);

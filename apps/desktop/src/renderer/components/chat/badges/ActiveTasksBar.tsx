@@ -20,7 +20,11 @@ export function ActiveTasksBar({ sessionId }: { sessionId: string }) {
   return (
     <div className="mb-1.5 flex max-h-28 flex-wrap gap-2 overflow-y-auto">
       {tasks.map((task) => (
-        <TaskActionMenu key={task.toolUseId} task={task} onKillTask={(id) => void killTask(id, task.type).catch(showFailure)} />
+        <TaskActionMenu
+          key={task.toolUseId}
+          task={task}
+          onKillTask={(id) => void killTask(id, task.type).catch(showFailure)}
+        />
       ))}
     </div>
   );

@@ -1,5 +1,14 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
-import { cn, DropdownMenu, DropdownMenuTrigger, escapeToLine, Spinner, StyledDropdownMenuContent, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import {
+  cn,
+  DropdownMenu,
+  DropdownMenuTrigger,
+  escapeToLine,
+  Spinner,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+  StyledDropdownMenuSeparator,
+} from '@velto/ui';
 import { ChevronDown, CircleCheck, CircleX, ScrollText, Square, TriangleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -51,7 +60,12 @@ export function TaskActionMenu({ task, onKillTask, onShowTerminalOverlay }: Task
       const text = (output.current ??= await desktopApi().getTaskOutput(task.id));
       if (onShowTerminalOverlay) {
         const command = intent || t(TYPE_KEYS[task.type]);
-        onShowTerminalOverlay({ command, output: text || t('chat.noOutputYet'), description: intent, toolType: 'bash' });
+        onShowTerminalOverlay({
+          command,
+          output: text || t('chat.noOutputYet'),
+          description: intent,
+          toolType: 'bash',
+        });
       } else if (text) {
         await navigator.clipboard.writeText(text);
         toast.success(t('toast.taskOutputCopied'));
@@ -66,14 +80,19 @@ export function TaskActionMenu({ task, onKillTask, onShowTerminalOverlay }: Task
         <button
           type="button"
           title={t(task.status === 'orphaned' ? 'chat.taskOrphanedHint' : 'chat.clickForTaskActions')}
-          className={cn('bg-fill-1 hover:bg-fill-3 flex h-[30px] max-w-full items-center gap-1.5 rounded-md px-2.5 text-sm whitespace-nowrap [&>svg]:size-3.5 [&>svg]:shrink-0', ending?.tint)}
+          className={cn(
+            'bg-fill-1 hover:bg-fill-3 flex h-[30px] max-w-full items-center gap-1.5 rounded-md px-2.5 text-sm whitespace-nowrap [&>svg]:size-3.5 [&>svg]:shrink-0',
+            ending?.tint,
+          )}
         >
           {ending?.icon ?? <Spinner className="text-accent size-3.5" />}
           <span className="text-faint">{t(TYPE_KEYS[task.type])}</span>
           <span title={intent} className={cn('max-w-[220px] truncate', !intent && 'font-mono')}>
             {intent ? escapeToLine(intent) : shortenId(task.id)}
           </span>
-          {Boolean(task.agentsCompleted) && <span className="text-muted">{t('chat.workflowAgentsDone', { number: task.agentsCompleted })}</span>}
+          {Boolean(task.agentsCompleted) && (
+            <span className="text-muted">{t('chat.workflowAgentsDone', { number: task.agentsCompleted })}</span>
+          )}
           <span className="text-faint tabular">{ending ? t(ending.key) : <Elapsed task={task} />}</span>
           <ChevronDown className="text-ghost" />
         </button>

@@ -37,7 +37,8 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
     onClose();
     return afterwards?.();
   };
-  const store = () => (isNew ? addAnnotation(sessionId, annotation, note) : !isChanged || changeNote(sessionId, annotation, note));
+  const store = () =>
+    isNew ? addAnnotation(sessionId, annotation, note) : !isChanged || changeNote(sessionId, annotation, note);
   const save = (afterwards?: () => void) => void (isBusy || finish(store(), afterwards));
   const saveByKey = (event: KeyboardEvent) => {
     const isSendKey = sendMessageKey === 'enter' ? !event.shiftKey : event.metaKey || event.ctrlKey;
@@ -60,7 +61,14 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
   );
   const editor = (
     <>
-      <Textarea autoFocus aria-label={t('annotation.note')} placeholder={t('annotation.note')} value={note} onChange={(event) => setNote(event.target.value)} onKeyDown={saveByKey} />
+      <Textarea
+        autoFocus
+        aria-label={t('annotation.note')}
+        placeholder={t('annotation.note')}
+        value={note}
+        onChange={(event) => setNote(event.target.value)}
+        onKeyDown={saveByKey}
+      />
       <div className="mt-2 flex items-center gap-1.5">
         {!isNew && (
           <IconButton label={t('common.delete')} onClick={() => void finish(removeAnnotation(sessionId, annotation))}>
@@ -81,7 +89,14 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
   const dismiss = (reason: string) => (isChanged && reason !== 'escape-key' ? save() : onClose());
   return (
     <Popover open onOpenChange={(open, { reason }) => !open && dismiss(reason)}>
-      <PopoverContent anchor={range} side="top" sideOffset={6} initialFocus={isWriting} aria-label={t('annotation.followUp')} className={isWriting ? 'w-88 p-2' : 'flex w-auto p-1'}>
+      <PopoverContent
+        anchor={range}
+        side="top"
+        sideOffset={6}
+        initialFocus={isWriting}
+        aria-label={t('annotation.followUp')}
+        className={isWriting ? 'w-88 p-2' : 'flex w-auto p-1'}
+      >
         {isWriting ? editor : offer}
       </PopoverContent>
     </Popover>

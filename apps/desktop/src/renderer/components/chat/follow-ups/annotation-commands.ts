@@ -39,6 +39,8 @@ export function markSent(sessionId: string, followUps: PendingFollowUpAnnotation
   const now = Date.now();
   for (const { messageId, annotationId, note, meta } of followUps) {
     const patch = { meta: metaAsSent({ meta }, note, now) };
-    desktopApi().sessionCommand(sessionId, { type: 'updateAnnotation', messageId, annotationId, patch }).catch(reportError);
+    desktopApi()
+      .sessionCommand(sessionId, { type: 'updateAnnotation', messageId, annotationId, patch })
+      .catch(reportError);
   }
 }

@@ -22,7 +22,10 @@ export function findPassages(within: HTMLElement, messages: Message[]): MarkedPa
     return annotations.flatMap((stored) => {
       const passage = locateAnnotation(stored, visible.text);
       const range = passage && visible.rangeOf(passage);
-      const annotation = { ...stored, target: { ...stored.target, source: { ...stored.target.source, messageId: id } } };
+      const annotation = {
+        ...stored,
+        target: { ...stored.target, source: { ...stored.target.source, messageId: id } },
+      };
       return range ? [{ annotation, range }] : [];
     });
   });
@@ -57,7 +60,9 @@ export function useAnnotations(sessionId: string, messages: Message[], content: 
     return keepPainted(content, () => {
       const passages = [...findPassages(content, annotated), ...(open?.isNew ? [open] : [])];
       const ranges = (hasNote: boolean) =>
-        passages.filter(({ annotation }) => Boolean(getAnnotationNoteText(annotation)) === hasNote).map(({ range }) => range);
+        passages
+          .filter(({ annotation }) => Boolean(getAnnotationNoteText(annotation)) === hasNote)
+          .map(({ range }) => range);
       return { annotation: ranges(false), 'annotation-note': ranges(true) };
     });
   }, [content, annotated, open]);

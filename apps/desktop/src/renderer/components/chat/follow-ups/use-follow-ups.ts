@@ -15,7 +15,9 @@ export function useFollowUps({ id, messages }: Session, turns: Turn[], view: Tur
     if (!turn) return;
     view.reveal(getTurnKey(turn), (element) => {
       const passage = findPassages(element, annotated).find(({ annotation }) => annotation.id === annotationId);
-      const annotation = annotated.flatMap(({ annotations = [] }) => annotations).find((one) => one.id === annotationId);
+      const annotation = annotated
+        .flatMap(({ annotations = [] }) => annotations)
+        .find((one) => one.id === annotationId);
       // A note whose passage is gone must still open, or it could never be deleted.
       const whole = new Range();
       whole.selectNodeContents(element);

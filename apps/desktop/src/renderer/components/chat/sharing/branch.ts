@@ -28,7 +28,9 @@ export async function branchFrom(
     const { id } = await createSession(session.workspaceId, { ...inherited, ...origin, name });
     navigate(routes.view.allSessions(id), { newPanel: resolveBranchNewPanelOption(options) });
   } catch (failure) {
-    const description = OTHER_PROVIDER.test(String(failure)) ? i18n.t('chat.branchSameProvider') : describeFailure(failure);
+    const description = OTHER_PROVIDER.test(String(failure))
+      ? i18n.t('chat.branchSameProvider')
+      : describeFailure(failure);
     toast.error(i18n.t('toast.couldNotCreateBranch'), { description });
   }
 }

@@ -12,7 +12,9 @@ import { toast } from '../../ui/toaster.tsx';
 async function storedIdsOf(sessionId: string, messages: Message[]): Promise<string[]> {
   const stored = (await desktopApi().getSessionMessages(sessionId))?.messages ?? [];
   const known = new Set(stored.map(({ id }) => id));
-  return messages.map((own) => (known.has(own.id) ? own : (stored.find((other) => isSameMessage(own, other)) ?? own)).id);
+  return messages.map(
+    (own) => (known.has(own.id) ? own : (stored.find((other) => isSameMessage(own, other)) ?? own)).id,
+  );
 }
 
 /** Asks for a PIN and publishes these messages. Answers whether they are shared now. */
@@ -24,7 +26,10 @@ export async function shareMessages(sessionId: string, mode: 'selection' | 'sing
     const command = { type: 'shareToViewer', options: { ...options, messageIds } } as const;
     const { success, url, error } = (await desktopApi().sessionCommand(sessionId, command)) as ShareResult;
     if (!success || !url) throw new Error(error ?? i18n.t('toast.unknownError'));
-    const isCopied = await navigator.clipboard.writeText(url).then(() => true, () => false);
+    const isCopied = await navigator.clipboard.writeText(url).then(
+      () => true,
+      () => false,
+    );
     toast.success(i18n.t(isCopied ? 'toast.linkCopied' : 'chat.sharedBadge'), {
       description: url,
       action: { label: i18n.t('common.open'), onClick: () => void desktopApi().openUrl(url).catch(reportError) },

@@ -11,7 +11,13 @@ export function useTurnSelection(session: Session, turns: Turn[]) {
   const [selected, setSelected] = useState<ReadonlySet<string>>();
   const start = useCallback(() => setSelected(new Set()), []);
   const cancel = useCallback(() => setSelected(undefined), []);
-  const toggle = useCallback((key: string) => setSelected((known) => known?.symmetricDifference(new Set([key]))), []);
+  const toggle = useCallback((key: string) => {
+    setSelected((known) => {
+      const next = new Set(known);
+      if (!next.delete(key)) next.add(key);
+      return next;
+    });
+  }, []);
   const share = async () => {
     const ids = new Set(turns.filter((turn) => selected?.has(getTurnKey(turn))).flatMap(getTurnMessageIds));
     const messages = session.messages.filter(({ id }) => ids.has(id));
