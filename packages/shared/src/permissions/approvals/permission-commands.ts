@@ -35,7 +35,7 @@ const RUNNERS: ReadonlySet<string> = new Set(
 /** The options with which an interpreter takes its program from the line itself. */
 const INLINE_CODE: readonly [name: RegExp, option: RegExp][] = [
   [/^python[\d.]*$/, /^-[A-Za-z]*c/],
-  [/^(?:node|bun|deno)$/, /^-[a-z]*[ep]|^--(?:eval|print)|^eval$/],
+  [/^(?:node|bun|deno)$/, /^-[a-z]*[ep]|^--(?:eval|print)|^eval$|(?:^|=)data:/],
   [/^(?:perl|ruby)[\d.]*$/, /^-[\w]*[eE]/],
   [/^php[\d.]*$/, /^-[rRBE]/],
 ];
@@ -60,8 +60,12 @@ export function needsConsentEachTime(command: SimpleCommand): boolean {
   // Options may stand between the two words, and an alias given with "-c" runs anything.
   if (base === 'git') return args.some((arg) => isDangerousCommand(`git ${arg}`) || /^-c|^--(?:config|exec)/.test(arg));
   return INLINE_CODE.some(
-    ([name, option]) =>
-      // Without a file it runs what it is fed.
-      name.test(base) && (args.every((arg) => arg.startsWith('-')) || args.some((arg) => option.test(arg))),
+    ([name, option]) => name.test(base) && (runsItsInput(args) || args.some((arg) => option.test(arg))),
   );
+}
+
+/** Without a file, or with one that is its standard input, an interpreter runs what it is fed. */
+function runsItsInput(args: readonly string[]): boolean {
+  const file = args.find((arg) => arg === '-' || !arg.startsWith('-'));
+  return file === undefined || /^-$|(?:^|\/)(?:stdin|fd\/\d+)$/.test(file);
 }

@@ -5,8 +5,8 @@ import { checkWordForExpansions, readWord, type ShellWord } from './words.ts';
 
 const SAFE_INPUT_REDIRECTS: ReadonlySet<string> = new Set(['<', '<&']);
 const FILE_WRITES: ReadonlySet<string> = new Set(['>', '>>', '>|', '&>', '&>>']);
-/** Bash itself opens a connection for these names. */
-const NETWORK_FILE = /^\/dev\/(tcp|udp)\//;
+/** Bash itself opens a connection for these names; "~+" and "~sys" can stand for "/dev". */
+const NETWORK_FILE = /^(?:\/dev|~.*)\/(?:tcp|udp)\//;
 
 const EXPLANATIONS: Readonly<Record<string, string>> = {
   '>': 'overwrites file contents',

@@ -120,6 +120,9 @@ function findExpansion(parts: readonly WordPart[], found: string, isQuoted = fal
 
 /** A name in a sum is a variable, and the index of an array runs commands: $((a[$(rm x)])). */
 function checkArithmetic(part: WordPart, found: string): Finding {
-  const isSum = part.type === 'ArithmeticExpansion' && !/^\$\(\([\d\s+*/%()<>=!&|^~?:-]*\)\)$/.test(part.text);
-  return isSum ? parameterExpansion(found) : undefined;
+  if (part.type !== 'ArithmeticExpansion') return undefined;
+  if (!/^\$\(\([\d\s+*/%()<>=!&|^~?:-]*\)\)$/.test(part.text)) return parameterExpansion(found);
+  // Its result may begin with a minus, which makes options of the letters behind it: $((0-1))O.
+  const isWholeWord = found === part.text || found === `"${part.text}"`;
+  return isWholeWord ? undefined : unreadable('Sums inside a longer word');
 }
