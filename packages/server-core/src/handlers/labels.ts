@@ -30,9 +30,8 @@ export function registerLabelsHandlers(server: RpcServer): void {
 
   server.handle(C.labels.DELETE, (_context, workspaceId, labelId) => {
     const workspace = findWorkspace(workspaceId);
-    const result = deleteLabel(workspace.rootPath, labelId);
-    pushLabelsChanged(server, workspace.id);
-    return result;
+    // The label is gone from the tree even when a session could not be written.
+    return deleteLabel(workspace.rootPath, labelId).finally(() => pushLabelsChanged(server, workspace.id));
   });
 }
 

@@ -22,14 +22,23 @@ export function backupConfigFile(): void {
   }
 }
 
+/** A file that could not be used is kept beside the new one, for the user to correct. Never throws. */
+export function removeTokensFromSetAsideConfigs(): void {
+  try {
+    const copies = readdirSync(CONFIG_DIR).filter((name) => name.startsWith('config.json.unreadable-'));
+    for (const name of copies) removeTokens(join(CONFIG_DIR, name));
+  } catch (error) {
+    debug('[config] removeTokensFromSetAsideConfigs failed:', error);
+  }
+}
+
 /** On the text, so that it works for a damaged file too. The credential store has the tokens. */
-const withoutTokens = (text: string): string => text.replace(/("token"\s*:\s*)"(?:[^"\\]|\\.)*"/g, '$1""');
+const withoutTokens = (text: string): string => text.replace(/("token"\s*:\s*)"(?:[^"\\\n]|\\.)*"?/g, '$1""');
 
 function writeBackup(path: string, text: string): void {
   atomicWriteFileSync(path, withoutTokens(text), { mode: 0o600 });
 }
 
-/** Earlier versions copied the file with its tokens. */
 function removeTokens(path: string): void {
   const text = readFileSync(path, 'utf8');
   if (withoutTokens(text) !== text) writeBackup(path, text);

@@ -98,6 +98,14 @@ describe('backups', () => {
     expect(texts.join()).not.toMatch(/secret|quoted/);
   });
 
+  it('hold no token of a damaged file, nor does the copy that is set aside', () => {
+    writeConfig('{"serverConfig": {"port": 1, "token": "secret"}, "workspaces": [{"remoteServer": {"token": "secr');
+    saveConfig(EMPTY);
+    expect(readFileSync(join(folder, unreadableCopies()[0]!), 'utf8')).toContain('"port": 1');
+    const names = readdirSync(folder).filter((name) => name.startsWith('config.json'));
+    expect(names.map((name) => readFileSync(join(folder, name), 'utf8')).join()).not.toContain('secr');
+  });
+
   it('hold the file as it was at the first change of the day, for the last three days', () => {
     const others = ['config.json.bak-2024-1-01', 'config.json.bak-2024-01-01.old'];
     for (const name of others) writeFileSync(join(folder, name), '');

@@ -11,7 +11,7 @@ import { writeJsonFile } from '../utils/json-store.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { isValidWorkspace } from '../workspaces/config.ts';
 import { createWorkspaceAtPath } from '../workspaces/create.ts';
-import { backupConfigFile } from './backup.ts';
+import { backupConfigFile, removeTokensFromSetAsideConfigs } from './backup.ts';
 import { CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
 import { moveTokensToStore } from './secret-tokens.ts';
 import { readConnections } from './llm/stored-connections.ts';
@@ -62,6 +62,7 @@ export function saveConfig(config: StoredConfig): void {
   const workspaces = record.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
   backupConfigFile();
   writeJsonFile(CONFIG_FILE, { ...record, workspaces }, isWholeConfig);
+  removeTokensFromSetAsideConfigs();
 }
 
 /** Changes what is in the file at this moment; false when there is no usable file, and then nothing is written. */

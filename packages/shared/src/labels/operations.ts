@@ -70,16 +70,16 @@ export function updateLabel(root: string, id: string, updates: LabelUpdates): La
 }
 
 /** Removes the label with everything beneath it, from the tree and from all sessions. */
-export function deleteLabel(root: string, id: string): { stripped: number } {
+export async function deleteLabel(root: string, id: string): Promise<{ stripped: number }> {
   const removed = changeLabels(root, (tree) => {
     const ids = [id, ...getDescendantIds(tree, id)];
     if (!removeNodeFromTree(tree, id)) throw new Error(`Label '${id}' not found`);
     return ids;
   });
-  return { stripped: stripLabels(root, new Set(removed)) };
+  return { stripped: await stripLabels(root, new Set(removed)) };
 }
 
-export function stripLabelFromSessions(root: string, id: string): number {
+export function stripLabelFromSessions(root: string, id: string): Promise<number> {
   return stripLabels(root, new Set([id]));
 }
 
@@ -110,8 +110,9 @@ export function moveLabel(root: string, id: string, newParentId?: string | null)
 }
 
 /** One update for each session, with all removed labels taken out at once. */
-function stripLabels(root: string, removed: ReadonlySet<string>): number {
+async function stripLabels(root: string, removed: ReadonlySet<string>): Promise<number> {
   let stripped = 0;
+  const updates: Promise<unknown>[] = [];
   for (const session of listSessions(root)) {
     const { id } = session;
     const labels = getLatestField(root, session, 'labels') ?? [];
@@ -119,9 +120,13 @@ function stripLabels(root: string, removed: ReadonlySet<string>): number {
     if (gone.size === 0) continue;
     stripped += gone.size;
     const kept = labels.filter((entry) => !gone.has(extractLabelId(entry)));
-    updateSessionMetadata(root, id, { labels: kept }).catch((error: unknown) => {
-      console.error(`[labels] Failed to take deleted labels off session ${id}:`, error);
-    });
+    updates.push(updateSessionMetadata(root, id, { labels: kept }));
+  }
+  const failures = (await Promise.allSettled(updates)).filter((update) => update.status === 'rejected');
+  if (failures[0]) {
+    const cause: unknown = failures[0].reason;
+    const reason = cause instanceof Error ? cause.message : String(cause);
+    throw new Error(`The label could not be taken off ${failures.length} of its sessions: ${reason}`, { cause });
   }
   return stripped;
 }

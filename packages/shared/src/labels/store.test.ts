@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sessionPersistenceQueue } from '../sessions/persistence-queue.ts';
 import { createSession, loadSession } from '../sessions/storage.ts';
 import { saveLabelConfig } from './config.ts';
@@ -52,11 +52,19 @@ test('a deleted label goes with its subtree, and from every session at once', as
   seed({ id: 'area', name: 'Area', children: [{ id: 'ui', name: 'UI', children: [{ id: 'chat', name: 'Chat' }] }] });
   const both = await createSession(root, { labels: ['area', 'bug', 'chat::1', 'chat::2'] });
   const other = await createSession(root, { labels: ['bug'] });
-  expect(() => deleteLabel(root, 'nothing')).toThrow("Label 'nothing' not found");
-  expect(deleteLabel(root, 'area')).toEqual({ stripped: 2 });
+  await expect(deleteLabel(root, 'nothing')).rejects.toThrow("Label 'nothing' not found");
+  expect(await deleteLabel(root, 'area')).toEqual({ stripped: 2 });
   expect(ids()).toEqual([]);
-  await sessionPersistenceQueue.flushAll();
   expect([both, other].map(({ id }) => loadSession(root, id)!.labels)).toEqual([['bug'], ['bug']]);
+});
+
+test('deleting a label tells of a session that could not be written', async () => {
+  seed({ id: 'area', name: 'Area' });
+  await createSession(root, { labels: ['area'] });
+  const flush = vi.spyOn(sessionPersistenceQueue, 'flush').mockRejectedValue(new Error('disk full'));
+  await expect(deleteLabel(root, 'area')).rejects.toThrow('1 of its sessions: disk full');
+  flush.mockRestore();
+  await sessionPersistenceQueue.flushAll();
 });
 
 test('changing, ordering and moving', () => {
@@ -106,7 +114,7 @@ test('labels that an automation names are made when missing', () => {
 
 test.each(['{ "labels": [', '{"labels":[{"id":"a","children":7}]}'])(
   'a file with a mistake is not saved over: %s',
-  (text) => {
+  async (text) => {
     mkdirSync(join(root, 'labels'));
     writeFileSync(file, text);
     const changes = [
@@ -115,7 +123,7 @@ test.each(['{ "labels": [', '{"labels":[{"id":"a","children":7}]}'])(
       () => ensureTaskItemLabel(root, 'x'),
     ];
     for (const change of changes)
-      expect(change).toThrow(`Nothing was changed, because this file can't be read: ${file}`);
+      await expect(async () => change()).rejects.toThrow(`Nothing was changed, because this file can't be read: ${file}`);
     expect(readFileSync(file, 'utf8')).toBe(text);
     expect(existsSync(join(root, 'sessions'))).toBe(false);
   },

@@ -56,7 +56,7 @@ it.each([
   await engine.manager.setSessionLabels(id, [old]);
   const adding = engine.manager.setSessionLabels(id, [old, 'new']);
   await pause();
-  deleteLabel(root, old);
+  await deleteLabel(root, old);
   await adding;
   await engine.manager.flushAllSessions();
   expect(loadSession(root, id)!.labels).toEqual(['new']);

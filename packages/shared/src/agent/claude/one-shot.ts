@@ -1,6 +1,7 @@
 import { query } from './sdk.ts';
 import type { LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
 import type { SDKMessage, SDKResultMessage, SdkQueryOptions } from './sdk-types.ts';
+import { isRefusedKey } from './turn/api-retry.ts';
 
 const ONLY_THE_TEXT = 'Reply with ONLY the requested text. No explanation.';
 
@@ -86,6 +87,7 @@ function collect(
   answer: { text: string; structured?: unknown; warning?: string },
   onDebug?: (message: string) => void,
 ): void {
+  if (isRefusedKey(message)) throw new Error('API Error: 401 The key or sign-in was refused');
   // The text of a failed message is the error, not an answer.
   if (message.type === 'assistant' && !message.error) {
     const blocks = message.message.content as { type: string; text?: string }[];

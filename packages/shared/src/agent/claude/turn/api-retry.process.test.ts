@@ -21,3 +21,8 @@ it('tells of a refused key at once, and goes on when it works again', { timeout:
   claude.fake.respond(() => ({ text: 'Welcome' }));
   expect(ofType(await runTurn(agent, 'Again'), 'text_complete')).toMatchObject([{ text: 'Welcome' }]);
 });
+
+it('gives up a single question at the first refusal of its key', { timeout: 30_000 }, async () => {
+  claude.fake.respond(() => ({ status: 401 }));
+  await expect(retryingAgent('title').queryLlm({ prompt: 'Name this' })).rejects.toThrow('was refused');
+});
