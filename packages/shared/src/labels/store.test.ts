@@ -123,7 +123,9 @@ test.each(['{ "labels": [', '{"labels":[{"id":"a","children":7}]}'])(
       () => ensureTaskItemLabel(root, 'x'),
     ];
     for (const change of changes)
-      await expect(async () => change()).rejects.toThrow(`Nothing was changed, because this file can't be read: ${file}`);
+      await expect(async () => change()).rejects.toThrow(
+        `Nothing was changed, because this file can't be read: ${file}`,
+      );
     expect(readFileSync(file, 'utf8')).toBe(text);
     expect(existsSync(join(root, 'sessions'))).toBe(false);
   },

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next';
+import { escapeHiddenInMarkdown } from '../foreign/hidden-text.ts';
 import { CopyButton } from '../markdown/CopyButton.tsx';
 import { MemoizedMarkdown } from '../markdown/Markdown.tsx';
 
@@ -26,7 +27,7 @@ export function PlanCard({ text, messageId, canAccept, onAccept, onAcceptWithCom
       </header>
       <div data-search-root="response" data-message-id={messageId}>
         <MemoizedMarkdown className="px-4 py-3.5" {...actions}>
-          {text}
+          {escapeHiddenInMarkdown(text)}
         </MemoizedMarkdown>
       </div>
       {canAccept && onAccept && (

@@ -27,6 +27,13 @@ export const escapeHidden = (text: string): string =>
 /** For a name or a path, in which a line break is as odd as any other control character. */
 export const escapeToLine = (text: string): string => escapeHidden(text).replaceAll('\n', '\\n');
 
+/** Markdown can also write a character as its number. */
+export const escapeHiddenInMarkdown = (text: string): string =>
+  escapeHidden(text.replaceAll('\r\n', '\n')).replaceAll(/&#(x[\da-f]+|\d+);?/gi, (found, number: string) => {
+    const character = String.fromCodePoint(Math.min(Number(`0${number}`), 0x10_ffff));
+    return escapeHidden(character) === character ? found : escapeHidden(character);
+  });
+
 function markEscapes(text: string): TextPiece[] {
   const pieces: TextPiece[] = [];
   let position = 0;

@@ -1,4 +1,5 @@
 import type { CredentialResponse } from '@velto/shared/protocol/sessions';
+import { escapeToLine } from '@velto/ui';
 import { useId, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Input, Label } from '../ui/input.tsx';
@@ -35,14 +36,14 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
     const Field = isSecret ? SecretInput : Input;
     return (
       <div key={name} className="mt-3 flex flex-col gap-1.5">
-        <Label htmlFor={id + name}>{label}</Label>
+        <Label htmlFor={id + name}>{escapeToLine(label)}</Label>
         <Field
           id={id + name}
           name={name}
           autoComplete={autoComplete}
           autoFocus={index === 0}
           disabled={disabled}
-          placeholder={placeholder}
+          placeholder={escapeToLine(placeholder)}
           className="bg-paper"
           value={values[name] ?? ''}
           onKeyDown={cancelOnEscape}

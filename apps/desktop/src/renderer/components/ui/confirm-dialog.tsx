@@ -12,10 +12,13 @@ export interface ConfirmOptions {
   destructive?: boolean;
 }
 
-const { ask, settle, useRequest } = createPromptSlot<ConfirmOptions, boolean>(false);
+const { ask, isAsking, settle, useRequest } = createPromptSlot<ConfirmOptions, boolean>(false);
 
 /** The window's one way to ask yes or no; any code may call it. A newer question cancels an open one. */
 export const confirm = (options: ConfirmOptions): Promise<boolean> => ask(options);
+
+/** For what another program asks: it could swap the open question just before the click, so it is told no instead. */
+export const confirmUnlessAsking = async (options: ConfirmOptions): Promise<boolean> => !isAsking() && ask(options);
 
 /** Mounted once, near the root. */
 export function ConfirmDialogHost() {

@@ -17,6 +17,7 @@ export function createPromptSlot<Request, Answer>(cancelled: Answer) {
   return {
     /** A newer question cancels an open one. */
     ask: (request: Request) => new Promise<Answer>((resolve) => replace({ request, resolve }, cancelled)),
+    isAsking: () => pending !== null,
     settle: (answer: Answer) => replace(null, answer),
     useRequest: () => useSyncExternalStore(subscribe, () => pending?.request ?? null),
   };

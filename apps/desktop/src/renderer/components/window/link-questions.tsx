@@ -5,7 +5,7 @@ import { cn, CountedScroll, escapeToLine, ForeignBlock, ForeignText } from '@vel
 import type { ReactNode } from 'react';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { MODE_KEYS } from '../chat-input/pickers/permission-modes.tsx';
-import { confirm } from '../ui/confirm-dialog.tsx';
+import { confirmUnlessAsking } from '../ui/confirm-dialog.tsx';
 
 const MAX_NAME_LENGTH = 80;
 
@@ -15,7 +15,7 @@ const shortName = (name: string): string =>
 
 /** Only the user lets an agent act without asking. */
 export const confirmAllowAll = (chatName: string): Promise<boolean> =>
-  confirm({
+  confirmUnlessAsking({
     title: i18n.t('dialog.allowAllConfirmation'),
     description: `${shortName(chatName)}: ${i18n.t('mode.executeFullDesc')}`,
     confirmLabel: i18n.t('mode.execute'),
@@ -23,7 +23,7 @@ export const confirmAllowAll = (chatName: string): Promise<boolean> =>
   });
 
 export const confirmDeletion = (chatName: string): Promise<boolean> =>
-  confirm({
+  confirmUnlessAsking({
     title: i18n.t('dialog.deleteSessionConfirmation', { name: shortName(chatName) }),
     description: `${i18n.t('link.asksToDelete')} ${i18n.t('dialog.cannotBeUndone')}`,
     confirmLabel: i18n.t('common.delete'),
@@ -31,7 +31,7 @@ export const confirmDeletion = (chatName: string): Promise<boolean> =>
   });
 
 export const confirmSourceDeletion = (slug: string): Promise<boolean> =>
-  confirm({
+  confirmUnlessAsking({
     title: i18n.t('dialog.deleteEntity.title', { name: shortName(slug) }),
     description: i18n.t('dialog.deleteEntity.body'),
     confirmLabel: i18n.t('common.delete'),
@@ -60,7 +60,7 @@ function describeFolder({ workingDirectory: asked, projectId }: CreateSessionOpt
 
 function confirmSending(text: string, folder: ReactNode, mode: PermissionMode): Promise<boolean> {
   const actsUnasked = mode === 'allow-all';
-  return confirm({
+  return confirmUnlessAsking({
     title: i18n.t('link.sendTitle'),
     description: (
       <CountedScroll className="max-h-[55vh]">
