@@ -23,6 +23,7 @@ const STARTS: Record<string, Start> = {
       '@base-ui/react',
       '@tanstack/react-virtual',
       'clsx',
+      'fuzzysort',
       'i18next',
       'jotai',
       'jotai-family',

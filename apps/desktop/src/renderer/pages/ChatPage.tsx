@@ -12,7 +12,7 @@ import {
   type SessionMeta,
 } from '../atoms/sessions.ts';
 import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
-import { SessionMenu } from '../components/app-shell/session-list/SessionMenu.tsx';
+import { SessionMenu } from '../components/app-shell/session-list/menus/SessionMenu.tsx';
 import { ChatDisplay } from '../components/chat/ChatDisplay.tsx';
 import { Button } from '../components/ui/button.tsx';
 import { RenameDialog } from '../components/ui/rename-dialog.tsx';

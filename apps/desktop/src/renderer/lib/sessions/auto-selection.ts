@@ -1,6 +1,6 @@
 import type { NavigationState, SessionFilter } from '../../../shared/navigation-state.ts';
 import type { SessionMeta } from '../../atoms/session-meta.ts';
-import { matchesSessionFilter } from './session-filter.ts';
+import { createSessionMatcher } from './session-filter.ts';
 
 type Sessions = ReadonlyMap<string, SessionMeta>;
 
@@ -13,7 +13,7 @@ export interface AutoSelectionInput {
 
 const listedIds = (sessions: Sessions, filter: SessionFilter): string[] =>
   [...sessions.values()]
-    .filter((session) => matchesSessionFilter(session, filter))
+    .filter(createSessionMatcher(filter))
     .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0))
     .map(({ id }) => id);
 

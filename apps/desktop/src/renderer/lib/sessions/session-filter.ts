@@ -1,25 +1,76 @@
+import { ALL_LABELS_ID, extractLabelId, getDescendantIds, type LabelConfig } from '@velto/shared/labels/tree';
 import type { SessionFilter } from '../../../shared/navigation-state.ts';
 import type { SessionMeta } from '../../atoms/session-meta.ts';
+import { getSessionStatus } from './display/session-state.ts';
 
-const labelIdOf = (entry: string): string => entry.split('::', 1)[0] ?? entry;
+export type FilterMode = 'include' | 'exclude';
+export type FilterKind = 'statuses' | 'labels' | 'projects';
+export type FilterEntries = Readonly<Record<string, FilterMode>>;
+/** What the user has set on top of a view. Includes of one kind are alternatives; the kinds must all hold. */
+export type ListFilters = Partial<Record<FilterKind, FilterEntries>>;
 
-/** Whether the sessions list shows a session under a filter. Hidden ones never appear. */
-export function matchesSessionFilter(session: SessionMeta, filter: SessionFilter): boolean {
-  if (session.hidden) return false;
-  if (filter.kind === 'archived') return session.isArchived === true;
-  if (session.isArchived) return false;
+export interface FilterMatchOptions {
+  /** Without it a label stands for itself alone, not for its descendants. */
+  labelConfigs?: LabelConfig[];
+  /** Without it a saved view shows all sessions. */
+  evaluateViews?: (session: SessionMeta) => readonly { id: string }[];
+  filters?: ListFilters;
+}
+
+type Test = (session: SessionMeta) => boolean;
+
+const labelsOf = ({ labels = [] }: SessionMeta) => labels.map(extractLabelId);
+const withDescendants = (id: string, tree: LabelConfig[] = []) => [id, ...getDescendantIds(tree, id)];
+
+function entriesTest(entries: FilterEntries = {}, idsOf: (session: SessionMeta) => string[], widen = (id: string) => [id]): Test {
+  const listed = (mode: FilterMode) => new Set(Object.keys(entries).flatMap((id) => (entries[id] === mode ? widen(id) : [])));
+  const [included, excluded] = [listed('include'), listed('exclude')];
+  if (included.size + excluded.size === 0) return () => true;
+  return (session) => {
+    const ids = idsOf(session);
+    return (included.size === 0 || ids.some((id) => included.has(id))) && !ids.some((id) => excluded.has(id));
+  };
+}
+
+function viewTest(filter: SessionFilter, { labelConfigs, evaluateViews }: FilterMatchOptions): Test {
   switch (filter.kind) {
     case 'flagged':
-      return session.isFlagged === true;
+      return ({ isFlagged }) => isFlagged === true;
     case 'state':
-      return (session.sessionStatus || 'todo') === filter.stateId;
-    case 'label': {
-      const labels = session.labels ?? [];
-      return filter.labelId === '__all__'
-        ? labels.length > 0
-        : labels.some((entry) => labelIdOf(entry) === filter.labelId);
-    }
+      return (session) => getSessionStatus(session) === filter.stateId;
+    case 'label':
+      if (filter.labelId === ALL_LABELS_ID) return ({ labels = [] }) => labels.length > 0;
+      return entriesTest({ [filter.labelId]: 'include' }, labelsOf, (id) => withDescendants(id, labelConfigs));
+    case 'view':
+      return (session) => evaluateViews?.(session).some(({ id }) => [id, '__all__'].includes(filter.viewId)) ?? true;
     default:
-      return true;
+      return () => true;
   }
+}
+
+/** Whether a session fits a view and the user's filters, archived or not. Build it once for a whole list. */
+export function createSessionTest(filter: SessionFilter, options: FilterMatchOptions = {}): Test {
+  const { filters = {}, labelConfigs } = options;
+  const tests = [
+    entriesTest(filters.statuses, (session) => [getSessionStatus(session)]),
+    entriesTest(filters.labels, labelsOf, (id) => withDescendants(id, labelConfigs)),
+    entriesTest(filters.projects, ({ projectId }) => (projectId ? [projectId] : [])),
+    viewTest(filter, options),
+  ];
+  return (session) => !session.hidden && tests.every((test) => test(session));
+}
+
+/** The sessions that a view lists: archived ones in the archive, the others everywhere else. */
+export function createSessionMatcher(filter: SessionFilter, options?: FilterMatchOptions): Test {
+  const fits = createSessionTest(filter, options);
+  return (session) => Boolean(session.isArchived) === (filter.kind === 'archived') && fits(session);
+}
+
+/** What the route itself filters by; the menus show it and don't let it be changed. */
+export function getPinnedFilters(filter: SessionFilter) {
+  return {
+    pinnedStatusId: filter.kind === 'state' ? filter.stateId : null,
+    pinnedLabelId: filter.kind === 'label' && filter.labelId !== ALL_LABELS_ID ? filter.labelId : null,
+    pinnedFlagged: filter.kind === 'flagged',
+  };
 }

@@ -1,157 +1,155 @@
-import { useAtomValue } from 'jotai';
-import { Spinner } from '@velto/ui';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useAtom, useAtomValue } from 'jotai';
+import { MessagesSquare, SearchX } from 'lucide-react';
+import { useDeferredValue, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { routes } from '../../../../shared/routes.ts';
-import { focusedSessionIdAtom } from '../../../atoms/panel-stack.ts';
+import { getSessionFilterKey, type SessionFilter } from '../../../../shared/navigation-state.ts';
+import { useAction } from '../../../actions/registry.tsx';
+import { sessionSearchTextAtom } from '../../../atoms/session-list.ts';
 import { pendingPermissionsAtom } from '../../../atoms/session-requests.ts';
 import type { SessionMeta } from '../../../atoms/sessions.ts';
+import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { useNavigation } from '../../../context/NavigationContext.tsx';
-import { useRovingTabIndex } from '../../../hooks/use-roving-tab-index.ts';
-import { formatDay } from '../../../lib/dates.ts';
-import { rendererPerf } from '../../../lib/diagnostics/perf.ts';
-import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
-import { useLatest } from '../../../lib/use-latest.ts';
+import { useFocusZone } from '../../../lib/focus-zones.ts';
+import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
+import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
+import { EntityList } from '../../ui/entity/entity-list.tsx';
 import { RenameDialog } from '../../ui/rename-dialog.tsx';
-import { groupSessionsByDay } from './session-groups.ts';
-import { SessionItem } from './SessionItem.tsx';
+import { BatchSessionMenu } from './menus/BatchSessionMenu.tsx';
+import { SessionMenu } from './menus/SessionMenu.tsx';
+import { useSessionActions } from './menus/use-session-actions.ts';
+import { SessionItem } from './rows/SessionItem.tsx';
+import { NO_PLACE } from './session-groups.ts';
+import { SessionSearchHeader } from './SessionSearchHeader.tsx';
+import { useSessionGroups, type SessionListSettings } from './use-session-groups.tsx';
+import { getSessionId, useSessionInteractions } from './use-session-interactions.ts';
+import { useSessionPlaces } from './use-session-places.ts';
 import { useSessionSearch } from './use-session-search.ts';
 
-const PAGE_SIZE = 50;
+const EMPTY_TEXTS: Partial<Record<SessionFilter['kind'], string>> = {
+  flagged: 'sessionList.emptyFlagged',
+  archived: 'sessionList.emptyArchived',
+  allSessions: 'sessionList.empty',
+};
 
-/** Rows come in pages: most users look at the newest ones, and a group of them is cheap to draw. */
-function usePaging(total: number, resetKey: string) {
-  const [count, setCount] = useState(PAGE_SIZE);
-  const sentinel = useRef<HTMLDivElement>(null);
-  const [knownKey, setKnownKey] = useState(resetKey);
-  if (knownKey !== resetKey) {
-    setKnownKey(resetKey);
-    setCount(PAGE_SIZE);
-  }
-  useEffect(() => {
-    const element = sentinel.current;
-    if (!element || count >= total) return undefined;
-    const observer = new IntersectionObserver(
-      ([entry]) => entry?.isIntersecting && setCount((shown) => shown + PAGE_SIZE),
-      { rootMargin: '200px' },
-    );
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, [count, total]);
-  return { count, sentinel };
+function EmptyList({ filter, filters, query }: SessionListSettings & { query: string }) {
+  const { t } = useTranslation();
+  if (query) return <EntityListEmptyScreen icon={<SearchX />} title={t('search.noResults', { query })} />;
+  const isNarrowed = Object.values(filters).some((entries) => Object.keys(entries).length > 0);
+  const text = isNarrowed ? 'sessionList.emptyNarrowed' : (EMPTY_TEXTS[filter.kind] ?? 'sessionList.emptyFilter');
+  return <EntityListEmptyScreen icon={<MessagesSquare />} title={t('sessionList.noChats')} description={t(text)} />;
 }
 
-const hasModifier = ({ ctrlKey, metaKey, altKey, shiftKey }: React.KeyboardEvent): boolean =>
-  ctrlKey || metaKey || altKey || shiftKey;
-
-interface SessionListProps {
-  sessions: SessionMeta[];
-  searchText: string;
-  emptyText: string;
-}
-
-export function SessionList({ sessions, searchText, emptyText }: SessionListProps) {
-  const { t, i18n } = useTranslation();
-  const { activeWorkspaceId, onRenameSession, onDeleteSession } = useAppShellContext();
-  const { navigate, navigateToSession } = useNavigation();
-  const selectedId = useAtomValue(focusedSessionIdAtom);
-  const pending = useAtomValue(pendingPermissionsAtom);
-  const { query, results, hits, isBusy } = useSessionSearch(sessions, activeWorkspaceId, searchText);
-  const { count, sentinel } = usePaging(results.length, query);
-  const shown = useMemo(() => results.slice(0, count), [results, count]);
-  const groups = useMemo(() => (query ? [] : groupSessionsByDay(shown)), [shown, query]);
-  const [renamed, setRenamed] = useState<SessionMeta | null>(null);
-  const [name, setName] = useState('');
-  const roving = useRovingTabIndex({ items: shown, getId: ({ id }) => id, wrap: false });
-  const positions = useMemo(() => new Map(shown.map(({ id }, index) => [id, index])), [shown]);
-  const selectedIndex = positions.get(selectedId ?? '');
-  useEffect(() => {
-    if (selectedIndex !== undefined && !document.activeElement?.matches('[data-session-id]'))
-      roving.setActiveIndex(selectedIndex);
-  }, [roving, selectedIndex]);
-
-  const latest = useLatest({ navigate, navigateToSession });
-  const select = useCallback(
-    (sessionId: string, inNewPanel: boolean) => {
-      if (!inNewPanel) rendererPerf.startSessionSwitch(sessionId);
-      if (inNewPanel) latest().navigate(routes.view.allSessions(sessionId), { newPanel: true });
-      else latest().navigateToSession(sessionId);
-    },
-    [latest],
-  );
-  const startRenaming = useCallback((session: SessionMeta) => {
-    setName(session.name ?? '');
-    setRenamed(session);
-  }, []);
-  const handleKey = (event: React.KeyboardEvent<HTMLElement>) => {
-    const sessionId = (document.activeElement as HTMLElement | null)?.dataset.sessionId;
-    const session = sessionId && !hasModifier(event) && shown.find(({ id }) => id === sessionId);
-    if (!session) return;
-    const commands: Record<string, () => void> = {
-      Enter: () => {
-        navigateToSession(session.id);
-        dispatchFocusInputEvent({ sessionId: session.id });
-      },
-      Delete: () => void onDeleteSession(session.id),
-      r: () => startRenaming(session),
-    };
-    const command = commands[event.key];
-    if (!command) return;
-    event.preventDefault();
-    command();
-  };
-  const row = (session: SessionMeta) => (
-    <SessionItem
-      key={session.id}
-      session={session}
-      isSelected={session.id === selectedId}
-      {...roving.getItemProps(session, positions.get(session.id) ?? 0)}
-      hasPendingPrompt={pending.has(session.id)}
-      query={query}
-      snippet={hits.get(session.id)?.snippet}
-      onSelect={select}
-      onRename={startRenaming}
+function useRenaming() {
+  const { t } = useTranslation();
+  const { onRenameSession } = useAppShellContext();
+  const [renamed, setRenamed] = useState<{ id: string; name?: string }>();
+  const dialog = (
+    <RenameDialog
+      open={renamed !== undefined}
+      onOpenChange={(open) => !open && setRenamed(undefined)}
+      title={t('session.renameSession')}
+      placeholder={t('session.enterSessionName')}
+      value={renamed?.name ?? ''}
+      onValueChange={(name) => setRenamed(renamed && { ...renamed, name })}
+      onSubmit={() => {
+        if (renamed?.name) onRenameSession(renamed.id, renamed.name.trim());
+        setRenamed(undefined);
+      }}
     />
   );
+  return [dialog, setRenamed] as const;
+}
 
+function useSearchField() {
+  const [text, setText] = useAtom(sessionSearchTextAtom);
+  const field = useRef<HTMLInputElement>(null);
+  const isOpen = text !== null;
+  useAction('app.search', () => (isOpen ? field.current?.select() : setText('')));
+  useEffect(() => {
+    if (isOpen) field.current?.focus();
+  }, [isOpen]);
+  return [text, setText, field] as const;
+}
+
+/** `toolbar` stands above the rows while the search is closed. */
+export function SessionList({ toolbar, ...settings }: SessionListSettings & { toolbar?: ReactNode }) {
+  const { t } = useTranslation();
+  const { activeWorkspaceId, isCompactMode } = useAppShellContext();
+  const { filter, filters, groupingMode } = settings;
+  const [text, setText, field] = useSearchField();
+  const search = useSessionSearch(activeWorkspaceId, useDeferredValue(text ?? ''));
+  const { groups, rows, total, folding } = useSessionGroups(settings, search);
+  const viewKey = JSON.stringify([getSessionFilterKey(filter), filters, useAtomValue(scopedProjectIdAtom), search.query]);
+  const list = useSessionInteractions(rows, viewKey);
+  const { selectedIds, isMultiSelectActive } = list.selection;
+  const { zoneRef } = useFocusZone({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
+  const pending = useAtomValue(pendingPermissionsAtom);
+  const { projects } = useSessionPlaces();
+  const actions = useSessionActions();
+  const [renameDialog, rename] = useRenaming();
+  const canDrag = groupingMode === 'folder' && !isCompactMode && !search.query;
+
+  const closeSearch = () => {
+    list.keyboard.focusActiveItem();
+    setText(null);
+  };
+  const handleSearchKey = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key === 'Escape' && !event.nativeEvent.isComposing) closeSearch();
+    else list.searchInputProps.onKeyDown(event);
+  };
+  const handleRowKey = (event: KeyboardEvent) => {
+    const isPlain = !(event.ctrlKey || event.metaKey || event.altKey);
+    if (event.key !== 'r' || !isPlain || !(event.target as Element).hasAttribute('data-session-id')) return;
+    event.preventDefault();
+    rename(rows[list.keyboard.activeIndex]);
+  };
+  const renderItem = (session: SessionMeta) => (
+    <SessionItem
+      {...list.getRowProps(session)}
+      isInMultiSelect={selectedIds.has(session.id) && (isMultiSelectActive || !list.getRowProps(session).isSelected)}
+      session={session}
+      query={search.query}
+      hit={search.hits.get(session.id)}
+      hasPendingPrompt={pending.has(session.id)}
+      projectColor={projects.find(({ id }) => id === session.projectId)?.color}
+      activatesOnRelease={canDrag}
+    />
+  );
+  const renderMenu = (session: SessionMeta) =>
+    isMultiSelectActive && selectedIds.has(session.id) ? <BatchSessionMenu /> : <SessionMenu session={session} onRename={rename} />;
+  const file = ({ id, folderId = NO_PLACE }: SessionMeta, dropId: string) => {
+    if (dropId !== folderId) actions.setFolder(id, dropId === NO_PLACE ? null : dropId);
+  };
+  const searchHeader = text !== null && (
+    <SessionSearchHeader
+      {...list.searchInputProps}
+      ref={field}
+      searchQuery={text}
+      onSearchChange={setText}
+      onSearchClose={closeSearch}
+      onKeyDown={handleSearchKey}
+      isSearching={search.isSearching}
+      isUnavailable={search.isUnavailable}
+      resultCount={total}
+    />
+  );
   return (
-    <div
-      role="listbox"
-      aria-label={t('sidebar.chats')}
-      data-focus-zone="navigator"
-      data-list-role="sessions"
-      className="min-h-0 flex-1 overflow-y-auto pt-1 pb-3"
-      onKeyDown={handleKey}
-    >
-      {query
-        ? shown.map(row)
-        : groups.map(({ key, time, sessions: members }) => (
-            <div key={key} role="group" aria-label={formatDay(time, i18n.language)}>
-              <h3 className="text-faint px-4.5 pt-3 pb-1.5 text-xs font-medium select-none">
-                {formatDay(time, i18n.language)}
-              </h3>
-              {members.map(row)}
-            </div>
-          ))}
-      {shown.length === 0 && (
-        <p className="text-faint px-8 pt-16 text-center text-balance">
-          {isBusy ? <Spinner className="mx-auto" /> : query ? t('search.noResults', { query }) : emptyText}
-        </p>
-      )}
-      <div ref={sentinel} className="h-px" />
-      <RenameDialog
-        open={renamed !== null}
-        onOpenChange={(open) => !open && setRenamed(null)}
-        title={t('session.renameSession')}
-        placeholder={t('session.enterSessionName')}
-        value={name}
-        onValueChange={setName}
-        onSubmit={() => {
-          if (renamed) onRenameSession(renamed.id, name.trim());
-          setRenamed(null);
-        }}
+    <div ref={zoneRef} className="flex min-h-0 flex-1 flex-col">
+      <EntityList
+        {...folding}
+        items={rows}
+        groups={groups}
+        getKey={getSessionId}
+        renderItem={renderItem}
+        renderMenu={renderMenu}
+        activeKey={list.listProps.activeKey}
+        scrollKey={viewKey + groupingMode}
+        containerProps={{ ...list.listProps.containerProps, 'aria-label': t('sidebar.chats'), 'data-list-role': 'sessions', onKeyDown: handleRowKey }}
+        dragging={canDrag ? { getLabel: getSessionTitle, onDrop: file } : undefined}
+        header={searchHeader || toolbar}
+        emptyState={!search.isSearching && <EmptyList {...settings} query={search.query} />}
       />
+      {renameDialog}
     </div>
   );
 }

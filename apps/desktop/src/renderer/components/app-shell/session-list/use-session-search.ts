@@ -1,54 +1,43 @@
 import { useEffect, useState } from 'react';
-import type { SessionMeta } from '../../../atoms/sessions.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
+import type { ContentHits } from './session-ranking.ts';
 
-const MIN_QUERY_LENGTH = 2;
-const SEARCH_DELAY_MS = 180;
+export const MIN_QUERY_LENGTH = 2;
+const SEARCH_DELAY_MS = 100;
+const NO_HITS: ContentHits = new Map();
 
-export interface ContentHit {
-  matchCount: number;
-  snippet?: string;
-}
-type Hits = ReadonlyMap<string, ContentHit>;
-
-const NO_HITS: Hits = new Map();
-
-async function searchContent(workspaceId: string, query: string): Promise<Hits> {
-  const results = await desktopApi()
-    .searchSessionContent(workspaceId, query)
-    .catch(() => []);
-  return new Map(
-    results.map(({ sessionId, matchCount, matches }) => [sessionId, { matchCount, snippet: matches[0]?.snippet }]),
-  );
+async function searchContent(workspaceId: string, query: string) {
+  try {
+    const results = await desktopApi().searchSessionContent(workspaceId, query, Date.now().toString(36));
+    const hits = new Map(results.map(({ sessionId, matchCount, matches }) => [sessionId, { matchCount, snippet: matches[0]?.snippet }]));
+    return { query, hits, hasFailed: false };
+  } catch (error) {
+    console.warn('Searching the chats failed:', error);
+    return { query, hits: NO_HITS, hasFailed: true };
+  }
 }
 
-/** Titles match at once; what was said is searched on the server after a pause in typing. */
-export function useSessionSearch(sessions: SessionMeta[], workspaceId: string, text: string) {
-  const query = text.trim();
-  const isSearching = query.length >= MIN_QUERY_LENGTH;
-  const [found, setFound] = useState<{ query: string; hits: Hits }>();
+/** What was said is searched on the server after a pause in typing. `query` is empty while the text is too short. */
+export function useSessionSearch(workspaceId: string, text: string) {
+  const query = text.length >= MIN_QUERY_LENGTH ? text.trim() : '';
+  const [found, setFound] = useState<Awaited<ReturnType<typeof searchContent>>>();
   useEffect(() => {
-    if (!isSearching) return undefined;
+    if (!query) return undefined;
     let isCurrent = true;
     const timer = setTimeout(async () => {
-      const hits = await searchContent(workspaceId, query);
-      if (isCurrent) setFound({ query, hits });
+      const answer = await searchContent(workspaceId, query);
+      if (isCurrent) setFound(answer);
     }, SEARCH_DELAY_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);
     };
-  }, [workspaceId, query, isSearching]);
-
-  if (!isSearching) return { query: '', results: sessions, hits: NO_HITS, isBusy: false };
-  const isBusy = found?.query !== query;
-  // What a shorter query found stays until the longer one has its answer, or the list would flicker at every key.
-  const hits = found && query.startsWith(found.query) ? found.hits : NO_HITS;
-  const inTitle = (session: SessionMeta) => getSessionTitle(session, '').toLowerCase().includes(query.toLowerCase());
-  const results = [
-    ...sessions.filter(inTitle),
-    ...sessions.filter((session) => hits.has(session.id) && !inTitle(session)),
-  ];
-  return { query, results, hits, isBusy };
+  }, [workspaceId, query]);
+  return {
+    query,
+    // What a shorter query found stays until the longer one has its answer, or the list would flicker at every key.
+    hits: found && query.startsWith(found.query) ? found.hits : NO_HITS,
+    isSearching: query !== '' && found?.query !== query,
+    isUnavailable: found?.query === query && found.hasFailed,
+  };
 }

@@ -1,13 +1,10 @@
-import { useAtomValue } from 'jotai';
 import { Archive, Flag, MessagesSquare, type LucideIcon } from 'lucide-react';
-import { useMemo, type ReactNode } from 'react';
+import { type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getSessionFilterKey, type SessionFilter } from '../../../../shared/navigation-state.ts';
 import { routes } from '../../../../shared/routes.ts';
-import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
-import { matchesSessionFilter } from '../../../lib/sessions/session-filter.ts';
 import { useStatusLabel } from '../../entities/statuses/session-status.tsx';
 import { StatusGlyph } from '../../entities/statuses/StatusGlyph.tsx';
 
@@ -16,31 +13,17 @@ export interface SessionView {
   key: string;
   icon: ReactNode;
   title: string;
-  count?: number;
   isActive: boolean;
   open: () => void;
 }
 
 const icon = (Icon: LucideIcon) => <Icon className="size-4" strokeWidth={1.75} />;
 
-/** How many sessions each status has, in one pass over the list. */
-function countByStatus(sessions: ReadonlyMap<string, SessionMeta>): ReadonlyMap<string, number> {
-  const counts = new Map<string, number>();
-  for (const session of sessions.values()) {
-    if (!matchesSessionFilter(session, { kind: 'allSessions' })) continue;
-    const status = session.sessionStatus || 'todo';
-    counts.set(status, (counts.get(status) ?? 0) + 1);
-  }
-  return counts;
-}
-
 export function useSessionViews(): { general: SessionView[]; byStatus: SessionView[] } {
   const { t } = useTranslation();
   const { sessionStatuses } = useAppShellContext();
   const { navigate, navigationState } = useNavigation();
-  const metas = useAtomValue(sessionMetaMapAtom);
   const labelOf = useStatusLabel();
-  const counts = useMemo(() => countByStatus(metas), [metas]);
   const current = navigationState.navigator === 'sessions' ? getSessionFilterKey(navigationState.filter) : '';
   const view = (filter: SessionFilter, route: string) => {
     const key = getSessionFilterKey(filter);
@@ -59,7 +42,6 @@ export function useSessionViews(): { general: SessionView[]; byStatus: SessionVi
     byStatus: sessionStatuses.map((status) => ({
       icon: <StatusGlyph statusId={status.id} status={status} />,
       title: labelOf(status),
-      count: counts.get(status.id),
       ...view({ kind: 'state', stateId: status.id }, routes.view.state(status.id)),
     })),
   };

@@ -1,0 +1,71 @@
+import { StyledDropdownMenuSeparator } from '@velto/ui';
+import { AppWindow, Archive, ArchiveRestore, Columns2, Copy, Flag, FlagOff, FolderOpen, MailOpen, Pencil, RefreshCw, Trash2 } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import type { SessionMeta } from '../../../../atoms/sessions.ts';
+import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { navigate, routes } from '../../../../lib/navigate.ts';
+import { getFileManagerName } from '../../../../lib/platform.ts';
+import { getSessionStatus, hasMessagesMeta } from '../../../../lib/sessions/display/session-state.ts';
+import { showFailure } from '../../../window/show-failure.ts';
+import { MenuAction, OrganiseItems, SendToWorkspaceItem } from './session-menu-items.tsx';
+import { useLabelToggles } from './use-label-toggles.ts';
+import { useSessionActions } from './use-session-actions.ts';
+
+interface SessionMenuProps {
+  session: SessionMeta;
+  onRename: (session: SessionMeta) => void;
+}
+
+function OpeningItems({ id }: { id: string }) {
+  const { t } = useTranslation();
+  const { activeWorkspaceId } = useAppShellContext();
+  const { showInFinder, copyPath } = useSessionActions();
+  const openWindow = () => void desktopApi().openSessionInNewWindow(activeWorkspaceId, id).catch(showFailure);
+  return (
+    <>
+      <MenuAction icon={Columns2} label={t('sessionMenu.openInNewPanel')} onClick={() => navigate(routes.view.allSessions(id), { newPanel: true })} />
+      <MenuAction icon={AppWindow} label={t('sessionMenu.openInNewWindow')} onClick={openWindow} />
+      <MenuAction icon={FolderOpen} label={t('sessionMenu.showInFileManager', { fileManager: getFileManagerName() })} onClick={() => showInFinder(id)} />
+      <MenuAction icon={Copy} label={t('sessionMenu.copyPath')} onClick={() => copyPath(id)} />
+      <SendToWorkspaceItem sessionIds={[id]} />
+    </>
+  );
+}
+
+/** The items of a session's menu, in the list and behind a chat's title. */
+export function SessionMenu({ session, onRename }: SessionMenuProps) {
+  const { t } = useTranslation();
+  const { onSessionStatusChange, onMarkSessionUnread } = useAppShellContext();
+  const actions = useSessionActions();
+  const { id, isFlagged, isArchived } = session;
+  const { appliedLabelIds, toggleLabel } = useLabelToggles(id, session.labels ?? [], (labels) =>
+    desktopApi().sessionCommand(id, { type: 'setLabels', labels }).catch(showFailure),
+  );
+  return (
+    <>
+      <OrganiseItems
+        statusId={getSessionStatus(session)}
+        labelIds={appliedLabelIds}
+        projectId={session.projectId ?? null}
+        folderId={session.folderId ?? null}
+        setStatus={(statusId) => onSessionStatusChange(id, statusId)}
+        toggleLabel={toggleLabel}
+        setProject={(projectId) => actions.setProject(id, projectId)}
+        setFolder={(folderId) => actions.setFolder(id, folderId)}
+      />
+      <MenuAction icon={isFlagged ? FlagOff : Flag} label={t(isFlagged ? 'sessionMenu.unflag' : 'sessionMenu.flag')} onClick={() => actions.setFlagged(id, !isFlagged)} />
+      <MenuAction icon={isArchived ? ArchiveRestore : Archive} label={t(isArchived ? 'sessionMenu.unarchive' : 'sessionMenu.archive')} onClick={() => actions.setArchived(id, !isArchived)} />
+      {!session.hasUnread && hasMessagesMeta(session) && (
+        <MenuAction icon={MailOpen} label={t('sessionMenu.markUnread')} onClick={() => onMarkSessionUnread(id)} />
+      )}
+      <StyledDropdownMenuSeparator />
+      <MenuAction icon={Pencil} label={t('common.rename')} onClick={() => onRename(session)} />
+      <MenuAction icon={RefreshCw} label={t('sessionMenu.regenerateTitle')} onClick={() => actions.refreshTitle(id)} />
+      <StyledDropdownMenuSeparator />
+      <OpeningItems id={id} />
+      <StyledDropdownMenuSeparator />
+      <MenuAction icon={Trash2} variant="destructive" label={t('common.delete')} onClick={() => void actions.remove(id)} />
+    </>
+  );
+}

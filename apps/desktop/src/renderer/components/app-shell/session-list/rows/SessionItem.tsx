@@ -1,0 +1,92 @@
+import { findLabelById, parseLabelEntry } from '@velto/shared/labels/tree';
+import { cn } from '@velto/ui';
+import { CloudUpload, Flag, ShieldAlert } from 'lucide-react';
+import { memo, type MouseEvent, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useProjectColorTreatment } from '../../../../atoms/appearance.ts';
+import type { SessionMeta } from '../../../../atoms/sessions.ts';
+import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
+import { navigate, routes } from '../../../../lib/navigate.ts';
+import { getSessionPreviewText, getSessionTitle } from '../../../../lib/sessions/session-title.ts';
+import { highlightMatch } from '../../../../lib/text/highlight-match.tsx';
+import { EntityListLabelBadge } from '../../../entities/labels/LabelBadges.tsx';
+import { EntityListBadge } from '../../../ui/entity/entity-list-badge.tsx';
+import { areRowPropsEqual, EntityRow, type EntityRowProps } from '../../../ui/entity/entity-row.tsx';
+import type { ContentSearchResult } from '../session-ranking.ts';
+import { SessionStatusIcon } from './SessionStatusIcon.tsx';
+import { useAge } from './use-age.ts';
+
+interface SessionItemProps extends Pick<EntityRowProps, 'buttonProps' | 'isSelected' | 'isInMultiSelect' | 'onMouseDown' | 'activatesOnRelease'> {
+  session: SessionMeta;
+  query?: string;
+  hit?: ContentSearchResult;
+  hasPendingPrompt?: boolean;
+  projectColor?: string | null;
+}
+
+function StateMarks({ session, hasPendingPrompt }: SessionItemProps) {
+  const { t } = useTranslation();
+  return (
+    <>
+      {session.isFlagged && <Flag className="text-info size-3 fill-current" aria-label={t('sidebar.flagged')} />}
+      {session.sharedUrl && <CloudUpload className="text-faint size-3.5" aria-label={t('sessionMenu.shared')} />}
+      {hasPendingPrompt && <ShieldAlert className="text-info-ink size-3.5" aria-label={t('chat.permissionRequired')} />}
+      {session.hasUnread && <span role="img" aria-label={t('session.unread')} className="bg-accent size-[7px] rounded-full" />}
+    </>
+  );
+}
+
+function SessionBadges({ sessionId, entries }: { sessionId: string; entries: string[] }) {
+  const { labels, onSessionLabelsChange } = useAppShellContext();
+  return entries.map(parseLabelEntry).map(({ id, rawValue }, index) => {
+    const label = findLabelById(labels, id);
+    const change = (next: string[]) => onSessionLabelsChange(sessionId, next);
+    return label && <EntityListLabelBadge key={`${id}-${index}`} label={label} rawValue={rawValue} sessionLabels={entries} onLabelsChange={change} />;
+  });
+}
+
+function SessionProjectColorWrapper({ color, children }: { color: string; children: ReactNode }) {
+  const isTinted = useProjectColorTreatment() === 'stripe-tint';
+  return (
+    <div className="relative" style={isTinted ? { background: `color-mix(in srgb, ${color} 6%, transparent)` } : undefined}>
+      {children}
+      <span aria-hidden className="pointer-events-none absolute inset-y-1.5 left-0 w-[3px] rounded-r-full" style={{ backgroundColor: color }} />
+    </div>
+  );
+}
+
+export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
+  const { session, query, hit, projectColor, isSelected, isInMultiSelect, activatesOnRelease } = props;
+  const { id, labels = [] } = session;
+  const age = useAge(session.lastMessageAt);
+  const preview = hit?.snippet || getSessionPreviewText(session);
+  const buttonProps = { ...props.buttonProps, 'data-session-id': id };
+  const press = (event: MouseEvent) => {
+    const wantsPanel = event.button === 0 && event.shiftKey && (event.metaKey || event.ctrlKey);
+    if (!wantsPanel) return props.onMouseDown?.(event);
+    event.preventDefault();
+    navigate(routes.view.allSessions(id), { newPanel: true });
+  };
+  const secondLine = (
+    <>
+      {labels.length > 0 && <SessionBadges sessionId={id} entries={labels} />}
+      <span className="truncate">{highlightMatch(preview, query)}</span>
+    </>
+  );
+  const row = (
+    <EntityRow
+      {...{ isSelected, isInMultiSelect, activatesOnRelease, buttonProps }}
+      hasMenu
+      onMouseDown={press}
+      suppressSelectionBar={Boolean(projectColor)}
+      icon={<SessionStatusIcon session={session} />}
+      title={highlightMatch(getSessionTitle(session), query)}
+      titleClassName={cn(session.hasUnread && 'font-semibold', session.isRegeneratingTitle && 'animate-pulse')}
+      titleSuffix={<StateMarks {...props} />}
+      titleTrailing={age}
+      badges={(preview || labels.length > 0) && secondLine}
+      trailing={hit && <EntityListBadge colorClass="bg-info/25 text-info-ink">{hit.matchCount}</EntityListBadge>}
+    />
+  );
+  return projectColor ? <SessionProjectColorWrapper color={projectColor}>{row}</SessionProjectColorWrapper> : row;
+}, areRowPropsEqual);

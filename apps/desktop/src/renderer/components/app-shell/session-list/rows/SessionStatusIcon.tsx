@@ -1,0 +1,63 @@
+import { Spinner } from '@velto/ui';
+import { useState, type MouseEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { SessionMeta } from '../../../../atoms/sessions.ts';
+import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
+import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
+import { getState, StatusMark, useSessionStatuses } from '../../../entities/statuses/session-status.tsx';
+import { SessionStatusMenu } from '../../../entities/statuses/SessionStatusMenu.tsx';
+import { keepPress } from '../../../ui/entity/entity-row.tsx';
+import { Popover, PopoverContent } from '../../../ui/popover.tsx';
+import { useSessionActions } from '../menus/use-session-actions.ts';
+
+function StatusPopover({ session, anchor, close }: { session: SessionMeta; anchor: Element; close: () => void }) {
+  const { onSessionStatusChange } = useAppShellContext();
+  const { setArchived } = useSessionActions();
+  const archive = (isArchived: boolean) => {
+    close();
+    setArchived(session.id, isArchived);
+  };
+  return (
+    <Popover open modal onOpenChange={close}>
+      <PopoverContent anchor={anchor} align="start" className="w-auto p-0">
+        <SessionStatusMenu
+          states={useSessionStatuses()}
+          activeState={getSessionStatus(session)}
+          isArchived={session.isArchived}
+          onArchive={() => archive(true)}
+          onUnarchive={() => archive(false)}
+          onSelect={(statusId) => {
+            close();
+            onSessionStatusChange(session.id, statusId);
+          }}
+        />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+/** Its popover exists only while it is open: rows come and go by the hundred while the list scrolls. */
+export function SessionStatusIcon({ session }: { session: SessionMeta }) {
+  const { t } = useTranslation();
+  const [anchor, setAnchor] = useState<Element>();
+  const status = getState(getSessionStatus(session), useSessionStatuses());
+  return (
+    <>
+      <button
+        type="button"
+        tabIndex={-1}
+        data-no-dnd="true"
+        aria-haspopup="menu"
+        aria-expanded={anchor !== undefined}
+        aria-label={t('status.change')}
+        className="hover:bg-fill-3 -ml-0.5 grid size-5 place-items-center rounded-full"
+        onMouseDown={keepPress}
+        onContextMenu={keepPress}
+        onClick={({ currentTarget }: MouseEvent) => setAnchor(currentTarget)}
+      >
+        {session.isProcessing ? <Spinner className="text-accent" /> : <StatusMark status={status} />}
+      </button>
+      {anchor && <StatusPopover session={session} anchor={anchor} close={() => setAnchor(undefined)} />}
+    </>
+  );
+}

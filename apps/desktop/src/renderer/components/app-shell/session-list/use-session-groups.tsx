@@ -1,0 +1,121 @@
+import type { LoadedFolder } from '@velto/shared/folders/types';
+import { useAtom, useAtomValue } from 'jotai';
+import { Folder } from 'lucide-react';
+import { useMemo, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { SessionFilter } from '../../../../shared/navigation-state.ts';
+import { collapsedGroupsAtomFamily, type ChatGroupingMode } from '../../../atoms/session-list.ts';
+import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions.ts';
+import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useViews } from '../../../hooks/use-workspace-entities.ts';
+import { formatDay } from '../../../lib/dates.ts';
+import { buildCollapsedGroupsScopeSuffix } from '../../../lib/sessions/display/collapse-scope.ts';
+import { createSessionTest, type ListFilters } from '../../../lib/sessions/session-filter.ts';
+import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
+import type { EntityListGroup } from '../../ui/entity/entity-list.tsx';
+import { ARCHIVED_GROUP, groupSessions, type SessionGroup } from './session-groups.ts';
+import { rankSessions, type ContentHits } from './session-ranking.ts';
+import { useSessionPlaces } from './use-session-places.ts';
+
+type Group = EntityListGroup<SessionMeta>;
+
+export interface SessionListSettings {
+  filter: SessionFilter;
+  filters: ListFilters;
+  groupingMode: ChatGroupingMode;
+  folderMenuOf: (folder: LoadedFolder) => ReactNode;
+}
+
+/** A component, since of hundreds of days only those in view are worth putting into words. */
+function DayLabel({ day }: { day: string }) {
+  return formatDay(Date.parse(day), useTranslation().i18n.language);
+}
+
+/** The ids that order the groups, and the header of each. */
+function useGroupHeaders({ groupingMode: mode, folderMenuOf }: SessionListSettings) {
+  const { t } = useTranslation();
+  const statuses = useSessionStatuses();
+  const labelOf = useStatusLabel();
+  const { projects, folders } = useSessionPlaces();
+  return useMemo(() => {
+    const headers: Record<ChatGroupingMode, (group: SessionGroup) => Omit<Group, 'key' | 'items'>> = {
+      date: ({ id }) => ({ label: <DayLabel day={id} /> }),
+      unread: ({ id }) => ({ label: t(id === 'yes' ? 'sidebar.groupByUnread' : 'sessionList.read'), alwaysShowCount: true }),
+      status: ({ id }) => {
+        const status = getState(id, statuses);
+        return { label: status ? labelOf(status) : id, icon: <StatusMark status={status} />, alwaysShowCount: true };
+      },
+      project: ({ id }) => ({ label: projects.find((project) => project.id === id)?.name ?? t('sessionMenu.noProject'), plainCase: true, alwaysShowCount: true }),
+      folder: ({ id, sessions }) => {
+        const folder = folders.find((candidate) => candidate.id === id);
+        if (!folder) return { label: t('sessionMenu.noFolder'), dropId: id };
+        const countLabel = sessions.length > 0 ? String(sessions.length) : t('list.emptyFolder');
+        const icon = <Folder className="size-3.5 shrink-0" color={folder.color ?? undefined} />;
+        return { label: folder.name, icon, countLabel, container: true, dropId: id, headerMenu: folderMenuOf(folder) };
+      },
+    };
+    const ordering: Record<ChatGroupingMode, readonly { id: string }[]> = { date: [], unread: [], status: statuses, project: projects, folder: folders };
+    return { ids: ordering[mode].map(({ id }) => id), headerOf: headers[mode] };
+  }, [mode, statuses, projects, folders, folderMenuOf, labelOf, t]);
+}
+
+function useFittingSessions({ filter, filters }: SessionListSettings) {
+  const { activeWorkspaceId, labels } = useAppShellContext();
+  const { evaluateSession } = useViews(activeWorkspaceId);
+  const projectId = useAtomValue(scopedProjectIdAtom);
+  const metas = useAtomValue(sessionMetaMapAtom);
+  const all = useMemo(
+    () => [...metas.values()].filter(({ hidden }) => !hidden).toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0)),
+    [metas],
+  );
+  const fits = useMemo(() => {
+    const test = createSessionTest(filter, { filters, labelConfigs: labels, evaluateViews: evaluateSession });
+    return (session: SessionMeta) => (projectId === null || session.projectId === projectId) && test(session);
+  }, [filter, filters, labels, evaluateSession, projectId]);
+  return { all, fits };
+}
+
+function useCollapsedGroups({ filter, groupingMode }: SessionListSettings) {
+  const { activeWorkspaceId: workspaceId } = useAppShellContext();
+  const scope = buildCollapsedGroupsScopeSuffix({ workspaceId, currentFilter: filter, groupingMode });
+  const [keys, setKeys] = useAtom(collapsedGroupsAtomFamily(scope));
+  return [useMemo(() => new Set(Array.isArray(keys) ? keys : [ARCHIVED_GROUP]), [keys]), setKeys] as const;
+}
+
+/** What the list draws. `rows` is the drawn order, so a range never holds a row that lies elsewhere. */
+export function useSessionGroups(settings: SessionListSettings, { query, hits }: { query: string; hits: ContentHits }) {
+  const { t } = useTranslation();
+  const { groupingMode } = settings;
+  const isArchive = settings.filter.kind === 'archived';
+  const { all, fits } = useFittingSessions(settings);
+  const { ids, headerOf } = useGroupHeaders(settings);
+  const [collapsed, setCollapsed] = useCollapsedGroups(settings);
+
+  const content = useMemo(() => {
+    const isListed = (session: SessionMeta) => Boolean(session.isArchived) === isArchive;
+    if (query) {
+      const { matching, others, total } = rankSessions(all, query, hits, (session) => isListed(session) && fits(session));
+      const split: Group[] = [
+        { key: 'matching', label: t('search.inThisView'), items: matching },
+        { key: 'others', label: t('search.otherChats'), items: others },
+      ];
+      return { groups: others.length > 0 ? split.filter(({ items }) => items.length > 0) : [], rows: [...matching, ...others], total };
+    }
+    const fitting = all.filter(fits);
+    const fold = (key: string, sessions: SessionMeta[]) =>
+      ({ key, collapsible: true, items: collapsed.has(key) ? [] : sessions, collapsedCount: sessions.length });
+    const groups = groupSessions(fitting.filter(isListed), groupingMode, ids).map((group): Group => ({ ...headerOf(group), ...fold(group.key, group.sessions) }));
+    const archived = isArchive ? [] : fitting.filter((session) => session.isArchived);
+    if (archived.length > 0) groups.push({ label: t('sidebar.archived'), ...fold(ARCHIVED_GROUP, archived) });
+    return { groups, rows: groups.flatMap(({ items }) => items), total: fitting.length };
+  }, [all, fits, isArchive, query, hits, groupingMode, ids, headerOf, collapsed, t]);
+
+  const folding = {
+    collapsedGroups: collapsed,
+    onToggleCollapse: (key: string) => setCollapsed(collapsed.has(key) ? [...collapsed].filter((other) => other !== key) : [...collapsed, key]),
+    onCollapseAll: () => setCollapsed([ARCHIVED_GROUP, ...content.groups.map(({ key }) => key)]),
+    onExpandAll: () => setCollapsed([]),
+  };
+  return { ...content, folding };
+}
