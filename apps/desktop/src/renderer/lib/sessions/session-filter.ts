@@ -22,8 +22,13 @@ type Test = (session: SessionMeta) => boolean;
 const labelsOf = ({ labels = [] }: SessionMeta) => labels.map(extractLabelId);
 const withDescendants = (id: string, tree: LabelConfig[] = []) => [id, ...getDescendantIds(tree, id)];
 
-function entriesTest(entries: FilterEntries = {}, idsOf: (session: SessionMeta) => string[], widen = (id: string) => [id]): Test {
-  const listed = (mode: FilterMode) => new Set(Object.keys(entries).flatMap((id) => (entries[id] === mode ? widen(id) : [])));
+function entriesTest(
+  entries: FilterEntries = {},
+  idsOf: (session: SessionMeta) => string[],
+  widen = (id: string) => [id],
+): Test {
+  const listed = (mode: FilterMode) =>
+    new Set(Object.keys(entries).flatMap((id) => (entries[id] === mode ? widen(id) : [])));
   const [included, excluded] = [listed('include'), listed('exclude')];
   if (included.size + excluded.size === 0) return () => true;
   return (session) => {

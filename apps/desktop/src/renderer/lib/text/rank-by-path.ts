@@ -19,8 +19,16 @@ function scorePath(path: readonly string[], segments: readonly string[]): number
 }
 
 /** The items that a text such as "pri/hi" names, best first. A path ends with the item's own name. */
-export function rankByPath<Item>(items: readonly Item[], text: string, pathOf: (item: Item) => readonly string[]): Item[] {
-  const segments = text.toLowerCase().split('/').map((segment) => segment.trim()).filter(Boolean);
+export function rankByPath<Item>(
+  items: readonly Item[],
+  text: string,
+  pathOf: (item: Item) => readonly string[],
+): Item[] {
+  const segments = text
+    .toLowerCase()
+    .split('/')
+    .map((segment) => segment.trim())
+    .filter(Boolean);
   if (segments.length === 0) return [...items];
   return items
     .map((item) => ({ item, score: scorePath(pathOf(item), segments), name: pathOf(item).toReversed().join(' ') }))

@@ -8,6 +8,7 @@ import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../.
 import { closePanelAtom, focusedPanelIdAtom, type PanelStackEntry } from '../../../atoms/panel-stack.ts';
 import { PanelContext, type PanelContextValue } from '../../../context/PanelContext.tsx';
 import { navigate } from '../../../lib/navigate.ts';
+import { MultiSelectOverlay } from '../session-list/menus/MultiSelectOverlay.tsx';
 import { MainContentPanel } from './MainContentPanel.tsx';
 import { PANEL_MIN_WIDTH } from './panel-constants.ts';
 
@@ -62,6 +63,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
       <PanelContext value={value}>
         <MainContentPanel state={state} />
       </PanelContext>
+      {isFocused && <MultiSelectOverlay navigator={state?.navigator} />}
     </section>
   );
 }

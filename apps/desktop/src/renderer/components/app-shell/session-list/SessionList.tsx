@@ -79,7 +79,12 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
   const [text, setText, field] = useSearchField();
   const search = useSessionSearch(activeWorkspaceId, useDeferredValue(text ?? ''));
   const { groups, rows, total, folding } = useSessionGroups(settings, search);
-  const viewKey = JSON.stringify([getSessionFilterKey(filter), filters, useAtomValue(scopedProjectIdAtom), search.query]);
+  const viewKey = JSON.stringify([
+    getSessionFilterKey(filter),
+    filters,
+    useAtomValue(scopedProjectIdAtom),
+    search.query,
+  ]);
   const list = useSessionInteractions(rows, viewKey);
   const { selectedIds, isMultiSelectActive } = list.selection;
   const { zoneRef } = useFocusZone({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
@@ -111,12 +116,16 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
       query={search.query}
       hit={search.hits.get(session.id)}
       hasPendingPrompt={pending.has(session.id)}
-      projectColor={projects.find(({ id }) => id === session.projectId)?.color}
+      projectColor={projects.find(({ id }) => id === session.projectId)?.colorTheme}
       activatesOnRelease={canDrag}
     />
   );
   const renderMenu = (session: SessionMeta) =>
-    isMultiSelectActive && selectedIds.has(session.id) ? <BatchSessionMenu /> : <SessionMenu session={session} onRename={rename} />;
+    isMultiSelectActive && selectedIds.has(session.id) ? (
+      <BatchSessionMenu />
+    ) : (
+      <SessionMenu session={session} onRename={rename} />
+    );
   const file = ({ id, folderId = NO_PLACE }: SessionMeta, dropId: string) => {
     if (dropId !== folderId) actions.setFolder(id, dropId === NO_PLACE ? null : dropId);
   };
@@ -144,7 +153,12 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
         renderMenu={renderMenu}
         activeKey={list.listProps.activeKey}
         scrollKey={viewKey + groupingMode}
-        containerProps={{ ...list.listProps.containerProps, 'aria-label': t('sidebar.chats'), 'data-list-role': 'sessions', onKeyDown: handleRowKey }}
+        containerProps={{
+          ...list.listProps.containerProps,
+          'aria-label': t('sidebar.chats'),
+          'data-list-role': 'sessions',
+          onKeyDown: handleRowKey,
+        }}
         dragging={canDrag ? { getLabel: getSessionTitle, onDrop: file } : undefined}
         header={searchHeader || toolbar}
         emptyState={!search.isSearching && <EmptyList {...settings} query={search.query} />}

@@ -75,7 +75,13 @@ export function SessionsNavigator({ filter }: { filter: SessionFilter }) {
             <FolderPlus />
           </IconButton>
         )}
-        <IconButton label={t('search.searchChats')} hotkey={hotkey} side="bottom" isActive={isSearchOpen} onClick={() => setSearchText(isSearchOpen ? null : '')}>
+        <IconButton
+          label={t('search.searchChats')}
+          hotkey={hotkey}
+          side="bottom"
+          isActive={isSearchOpen}
+          onClick={() => setSearchText(isSearchOpen ? null : '')}
+        >
           <Search />
         </IconButton>
         <Filter filtering={filtering} grouping={grouping} />

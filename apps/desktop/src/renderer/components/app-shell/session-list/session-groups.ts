@@ -43,7 +43,11 @@ function createIdFinder(mode: ChatGroupingMode, known: ReadonlySet<string>): (se
 }
 
 /** Takes sessions newest first, and the ids of the workspace's statuses, projects or folders in their order. */
-export function groupSessions(sessions: readonly SessionMeta[], mode: ChatGroupingMode, ids: readonly string[]): SessionGroup[] {
+export function groupSessions(
+  sessions: readonly SessionMeta[],
+  mode: ChatGroupingMode,
+  ids: readonly string[],
+): SessionGroup[] {
   const members = Map.groupBy(sessions, createIdFinder(mode, new Set(ids)));
   const order = new Set([...(mode === 'unread' ? ['yes'] : ids), ...members.keys()]);
   // Empty folders, and the place outside them, are where rows are dropped.

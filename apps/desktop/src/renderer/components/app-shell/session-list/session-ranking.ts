@@ -18,7 +18,12 @@ function scoreTitle(session: SessionMeta, query: string): number {
 }
 
 /** Title matches first, then by matches in the content; what lies in the current view is never cut for the rest. */
-export function rankSessions(sessions: readonly SessionMeta[], query: string, hits: ContentHits, isInView: (session: SessionMeta) => boolean) {
+export function rankSessions(
+  sessions: readonly SessionMeta[],
+  query: string,
+  hits: ContentHits,
+  isInView: (session: SessionMeta) => boolean,
+) {
   const ranked = sessions
     .map((session) => ({ session, score: scoreTitle(session, query), count: hits.get(session.id)?.matchCount ?? 0 }))
     .filter(({ session, score }) => score > 0 || hits.has(session.id))

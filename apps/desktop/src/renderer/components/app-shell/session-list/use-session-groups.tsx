@@ -41,12 +41,19 @@ function useGroupHeaders({ groupingMode: mode, folderMenuOf }: SessionListSettin
   return useMemo(() => {
     const headers: Record<ChatGroupingMode, (group: SessionGroup) => Omit<Group, 'key' | 'items'>> = {
       date: ({ id }) => ({ label: <DayLabel day={id} /> }),
-      unread: ({ id }) => ({ label: t(id === 'yes' ? 'sidebar.groupByUnread' : 'sessionList.read'), alwaysShowCount: true }),
+      unread: ({ id }) => ({
+        label: t(id === 'yes' ? 'sidebar.groupByUnread' : 'sessionList.read'),
+        alwaysShowCount: true,
+      }),
       status: ({ id }) => {
         const status = getState(id, statuses);
         return { label: status ? labelOf(status) : id, icon: <StatusMark status={status} />, alwaysShowCount: true };
       },
-      project: ({ id }) => ({ label: projects.find((project) => project.id === id)?.name ?? t('sessionMenu.noProject'), plainCase: true, alwaysShowCount: true }),
+      project: ({ id }) => ({
+        label: projects.find((project) => project.id === id)?.name ?? t('sessionMenu.noProject'),
+        plainCase: true,
+        alwaysShowCount: true,
+      }),
       folder: ({ id, sessions }) => {
         const folder = folders.find((candidate) => candidate.id === id);
         if (!folder) return { label: t('sessionMenu.noFolder'), dropId: id };
@@ -55,7 +62,13 @@ function useGroupHeaders({ groupingMode: mode, folderMenuOf }: SessionListSettin
         return { label: folder.name, icon, countLabel, container: true, dropId: id, headerMenu: folderMenuOf(folder) };
       },
     };
-    const ordering: Record<ChatGroupingMode, readonly { id: string }[]> = { date: [], unread: [], status: statuses, project: projects, folder: folders };
+    const ordering: Record<ChatGroupingMode, readonly { id: string }[]> = {
+      date: [],
+      unread: [],
+      status: statuses,
+      project: projects,
+      folder: folders,
+    };
     return { ids: ordering[mode].map(({ id }) => id), headerOf: headers[mode] };
   }, [mode, statuses, projects, folders, folderMenuOf, labelOf, t]);
 }
@@ -66,7 +79,10 @@ function useFittingSessions({ filter, filters }: SessionListSettings) {
   const projectId = useAtomValue(scopedProjectIdAtom);
   const metas = useAtomValue(sessionMetaMapAtom);
   const all = useMemo(
-    () => [...metas.values()].filter(({ hidden }) => !hidden).toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0)),
+    () =>
+      [...metas.values()]
+        .filter(({ hidden }) => !hidden)
+        .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0)),
     [metas],
   );
   const fits = useMemo(() => {
@@ -95,17 +111,33 @@ export function useSessionGroups(settings: SessionListSettings, { query, hits }:
   const content = useMemo(() => {
     const isListed = (session: SessionMeta) => Boolean(session.isArchived) === isArchive;
     if (query) {
-      const { matching, others, total } = rankSessions(all, query, hits, (session) => isListed(session) && fits(session));
+      const { matching, others, total } = rankSessions(
+        all,
+        query,
+        hits,
+        (session) => isListed(session) && fits(session),
+      );
       const split: Group[] = [
         { key: 'matching', label: t('search.inThisView'), items: matching },
         { key: 'others', label: t('search.otherChats'), items: others },
       ];
-      return { groups: others.length > 0 ? split.filter(({ items }) => items.length > 0) : [], rows: [...matching, ...others], total };
+      return {
+        groups: others.length > 0 ? split.filter(({ items }) => items.length > 0) : [],
+        rows: [...matching, ...others],
+        total,
+      };
     }
     const fitting = all.filter(fits);
-    const fold = (key: string, sessions: SessionMeta[]) =>
-      ({ key, collapsible: true, items: collapsed.has(key) ? [] : sessions, collapsedCount: sessions.length });
-    const groups = groupSessions(fitting.filter(isListed), groupingMode, ids).map((group): Group => ({ ...headerOf(group), ...fold(group.key, group.sessions) }));
+    const fold = (key: string, sessions: SessionMeta[]) => ({
+      key,
+      collapsible: true,
+      items: collapsed.has(key) ? [] : sessions,
+      collapsedCount: sessions.length,
+    });
+    const groups = groupSessions(fitting.filter(isListed), groupingMode, ids).map((group): Group => ({
+      ...headerOf(group),
+      ...fold(group.key, group.sessions),
+    }));
     const archived = isArchive ? [] : fitting.filter((session) => session.isArchived);
     if (archived.length > 0) groups.push({ label: t('sidebar.archived'), ...fold(ARCHIVED_GROUP, archived) });
     return { groups, rows: groups.flatMap(({ items }) => items), total: fitting.length };
@@ -113,7 +145,8 @@ export function useSessionGroups(settings: SessionListSettings, { query, hits }:
 
   const folding = {
     collapsedGroups: collapsed,
-    onToggleCollapse: (key: string) => setCollapsed(collapsed.has(key) ? [...collapsed].filter((other) => other !== key) : [...collapsed, key]),
+    onToggleCollapse: (key: string) =>
+      setCollapsed(collapsed.has(key) ? [...collapsed].filter((other) => other !== key) : [...collapsed, key]),
     onCollapseAll: () => setCollapsed([ARCHIVED_GROUP, ...content.groups.map(({ key }) => key)]),
     onExpandAll: () => setCollapsed([]),
   };

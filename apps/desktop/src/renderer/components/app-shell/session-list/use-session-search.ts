@@ -9,7 +9,9 @@ const NO_HITS: ContentHits = new Map();
 async function searchContent(workspaceId: string, query: string) {
   try {
     const results = await desktopApi().searchSessionContent(workspaceId, query, Date.now().toString(36));
-    const hits = new Map(results.map(({ sessionId, matchCount, matches }) => [sessionId, { matchCount, snippet: matches[0]?.snippet }]));
+    const hits = new Map(
+      results.map(({ sessionId, matchCount, matches }) => [sessionId, { matchCount, snippet: matches[0]?.snippet }]),
+    );
     return { query, hits, hasFailed: false };
   } catch (error) {
     console.warn('Searching the chats failed:', error);

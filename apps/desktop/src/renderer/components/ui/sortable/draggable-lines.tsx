@@ -1,6 +1,5 @@
 import { Accessibility, defaultPreset } from '@dnd-kit/dom';
 import { DragDropProvider, DragOverlay, useDraggable, useDragOperation, useDroppable } from '@dnd-kit/react';
-import { cn } from '@velto/ui';
 import { useState } from 'react';
 import { ListLines, type LineFrameProps, type ListLinesProps } from '../entity/list-lines.tsx';
 import { SmartPointerSensor } from './drag-sensors.ts';
@@ -16,8 +15,9 @@ function DraggableLine({ line, children }: LineFrameProps) {
   const { ref: dragRef } = useDraggable({ id: line.key, disabled: line.kind !== 'row' });
   const { ref: dropRef } = useDroppable({ id: `on:${line.key}`, data: { dropId }, disabled: dropId === undefined });
   const { target } = useDragOperation();
+  const isTarget = dropId !== undefined && target?.data.dropId === dropId;
   return (
-    <div ref={dropRef} className={cn(dropId !== undefined && target?.data.dropId === dropId && 'bg-accent/10')}>
+    <div ref={dropRef} data-drop-target={isTarget || undefined} className="data-drop-target:bg-accent/10">
       <div ref={dragRef}>{children}</div>
     </div>
   );

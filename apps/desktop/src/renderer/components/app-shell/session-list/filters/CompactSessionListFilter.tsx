@@ -8,7 +8,8 @@ import { ChoiceName, FilterButton, FilterModeBadge, type FilterControlProps } fr
 import { offeredGroupings } from './grouping.tsx';
 import { searchChoices, type FilterChoice } from './use-list-filters.tsx';
 
-const ROW = 'active:bg-fill-2 hover:bg-fill-1 flex h-11 min-w-0 flex-1 items-center gap-2.5 rounded-md px-2.5 disabled:opacity-60 [&>.lucide]:size-4';
+const ROW =
+  'active:bg-fill-2 hover:bg-fill-1 flex h-11 min-w-0 flex-1 items-center gap-2.5 rounded-md px-2.5 disabled:opacity-60 [&>.lucide]:size-4';
 const CHIP = 'bg-fill-2 text-muted flex h-7 max-w-full items-center gap-1.5 rounded-md px-2 text-sm';
 
 function Section({ title, children }: { title: string; children: ReactNode[] }) {
@@ -27,11 +28,22 @@ function FilterRow({ choice }: { choice: FilterChoice }) {
   const isIncluded = mode === 'include';
   return (
     <div className="flex">
-      <button type="button" disabled={isPinned} aria-pressed={mode !== undefined} className={ROW} onClick={() => set(mode ? undefined : 'include')}>
+      <button
+        type="button"
+        disabled={isPinned}
+        aria-pressed={mode !== undefined}
+        className={ROW}
+        onClick={() => set(mode ? undefined : 'include')}
+      >
         <ChoiceName choice={choice} showsPath />
       </button>
       {mode && (
-        <button type="button" aria-label={t(isIncluded ? 'filter.switchToExclude' : 'filter.switchToInclude')} className="px-2" onClick={() => set(isIncluded ? 'exclude' : 'include')}>
+        <button
+          type="button"
+          aria-label={t(isIncluded ? 'filter.switchToExclude' : 'filter.switchToInclude')}
+          className="px-2"
+          onClick={() => set(isIncluded ? 'exclude' : 'include')}
+        >
           <FilterModeBadge mode={mode} className="size-7" />
         </button>
       )}
@@ -64,20 +76,35 @@ function FilterSheet({ filtering, grouping }: FilterControlProps) {
   const { t } = useTranslation();
   const [text, setText] = useState('');
   const isSearching = text.trim() !== '';
-  const rowsOf = (choices: FilterChoice[]) => searchChoices(choices, text).map((choice) => <FilterRow key={choice.key} choice={choice} />);
+  const rowsOf = (choices: FilterChoice[]) =>
+    searchChoices(choices, text).map((choice) => <FilterRow key={choice.key} choice={choice} />);
   const [statuses, labels] = [rowsOf(filtering.statuses), rowsOf(filtering.flatLabels)];
   return (
     <>
-      <ListSearchField value={text} onChange={setText} placeholder={t('sidebar.searchStatusesLabels')} closeLabel={t('common.clear')} onClose={() => setText('')} />
+      <ListSearchField
+        value={text}
+        onChange={setText}
+        placeholder={t('sidebar.searchStatusesLabels')}
+        closeLabel={t('common.clear')}
+        onClose={() => setText('')}
+      />
       <div className="min-h-0 overflow-y-auto px-2 pb-3">
         {!isSearching && <PinnedSummary filtering={filtering} />}
         <Section title={t('sidebar.statuses')}>{statuses}</Section>
         <Section title={t('sidebar.labels')}>{labels}</Section>
-        {statuses.length + labels.length === 0 && <p className="text-faint py-6 text-center">{t('common.noResults')}</p>}
+        {statuses.length + labels.length === 0 && (
+          <p className="text-faint py-6 text-center">{t('common.noResults')}</p>
+        )}
         {!isSearching && (
           <Section title={t('sidebar.group')}>
             {offeredGroupings(grouping).map(({ mode, icon: Icon, label }) => (
-              <button key={mode} type="button" aria-pressed={mode === grouping.value} className={`${ROW} w-full`} onClick={() => grouping.onChange(mode)}>
+              <button
+                key={mode}
+                type="button"
+                aria-pressed={mode === grouping.value}
+                className={`${ROW} w-full`}
+                onClick={() => grouping.onChange(mode)}
+              >
                 <Icon className="text-muted" />
                 <span className="flex-1 text-left">{t(label)}</span>
                 {mode === grouping.value && <Check />}

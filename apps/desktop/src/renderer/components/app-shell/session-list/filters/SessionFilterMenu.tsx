@@ -1,4 +1,16 @@
-import { DropdownMenu, DropdownMenuLabel, DropdownMenuRadioGroup, DropdownMenuSub, DropdownMenuTrigger, StyledDropdownMenuContent, StyledDropdownMenuItem, StyledDropdownMenuRadioItem, StyledDropdownMenuSeparator, StyledDropdownMenuSubContent, StyledDropdownMenuSubTrigger } from '@velto/ui';
+import {
+  DropdownMenu,
+  DropdownMenuLabel,
+  DropdownMenuRadioGroup,
+  DropdownMenuSub,
+  DropdownMenuTrigger,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+  StyledDropdownMenuRadioItem,
+  StyledDropdownMenuSeparator,
+  StyledDropdownMenuSubContent,
+  StyledDropdownMenuSubTrigger,
+} from '@velto/ui';
 import { Check, FolderKanban, Inbox, Layers, Tag, Trash2, X } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -32,8 +44,20 @@ function FilterMenuRow(props: { choice: FilterChoice; showsPath?: boolean }) {
         <FilterModeBadge mode={mode} />
       </StyledDropdownMenuSubTrigger>
       <StyledDropdownMenuSubContent>
-        <MenuAction icon={Check} label={t('filter.include')} closeOnClick={false} className={mode === 'include' ? 'bg-fill-1' : ''} onClick={() => set('include')} />
-        <MenuAction icon={X} label={t('filter.exclude')} closeOnClick={false} className={mode === 'exclude' ? 'bg-fill-1' : ''} onClick={() => set('exclude')} />
+        <MenuAction
+          icon={Check}
+          label={t('filter.include')}
+          closeOnClick={false}
+          className={mode === 'include' ? 'bg-fill-1' : ''}
+          onClick={() => set('include')}
+        />
+        <MenuAction
+          icon={X}
+          label={t('filter.exclude')}
+          closeOnClick={false}
+          className={mode === 'exclude' ? 'bg-fill-1' : ''}
+          onClick={() => set('exclude')}
+        />
         <StyledDropdownMenuSeparator />
         <MenuAction icon={Trash2} label={t('common.clear')} closeOnClick={false} onClick={() => set()} />
       </StyledDropdownMenuSubContent>
@@ -103,7 +127,8 @@ export function SessionFilterMenu(props: FilterControlProps) {
     const isInField = event.target === field.current;
     const isText = event.key === 'Backspace' || (event.key.length === 1 && (isInField || event.key !== ' '));
     if (isText) field.current?.focus();
-    if (isText || (isInField && ['Home', 'End', 'ArrowLeft', 'ArrowRight'].includes(event.key))) event.stopPropagation();
+    if (isText || (isInField && ['Home', 'End', 'ArrowLeft', 'ArrowRight'].includes(event.key)))
+      event.stopPropagation();
     const first = results.find(({ isPinned }) => !isPinned);
     if (isInField && event.key === 'Enter' && text.trim()) first?.set(first.mode ? undefined : addedMode(event));
   };
@@ -122,7 +147,11 @@ export function SessionFilterMenu(props: FilterControlProps) {
           onChange={({ target }) => setText(target.value)}
         />
         <StyledDropdownMenuSeparator />
-        {text.trim() ? results.map((choice) => <FilterMenuRow key={choice.key} choice={choice} showsPath />) : <AllFilters {...props} />}
+        {text.trim() ? (
+          results.map((choice) => <FilterMenuRow key={choice.key} choice={choice} showsPath />)
+        ) : (
+          <AllFilters {...props} />
+        )}
         {text.trim() && results.length === 0 && <p className="text-faint py-3 text-center">{t('common.noResults')}</p>}
       </StyledDropdownMenuContent>
     </DropdownMenu>

@@ -14,7 +14,12 @@ export interface FilterControlProps {
 export function FilterButton({ isFiltering, ...button }: { isFiltering: boolean } & ComponentProps<'button'>) {
   const { t } = useTranslation();
   return (
-    <IconButton {...button} label={t('sidebar.filterChats')} side="bottom" className={cn(isFiltering && 'bg-accent/12 text-accent-ink')}>
+    <IconButton
+      {...button}
+      label={t('sidebar.filterChats')}
+      side="bottom"
+      className={cn(isFiltering && 'bg-accent/12 text-accent-ink')}
+    >
       <ListFilter />
     </IconButton>
   );
@@ -28,7 +33,11 @@ export function FilterModeBadge({ mode, className }: { mode: FilterMode; classNa
     <span
       role="img"
       aria-label={t(isExcluded ? 'filter.exclude' : 'filter.include')}
-      className={cn('grid size-5 place-items-center rounded-sm', isExcluded ? 'bg-destructive/12 text-destructive-ink' : 'bg-fill-3', className)}
+      className={cn(
+        'grid size-5 place-items-center rounded-sm',
+        isExcluded ? 'bg-destructive/12 text-destructive-ink' : 'bg-fill-3',
+        className,
+      )}
     >
       <Mark className="size-3" />
     </span>

@@ -19,7 +19,8 @@ export interface Grouping {
   showFolder?: boolean;
 }
 
-export const offeredGroupings = ({ showFolder = true }: Grouping) => GROUPINGS.filter(({ mode }) => showFolder || mode !== 'folder');
+export const offeredGroupings = ({ showFolder = true }: Grouping) =>
+  GROUPINGS.filter(({ mode }) => showFolder || mode !== 'folder');
 
 /** Folders belong to the view of all chats; the other views go by date then. */
 export function useGroupingMode(filter: SessionFilter): Grouping {
@@ -39,7 +40,10 @@ export function GroupByToggle(grouping: Grouping) {
           key={mode}
           type="button"
           aria-pressed={mode === grouping.value}
-          className={cn('h-6 flex-auto truncate rounded-sm px-1 text-sm', mode === grouping.value ? 'bg-popover font-medium shadow-xs' : 'text-muted hover:text-foreground')}
+          className={cn(
+            'h-6 flex-auto truncate rounded-sm px-1 text-sm',
+            mode === grouping.value ? 'bg-popover font-medium shadow-xs' : 'text-muted hover:text-foreground',
+          )}
           onClick={() => grouping.onChange(mode)}
         >
           {t(label)}

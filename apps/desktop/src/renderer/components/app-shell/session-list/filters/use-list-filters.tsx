@@ -5,7 +5,12 @@ import type { ReactNode } from 'react';
 import { getSessionFilterKey, type SessionFilter } from '../../../../../shared/navigation-state.ts';
 import { viewFiltersAtomFamily } from '../../../../atoms/session-list.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
-import { getPinnedFilters, type FilterKind, type FilterMode, type ListFilters } from '../../../../lib/sessions/session-filter.ts';
+import {
+  getPinnedFilters,
+  type FilterKind,
+  type FilterMode,
+  type ListFilters,
+} from '../../../../lib/sessions/session-filter.ts';
 import { rankByPath } from '../../../../lib/text/rank-by-path.ts';
 import { LabelIcon } from '../../../entities/labels/LabelIcon.tsx';
 import { StatusMark, useSessionStatuses, useStatusLabel } from '../../../entities/statuses/session-status.tsx';
@@ -28,9 +33,11 @@ export interface FilterChoice {
 
 const NO_FILTERS: ListFilters = {};
 
-const flatten = (choices: FilterChoice[]): FilterChoice[] => choices.flatMap((choice) => [choice, ...flatten(choice.children)]);
+const flatten = (choices: FilterChoice[]): FilterChoice[] =>
+  choices.flatMap((choice) => [choice, ...flatten(choice.children)]);
 
-export const searchChoices = (choices: FilterChoice[], text: string) => rankByPath(choices, text, ({ parents, name }) => [...parents, name]);
+export const searchChoices = (choices: FilterChoice[], text: string) =>
+  rankByPath(choices, text, ({ parents, name }) => [...parents, name]);
 
 /** Each view of each workspace keeps its own filters. */
 export function useListFilters(filter: SessionFilter) {
@@ -49,7 +56,16 @@ export function useListFilters(filter: SessionFilter) {
   const choice = (kind: FilterKind, id: string, name: string, icon: ReactNode): FilterChoice => {
     const isPinned = pinned[kind] === id;
     const mode = isPinned ? undefined : new Map(Object.entries(filters[kind] ?? {})).get(id);
-    return { key: `${kind}:${id}`, name, icon, parents: [], children: [], mode, isPinned, set: (next) => setEntry(kind, id, next) };
+    return {
+      key: `${kind}:${id}`,
+      name,
+      icon,
+      parents: [],
+      children: [],
+      mode,
+      isPinned,
+      set: (next) => setEntry(kind, id, next),
+    };
   };
   const labelChoice = (label: LabelConfig, parents: string[]): FilterChoice => {
     const children = (label.children ?? []).map((child) => labelChoice(child, [...parents, label.name]));
@@ -64,7 +80,9 @@ export function useListFilters(filter: SessionFilter) {
     pinnedFlagged,
     isFiltering: Object.values(filters).some((entries) => Object.keys(entries).length > 0),
     clear: () => setByView(({ [viewKey]: _cleared, ...others }) => others),
-    statuses: useSessionStatuses().map((status) => choice('statuses', status.id, labelOf(status), <StatusMark status={status} />)),
+    statuses: useSessionStatuses().map((status) =>
+      choice('statuses', status.id, labelOf(status), <StatusMark status={status} />),
+    ),
     labels,
     flatLabels: flatten(labels),
     projects: useSessionPlaces().projects.map(({ id, name }) => choice('projects', id, name, <FolderKanban />)),

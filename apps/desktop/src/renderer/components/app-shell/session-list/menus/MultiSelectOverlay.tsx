@@ -1,7 +1,12 @@
 import { useSetAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import type { NavigatorType } from '../../../../../shared/navigation-state.ts';
-import { automationSelection, sessionSelection, skillSelection, sourceSelection } from '../../../../atoms/entity-selection.ts';
+import {
+  automationSelection,
+  sessionSelection,
+  skillSelection,
+  sourceSelection,
+} from '../../../../atoms/entity-selection.ts';
 import { sendResourceAtom } from '../../../../atoms/shell.ts';
 import { MultiSelectPanel, SessionMultiSelectPanel } from './MultiSelectPanel.tsx';
 
@@ -24,7 +29,12 @@ function SelectionOverlay({ type, selection: { useSelection } }: (typeof KINDS)[
       {type === 'session' ? (
         <SessionMultiSelectPanel onClear={clearMultiSelect} />
       ) : (
-        <MultiSelectPanel count={total} entityType={type} onClear={clearMultiSelect} onSendToWorkspace={() => send({ resourceType: type, ...resources })} />
+        <MultiSelectPanel
+          count={total}
+          entityType={type}
+          onClear={clearMultiSelect}
+          onSendToWorkspace={() => send({ resourceType: type, ...resources })}
+        />
       )}
     </div>
   );
@@ -32,5 +42,7 @@ function SelectionOverlay({ type, selection: { useSelection } }: (typeof KINDS)[
 
 /** Lies over the focused panel's page, which so keeps its scroll position and what it has drawn. */
 export function MultiSelectOverlay({ navigator }: { navigator?: NavigatorType }) {
-  return navigator && navigator in KINDS ? <SelectionOverlay key={navigator} {...KINDS[navigator as keyof typeof KINDS]} /> : null;
+  return navigator && navigator in KINDS ? (
+    <SelectionOverlay key={navigator} {...KINDS[navigator as keyof typeof KINDS]} />
+  ) : null;
 }

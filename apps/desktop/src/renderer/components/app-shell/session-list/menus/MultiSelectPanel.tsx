@@ -16,7 +16,11 @@ const HEADINGS = {
   automation: 'multiSelect.selected.automation',
 };
 
-function PanelButton({ icon: Icon, label, ...button }: { icon: LucideIcon; label: string } & ComponentProps<typeof Button>) {
+function PanelButton({
+  icon: Icon,
+  label,
+  ...button
+}: { icon: LucideIcon; label: string } & ComponentProps<typeof Button>) {
   return (
     <Button variant="outline" {...button}>
       <Icon className="size-3.5" />
@@ -47,11 +51,20 @@ interface MultiSelectPanelProps {
   children?: ReactNode;
 }
 
-export function MultiSelectPanel({ count, entityType = 'session', onClear, onSendToWorkspace, children }: MultiSelectPanelProps) {
+export function MultiSelectPanel({
+  count,
+  entityType = 'session',
+  onClear,
+  onSendToWorkspace,
+  children,
+}: MultiSelectPanelProps) {
   const { t } = useTranslation();
   return (
     <div className="flex size-full flex-col items-center justify-center gap-3 p-8 text-center select-none">
-      <div aria-hidden className="bg-accent/12 text-accent-ink tabular grid h-16 min-w-16 place-items-center rounded-full px-3 text-xl font-semibold">
+      <div
+        aria-hidden
+        className="bg-accent/12 text-accent-ink tabular grid h-16 min-w-16 place-items-center rounded-full px-3 text-xl font-semibold"
+      >
         {count}
       </div>
       <h2 className="text-lg font-semibold">{t(HEADINGS[entityType], { total: count })}</h2>
@@ -63,7 +76,9 @@ export function MultiSelectPanel({ count, entityType = 'session', onClear, onSen
       </p>
       <div className="mt-3 flex flex-wrap justify-center gap-2">
         {children}
-        {onSendToWorkspace && <PanelButton icon={Send} label={t('sessionMenu.sendToWorkspace')} onClick={onSendToWorkspace} />}
+        {onSendToWorkspace && (
+          <PanelButton icon={Send} label={t('sessionMenu.sendToWorkspace')} onClick={onSendToWorkspace} />
+        )}
       </div>
       <Button variant="ghost" onClick={onClear}>
         <X className="size-3.5" />

@@ -1,5 +1,18 @@
 import { StyledDropdownMenuSeparator } from '@velto/ui';
-import { AppWindow, Archive, ArchiveRestore, Columns2, Copy, Flag, FlagOff, FolderOpen, MailOpen, Pencil, RefreshCw, Trash2 } from 'lucide-react';
+import {
+  AppWindow,
+  Archive,
+  ArchiveRestore,
+  Columns2,
+  Copy,
+  Flag,
+  FlagOff,
+  FolderOpen,
+  MailOpen,
+  Pencil,
+  RefreshCw,
+  Trash2,
+} from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { SessionMeta } from '../../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
@@ -24,9 +37,17 @@ function OpeningItems({ id }: { id: string }) {
   const openWindow = () => void desktopApi().openSessionInNewWindow(activeWorkspaceId, id).catch(showFailure);
   return (
     <>
-      <MenuAction icon={Columns2} label={t('sessionMenu.openInNewPanel')} onClick={() => navigate(routes.view.allSessions(id), { newPanel: true })} />
+      <MenuAction
+        icon={Columns2}
+        label={t('sessionMenu.openInNewPanel')}
+        onClick={() => navigate(routes.view.allSessions(id), { newPanel: true })}
+      />
       <MenuAction icon={AppWindow} label={t('sessionMenu.openInNewWindow')} onClick={openWindow} />
-      <MenuAction icon={FolderOpen} label={t('sessionMenu.showInFileManager', { fileManager: getFileManagerName() })} onClick={() => showInFinder(id)} />
+      <MenuAction
+        icon={FolderOpen}
+        label={t('sessionMenu.showInFileManager', { fileManager: getFileManagerName() })}
+        onClick={() => showInFinder(id)}
+      />
       <MenuAction icon={Copy} label={t('sessionMenu.copyPath')} onClick={() => copyPath(id)} />
       <SendToWorkspaceItem sessionIds={[id]} />
     </>
@@ -54,8 +75,16 @@ export function SessionMenu({ session, onRename }: SessionMenuProps) {
         setProject={(projectId) => actions.setProject(id, projectId)}
         setFolder={(folderId) => actions.setFolder(id, folderId)}
       />
-      <MenuAction icon={isFlagged ? FlagOff : Flag} label={t(isFlagged ? 'sessionMenu.unflag' : 'sessionMenu.flag')} onClick={() => actions.setFlagged(id, !isFlagged)} />
-      <MenuAction icon={isArchived ? ArchiveRestore : Archive} label={t(isArchived ? 'sessionMenu.unarchive' : 'sessionMenu.archive')} onClick={() => actions.setArchived(id, !isArchived)} />
+      <MenuAction
+        icon={isFlagged ? FlagOff : Flag}
+        label={t(isFlagged ? 'sessionMenu.unflag' : 'sessionMenu.flag')}
+        onClick={() => actions.setFlagged(id, !isFlagged)}
+      />
+      <MenuAction
+        icon={isArchived ? ArchiveRestore : Archive}
+        label={t(isArchived ? 'sessionMenu.unarchive' : 'sessionMenu.archive')}
+        onClick={() => actions.setArchived(id, !isArchived)}
+      />
       {!session.hasUnread && hasMessagesMeta(session) && (
         <MenuAction icon={MailOpen} label={t('sessionMenu.markUnread')} onClick={() => onMarkSessionUnread(id)} />
       )}
@@ -65,7 +94,12 @@ export function SessionMenu({ session, onRename }: SessionMenuProps) {
       <StyledDropdownMenuSeparator />
       <OpeningItems id={id} />
       <StyledDropdownMenuSeparator />
-      <MenuAction icon={Trash2} variant="destructive" label={t('common.delete')} onClick={() => void actions.remove(id)} />
+      <MenuAction
+        icon={Trash2}
+        variant="destructive"
+        label={t('common.delete')}
+        onClick={() => void actions.remove(id)}
+      />
     </>
   );
 }

@@ -6,7 +6,11 @@ interface BatchOptions {
 }
 
 /** Goes on after a failure. `left` holds what failed or was not reached, in its order. */
-export async function runBatch(ids: readonly string[], act: (id: string) => Promise<unknown>, options: BatchOptions = {}) {
+export async function runBatch(
+  ids: readonly string[],
+  act: (id: string) => Promise<unknown>,
+  options: BatchOptions = {},
+) {
   const left = new Set(ids);
   let error: unknown;
   const attempt = (id: string) =>

@@ -1,5 +1,11 @@
 import { flattenLabels, type LabelConfig } from '@velto/shared/labels/tree';
-import { DropdownMenuRadioGroup, StyledDropdownMenuCheckboxItem, StyledDropdownMenuItem, StyledDropdownMenuRadioItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import {
+  DropdownMenuRadioGroup,
+  StyledDropdownMenuCheckboxItem,
+  StyledDropdownMenuItem,
+  StyledDropdownMenuRadioItem,
+  StyledDropdownMenuSeparator,
+} from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { CircleDot, Folder, FolderKanban, Send, Tag, type LucideIcon } from 'lucide-react';
 import type { ComponentProps } from 'react';
@@ -8,10 +14,19 @@ import { sendToWorkspaceAtom } from '../../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { LabelIcon } from '../../../entities/labels/LabelIcon.tsx';
 import { PlaceItems, Submenu } from '../../../entities/menu-parts.tsx';
-import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../../entities/statuses/session-status.tsx';
+import {
+  getState,
+  StatusMark,
+  useSessionStatuses,
+  useStatusLabel,
+} from '../../../entities/statuses/session-status.tsx';
 import { useSessionPlaces } from '../use-session-places.ts';
 
-export function MenuAction({ icon: Icon, label, ...item }: { icon: LucideIcon; label: string } & ComponentProps<typeof StyledDropdownMenuItem>) {
+export function MenuAction({
+  icon: Icon,
+  label,
+  ...item
+}: { icon: LucideIcon; label: string } & ComponentProps<typeof StyledDropdownMenuItem>) {
   return (
     <StyledDropdownMenuItem {...item}>
       <Icon />
@@ -20,7 +35,13 @@ export function MenuAction({ icon: Icon, label, ...item }: { icon: LucideIcon; l
   );
 }
 
-export function StatusMenuItems({ activeStateId, onSelect }: { activeStateId?: string; onSelect: (id: string) => void }) {
+export function StatusMenuItems({
+  activeStateId,
+  onSelect,
+}: {
+  activeStateId?: string;
+  onSelect: (id: string) => void;
+}) {
   const labelOf = useStatusLabel();
   return (
     <DropdownMenuRadioGroup value={activeStateId ?? null} onValueChange={(id: string) => onSelect(id)}>
@@ -94,12 +115,22 @@ export function OrganiseItems(props: OrganiseItemsProps) {
       )}
       {projects.length > 0 && (
         <Submenu icon={<FolderKanban />} label={t('sessionMenu.projects')}>
-          <PlaceItems places={projects} noneLabel={t('sessionMenu.noProject')} current={props.projectId} onChoose={props.setProject} />
+          <PlaceItems
+            places={projects}
+            noneLabel={t('sessionMenu.noProject')}
+            current={props.projectId}
+            onChoose={props.setProject}
+          />
         </Submenu>
       )}
       {folders.length > 0 && (
         <Submenu icon={<Folder />} label={t('sessionMenu.folders')}>
-          <PlaceItems places={folders} noneLabel={t('sessionMenu.noFolder')} current={props.folderId} onChoose={props.setFolder} />
+          <PlaceItems
+            places={folders}
+            noneLabel={t('sessionMenu.noFolder')}
+            current={props.folderId}
+            onChoose={props.setFolder}
+          />
         </Submenu>
       )}
     </>

@@ -6,10 +6,15 @@ interface Sent {
   entries: string[];
 }
 
-const isSame = (a: readonly string[], b: readonly string[]) => a.length === b.length && a.every((entry, index) => entry === b[index]);
+const isSame = (a: readonly string[], b: readonly string[]) =>
+  a.length === b.length && a.every((entry, index) => entry === b[index]);
 
 /** Taps may be faster than the server's echo: each builds on the last, and an older echo undoes nothing. */
-export function useLabelToggles(sessionId: string, stored: readonly string[], save: (entries: string[]) => Promise<unknown>) {
+export function useLabelToggles(
+  sessionId: string,
+  stored: readonly string[],
+  save: (entries: string[]) => Promise<unknown>,
+) {
   const [sent, setSent] = useState<Sent>();
   const undrawn = useRef<Sent>(undefined);
   if (sent && (sent.sessionId !== sessionId || isSame(sent.entries, stored))) setSent(undefined);

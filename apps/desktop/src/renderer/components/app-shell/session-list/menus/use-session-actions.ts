@@ -19,7 +19,8 @@ interface Outcome {
   error?: string;
 }
 
-const ask = async (id: string, command: SessionCommand) => (await desktopApi().sessionCommand(id, command)) as Outcome | undefined;
+const ask = async (id: string, command: SessionCommand) =>
+  (await desktopApi().sessionCommand(id, command)) as Outcome | undefined;
 const send = (id: string, command: SessionCommand) => void ask(id, command).catch(showFailure);
 
 /** What is done to one session from a list or a menu. A toast comes only once the server has done it. */

@@ -21,7 +21,8 @@ const PROGRESS_TOAST = 'session-batch';
 /** Batches follow each other, so that a second label builds on the first. */
 let lastBatch: Promise<unknown> = Promise.resolve();
 
-const carries = (labelId: string, meta?: SessionMeta) => meta?.labels?.some((entry) => extractLabelId(entry) === labelId) ?? false;
+const carries = (labelId: string, meta?: SessionMeta) =>
+  meta?.labels?.some((entry) => extractLabelId(entry) === labelId) ?? false;
 
 /** What all selected sessions have in common. */
 export function useSelectionSummary() {
@@ -61,7 +62,8 @@ function useBatchRunner() {
   const run = async (ids: string[], act: Action, { tells, deselects }: Ending) => {
     const stopper = new AbortController();
     const action = { label: t('common.cancel'), onClick: () => stopper.abort() };
-    const onProgress = (done: number) => toast.loading(t('multiSelect.progress', { done, total: ids.length }), { id: PROGRESS_TOAST, action });
+    const onProgress = (done: number) =>
+      toast.loading(t('multiSelect.progress', { done, total: ids.length }), { id: PROGRESS_TOAST, action });
     store.set(isBatchRunningAtom, true);
     const { left, error } = await runBatch(ids, act, { signal: stopper.signal, onProgress });
     store.set(isBatchRunningAtom, false);
@@ -86,7 +88,8 @@ export function useSessionBatch() {
   const { t } = useTranslation();
   const run = useBatchRunner();
   const metaOf = (id: string) => store.get(sessionMetaMapAtom).get(id);
-  const tellAll = (command: SessionCommand, ending?: Ending) => run(() => (id) => desktopApi().sessionCommand(id, command), ending);
+  const tellAll = (command: SessionCommand, ending?: Ending) =>
+    run(() => (id) => desktopApi().sessionCommand(id, command), ending);
 
   /** Off for all when all have it, else on for all. */
   const toggleLabel = (labelId: string) =>
@@ -94,7 +97,10 @@ export function useSessionBatch() {
       const haveAll = ids.every((id) => carries(labelId, metaOf(id)));
       return async (id) => {
         if (carries(labelId, metaOf(id)) !== haveAll) return;
-        await desktopApi().sessionCommand(id, { type: 'setLabels', labels: toggleLabelInList(metaOf(id)?.labels ?? [], labelId) });
+        await desktopApi().sessionCommand(id, {
+          type: 'setLabels',
+          labels: toggleLabelInList(metaOf(id)?.labels ?? [], labelId),
+        });
       };
     });
 
@@ -105,7 +111,10 @@ export function useSessionBatch() {
   const remove = async () => {
     const ids = [...store.get(stateAtom).selectedIds];
     const hasContent = ids.map(metaOf).some((meta) => meta?.messageCount !== 0 || meta.name || meta.isProcessing);
-    const question = { title: t('multiSelect.deleteQuestion', { total: ids.length }), description: t('dialog.cannotBeUndone') };
+    const question = {
+      title: t('multiSelect.deleteQuestion', { total: ids.length }),
+      description: t('dialog.cannotBeUndone'),
+    };
     if (hasContent && !(await confirm({ ...question, confirmLabel: t('common.delete'), destructive: true }))) return;
     run(() => deleteOne, { tells: 'multiSelect.deleted', deselects: true }, ids);
   };

@@ -16,7 +16,10 @@ import type { ContentSearchResult } from '../session-ranking.ts';
 import { SessionStatusIcon } from './SessionStatusIcon.tsx';
 import { useAge } from './use-age.ts';
 
-interface SessionItemProps extends Pick<EntityRowProps, 'buttonProps' | 'isSelected' | 'isInMultiSelect' | 'onMouseDown' | 'activatesOnRelease'> {
+interface SessionItemProps extends Pick<
+  EntityRowProps,
+  'buttonProps' | 'isSelected' | 'isInMultiSelect' | 'onMouseDown' | 'activatesOnRelease'
+> {
   session: SessionMeta;
   query?: string;
   hit?: ContentSearchResult;
@@ -31,7 +34,9 @@ function StateMarks({ session, hasPendingPrompt }: SessionItemProps) {
       {session.isFlagged && <Flag className="text-info size-3 fill-current" aria-label={t('sidebar.flagged')} />}
       {session.sharedUrl && <CloudUpload className="text-faint size-3.5" aria-label={t('sessionMenu.shared')} />}
       {hasPendingPrompt && <ShieldAlert className="text-info-ink size-3.5" aria-label={t('chat.permissionRequired')} />}
-      {session.hasUnread && <span role="img" aria-label={t('session.unread')} className="bg-accent size-[7px] rounded-full" />}
+      {session.hasUnread && (
+        <span role="img" aria-label={t('session.unread')} className="bg-accent size-[7px] rounded-full" />
+      )}
     </>
   );
 }
@@ -41,16 +46,33 @@ function SessionBadges({ sessionId, entries }: { sessionId: string; entries: str
   return entries.map(parseLabelEntry).map(({ id, rawValue }, index) => {
     const label = findLabelById(labels, id);
     const change = (next: string[]) => onSessionLabelsChange(sessionId, next);
-    return label && <EntityListLabelBadge key={`${id}-${index}`} label={label} rawValue={rawValue} sessionLabels={entries} onLabelsChange={change} />;
+    return (
+      label && (
+        <EntityListLabelBadge
+          key={`${id}-${index}`}
+          label={label}
+          rawValue={rawValue}
+          sessionLabels={entries}
+          onLabelsChange={change}
+        />
+      )
+    );
   });
 }
 
 function SessionProjectColorWrapper({ color, children }: { color: string; children: ReactNode }) {
   const isTinted = useProjectColorTreatment() === 'stripe-tint';
   return (
-    <div className="relative" style={isTinted ? { background: `color-mix(in srgb, ${color} 6%, transparent)` } : undefined}>
+    <div
+      className="relative"
+      style={isTinted ? { background: `color-mix(in srgb, ${color} 6%, transparent)` } : undefined}
+    >
       {children}
-      <span aria-hidden className="pointer-events-none absolute inset-y-1.5 left-0 w-[3px] rounded-r-full" style={{ backgroundColor: color }} />
+      <span
+        aria-hidden
+        className="pointer-events-none absolute inset-y-1.5 left-0 w-[3px] rounded-r-full"
+        style={{ backgroundColor: color }}
+      />
     </div>
   );
 }

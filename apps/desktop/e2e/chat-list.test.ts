@@ -1,0 +1,118 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { seedUsedHome, type UsedHome } from '@velto/test-kit/used-home';
+import { expect, test } from 'vitest';
+import { button, composer, setUpDesktop } from './support/index.ts';
+
+let used: UsedHome;
+const desktop = setUpDesktop({ prepare: (home) => void (used = seedUsedHome(home, { chats: 400, longChats: [] })) });
+
+const rows = () => desktop.page.getByRole('listbox', { name: 'Chats' }).getByRole('option');
+const row = (age: number) => desktop.page.locator(`[data-session-id="${used.chatIds[age]}"]`);
+const selected = (count: number) =>
+  desktop.page.getByRole('heading', { name: `Chats selected: ${count}`, exact: true });
+const poll = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000 });
+
+function countStored(isWanted: (header: Record<string, unknown>) => unknown): number {
+  const read = (id: string) => readFileSync(join(used.workspaceRoot, 'sessions', id, 'session.jsonl'), 'utf8');
+  return used.chatIds.filter((id) => isWanted(JSON.parse(read(id).split('\n', 1)[0]!) as Record<string, unknown>))
+    .length;
+}
+
+async function chooseByKeys(...path: string[]): Promise<void> {
+  const { page } = desktop;
+  await page.locator('[data-session-id]:focus').press('Shift+F10');
+  for (const name of path) await page.locator('[role^=menuitem]', { hasText: name }).last().press('Enter');
+}
+
+test('draws only the rows in view, and the keyboard reaches the last one', async () => {
+  await composer(desktop.page).waitFor();
+  await row(0).press('End');
+  await row(399).and(desktop.page.locator(':focus')).waitFor();
+  await poll(() => rows().count()).toBeLessThan(40);
+  await desktop.page.keyboard.press('Home');
+  await row(0).and(desktop.page.locator(':focus')).waitFor();
+});
+
+test('Shift+click selects the rows between the clicks as they are drawn, and a search drops them', async () => {
+  const { page } = desktop;
+  await button(page.getByRole('group', { name: 'Group by' }), 'Status').click();
+  // Every fifth chat is in the backlog, the first group.
+  await row(4).click();
+  await row(14).click({ modifiers: ['Shift'] });
+  await selected(3).waitFor();
+  expect(await row(9).getAttribute('aria-selected')).toBe('true');
+  await page.keyboard.press('ControlOrMeta+f');
+  await page.getByRole('searchbox').fill('no such words');
+  await selected(3).waitFor({ state: 'detached' });
+  await page.keyboard.press('Escape');
+});
+
+test('a row is dragged into a folder without being opened', async () => {
+  const { page } = desktop;
+  await button(page.getByRole('group', { name: 'Group by' }), 'Folder').click();
+  await button(page, 'New folder').click();
+  await page.getByRole('dialog').getByRole('textbox').fill('Kept');
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  const folder = (await page.getByText('Kept').boundingBox())!;
+  await row(2).hover();
+  await page.mouse.down();
+  await page.mouse.move(folder.x + 20, folder.y + 30, { steps: 4 });
+  await page.locator('[data-dnd-overlay][data-dnd-dragging]').waitFor();
+  await page.mouse.move(folder.x + 20, folder.y + 8, { steps: 4 });
+  await page.locator('[data-drop-target]', { hasText: 'Kept' }).waitFor();
+  await page.mouse.up();
+  await poll(() => countStored(({ folderId }) => folderId)).toBe(1);
+  expect(await row(2).getAttribute('aria-selected')).toBe('false');
+  await button(page.getByRole('group', { name: 'Group by' }), 'Date').click();
+});
+
+test('a hundred chats are selected, labelled, filed and archived by keyboard', async () => {
+  const { page } = desktop;
+  await row(0).press('Home');
+  for (let step = 1; step < 100; step++) await page.keyboard.press('Shift+ArrowDown');
+  await selected(100).waitFor();
+  await chooseByKeys('Labels', 'Priority');
+  await poll(() => countStored(({ labels }) => String(labels) === 'priority')).toBe(100);
+  await page.keyboard.press('Escape');
+  await poll(() => page.getByRole('menu').count()).toBe(1);
+  await page.keyboard.press('Escape');
+  await chooseByKeys('Folders', 'Kept');
+  await poll(() => countStored(({ folderId }) => folderId)).toBe(100);
+  await chooseByKeys('Archive');
+  await page.getByText('100 chats archived').waitFor();
+  await poll(() => countStored(({ isArchived }) => isArchived)).toBe(100);
+});
+
+test('a status is excluded from the filter menu, also after a reload', async () => {
+  const { page } = desktop;
+  await button(page, 'Filter chats').click();
+  await page.getByRole('menu').press('d');
+  await page.keyboard.type('one');
+  await page.getByRole('menuitem', { name: 'Done' }).click({ modifiers: ['Alt'] });
+  await page.getByRole('img', { name: 'Exclude' }).waitFor();
+  await page.reload();
+  await row(103).waitFor();
+  expect(await row(101).count()).toBe(0);
+});
+
+test('at 360 px the filters and the menu of a long press are sheets', async () => {
+  const { page } = desktop;
+  await page.setViewportSize({ width: 360, height: 700 });
+  await button(page, 'Back to the list').click();
+  await button(page, 'Filter chats').click();
+  await button(page.getByRole('dialog'), 'Clear').click();
+  await page.keyboard.press('Escape');
+  await row(101).hover();
+  const { x, y } = (await row(101).boundingBox())!;
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 120, y: y + 20 }] });
+  const menu = page.getByRole('menu');
+  await menu.waitFor();
+  await browser.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await poll(async () => Math.round((await menu.boundingBox())!.width)).toBe(344);
+  await menu.getByRole('menuitem', { name: 'Status' }).click();
+  await page.getByRole('menuitemradio', { name: 'Cancelled' }).click();
+  await poll(() => countStored(({ sessionStatus }) => sessionStatus === 'cancelled')).toBe(1);
+});
