@@ -26,3 +26,13 @@ export interface SendResourceRequest {
 }
 
 export const sendResourceAtom = atom<SendResourceRequest | null>(null);
+
+export interface ProjectDeletionTarget {
+  id: string;
+  slug: string;
+  name: string;
+}
+
+/** Any screen may ask; the shell then asks the user what becomes of the chats. */
+export const projectDeletionAtom = atom<ProjectDeletionTarget | null>(null);
+export const folderDeletionAtom = atom<{ id: string; name: string } | null>(null);

@@ -12,7 +12,7 @@ import { EntityRow, type EntityRowProps } from '../ui/entity/entity-row.tsx';
 import { useCompactMode } from '../window/use-compact-mode.ts';
 import { ListSearchField } from './ListSearchField.tsx';
 import { PlaceItems, Submenu } from './menu-parts.tsx';
-import { useEntityFolderGroups } from './use-entity-folder-groups.tsx';
+import { useEntityFolderGroups, type FolderStore } from './use-entity-folder-groups.tsx';
 import { useSelectionKeys } from './use-selection-keys.ts';
 
 export interface EntityPanelItem extends Pick<
@@ -39,6 +39,8 @@ export interface EntityPanelProps<Item> extends Pick<
   searchPlaceholder?: string;
   /** Groups the items into the workspace's folders of that kind. */
   folderKind?: EntityFolderKind;
+  /** In place of `folderKind`, for folders that are kept elsewhere. */
+  folderStore?: FolderStore;
   workspaceId?: string;
   addSlot?: ReactNode;
 }
@@ -56,7 +58,8 @@ function useMatches<Item>(
 
 /** A whole navigator for one kind of entity: search, folders, keyboard, selection and menus. */
 export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
-  const { getId, getLabel = getId, mapItem, onItemClick, folderKind, addSlot } = props;
+  const { getId, getLabel = getId, mapItem, onItemClick, addSlot } = props;
+  const hasFolders = Boolean(props.folderKind ?? props.folderStore);
   const { t } = useTranslation();
   const isCompact = useCompactMode();
   const [query, setQuery] = useState('');
@@ -112,7 +115,7 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
   };
   const actions = (
     <>
-      {folderKind && (
+      {hasFolders && (
         <IconButton label={t('list.newFolder')} onClick={filing.editing.startCreating}>
           <FolderPlus />
         </IconButton>
@@ -134,7 +137,7 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
           trailing={actions}
         />
       ) : (
-        (folderKind || addSlot) && <div className="flex items-center justify-end gap-1 px-2 pt-1.5">{actions}</div>
+        (hasFolders || addSlot) && <div className="flex items-center justify-end gap-1 px-2 pt-1.5">{actions}</div>
       )}
       <EntityList
         items={list.items}

@@ -1,4 +1,4 @@
-import type { EntityFolderKind } from '@velto/shared/folders/types';
+import type { EntityFolderKind, LoadedEntityFolder } from '@velto/shared/folders/types';
 import { Folder } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,25 +9,51 @@ import type { EntityListGroup } from '../ui/entity/entity-list.tsx';
 import { showFailure } from '../window/show-failure.ts';
 import { useFolderEditing } from './use-folder-editing.tsx';
 
+/** Where the folders of a list are kept. */
+export interface FolderStore {
+  kind: string;
+  folders: readonly LoadedEntityFolder[];
+  create: (name: string) => Promise<unknown>;
+  rename: (id: string, name: string) => Promise<unknown>;
+  remove: (id: string) => Promise<unknown>;
+  file: (memberId: string, folderId: string | null) => Promise<unknown>;
+}
+
+function useEntityFolderStore(workspaceId: string, folderKind?: EntityFolderKind): FolderStore {
+  const kind = folderKind ?? 'source';
+  return {
+    kind,
+    folders: useEntityFolders(folderKind && workspaceId, kind).entityFolders,
+    create: (name) => desktopApi().createEntityFolder(workspaceId, kind, { name }),
+    rename: (id, name) => desktopApi().updateEntityFolder(workspaceId, kind, id, { name }),
+    remove: (id) => desktopApi().deleteEntityFolder(workspaceId, kind, id),
+    file: (memberId, folderId) => desktopApi().setEntityFolderMember(workspaceId, kind, memberId, folderId),
+  };
+}
+
 interface Options<Item> {
   items: readonly Item[];
   getId: (item: Item) => string;
   workspaceId?: string;
   folderKind?: EntityFolderKind;
+  folderStore?: FolderStore;
 }
 
 /** The entities of a panel in the folders of their kind; no groups while there is no folder. */
-export function useEntityFolderGroups<Item>({ items, getId, workspaceId = '', folderKind }: Options<Item>) {
+export function useEntityFolderGroups<Item>({
+  items,
+  getId,
+  workspaceId = '',
+  folderKind,
+  folderStore,
+}: Options<Item>) {
   const { t } = useTranslation();
-  const kind = folderKind ?? 'source';
-  const { entityFolders: folders } = useEntityFolders(folderKind && workspaceId, kind);
+  const ofKind = useEntityFolderStore(workspaceId, folderKind);
+  const store = folderStore ?? ofKind;
+  const { kind, folders } = store;
   const scope = `ws=${workspaceId}|entities=${kind}`;
   const [collapsed, setCollapsed] = useState(() => new Set(get<string[]>(KEYS.collapsedSessionGroups, [], scope)));
-  const editing = useFolderEditing({
-    create: (name) => desktopApi().createEntityFolder(workspaceId, kind, { name }),
-    rename: (id, name) => desktopApi().updateEntityFolder(workspaceId, kind, id, { name }),
-    remove: (id) => desktopApi().deleteEntityFolder(workspaceId, kind, id),
-  });
+  const editing = useFolderEditing(store);
   const { menuOf } = editing;
   const folderIdOf = useMemo(
     () => new Map(folders.flatMap(({ id, memberIds }) => memberIds.map((member) => [member, id] as const))),
@@ -60,7 +86,6 @@ export function useEntityFolderGroups<Item>({ items, getId, workspaceId = '', fo
     setCollapsed(next);
     set(KEYS.collapsedSessionGroups, [...next], scope);
   };
-  const file = (item: Item, folderId: string | null) =>
-    void desktopApi().setEntityFolderMember(workspaceId, kind, getId(item), folderId).catch(showFailure);
+  const file = (item: Item, folderId: string | null) => void store.file(getId(item), folderId).catch(showFailure);
   return { folders, folderIdOf, groups, collapsed, toggle, file, editing };
 }

@@ -1,13 +1,16 @@
 import type { Atom } from 'jotai';
-import { lazy, type ComponentType } from 'react';
+import type { ComponentType } from 'react';
 import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
 import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
 import {
   connectionDialogOpenAtom,
+  folderDeletionAtom,
   newLabelAtom,
+  projectDeletionAtom,
   sendResourceAtom,
   shortcutsDialogOpenAtom,
 } from '../../../atoms/shell.ts';
+import { lazyExport } from '../screens/lazy-export.ts';
 
 export interface ShellDialogRow {
   /** The dialog is mounted while this holds something. It reads the atom itself, and clears it to close. */
@@ -20,7 +23,7 @@ function row<Name extends string>(
   name: Name,
   load: () => Promise<Record<NoInfer<Name>, ComponentType>>,
 ): ShellDialogRow {
-  return { request, Dialog: lazy<ComponentType>(async () => ({ default: (await load())[name] })) };
+  return { request, Dialog: lazyExport(load, name) };
 }
 
 export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
@@ -30,6 +33,8 @@ export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
   row(shareManagerOpenAtom, 'ShareManagerDialog', () => import('./ShareManagerDialog.tsx')),
   row(sendToWorkspaceAtom, 'SendToWorkspaceDialog', () => import('../sending/SendToWorkspaceDialog.tsx')),
   row(sendResourceAtom, 'SendResourceToWorkspaceDialog', () => import('../sending/SendResourceToWorkspaceDialog.tsx')),
+  row(projectDeletionAtom, 'ProjectDeletionHost', () => import('./ProjectDeletionHost.tsx')),
+  row(folderDeletionAtom, 'DeleteFolderDialog', () => import('./DeleteFolderDialog.tsx')),
 ];
 
 /** Whether setting this atom would open anything; what leads to a dialog asks first. */

@@ -1,7 +1,9 @@
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { ComponentType } from 'react';
 import type { NavigationState, NavigatorType } from '../../../../shared/navigation-state.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { SessionsNavigator } from '../session-list/SessionsNavigator.tsx';
+import { lazyExport } from './lazy-export.ts';
 
 export interface NavigatorProps<Type extends NavigatorType> {
   state: Extract<NavigationState, { navigator: Type }>;
@@ -18,6 +20,21 @@ export interface NavigatorRow<Type extends NavigatorType> {
 /** The list beside the panels, by navigator. */
 const NAVIGATORS: { [Type in NavigatorType]?: NavigatorRow<Type> } = {
   sessions: { List: ({ state }) => <SessionsNavigator filter={state.filter} /> },
+  sources: {
+    List: lazyExport(() => import('../entity-lists/SourcesListPanel.tsx'), 'SourcesListPanel'),
+    titleKey: 'sidebar.sources',
+    channel: RPC_CHANNELS.sources.GET,
+  },
+  skills: {
+    List: lazyExport(() => import('../entity-lists/SkillsListPanel.tsx'), 'SkillsListPanel'),
+    titleKey: 'sidebar.skills',
+    channel: RPC_CHANNELS.skills.GET,
+  },
+  projects: {
+    List: lazyExport(() => import('../entity-lists/ProjectsListPanel.tsx'), 'ProjectsListPanel'),
+    titleKey: 'sidebar.projects',
+    channel: RPC_CHANNELS.projects.GET,
+  },
 };
 
 export function findNavigator(type: NavigatorType): NavigatorRow<NavigatorType> | undefined {

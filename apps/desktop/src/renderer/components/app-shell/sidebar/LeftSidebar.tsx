@@ -1,5 +1,6 @@
 import { cn, Hint, IconButton } from '@velto/ui';
 import { ChevronsLeft, ChevronsRight, Plus } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
@@ -56,15 +57,18 @@ function Places({ level, isCollapsed, onNavigate }: PlacesProps) {
   const isExpanded = (id: string) => !isCollapsed && !closedIds.includes(id);
   const toggle = (id: string) =>
     setClosedIds(isExpanded(id) ? [...closedIds, id] : closedIds.filter((other) => other !== id));
+  // What dragging needs is loaded once a mouse comes near, and not with the window.
+  const [isSortable, setSortable] = useState(false);
   const items = useSidebarItems(level, onNavigate);
   const { tabStopId, zoneProps } = useSidebarKeys(getWalkOrder(items, isExpanded));
   return (
     <nav
       {...zoneProps}
+      onPointerEnter={({ pointerType }) => pointerType === 'mouse' && setSortable(true)}
       aria-label={t('sidebar.mainNavigation')}
       className="-mr-2.5 flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-scroll pointer-coarse:mr-0"
     >
-      <SidebarContext value={{ isCollapsed, tabStopId, isExpanded, toggle }}>
+      <SidebarContext value={{ isCollapsed, isSortable, tabStopId, isExpanded, toggle }}>
         <SidebarEntries items={items} />
       </SidebarContext>
     </nav>

@@ -8,6 +8,7 @@ import { ContextMenu } from '../../ui/context-menu.tsx';
 export interface SidebarState {
   /** Icons alone, in a narrow rail. */
   isCollapsed: boolean;
+  isSortable: boolean;
   /** The one entry that Tab stops at. */
   tabStopId: string | undefined;
   isExpanded: (id: string) => boolean;
@@ -16,6 +17,7 @@ export interface SidebarState {
 
 export const SidebarContext = createContext<SidebarState>({
   isCollapsed: false,
+  isSortable: false,
   tabStopId: undefined,
   isExpanded: () => true,
   toggle: () => undefined,
@@ -28,7 +30,7 @@ function Chevron({ link }: { link: LinkItem }) {
   return (
     <button
       type="button"
-      data-no-dnd
+      data-no-dnd="true"
       aria-expanded={isOpen}
       aria-label={t('sidebar.entriesOf', { name: link.title })}
       tabIndex={tabStopId === link.id ? 0 : -1}

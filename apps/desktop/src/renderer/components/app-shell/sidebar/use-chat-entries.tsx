@@ -1,4 +1,10 @@
-import { ALL_LABELS_ID, buildLabelTree, getLabelDisplayName, type LabelTreeNode } from '@velto/shared/labels/tree';
+import {
+  ALL_LABELS_ID,
+  buildLabelTree,
+  getLabelDisplayName,
+  type LabelTreeNode,
+  type LabelValueType,
+} from '@velto/shared/labels/tree';
 import { useAtomValue } from 'jotai';
 import { Archive, Flag, Layers, ListFilter, Tag } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
@@ -9,18 +15,28 @@ import { viewsAtom } from '../../../atoms/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../../context/NavigationContext.tsx';
 import type { LinkItem } from '../../../lib/sidebar-items.ts';
-import { useStatusLabel } from '../../entities/statuses/session-status.tsx';
-import { StatusGlyph } from '../../entities/statuses/StatusGlyph.tsx';
+import { LabelIcon, LabelValueTypeIcon } from '../../entities/labels/LabelIcon.tsx';
+import { StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
 import { LabelsMenu, StatusesMenu, ViewsMenu } from './SidebarMenu.tsx';
 import { hasNavigator } from '../screens/navigators.tsx';
 import { useSessionCounts } from './use-session-counts.ts';
 
 const ALL_VIEWS_ID = '__all__';
 
+function ValueTypeMark({ valueType }: { valueType: LabelValueType }) {
+  const { t } = useTranslation();
+  return (
+    <span title={t('sidebar.labelValueTypeTooltip', { valueType: t(`sidebar.labelValueType.${valueType}`) })}>
+      <LabelValueTypeIcon valueType={valueType} size={10} />
+    </span>
+  );
+}
+
 /** The ways to look at the chats, below their entry: flagged, archived, by status, by label, by saved view. */
 export function useChatEntries(go: (route: Route) => void): LinkItem[] {
   const { t } = useTranslation();
-  const { sessionStatuses, labels } = useAppShellContext();
+  const { labels } = useAppShellContext();
+  const sessionStatuses = useSessionStatuses();
   const state = useNavigationState();
   const views = useAtomValue(viewsAtom);
   const counts = useSessionCounts();
@@ -33,17 +49,22 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
     const onClick = () => go(buildRouteFromNavigationState({ navigator: 'sessions', filter, details: null }));
     return { type: 'link', id: `nav:${key}`, isActive: key === current, count: counts.get(key), onClick, ...rest };
   };
-  const labelEntry = ({ fullId, children }: LabelTreeNode): LinkItem => {
+  const labelEntry = ({ fullId, label, children }: LabelTreeNode): LinkItem => {
     const title = getLabelDisplayName(labels, fullId);
     const menu = <LabelsMenu label={{ id: fullId, name: title }} />;
-    return entry({ kind: 'label', labelId: fullId }, { title, icon: <Tag />, menu, items: children.map(labelEntry) });
+    const icon = label ? <LabelIcon label={label} hasChildren={children.length > 0} /> : <Tag />;
+    const afterTitle = label?.valueType && <ValueTypeMark valueType={label.valueType} />;
+    return entry(
+      { kind: 'label', labelId: fullId },
+      { title, icon, afterTitle, menu, items: children.map(labelEntry) },
+    );
   };
   const statusEntries = sessionStatuses.map((status) =>
     entry(
       { kind: 'state', stateId: status.id },
       {
         title: labelOf(status),
-        icon: <StatusGlyph statusId={status.id} status={status} />,
+        icon: <StatusMark status={status} />,
         menu: statusMenu,
         sortId: status.id,
       },

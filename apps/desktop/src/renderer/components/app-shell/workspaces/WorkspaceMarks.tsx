@@ -1,15 +1,19 @@
 import type { Workspace } from '@velto/shared/config/types';
 import { Cloud, CloudOff } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { useWorkspaceIcon } from '../../../lib/icons/index.ts';
+import { WorkspaceAvatar } from '../../entities/avatars/WorkspaceAvatar.tsx';
 
-export function WorkspacePicture({ workspace, size = 20 }: { workspace?: Workspace | null; size?: number }) {
+export function WorkspacePicture({ workspace, isLarge }: { workspace?: Workspace | null; isLarge?: boolean }) {
+  const src = useWorkspaceIcon(workspace);
   return (
-    <span
-      aria-hidden
-      className="bg-foreground text-background flex shrink-0 items-center justify-center rounded-sm text-xs font-bold"
-      style={{ width: size, height: size }}
-    >
-      {workspace?.name.charAt(0)}
+    <span aria-hidden className="flex shrink-0">
+      <WorkspaceAvatar
+        workspaceId={workspace?.id}
+        workspaceName={workspace?.name}
+        src={src}
+        className={isLarge ? 'size-7 rounded-md' : 'size-5 rounded-sm'}
+      />
     </span>
   );
 }

@@ -10,7 +10,7 @@ export function WorkspaceLabel({ choice, showsAddress }: { choice: WorkspaceChoi
   const { name, remoteServer } = workspace;
   return (
     <span className={cn('flex min-w-0 flex-1 items-center gap-2.5', problemKey && 'opacity-60')}>
-      <WorkspacePicture workspace={workspace} size={showsAddress ? 28 : 20} />
+      <WorkspacePicture workspace={workspace} isLarge={showsAddress} />
       <span className="flex min-w-0 flex-col">
         <span className="truncate">{name}</span>
         {showsAddress && remoteServer && (

@@ -1,0 +1,45 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { useAtom, useAtomValue, useStore } from 'jotai';
+import { useTranslation } from 'react-i18next';
+import { focusedPanelRouteAtom } from '../../../atoms/panel-stack.ts';
+import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
+import { projectDeletionAtom, scopedProjectIdAtom } from '../../../atoms/shell.ts';
+import { projectsAtom } from '../../../atoms/workspace-entities.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { navigate, routes } from '../../../lib/navigate.ts';
+import { toast } from '../../ui/toaster.tsx';
+import { deleteProject, type DeleteProjectAction } from './delete-project.ts';
+import { DeleteProjectDialog } from './DeleteProjectDialog.tsx';
+
+export function ProjectDeletionHost() {
+  const { t } = useTranslation();
+  const store = useStore();
+  const { activeWorkspaceId } = useAppShellContext();
+  const [target, setTarget] = useAtom(projectDeletionAtom);
+  const sessions = useAtomValue(sessionMetaMapAtom);
+  const projects = useAtomValue(projectsAtom);
+  if (!target) return null;
+  const { id, slug, name } = target;
+  const sessionIds = [...sessions.values()].filter(({ projectId }) => projectId === id).map((session) => session.id);
+
+  const leave = () => {
+    toast.success(t('projectsList.deleted', { name }));
+    if (store.get(scopedProjectIdAtom) === id) store.set(scopedProjectIdAtom, null);
+    if (store.get(focusedPanelRouteAtom) === routes.view.projects(slug)) navigate(routes.view.projects());
+  };
+  const fail = (error: unknown) => toast.error(t('projectsList.deleteFailed'), { description: describeFailure(error) });
+  const confirm = (action: DeleteProjectAction) => {
+    setTarget(null);
+    deleteProject(activeWorkspaceId, slug, sessionIds, action).then(leave, fail);
+  };
+  return (
+    <DeleteProjectDialog
+      key={id}
+      projectName={name}
+      chatCount={sessionIds.length}
+      destinations={projects.map(({ config }) => config).filter((other) => other.id !== id)}
+      onCancel={() => setTarget(null)}
+      onConfirm={confirm}
+    />
+  );
+}

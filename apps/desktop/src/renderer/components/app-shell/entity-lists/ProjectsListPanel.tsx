@@ -1,0 +1,132 @@
+import type { LoadedProject } from '@velto/shared/projects/types';
+import { StyledDropdownMenuSeparator } from '@velto/ui';
+import { useStore } from 'jotai';
+import { FolderKanban, MessagesSquare, Pencil, Plus, Trash2 } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { createEntitySelection } from '../../../atoms/entity-selection.ts';
+import { projectDeletionAtom, scopedProjectIdAtom } from '../../../atoms/shell.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useProjectFolders, useProjects } from '../../../hooks/use-workspace-entities.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { navigate, routes } from '../../../lib/navigate.ts';
+import { EntityPanel } from '../../entities/EntityPanel.tsx';
+import type { FolderStore } from '../../entities/use-entity-folder-groups.tsx';
+import { NameDialog } from '../dialogs/NameDialog.tsx';
+import type { NavigatorProps } from '../screens/navigators.tsx';
+import { hasPage } from '../screens/pages.tsx';
+import { AddButton, ListPlaceholder } from './list-parts.tsx';
+import { MenuEntry } from './ResourceMenus.tsx';
+
+const projectSelection = createEntitySelection();
+
+const getId = ({ config }: LoadedProject) => config.slug;
+const getName = ({ config }: LoadedProject) => config.name;
+const getSearchText = ({ config }: LoadedProject) => [config.name, config.description].join(' ');
+
+/** A project names its folder itself, where other entities are listed by theirs. */
+function useProjectFolderStore(workspaceId: string, projects: readonly LoadedProject[]): FolderStore {
+  const { projectFolders } = useProjectFolders(workspaceId);
+  const folders = useMemo(() => {
+    const membersOf = (id: string) => projects.filter(({ config }) => config.folderId === id).map(getId);
+    return projectFolders.map((folder) => ({ ...folder, memberIds: membersOf(folder.id) }));
+  }, [projectFolders, projects]);
+  return {
+    kind: 'project',
+    folders,
+    create: (name) => desktopApi().createProjectFolder(workspaceId, { name }),
+    rename: (id, name) => desktopApi().updateProjectFolder(workspaceId, id, { name }),
+    remove: (id) => desktopApi().deleteProjectFolder(workspaceId, id),
+    file: (slug, folderId) => desktopApi().updateProject(workspaceId, slug, { folderId }),
+  };
+}
+
+/** Without a project, for a new one. */
+function ProjectNameDialog({ project, onClose }: { project?: LoadedProject; onClose: () => void }) {
+  const { t } = useTranslation();
+  const { activeWorkspaceId } = useAppShellContext();
+  const save = (name: string) =>
+    project
+      ? desktopApi().updateProject(activeWorkspaceId, project.config.slug, { name })
+      : desktopApi().createProject(activeWorkspaceId, { name });
+  return (
+    <NameDialog
+      title={t(project ? 'common.rename' : 'projectsList.createDialogTitle')}
+      confirmLabel={t(project ? 'common.save' : 'projectsList.createButton')}
+      initialValue={project?.config.name}
+      onSave={save}
+      onClose={onClose}
+    />
+  );
+}
+
+export function ProjectsListPanel({ state: { details } }: NavigatorProps<'projects'>) {
+  const { t } = useTranslation();
+  const store = useStore();
+  const { activeWorkspaceId } = useAppShellContext();
+  const { projects, ...load } = useProjects(activeWorkspaceId);
+  const folderStore = useProjectFolderStore(activeWorkspaceId, projects);
+  const [naming, setNaming] = useState<{ project?: LoadedProject }>();
+  const add = { addLabel: t('projectsList.createDialogTitle'), onAdd: () => setNaming({}) };
+  const showChats = ({ config }: LoadedProject) => {
+    store.set(scopedProjectIdAtom, config.id);
+    navigate(routes.view.allSessions(), { skipAutoSelect: true });
+  };
+  const open = (project: LoadedProject) => hasPage('project') && navigate(routes.view.projects(getId(project)));
+  const mapItem = (project: LoadedProject) => {
+    const { id, slug, name, description, colorTheme } = project.config;
+    return {
+      icon: <FolderKanban className="text-faint size-4" style={{ color: colorTheme }} />,
+      title: name,
+      badges: description && <span className="truncate">{description}</span>,
+      menu: (
+        <>
+          <MenuEntry
+            icon={Plus}
+            label={t('menu.newChat')}
+            onClick={() => navigate(routes.action.newSession({ project: id }))}
+          />
+          <MenuEntry icon={MessagesSquare} label={t('projectsList.showChats')} onClick={() => showChats(project)} />
+          <MenuEntry icon={Pencil} label={t('common.rename')} onClick={() => setNaming({ project })} />
+          <StyledDropdownMenuSeparator />
+          <MenuEntry
+            icon={Trash2}
+            label={t('common.delete')}
+            variant="destructive"
+            onClick={() => store.set(projectDeletionAtom, { id, slug, name })}
+          />
+        </>
+      ),
+    };
+  };
+  return (
+    <>
+      <EntityPanel
+        searchable
+        items={projects}
+        getId={getId}
+        getLabel={getName}
+        getSearchText={getSearchText}
+        searchPlaceholder={t('projectsList.searchPlaceholder')}
+        mapItem={mapItem}
+        selection={projectSelection}
+        selectedId={details?.projectSlug}
+        onItemClick={open}
+        folderStore={folderStore}
+        workspaceId={activeWorkspaceId}
+        containerProps={{ 'data-list-role': 'projects' }}
+        addSlot={<AddButton {...add} />}
+        emptyState={
+          <ListPlaceholder
+            {...add}
+            load={load}
+            icon={<FolderKanban />}
+            title={t('projectsList.empty')}
+            description={t('projectsList.emptyDescription')}
+          />
+        }
+      />
+      {naming && <ProjectNameDialog {...naming} onClose={() => setNaming(undefined)} />}
+    </>
+  );
+}

@@ -1,0 +1,56 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { IconButton, Spinner } from '@velto/ui';
+import { Plus, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button } from '../../ui/button.tsx';
+import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
+
+interface AddProps {
+  addLabel: string;
+  onAdd?: () => void;
+}
+
+export function AddButton({ addLabel, onAdd }: AddProps) {
+  if (!onAdd) return null;
+  return (
+    <IconButton label={addLabel} onClick={() => onAdd()}>
+      <Plus />
+    </IconButton>
+  );
+}
+
+interface ListPlaceholderProps extends AddProps {
+  load: { isLoading: boolean; error?: string; refresh: () => unknown };
+  icon: ReactNode;
+  title: string;
+  description: string;
+}
+
+/** What a list without rows shows. One that could not be read never looks empty. */
+export function ListPlaceholder({ load, icon, title, description, addLabel, onAdd }: ListPlaceholderProps) {
+  const { t } = useTranslation();
+  if (load.isLoading) return <Spinner className="text-faint m-auto" />;
+  if (load.error) {
+    return (
+      <EntityListEmptyScreen
+        icon={<TriangleAlert />}
+        title={t('auth.somethingWentWrong')}
+        description={translateEngineText(load.error)}
+      >
+        <Button variant="outline" size="sm" onClick={() => load.refresh()}>
+          {t('common.retry')}
+        </Button>
+      </EntityListEmptyScreen>
+    );
+  }
+  return (
+    <EntityListEmptyScreen icon={icon} title={title} description={description}>
+      {onAdd && (
+        <Button variant="outline" size="sm" onClick={() => onAdd()}>
+          {addLabel}
+        </Button>
+      )}
+    </EntityListEmptyScreen>
+  );
+}
