@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { StringDecoder } from 'node:string_decoder';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { TransferRequest } from '@velto/shared/protocol/contract/transfer';
 import { createLogger } from '@velto/shared/utils/debug';
@@ -128,21 +129,23 @@ function findOwned({ clientId }: RequestContext, transferId: string, unknownMess
   return transfer;
 }
 
-/** Read and summed chunk by chunk, so that other clients are answered in between. */
-async function readVerified(transfer: TransferState): Promise<Buffer[]> {
+/** Read, summed and decoded chunk by chunk, so that other clients are answered in between. */
+async function readVerified(transfer: TransferState): Promise<string> {
   const { totalBytes, checksum, chunkCount } = transfer;
   const hash = createHash('sha256');
-  const chunks: Buffer[] = [];
+  // A character can begin in one chunk and end in the next.
+  const decoder = new StringDecoder('utf8');
+  let text = '';
   let length = 0;
   for (let index = 0; index < chunkCount; index++) {
     const chunk = Buffer.from(await readFile(chunkPath(transfer, index), 'latin1'), 'base64');
     hash.update(chunk);
-    chunks.push(chunk);
+    text += decoder.write(chunk);
     length += chunk.length;
   }
   if (length !== totalBytes) throw new Error(`Payload size mismatch: expected ${totalBytes} bytes, got ${length}`);
   if (checksum !== undefined) checkSum(transfer, String(checksum), hash.digest('hex'));
-  return chunks;
+  return text + decoder.end();
 }
 
 function checkSum(transfer: TransferState, expected: string, actual: string): void {
@@ -154,9 +157,9 @@ function checkSum(transfer: TransferState, expected: string, actual: string): vo
   log.info(`Checksum verified: ${actual.slice(0, 12)}...`);
 }
 
-function parsePayload(transfer: TransferState, chunks: Buffer[]): unknown {
+function parsePayload(transfer: TransferState, text: string): unknown {
   try {
-    return JSON.parse(Buffer.concat(chunks).toString('utf8'));
+    return JSON.parse(text);
   } catch {
     const { totalBytes, chunkCount } = transfer;
     throw new Error(`Failed to parse reassembled payload (${megabytes(totalBytes)}MB, ${chunkCount} chunks)`);
