@@ -116,7 +116,7 @@ test('drawing an answer loads nothing from another machine before a click', asyn
     'stateDiagram-v2\nclassDef x mask-image:url(https://class.example/a)\nA --> B\nclass A x',
     'sequenceDiagram\nparticipant A\nproperties A: {"icon": "https://icon.example/a"}\nA->>A: hi',
     'graph LR\nA["$$x$$ <img src=https://math.example/a>"] --> B',
-    'graph LR\nFirst["One<br>two"] --> Last',
+    'graph LR\nFirst["One<br>two"] --> Last\nclick Last "https://click.example/a"',
   ];
   const text = [
     '![chart](https://image.example/?secret=1)',
@@ -128,6 +128,7 @@ test('drawing an answer loads nothing from another machine before a click', asyn
   await page.locator('figure svg').getByText('Last').waitFor();
   expect(fetched).toEqual([]);
   expect(await page.locator('figure :is(form, input)').count()).toBe(0);
+  expect(await page.locator('figure').last().innerHTML()).not.toContain('click.example');
   await page.getByRole('button', { name: /image\.example/ }).click();
   await expect.poll(() => fetched, PATIENCE).toEqual(['https://image.example/?secret=1']);
 });
@@ -151,6 +152,26 @@ test('a table keeps its words whole', async () => {
   expect(cell?.height).toBeLessThan(45);
 });
 
+test('a formula does not draw over other messages', async () => {
+  await ask({ text: String.raw`Under $$\smash{\rlap{\rule[-200em]{400em}{400em}}}$$ a veil.` });
+  await page.locator('.katex .rule').waitFor({ state: 'attached' });
+  const isCovered = await page
+    .getByText('Go on')
+    .last()
+    .evaluate((message) => {
+      const { x, y, width, height } = message.getBoundingClientRect();
+      return document.elementsFromPoint(x + width / 2, y + height / 2).some((found) => found.closest('.katex'));
+    });
+  expect(isCovered).toBe(false);
+});
+
+test('a call that another check refused has not failed', async () => {
+  const file_path = join(globSync(join(desktop.home.configDir, 'workspaces/*'))[0]!, 'permissions.json');
+  await ask({ tools: [{ name: 'Write', input: { file_path, content: '{' } }] }, { text: 'It was no JSON.' });
+  await said(page, 'It was no JSON.').waitFor();
+  await page.getByRole('button', { name: /permissions\.json.*blocked by a check/ }).waitFor();
+});
+
 test('a call that Explore blocked says so, and why', async () => {
   await openLink('new-session', { mode: 'explore', workdir: project });
   await page.getByRole('link', { name: 'one' }).waitFor({ state: 'detached' });
@@ -165,6 +186,19 @@ test('an answer that can not be drawn stays by itself, as plain text', async () 
   await said(page, 'the bottom').waitFor();
   await said(page, 'Shown as plain text').waitFor();
   await composer(page).waitFor();
+});
+
+test('a second link does not swap the question that is open', async () => {
+  await openLink('delete-session/the-first');
+  await page.getByRole('dialog').getByText('the-first').waitFor();
+  await openLink('delete-session/the-second');
+  // Links are handled in their order, and this one needs no yes.
+  const before = page.url();
+  await openLink('new-session', { mode: 'ask' });
+  await expect.poll(() => page.url(), PATIENCE).not.toBe(before);
+  expect(await page.getByRole('dialog').innerText()).toContain('the-first');
+  await button(page, 'Cancel').click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
 });
 
 test('the crash screen leads to the start page, not back to the chat', async () => {

@@ -45,6 +45,7 @@ interface ActivityRowProps {
 const SETBACKS: Record<Setback, { textKey: string; look: string }> = {
   failed: { textKey: 'turn.failed', look: 'text-destructive-ink' },
   denied: { textKey: 'turn.denied', look: 'text-faint' },
+  refused: { textKey: 'turn.refused', look: 'text-info-ink' },
   blocked: { textKey: 'turn.blocked', look: 'text-info-ink' },
 };
 

@@ -1,6 +1,6 @@
 import { useEffect, useId, useState } from 'react';
 import { CodeBlock } from './CodeBlock.tsx';
-import { FORBIDDEN_IN_LABELS, isSelfContained, toSafeDiagram } from './diagram-safety.ts';
+import { FORBIDDEN_IN_LABELS, isSelfContained, toSafeDiagram, withoutLinks } from './diagram-safety.ts';
 import { useIsDark } from './use-is-dark.ts';
 
 /** The library computes with colours, so it can't read the page's properties. */
@@ -44,7 +44,7 @@ async function draw(id: string, source: string, isDark: boolean): Promise<string
       fontFamily: 'inherit',
     })
     .render(id, safeSource);
-  return isSelfContained(svg) ? svg : undefined;
+  return isSelfContained(svg) ? withoutLinks(svg) : undefined;
 }
 
 /** Shows the source until the diagram is drawn, and when it can't or must not be drawn. */

@@ -40,3 +40,14 @@ export function isSelfContained(svg: string): boolean {
     return !values.some((value) => STYLE_THAT_LOADS.test(value) || DISGUISED.test(value));
   });
 }
+
+/** A shape shows no address, and a click on it would pass by the checks that a link in the text gets. */
+export function withoutLinks(svg: string): string {
+  const inert = document.createElement('template');
+  inert.innerHTML = svg;
+  for (const link of inert.content.querySelectorAll('a')) {
+    link.removeAttribute('href');
+    link.removeAttribute('xlink:href');
+  }
+  return inert.innerHTML;
+}

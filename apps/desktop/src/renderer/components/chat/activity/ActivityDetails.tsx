@@ -41,7 +41,8 @@ function outputOf(result: string, hasFailed: boolean): string {
 
 export default function ActivityDetails({ activity }: { activity: ActivityItem }) {
   const { t } = useTranslation();
-  const failureKey = setbackOf(activity) === 'blocked' ? 'activity.whyBlocked' : 'common.error';
+  const setback = setbackOf(activity);
+  const failureKey = setback === 'blocked' || setback === 'refused' ? 'activity.whyBlocked' : 'common.error';
   const path = activity.toolInput?.file_path;
   return (
     <div className="divide-line divide-y">
