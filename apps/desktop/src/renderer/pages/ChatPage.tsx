@@ -1,4 +1,5 @@
-import { Spinner } from '@velto/ui';
+import { IconButton, Spinner } from '@velto/ui';
+import { Info } from 'lucide-react';
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -14,6 +15,7 @@ import {
 import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { SessionMenu } from '../components/app-shell/session-list/menus/SessionMenu.tsx';
 import { ChatDisplay } from '../components/chat/ChatDisplay.tsx';
+import { SessionInfoPopover } from '../components/chat/SessionInfoPopover.tsx';
 import { Button } from '../components/ui/button.tsx';
 import { RenameDialog } from '../components/ui/rename-dialog.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
@@ -126,6 +128,7 @@ export function ChatPage({ sessionId }: { sessionId: string }) {
         title={getSessionTitle(session, t('session.defaultTitle'))}
         titleMenu={meta && <SessionMenu session={meta} onRename={() => setName(session.name ?? '')} />}
         isRegeneratingTitle={session.isRegeneratingTitle}
+actions={<SessionInfoPopover sessionId={sessionId} side="bottom" trigger={<IconButton label={t('chat.sessionInfo')} side="bottom"><Info /></IconButton>} />}
       />
       <ChatDisplay
         session={session}

@@ -1,0 +1,47 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { initReactI18next } from 'react-i18next';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { rankByPath } from '../../lib/text/rank-by-path.ts';
+import { getWorkspaceHue } from './avatars/WorkspaceAvatar.tsx';
+import { readTypedValue } from './labels/label-values.ts';
+import { LabelValuePopover } from './labels/LabelValuePopover.tsx';
+
+beforeAll(() => void setupI18n([initReactI18next]));
+afterEach(cleanup);
+
+test('a workspace keeps its hue', () => expect(getWorkspaceHue('ws_7705a54b')).toBe(300));
+
+test('a path finds a nested label only', () => {
+  const paths = [['High'], ['Priority', 'High'], ['Thin']];
+  expect(rankByPath(paths, 'pri/hi', (path) => path)).toEqual([paths[1]]);
+  expect(rankByPath(paths.toReversed(), 'hi', (path) => path)).toEqual(paths);
+});
+
+test.each([
+  ['tomorrow', 'date', 'en', '2026-03-06'],
+  ['morgen', 'date', 'de', '2026-03-06'],
+  ['soonish', 'date', 'en', null],
+  ['1,5', 'number', 'de', '1.5'],
+  ['1,000', 'number', 'en', null],
+] as const)('"%s" is read as a %s', async (text, type, language, stored) => {
+  expect(await readTypedValue(text, type, language, new Date(2026, 2, 5, 23, 30))).toBe(stored);
+});
+
+test.each([
+  ['Escape', []],
+  ['Enter', [['7']]],
+])('%s in the value editor, then the loss of focus', async (key, calls) => {
+  const [onValueChange, onOpenChange] = [vi.fn(), vi.fn()];
+  render(
+    <LabelValuePopover open label={{ id: 'p', name: 'Priority', valueType: 'number' }} value="3" {...{ onValueChange, onOpenChange }}>
+      <button type="button">Priority</button>
+    </LabelValuePopover>,
+  );
+  const field = await screen.findByRole('textbox');
+  fireEvent.change(field, { target: { value: '7' } });
+  fireEvent.keyDown(field, { key });
+  await waitFor(() => expect(onOpenChange).toHaveBeenCalledWith(false));
+  await act(async () => fireEvent.blur(field));
+  expect(onValueChange.mock.calls).toEqual(calls);
+});
