@@ -128,7 +128,17 @@ export function ChatPage({ sessionId }: { sessionId: string }) {
         title={getSessionTitle(session, t('session.defaultTitle'))}
         titleMenu={meta && <SessionMenu session={meta} onRename={() => setName(session.name ?? '')} />}
         isRegeneratingTitle={session.isRegeneratingTitle}
-actions={<SessionInfoPopover sessionId={sessionId} side="bottom" trigger={<IconButton label={t('chat.sessionInfo')} side="bottom"><Info /></IconButton>} />}
+        actions={
+          <SessionInfoPopover
+            sessionId={sessionId}
+            side="bottom"
+            trigger={
+              <IconButton label={t('chat.sessionInfo')} side="bottom">
+                <Info />
+              </IconButton>
+            }
+          />
+        }
       />
       <ChatDisplay
         session={session}

@@ -31,7 +31,12 @@ function TitleField({ sessionId }: { sessionId: string }) {
   return (
     <label className="flex flex-col gap-1.5 p-3">
       <span className="text-muted text-sm font-medium">{t('chat.title')}</span>
-      <Input value={typed ?? name} placeholder={t('session.enterSessionName')} onChange={({ target }) => setTyped(target.value)} onBlur={leave} />
+      <Input
+        value={typed ?? name}
+        placeholder={t('session.enterSessionName')}
+        onChange={({ target }) => setTyped(target.value)}
+        onBlur={leave}
+      />
     </label>
   );
 }
@@ -72,7 +77,15 @@ export function SessionInfoPopover({ sessionId, trigger, side = 'top', children 
   ) : (
     <Popover open={open} onOpenChange={onOpenChange}>
       <PopoverTrigger>{trigger}</PopoverTrigger>
-      <PopoverContent side={side} align="end" sideOffset={6} initialFocus={false} finalFocus={false} aria-label={t('chat.sessionInfo')} className="flex max-h-[460px] w-[360px] flex-col p-0">
+      <PopoverContent
+        side={side}
+        align="end"
+        sideOffset={6}
+        initialFocus={false}
+        finalFocus={false}
+        aria-label={t('chat.sessionInfo')}
+        className="flex max-h-[460px] w-[360px] flex-col p-0"
+      >
         {content}
       </PopoverContent>
     </Popover>

@@ -34,7 +34,12 @@ test.each([
 ])('%s in the value editor, then the loss of focus', async (key, calls) => {
   const [onValueChange, onOpenChange] = [vi.fn(), vi.fn()];
   render(
-    <LabelValuePopover open label={{ id: 'p', name: 'Priority', valueType: 'number' }} value="3" {...{ onValueChange, onOpenChange }}>
+    <LabelValuePopover
+      open
+      label={{ id: 'p', name: 'Priority', valueType: 'number' }}
+      value="3"
+      {...{ onValueChange, onOpenChange }}
+    >
       <button type="button">Priority</button>
     </LabelValuePopover>,
   );

@@ -30,12 +30,21 @@ const LABELS: LabelConfig[] = [
   { id: 'sprint', name: 'Sprint', color: { light: '#8B5CF6', dark: '#A78BFA' }, valueType: 'string' },
   { id: 'docs', name: 'Docs', color: { light: '#0EA5E9', dark: '#38BDF8' }, valueType: 'link' },
 ];
-const SESSION = { id: 'session-1', workspaceId: 'workspace-1', name: 'Fix authentication bug in login flow', lastMessageAt: Date.now() - 300_000 };
+const SESSION = {
+  id: 'session-1',
+  workspaceId: 'workspace-1',
+  name: 'Fix authentication bug in login flow',
+  lastMessageAt: Date.now() - 300_000,
+};
 
 type Sample = (typeof ALL)[number];
 const getId = ({ id }: Sample) => id;
 const selection = createEntitySelection();
-const menu = <StyledDropdownMenuItem onClick={() => console.log('[Playground] Open in New Window')}>Open in New Window</StyledDropdownMenuItem>;
+const menu = (
+  <StyledDropdownMenuItem onClick={() => console.log('[Playground] Open in New Window')}>
+    Open in New Window
+  </StyledDropdownMenuItem>
+);
 const slotsOf = ({ name, kind, Icon }: Sample) => ({
   icon: <Icon className="text-muted size-4" />,
   title: name,
@@ -79,7 +88,11 @@ function Labels() {
   return <LabelBadgeRow labels={LABELS} sessionLabels={applied} onLabelsChange={setApplied} />;
 }
 
-function Session(props: Record<'isSelected' | 'hasPendingPrompt' | 'hasUnread' | 'isFlagged' | 'isProcessing', boolean> & { query: string }) {
+function Session(
+  props: Record<'isSelected' | 'hasPendingPrompt' | 'hasUnread' | 'isFlagged' | 'isProcessing', boolean> & {
+    query: string;
+  },
+) {
   const { isSelected, hasPendingPrompt, query, ...state } = props;
   const hit = query ? { matchCount: 3, snippet: 'The login form forgets the address' } : undefined;
   return <SessionItem session={{ ...SESSION, ...state }} {...{ isSelected, hasPendingPrompt, query, hit }} />;
@@ -87,21 +100,70 @@ function Session(props: Record<'isSelected' | 'hasPendingPrompt' | 'hasUnread' |
 
 export const entries = [
   entry(EntityRow, {
-    id: 'entity-row', name: 'EntityRow', category: 'Entity Lists', description: 'One row with its slots and its menu.', wrapper: Column,
+    id: 'entity-row',
+    name: 'EntityRow',
+    category: 'Entity Lists',
+    description: 'One row with its slots and its menu.',
+    wrapper: Column,
     controls: { title: 'Tickets', isSelected: false, isInMultiSelect: false },
-    sample: { icon: <Plug className="size-4" />, subtitle: 'Reads and files tickets', titleTrailing: '2h', menuContent: menu },
+    sample: {
+      icon: <Plug className="size-4" />,
+      subtitle: 'Reads and files tickets',
+      titleTrailing: '2h',
+      menuContent: menu,
+    },
   }),
-  entry(List, { id: 'entity-list', name: 'EntityList', category: 'Entity Lists', description: 'Rows, flat or in sections.', wrapper: Box, controls: { grouped: true } }),
-  entry(Panel, { id: 'entity-panel', name: 'EntityPanel', category: 'Entity Lists', description: 'Search, keyboard and selection of many.', wrapper: Box, controls: { empty: false } }),
-  entry(Sortable, { id: 'sortable-list', name: 'SortableList', category: 'Entity Lists', description: 'Drag a row, or lift it with Space.', wrapper: Column }),
-  entry(Labels, { id: 'label-badge-row-standalone', name: 'LabelBadgeRow', category: 'Chat Inputs', description: 'Labels with a value of each type.' }),
+  entry(List, {
+    id: 'entity-list',
+    name: 'EntityList',
+    category: 'Entity Lists',
+    description: 'Rows, flat or in sections.',
+    wrapper: Box,
+    controls: { grouped: true },
+  }),
+  entry(Panel, {
+    id: 'entity-panel',
+    name: 'EntityPanel',
+    category: 'Entity Lists',
+    description: 'Search, keyboard and selection of many.',
+    wrapper: Box,
+    controls: { empty: false },
+  }),
+  entry(Sortable, {
+    id: 'sortable-list',
+    name: 'SortableList',
+    category: 'Entity Lists',
+    description: 'Drag a row, or lift it with Space.',
+    wrapper: Column,
+  }),
+  entry(Labels, {
+    id: 'label-badge-row-standalone',
+    name: 'LabelBadgeRow',
+    category: 'Chat Inputs',
+    description: 'Labels with a value of each type.',
+  }),
   entry(Session, {
-    id: 'session-item', name: 'SessionItem', category: 'Session List', description: 'A chat row in its states.', wrapper: Column,
-    controls: { isSelected: false, hasPendingPrompt: false, hasUnread: true, isFlagged: true, isProcessing: false, query: '' },
+    id: 'session-item',
+    name: 'SessionItem',
+    category: 'Session List',
+    description: 'A chat row in its states.',
+    wrapper: Column,
+    controls: {
+      isSelected: false,
+      hasPendingPrompt: false,
+      hasUnread: true,
+      isFlagged: true,
+      isProcessing: false,
+      query: '',
+    },
     variants: { 'Search hit': { query: 'login' }, Waiting: { hasPendingPrompt: true, isProcessing: true } },
   }),
   entry(SessionSearchHeader, {
-    id: 'session-search-header', name: 'SessionSearchHeader', category: 'Session List', description: 'The search field and how the search is doing.', wrapper: Column,
+    id: 'session-search-header',
+    name: 'SessionSearchHeader',
+    category: 'Session List',
+    description: 'The search field and how the search is doing.',
+    wrapper: Column,
     controls: { searchQuery: 'login', isSearching: false, isUnavailable: false, resultCount: 12 },
     events: { onSearchChange: (_, searchQuery) => ({ searchQuery }), onSearchClose: 'log' },
     variants: { Searching: { isSearching: true }, Unavailable: { isUnavailable: true }, Many: { resultCount: 400 } },

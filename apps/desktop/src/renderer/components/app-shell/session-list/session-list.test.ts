@@ -44,12 +44,22 @@ test.each([
 
 test('days part at local midnight', () => {
   const midnight = new Date(2026, 2, 5).getTime();
-  const chats = [chat('a', { lastMessageAt: midnight + 1 }), chat('b', { lastMessageAt: midnight }), chat('c', { lastMessageAt: midnight - 1 })];
+  const chats = [
+    chat('a', { lastMessageAt: midnight + 1 }),
+    chat('b', { lastMessageAt: midnight }),
+    chat('c', { lastMessageAt: midnight - 1 }),
+  ];
   expect(groupSessions(chats, 'date', []).map(({ sessions }) => idsOf(sessions))).toEqual(['ab', 'c']);
 });
 
 test('a search ranks titles before contents, and the view before the rest', () => {
-  const chats = [chat('a'), chat('b'), chat('c', { name: 'Fix the invoice export' }), chat('d', { name: 'Invoice' }), chat('e')];
+  const chats = [
+    chat('a'),
+    chat('b'),
+    chat('c', { name: 'Fix the invoice export' }),
+    chat('d', { name: 'Invoice' }),
+    chat('e'),
+  ];
   const hits = new Map(Object.entries({ a: { matchCount: 1 }, b: { matchCount: 5 } }));
   const { matching, others } = rankSessions(chats, 'invoice', hits, ({ id }) => id !== 'd');
   expect([idsOf(matching), idsOf(others)]).toEqual(['cba', 'd']);
@@ -67,7 +77,9 @@ test('a batch goes on after a failure, stops when told, and names what is left',
 test('two label taps before the first echo keep both', () => {
   const sent: string[][] = [];
   const save = (entries: string[]) => new Promise(() => sent.push(entries));
-  const { result, rerender } = renderHook((stored: string[]) => useLabelToggles('s', stored, save), { initialProps: [] });
+  const { result, rerender } = renderHook((stored: string[]) => useLabelToggles('s', stored, save), {
+    initialProps: [] as string[],
+  });
   act(() => ['a', 'b'].forEach((id) => result.current.toggleLabel(id)));
   rerender(['a']);
   expect(sent).toEqual([['a'], ['a', 'b']]);
