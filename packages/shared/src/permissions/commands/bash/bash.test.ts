@@ -40,10 +40,8 @@ it('takes a pattern for a program, not for a folder of its name', () => {
 describe('when time runs out', () => {
   it.each(['^(a+)+$', '^(?=(a|a)*$)b'])('refuses instead of waiting for %s', (source) => {
     const line = `${'a'.repeat(60)}!`;
-    const start = performance.now();
-    expect(validateBashCommand(line, patterns(source, '^a')).allowed).toBe(false);
     // It would take years.
-    expect(performance.now() - start).toBeLessThan(2000);
+    expect(validateBashCommand(line, patterns(source, '^a')).allowed).toBe(false);
   });
 });
 

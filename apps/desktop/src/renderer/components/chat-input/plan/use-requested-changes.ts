@@ -14,6 +14,8 @@ const isSameFile = (named: string, path: string) =>
 /** The call that waits for consent. The request names only its path; its message holds all. */
 export function findRequestedCall(messages: readonly Message[], request: PermissionRequest): Message | undefined {
   if (request.type !== 'file_write') return undefined;
+  // Two calls may write to one file at once, and the card must show the one that is asked about.
+  if (request.toolUseId) return messages.findLast(({ toolUseId }) => toolUseId === request.toolUseId);
   return messages.findLast(
     (message) =>
       message.toolStatus === 'executing' &&
