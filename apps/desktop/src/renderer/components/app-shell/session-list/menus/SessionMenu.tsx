@@ -22,6 +22,7 @@ import { getFileManagerName } from '../../../../lib/platform.ts';
 import { getSessionStatus, hasMessagesMeta } from '../../../../lib/sessions/display/session-state.ts';
 import { showFailure } from '../../../window/show-failure.ts';
 import { MenuAction, OrganiseItems, SendToWorkspaceItem } from './session-menu-items.tsx';
+import { ShareMenuItems } from './ShareMenuItems.tsx';
 import { useLabelToggles } from './use-label-toggles.ts';
 import { useSessionActions } from './use-session-actions.ts';
 
@@ -49,7 +50,6 @@ function OpeningItems({ id }: { id: string }) {
         onClick={() => showInFinder(id)}
       />
       <MenuAction icon={Copy} label={t('sessionMenu.copyPath')} onClick={() => copyPath(id)} />
-      <SendToWorkspaceItem sessionIds={[id]} />
     </>
   );
 }
@@ -65,6 +65,9 @@ export function SessionMenu({ session, onRename }: SessionMenuProps) {
   );
   return (
     <>
+      <ShareMenuItems session={session} />
+      <SendToWorkspaceItem sessionIds={[id]} />
+      <StyledDropdownMenuSeparator />
       <OrganiseItems
         statusId={getSessionStatus(session)}
         labelIds={appliedLabelIds}
