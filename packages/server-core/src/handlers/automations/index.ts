@@ -1,0 +1,76 @@
+import { existsSync } from 'node:fs';
+import { AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER as MAX_RUNS } from '@velto/shared/automations/constants';
+import { readAutomationHistory } from '@velto/shared/automations/history/store';
+import { resolveAutomationsConfigPath } from '@velto/shared/automations/paths';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { readJsonFileSync } from '@velto/shared/utils/files';
+import type { RpcServer } from '../../transport/types.ts';
+import type { HandlerDeps } from '../deps.ts';
+import { createAutomation, duplicate, type MatcherAddress, type MatcherEdit, withAutomationMatcher } from './edits.ts';
+import { requireWorkspace } from './find-workspace.ts';
+
+const { CHANGED: _pushed, ...C } = RPC_CHANNELS.automations;
+
+export const HANDLED_CHANNELS = Object.values(C);
+
+export function registerAutomationsHandlers(server: RpcServer, { sessionManager }: HandlerDeps): void {
+  server.handle(C.GET, (_context, workspaceId) => {
+    const workspace = getWorkspaceByNameOrId(workspaceId);
+    const path = workspace && resolveAutomationsConfigPath(workspace.rootPath);
+    return path && existsSync(path) ? readJsonFileSync(path) : null;
+  });
+
+  registerEdits(server, (root) => sessionManager.notifyConfigFileChange(root, 'automations.json'));
+
+  server.handle(C.TEST, async (_context, payload) => {
+    const { testAutomation } = await import('./try-out.ts');
+    return testAutomation({ sessionManager, workspace: requireWorkspace(payload.workspaceId), payload });
+  });
+
+  server.handle(C.REPLAY, async (_context, workspaceId, automationId, eventName) => {
+    const { replayAutomation } = await import('./try-out.ts');
+    return replayAutomation(requireWorkspace(workspaceId), automationId, eventName);
+  });
+
+  server.handle(C.GET_HISTORY, (_context, workspaceId, automationId, limit) => {
+    const entries = readAutomationHistory(requireWorkspace(workspaceId).rootPath);
+    const count = Math.min(Math.max(limit ?? MAX_RUNS, 1), MAX_RUNS);
+    return entries
+      .filter(({ id }) => id === automationId)
+      .slice(-count)
+      .toReversed();
+  });
+
+  server.handle(C.GET_LAST_EXECUTED, (_context, workspaceId) => {
+    const entries = readAutomationHistory(requireWorkspace(workspaceId).rootPath);
+    return Object.fromEntries(entries.filter(({ ts }) => ts).map(({ id, ts }) => [id, ts]));
+  });
+}
+
+/** The engine and the windows hear of an edit as of any other change of the file. */
+function registerEdits(server: RpcServer, fileChanged: (root: string) => void): void {
+  const edit = async (workspaceId: string, address: MatcherAddress, change: MatcherEdit) => {
+    const { rootPath } = requireWorkspace(workspaceId);
+    await withAutomationMatcher(rootPath, address, change);
+    fileChanged(rootPath);
+  };
+
+  server.handle(C.CREATE, async (_context, workspaceId, eventName, matcher) => {
+    const { rootPath } = requireWorkspace(workspaceId);
+    await createAutomation(rootPath, eventName, { ...matcher });
+    fileChanged(rootPath);
+  });
+  server.handle(C.RENAME, (_context, workspaceId, eventName, index, name, matcherId) =>
+    edit(workspaceId, { eventName, index, matcherId }, (matcher) => [{ ...matcher, name: name.trim() }]),
+  );
+  server.handle(C.SET_ENABLED, (_context, workspaceId, eventName, index, enabled, matcherId) =>
+    edit(workspaceId, { eventName, index, matcherId }, (matcher) => [{ ...matcher, enabled: enabled ? undefined : false }]),
+  );
+  server.handle(C.DUPLICATE, (_context, workspaceId, eventName, index, matcherId) =>
+    edit(workspaceId, { eventName, index, matcherId }, duplicate),
+  );
+  server.handle(C.DELETE, (_context, workspaceId, eventName, index, matcherId) =>
+    edit(workspaceId, { eventName, index, matcherId }, () => []),
+  );
+}

@@ -1,0 +1,127 @@
+import {
+  type ActionDefinition,
+  ActionDefinitionSchema,
+  type FlowAction,
+  isAction,
+  type PromptAction,
+  type WebhookAction,
+} from '@velto/shared/automations/action-schema';
+import { readAutomationsFile } from '@velto/shared/automations/config-file';
+import { createPromptHistoryEntry, createWebhookHistoryEntry } from '@velto/shared/automations/history/entries';
+import { recordHistory } from '@velto/shared/automations/history/store';
+import { parsePromptReferences } from '@velto/shared/automations/matching/matchers';
+import { AutomationMatcherSchema } from '@velto/shared/automations/schema';
+import { executeWebhookRequest } from '@velto/shared/automations/webhooks/request';
+import { messageOf } from '@velto/shared/config/checks/findings';
+import type { Workspace } from '@velto/shared/config/types';
+import type {
+  ReplayAutomationResult,
+  TestActionOutcome,
+  TestAutomationPayload,
+  TestAutomationResult,
+  WebhookResult,
+} from '@velto/shared/protocol/automations';
+import { isRecord } from '@velto/shared/utils/is-record';
+import type { SessionOperations } from '../deps.ts';
+
+/** The window gives up on the whole call after 30 seconds. */
+const WEBHOOK_TIMEOUT_MS = 20_000;
+
+interface Test {
+  sessionManager: SessionOperations;
+  workspace: Workspace;
+  payload: TestAutomationPayload;
+}
+
+/** Runs each action once, without an event and so without variables. */
+export async function testAutomation(test: Test): Promise<TestAutomationResult> {
+  const results = [];
+  for (const action of test.payload.actions) {
+    const start = Date.now();
+    const result = testAction(test, action).then((outcome) => ({ ...outcome, duration: Date.now() - start }));
+    results.push(result);
+    // Webhooks go side by side, or two slow ones would outlast the window's patience.
+    if (action.type !== 'webhook') await result;
+  }
+  return { actions: await Promise.all(results) };
+}
+
+async function testAction(test: Test, given: ActionDefinition): Promise<TestActionOutcome> {
+  const { data: action, error } = ActionDefinitionSchema.safeParse(given);
+  if (!action) return { type: 'unsupported', success: false, error: error.issues[0]!.message };
+  if (isAction(action, 'webhook')) return sendOnce(test.workspace, test.payload.automationId, action);
+  if (isAction(action, 'prompt')) return testPrompt(test, action);
+  if (isAction(action, 'flow')) return testFlow(test, action);
+  if (!isAction(action, 'deny')) {
+    return { type: 'unsupported', success: false, error: `An action of the type "${action.type}" cannot be tested.` };
+  }
+  const stderr =
+    `This automation blocks the matching tool with: "${action.reason?.trim() || 'no reason given'}". ` +
+    'It is evaluated when a tool runs, so there is nothing to execute here.';
+  return { type: 'deny', success: true, stderr };
+}
+
+async function sendOnce(workspace: Workspace, matcherId: string | undefined, action: WebhookAction) {
+  const result: WebhookResult = await executeWebhookRequest(action, { timeoutMs: WEBHOOK_TIMEOUT_MS });
+  if (matcherId) {
+    const entry = createWebhookHistoryEntry({ ...result, matcherId, ok: result.success, method: action.method });
+    await recordHistory(workspace.rootPath, entry);
+  }
+  return result;
+}
+
+async function testPrompt(test: Test, action: PromptAction): Promise<TestActionOutcome> {
+  const { id: workspaceId, rootPath: workspaceRootPath } = test.workspace;
+  const { automationId: matcherId, automationName, labels, permissionMode, telegramTopic } = test.payload;
+  const { prompt } = action;
+  const { sessionId, error } = await test.sessionManager
+    .executePromptAutomation({
+      ...action,
+      ...parsePromptReferences(prompt),
+      workspaceId,
+      workspaceRootPath,
+      automationName,
+      labels,
+      permissionMode,
+      telegramTopic,
+      waitForCompletion: false,
+    })
+    .then(
+      (started) => ({ ...started, error: undefined }),
+      (failure: unknown) => ({ sessionId: undefined, error: messageOf(failure) }),
+    );
+  const ok = sessionId !== undefined;
+  if (matcherId) {
+    await recordHistory(workspaceRootPath, createPromptHistoryEntry({ matcherId, ok, sessionId, prompt, error }));
+  }
+  return { type: 'prompt', success: ok, sessionId, stderr: error };
+}
+
+async function testFlow(test: Test, { flow, params }: FlowAction): Promise<TestActionOutcome> {
+  const call = { slug: flow, params, wait: false, invokedBy: { kind: 'ui', name: test.payload.automationName } } as const;
+  try {
+    const { ok, runId, error } = await test.sessionManager.invokeAutomationFlow(test.workspace.id, call);
+    const stderr = ok && runId ? `Started "${flow}" — run ${runId}. It keeps going after this dialog closes.` : undefined;
+    return { type: 'flow', success: ok, flow, runId, stderr, error };
+  } catch (error) {
+    return { type: 'flow', success: false, flow, error: messageOf(error) };
+  }
+}
+
+/** Sends all webhooks of an automation again. */
+export async function replayAutomation(
+  workspace: Workspace,
+  automationId: string,
+  eventName: string,
+): Promise<ReplayAutomationResult> {
+  const events = readAutomationsFile(workspace.rootPath)?.automations;
+  const matchers = isRecord(events) && events[eventName];
+  const matcher: unknown = Array.isArray(matchers) && matchers.find((one) => one?.id === automationId);
+  if (!matcher) throw new Error('Automation not found');
+  const { data, error } = AutomationMatcherSchema.safeParse(matcher);
+  if (!data) throw new Error(error.issues[0]!.message);
+  const webhooks = data.actions.filter((action) => isAction(action, 'webhook'));
+  if (webhooks.length === 0) throw new Error('No webhook actions to replay');
+  const results = await Promise.all(webhooks.map((action) => sendOnce(workspace, automationId, action)));
+  return { results: results.map((result) => ({ ...result, duration: result.durationMs })) };
+}

@@ -1,0 +1,70 @@
+import type { PendingAirGroupRun, PendingFlowInvocation, PendingPrompt } from '@velto/shared/automations/events';
+import { createFlowHistoryEntry, createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
+import { recordHistory } from '@velto/shared/automations/history/store';
+import { messageOf } from '@velto/shared/config/checks/findings';
+import type { SessionEngine } from '../engine.ts';
+import { sessionLogger } from '../runtime-hooks.ts';
+import { AutomationDepthError } from './prompt-sessions.ts';
+import { type AutomationFlowOutcome, invokeAutomationFlow, runAutomationAirGroup } from './runners.ts';
+
+/** Runs what a workspace's automations hand over, and writes down what became of it. None of these fails. */
+
+export interface ActionPlace {
+  engine: SessionEngine;
+  workspaceId: string;
+  workspaceRootPath: string;
+}
+
+export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxDepth: number): Promise<void> {
+  const { engine, ...workspace } = place;
+  const { matcherId, prompt, automationName } = pending;
+  let sessionId: string | undefined;
+  let error: string | undefined;
+  try {
+    ({ sessionId } = await engine.automations.prompts.execute({ ...pending, ...workspace, maxDepth }));
+    error = failureOfTurn(engine, sessionId);
+  } catch (failure) {
+    // An automation on "Stop" hears its own session stop. That is no run, and must not hide the one that was.
+    if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
+    error = messageOf(failure);
+  }
+  if (error) sessionLogger().error(`[Automations] Failed to execute prompt action of "${automationName}":`, error);
+  if (!matcherId) return;
+  const entry = createPromptHistoryEntry({ matcherId, ok: !error, sessionId, prompt, error });
+  await recordHistory(place.workspaceRootPath, entry);
+}
+
+/** A turn that the model refused ends as quietly as one that it answered. */
+function failureOfTurn({ sessions }: SessionEngine, sessionId: string): string | undefined {
+  const last = sessions.get(sessionId)?.messages.findLast(({ role }) => role === 'error' || role === 'assistant');
+  return last?.role === 'error' ? last.content : undefined;
+}
+
+export async function runFlow(place: ActionPlace, pending: PendingFlowInvocation): Promise<void> {
+  const { matcherId, automationName, flow, params, wait = false, timeoutSeconds, sourceSessionId } = pending;
+  const outcome = await invokeAutomationFlow(place.engine, place.workspaceId, {
+    slug: flow,
+    params,
+    wait,
+    timeoutSeconds,
+    invokedBy: { kind: 'automation', id: matcherId, name: automationName },
+    callerSessionId: sourceSessionId,
+  }).catch((error: unknown): AutomationFlowOutcome => ({ ok: false, error: messageOf(error) }));
+  if (outcome.ok) sessionLogger().info(`[Automations] Started flow ${flow}: run ${outcome.runId}`);
+  else sessionLogger().error(`[Automations] Flow ${flow} failed:`, outcome.error);
+  if (matcherId) await recordHistory(place.workspaceRootPath, createFlowHistoryEntry({ ...outcome, matcherId, flow }));
+}
+
+export async function runAirGroups(place: ActionPlace, runs: PendingAirGroupRun[]): Promise<void> {
+  for (const run of runs) {
+    try {
+      await runAutomationAirGroup(place.engine, place.workspaceId, run);
+    } catch (failure) {
+      const { matcherId, group } = run;
+      const error = `Air group ${group} could not run: ${messageOf(failure)}`;
+      sessionLogger().error(`[Automations] ${error}`);
+      if (!matcherId) continue;
+      await recordHistory(place.workspaceRootPath, createPromptHistoryEntry({ matcherId, ok: false, error }));
+    }
+  }
+}

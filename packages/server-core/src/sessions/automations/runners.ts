@@ -1,0 +1,37 @@
+import type { PendingAirGroupRun } from '@velto/shared/automations/events';
+import type { SessionEngine } from '../engine.ts';
+
+/** Where automations reach the engines of flows and of the canvas. What these throw goes into the history. */
+
+export interface AutomationFlowCall {
+  slug: string;
+  params?: Record<string, string | number | boolean>;
+  wait: boolean;
+  timeoutSeconds?: number;
+  invokedBy: { kind: 'automation' | 'ui'; id?: string; name?: string };
+  /** The session whose event set it off; flows that start flows are counted through it. */
+  callerSessionId?: string;
+}
+
+export interface AutomationFlowOutcome {
+  ok: boolean;
+  runId?: string;
+  status?: string;
+  error?: string;
+}
+
+export async function invokeAutomationFlow(
+  _engine: SessionEngine,
+  _workspaceId: string,
+  _call: AutomationFlowCall,
+): Promise<AutomationFlowOutcome> {
+  throw new Error('This version cannot run flows.');
+}
+
+export async function runAutomationAirGroup(
+  _engine: SessionEngine,
+  _workspaceId: string,
+  _run: PendingAirGroupRun,
+): Promise<void> {
+  throw new Error('This version cannot run canvas groups.');
+}

@@ -1,0 +1,26 @@
+import type { RequestListener } from 'node:http';
+import type { SessionManager } from '../sessions/session-manager.ts';
+import { createTriggerHttpHandler } from './http-route.ts';
+import { ExternalSubscriptionManager } from './subscription-manager.ts';
+
+export interface TriggerHost {
+  httpHandler: RequestListener;
+  /** Lets deliveries and subscriptions reach the engine, and answers it. */
+  connect(manager: SessionManager): SessionManager;
+}
+
+const LOOPBACK = /^(?:127\.[\d.]+|localhost|::1)$/i;
+
+/** What a server that listens on `host` needs for triggers. It is made before the session engine is. */
+export function createTriggerHost(host: string): TriggerHost {
+  let sessionManager: SessionManager | undefined;
+  const getSessionManager = () => sessionManager;
+  return {
+    httpHandler: createTriggerHttpHandler({ getSessionManager, requireSignature: LOOPBACK.test(host) }),
+    connect(manager) {
+      sessionManager = manager;
+      manager.setExternalSubscriptions(new ExternalSubscriptionManager({ getSessionManager }));
+      return manager;
+    },
+  };
+}

@@ -1,0 +1,51 @@
+import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
+import { getCredentialManager } from '@velto/shared/credentials/manager';
+import type { TriggerConfig } from '@velto/shared/protocol/automations';
+import { sessionLogger } from '../sessions/runtime-hooks.ts';
+
+export type DeliveryHeaders = ReadonlyMap<string, string>;
+
+const credentialOf = (workspaceId: string, name: string) => ({ type: 'trigger_secret', workspaceId, name }) as const;
+
+export async function readTriggerSecret(workspaceId: string, triggerId: string): Promise<string | undefined> {
+  try {
+    return (await getCredentialManager().get(credentialOf(workspaceId, triggerId)))?.value || undefined;
+  } catch (error) {
+    sessionLogger().warn('Could not read a trigger secret', { workspaceId, triggerId }, error);
+    return undefined;
+  }
+}
+
+export async function rotateTriggerSecret(workspaceId: string, triggerId: string): Promise<string> {
+  const value = randomBytes(32).toString('hex');
+  await getCredentialManager().set(credentialOf(workspaceId, triggerId), { value });
+  return value;
+}
+
+export async function deleteTriggerSecret(workspaceId: string, triggerId: string): Promise<void> {
+  try {
+    await getCredentialManager().delete(credentialOf(workspaceId, triggerId));
+  } catch (error) {
+    sessionLogger().warn('Could not delete a trigger secret', { workspaceId, triggerId }, error);
+  }
+}
+
+export async function verifySignature(
+  { id, auth }: TriggerConfig,
+  workspaceId: string,
+  headers: DeliveryHeaders,
+  body: Buffer,
+): Promise<'unsigned' | 'verified' | 'invalid'> {
+  if (!auth) return 'unsigned';
+  const presented = headers.get(auth.header);
+  if (!presented) return 'invalid';
+  const secret = await readTriggerSecret(workspaceId, id);
+  if (!secret) {
+    sessionLogger().warn('Trigger asks for a signature but has no secret stored', { workspaceId, triggerId: id });
+    return 'invalid';
+  }
+  const { prefix = '' } = auth;
+  const offered = Buffer.from(presented.startsWith(prefix) ? presented.slice(prefix.length) : presented);
+  const expected = Buffer.from(createHmac('sha256', secret).update(body).digest('hex'));
+  return offered.length === expected.length && timingSafeEqual(offered, expected) ? 'verified' : 'invalid';
+}

@@ -1,0 +1,31 @@
+import type { TriggerConfig } from '@velto/shared/protocol/automations';
+import { sessionLogger } from '../../sessions/runtime-hooks.ts';
+import { deliverExternalEvent, type ExternalEventSink } from '../delivery.ts';
+import { readTriggerSecret } from '../secrets.ts';
+import { PollSubscriber } from './poll-subscriber.ts';
+import { SseSubscriber } from './sse-subscriber.ts';
+import type { Subscriber, SubscriberDeps } from './subscriber.ts';
+import { WsSubscriber } from './ws-subscriber.ts';
+
+export function createSubscriber(
+  workspaceId: string,
+  trigger: TriggerConfig,
+  getSessionManager: () => ExternalEventSink | undefined,
+): Subscriber | undefined {
+  const { id: triggerId, transport, url = '' } = trigger;
+  const deps: SubscriberDeps = {
+    trigger,
+    getSecret: () => readTriggerSecret(workspaceId, triggerId),
+    async onFrame({ body: rawBody, deliveryId }) {
+      const sessionManager = getSessionManager();
+      if (!sessionManager) return;
+      const headers = new Map(deliveryId ? [['x-delivery-id', deliveryId]] : []);
+      await deliverExternalEvent({ sessionManager, workspaceId, triggerId, transport, headers, rawBody });
+    },
+  };
+  if (transport === 'poll') return new PollSubscriber(deps);
+  if (/^wss?:\/\//.test(url)) return new WsSubscriber(deps);
+  if (/^https?:\/\//.test(url)) return new SseSubscriber(deps);
+  sessionLogger().warn('Ignoring a subscription whose url is not a socket or a stream', { workspaceId, triggerId });
+  return undefined;
+}

@@ -1,0 +1,44 @@
+import { createParser } from 'eventsource-parser';
+import { sessionLogger } from '../../sessions/runtime-hooks.ts';
+import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
+import { LastingSubscriber } from './lasting-subscriber.ts';
+import { requireSuccess, type SubscriptionFrame } from './subscriber.ts';
+
+/** Holds a stream of server-sent events, and goes on after the last one that it saw. */
+export class SseSubscriber extends LastingSubscriber {
+  #lastEventId?: string;
+
+  protected async connect(url: string, given: Record<string, string>, signal: AbortSignal): Promise<void> {
+    const headers = new Headers({ accept: 'text/event-stream', ...given });
+    // Headers take one byte for each character.
+    if (this.#lastEventId) headers.set('last-event-id', Buffer.from(this.#lastEventId).toString('latin1'));
+    const response = await fetch(url, { headers, signal });
+    await requireSuccess(response);
+    if (!response.body) throw new Error(`The service answered ${response.status}`);
+    this.markConnected();
+    const frames: SubscriptionFrame[] = [];
+    const feed = this.#createReader((frame) => frames.push(frame));
+    for await (const text of response.body.pipeThrough(new TextDecoderStream())) {
+      feed(text);
+      for (const frame of frames.splice(0)) await this.handOn(frame);
+    }
+    this.setState('reconnect_required');
+  }
+
+  #createReader(onFrame: (frame: SubscriptionFrame) => void): (text: string) => void {
+    const create = () =>
+      createParser({
+        maxBufferSize: MAX_EXTERNAL_BODY_BYTES,
+        onId: (id) => (this.#lastEventId = id || this.#lastEventId),
+        onEvent: ({ data, id }) => onFrame({ body: data, deliveryId: id || undefined }),
+        onError: ({ type }) => {
+          if (type !== 'max-buffer-size-exceeded') return;
+          sessionLogger().warn('An SSE stream sent an oversized event; dropping it', this.trigger.id);
+          // After this error a parser takes nothing more.
+          parser = create();
+        },
+      });
+    let parser = create();
+    return (text) => parser.feed(text);
+  }
+}

@@ -1,0 +1,109 @@
+import type { SubscriptionState, TriggerConfig } from '@velto/shared/protocol/automations';
+import { describeFetchFailure } from '@velto/shared/utils/response-text';
+import { capDelay } from '@velto/shared/utils/timers';
+import { sessionLogger } from '../../sessions/runtime-hooks.ts';
+
+export interface SubscriptionStatus {
+  triggerId: string;
+  state: SubscriptionState;
+  lastError?: string;
+  /** When the state last changed. */
+  updatedAt: number;
+  /** Failures since it last worked. */
+  attempt: number;
+}
+
+export interface SubscriptionFrame {
+  body: string;
+  deliveryId?: string;
+}
+
+export interface SubscriberDeps {
+  trigger: TriggerConfig;
+  onFrame(frame: SubscriptionFrame): Promise<void>;
+  /** Asked at each connection, so that a new secret holds without a restart. */
+  getSecret(): Promise<string | undefined>;
+}
+
+/** Connects again and again until it is destroyed; each kind says what one connection is and how long to wait after it. */
+export abstract class Subscriber {
+  readonly trigger: TriggerConfig;
+  protected attempt = 0;
+  readonly #deps: SubscriberDeps;
+  readonly #life = new AbortController();
+  #state: SubscriptionState = 'disconnected';
+  #lastError?: string;
+  #updatedAt = 0;
+  #timer?: NodeJS.Timeout;
+
+  constructor(deps: SubscriberDeps) {
+    this.trigger = deps.trigger;
+    this.#deps = deps;
+  }
+
+  /** Settles when the connection has ended. */
+  protected abstract connect(url: string, headers: Record<string, string>, signal: AbortSignal): Promise<void>;
+  protected abstract nextDelay(): number;
+
+  initialize(): void {
+    if (this.trigger.url) void this.#run(this.trigger.url);
+    else this.setState('error', 'No url configured');
+  }
+
+  destroy(): void {
+    this.setState('disconnected');
+    this.#life.abort();
+    clearTimeout(this.#timer);
+  }
+
+  getStatus(): SubscriptionStatus {
+    return {
+      triggerId: this.trigger.id,
+      state: this.#state,
+      lastError: this.#lastError,
+      updatedAt: this.#updatedAt,
+      attempt: this.attempt,
+    };
+  }
+
+  async #run(url: string): Promise<void> {
+    const { signal } = this.#life;
+    if (this.#state !== 'connected') this.setState('connecting', this.#lastError);
+    try {
+      const secret = await this.#deps.getSecret();
+      signal.throwIfAborted();
+      await this.connect(url, secret ? { authorization: `Bearer ${secret}` } : {}, signal);
+    } catch (error) {
+      this.setState('reconnect_required', describeFetchFailure(error));
+    }
+    if (signal.aborted) return;
+    const delay = capDelay(this.nextDelay());
+    if (this.#state !== 'connected') {
+      this.attempt++;
+      sessionLogger().info('Retrying a subscription', { triggerId: this.trigger.id, inMs: delay, attempt: this.attempt });
+    }
+    this.#timer = setTimeout(() => void this.#run(url), delay).unref();
+  }
+
+  protected setState(state: SubscriptionState, lastError?: string): void {
+    if (this.#life.signal.aborted) return;
+    if (state !== this.#state) this.#updatedAt = Date.now();
+    this.#state = state;
+    this.#lastError = lastError;
+  }
+
+  /** A frame that can't be handled takes nothing but itself down. */
+  protected async handOn(frame: SubscriptionFrame): Promise<void> {
+    try {
+      if (!this.#life.signal.aborted) await this.#deps.onFrame(frame);
+    } catch (error) {
+      sessionLogger().warn('A subscription frame could not be handled', this.trigger.id, error);
+    }
+  }
+}
+
+export async function requireSuccess(response: Response): Promise<void> {
+  if (response.ok) return;
+  await response.body?.cancel();
+  throw new Error(`The service answered ${response.status}`);
+}

@@ -1,0 +1,75 @@
+import { createLogger } from '../../utils/debug.ts';
+import { type AutomationEvent, DEFAULT_MAX_SESSIONS_PER_MINUTE } from '../constants.ts';
+import type { AutomationEventPayload, AutomationsConfigProvider, PendingPrompt } from '../events.ts';
+import { createPromptHistoryEntry } from '../history/entries.ts';
+import { recordHistory } from '../history/store.ts';
+import { findDueActions, parsePromptReferences } from '../matching/matchers.ts';
+import { buildEnvFromPayload, expandEnvVars } from '../matching/variables.ts';
+import { MinuteBudget } from '../system/minute-budget.ts';
+import { originOf } from './handlers.ts';
+import type { ActionHandler, ActionOptions } from './types.ts';
+
+const log = createLogger('prompt-handler');
+
+export class PromptHandler implements ActionHandler {
+  readonly #options: ActionOptions;
+  readonly #provider: AutomationsConfigProvider;
+  readonly #budget = new MinuteBudget((key, refused) =>
+    log.warn(`[PromptHandler] ${key}: refused ${refused} prompt(s) over ${this.#limit()}/min in the last window`),
+  );
+
+  constructor(options: ActionOptions, provider: AutomationsConfigProvider) {
+    this.#options = options;
+    this.#provider = provider;
+  }
+
+  handleEvent(event: AutomationEvent, payload: AutomationEventPayload): void {
+    const due = findDueActions(this.#provider, 'prompt', event, payload);
+    if (due.length === 0) return;
+    const variables = buildEnvFromPayload(event, payload);
+    const expand = (text: string) => expandEnvVars(text, variables);
+    const prompts = due.map(({ matcher, action }): PendingPrompt => {
+      const prompt = expand(action.prompt);
+      return {
+        ...originOf(event, matcher),
+        prompt,
+        mentions: parsePromptReferences(prompt).mentions,
+        labels: matcher.labels?.map(expand),
+        permissionMode: matcher.permissionMode ?? (event === 'ExternalEvent' ? 'safe' : undefined),
+        llmConnection: action.llmConnection,
+        model: action.model,
+        thinkingLevel: action.thinkingLevel,
+        telegramTopic: expand(matcher.telegramTopic ?? '').trim() || undefined,
+        sourceSessionId: payload.sessionId,
+      };
+    });
+    const allowed = prompts.filter((prompt) => this.#withinBurstBudget(prompt));
+    if (allowed.length > 0) this.#options.onPromptsReady?.(allowed);
+  }
+
+  #limit(): number {
+    return this.#provider.getConfig().settings?.maxSessionsPerMinute ?? DEFAULT_MAX_SESSIONS_PER_MINUTE;
+  }
+
+  /** A prompt on an event of every tool call would otherwise start a session for each of them. */
+  #withinBurstBudget(pending: PendingPrompt): boolean {
+    const limit = this.#limit();
+    if (limit <= 0) return true;
+    const key = pending.matcherId ?? `${pending.event}:unnamed`;
+    const answer = this.#budget.take(key, limit);
+    if (answer === 'first-refusal') {
+      log.warn(`[PromptHandler] ${key} hit ${limit} sessions/min — refusing the rest of this window`);
+      this.#recordRefusal(pending, limit);
+    }
+    return answer === 'granted';
+  }
+
+  #recordRefusal({ matcherId, prompt }: PendingPrompt, limit: number): void {
+    if (!matcherId) return;
+    const error =
+      `Refused: this automation reached ${limit} sessions in a minute. ` +
+      'Raise settings.maxSessionsPerMinute in automations.json if that is intended.';
+    const entry = createPromptHistoryEntry({ matcherId, ok: false, prompt, error });
+    void recordHistory(this.#options.workspaceRootPath, entry);
+  }
+}

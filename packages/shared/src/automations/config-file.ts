@@ -1,0 +1,30 @@
+import { atomicWriteFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/is-record.ts';
+import { readForChange } from '../utils/read-for-change.ts';
+import { withConfigMutex } from './locks.ts';
+import { generateShortId, resolveAutomationsConfigPath } from './paths.ts';
+
+/** `automations.json` as its author wrote it. Parsing it would drop whatever the schema does not know. */
+export type RawAutomationsFile = Record<string, unknown>;
+
+export const readAutomationsFile = (root: string): RawAutomationsFile | undefined =>
+  readForChange(resolveAutomationsConfigPath(root), isRecord);
+
+/** Writes the file when `change` answers true. A file that can't be read fails the call and stays as it is. */
+export function changeAutomationsFile(root: string, change: (file: RawAutomationsFile) => boolean): Promise<boolean> {
+  return withConfigMutex(root, () => {
+    const file = readAutomationsFile(root) ?? { version: 2, automations: {} };
+    if (!change(file)) return false;
+    atomicWriteFileSync(resolveAutomationsConfigPath(root), `${JSON.stringify(file, null, 2)}\n`);
+    return true;
+  });
+}
+
+/** Answers whether any automation lacked its id. */
+export function giveMissingIds(file: RawAutomationsFile): boolean {
+  const events = file.automations ?? file.tasks ?? file.hooks;
+  const lists = isRecord(events) ? Object.values(events).filter(Array.isArray) : [];
+  const lacking = lists.flat().filter((matcher) => isRecord(matcher) && !matcher.id);
+  for (const matcher of lacking) matcher.id = generateShortId();
+  return lacking.length > 0;
+}

@@ -1,0 +1,62 @@
+import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
+import { DEFAULT_WEBHOOK_METHOD, HISTORY_FIELD_MAX_LENGTH } from '../constants.ts';
+
+interface Outcome {
+  matcherId: string;
+  ok: boolean;
+}
+
+const cut = (text: string) => text.slice(0, HISTORY_FIELD_MAX_LENGTH);
+const optional = (text: string | undefined) => (text ? cut(text) : undefined);
+const stamp = ({ matcherId, ok }: Outcome) => ({ id: matcherId, ts: Date.now(), ok });
+
+export function createPromptHistoryEntry(
+  run: Outcome & { sessionId?: string; prompt?: string; error?: string },
+): AutomationHistoryEntry {
+  const { sessionId, prompt, error } = run;
+  return { ...stamp(run), sessionId: optional(sessionId), prompt: optional(prompt), error: optional(error) };
+}
+
+type WebhookRun = Outcome & Omit<NonNullable<AutomationHistoryEntry['webhook']>, 'method'> & { method?: string };
+
+export function createWebhookHistoryEntry(run: WebhookRun): AutomationHistoryEntry {
+  const { method = DEFAULT_WEBHOOK_METHOD, statusCode, durationMs, attempts = 1 } = run;
+  const webhook = {
+    method,
+    url: redactUrl(run.url),
+    statusCode,
+    durationMs,
+    attempts: attempts > 1 ? attempts : undefined,
+    error: optional(run.error),
+    responseBody: optional(run.responseBody),
+  };
+  return { ...stamp(run), webhook };
+}
+
+export function createFlowHistoryEntry(
+  run: Outcome & { flow: string; runId?: string; status?: string; error?: string },
+): AutomationHistoryEntry {
+  const { flow, runId, status, error } = run;
+  return {
+    ...stamp(run),
+    flow: { slug: cut(flow), runId: optional(runId), status: optional(status), error: optional(error) },
+  };
+}
+
+export function createDenyHistoryEntry(denial: {
+  matcherId: string;
+  toolName: string;
+  reason: string;
+  sessionId?: string;
+}): AutomationHistoryEntry {
+  const { matcherId, toolName, reason, sessionId } = denial;
+  return { ...stamp({ matcherId, ok: true }), sessionId, deny: { tool: toolName, reason: cut(reason) } };
+}
+
+/** Addresses of webhooks hold their keys in the login, the query or the end of a long path. */
+export function redactUrl(text: string): string {
+  const url = URL.parse(text);
+  if (!url) return `${text.slice(0, 30)}...`;
+  const { origin, pathname } = url;
+  return origin + (pathname.length > 20 ? `${pathname.slice(0, 15)}...` : pathname);
+}

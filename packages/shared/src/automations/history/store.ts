@@ -1,0 +1,81 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
+import { createLogger } from '../../utils/debug.ts';
+import { atomicWriteFileSync } from '../../utils/files.ts';
+import { appendJsonLineSync, joinLines, parseJsonLine, readJsonLinesSync } from '../../utils/json-lines.ts';
+import {
+  AUTOMATION_HISTORY_MAX_ENTRIES,
+  AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER,
+  AUTOMATIONS_HISTORY_FILE,
+} from '../constants.ts';
+import { withMutex } from '../locks.ts';
+
+const log = createLogger('history-store');
+
+const APPENDS_BETWEEN_COMPACTIONS = 1000;
+const appendCounts = new Map<string, number>();
+
+const historyPath = (root: string) => join(root, AUTOMATIONS_HISTORY_FILE);
+
+export function appendAutomationHistoryEntry(root: string, entry: AutomationHistoryEntry): Promise<void> {
+  return withMutex(root, () => {
+    appendJsonLineSync(historyPath(root), entry);
+    const count = ((appendCounts.get(root) ?? 0) + 1) % APPENDS_BETWEEN_COMPACTIONS;
+    appendCounts.set(root, count);
+    if (count === 0) runCompaction(historyPath(root));
+  });
+}
+
+/** Never fails: an action has done what it did, whether or not that can be written down. */
+export async function recordHistory(root: string, entry: AutomationHistoryEntry): Promise<void> {
+  try {
+    await appendAutomationHistoryEntry(root, entry);
+  } catch (error) {
+    log.warn('[Automations] Failed to write history:', error);
+  }
+}
+
+/** Oldest first. */
+export function readAutomationHistory(root: string): AutomationHistoryEntry[] {
+  try {
+    const entries = readJsonLinesSync(historyPath(root)).filter(({ id }) => id && typeof id === 'string');
+    return entries as unknown as AutomationHistoryEntry[];
+  } catch (error) {
+    log.warn('[HistoryStore] Failed to read history:', error);
+    return [];
+  }
+}
+
+export const compactAutomationHistory = (root: string): Promise<void> =>
+  withMutex(root, () => runCompaction(historyPath(root)));
+
+function runCompaction(path: string): void {
+  try {
+    const compacted = compactEntries(readFileSync(path, 'utf8'));
+    if (compacted === undefined) return;
+    atomicWriteFileSync(path, compacted);
+    log.debug('[HistoryStore] Compacted history');
+  } catch {
+    // Mostly there is no history yet; otherwise it stays as long as it was.
+  }
+}
+
+/** The newest lines of each automation; undefined when no line would go. */
+export function compactEntries(
+  content: string,
+  maxPerMatcher = AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER,
+  maxTotal = AUTOMATION_HISTORY_MAX_ENTRIES,
+): string | undefined {
+  const lines = content.trim().split('\n').filter(Boolean);
+  const counts = new Map<unknown, number>();
+  const newestFirst = lines.toReversed().filter((line) => {
+    const entry = parseJsonLine(line);
+    if (!entry) return false;
+    const count = (counts.get(entry.id ?? '') ?? 0) + 1;
+    counts.set(entry.id ?? '', count);
+    return count <= maxPerMatcher;
+  });
+  const kept = newestFirst.slice(0, maxTotal).toReversed();
+  return kept.length === lines.length ? undefined : joinLines(kept);
+}

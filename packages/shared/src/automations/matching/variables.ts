@@ -1,0 +1,80 @@
+import type { AutomationEventPayload } from '../events.ts';
+
+export type Variables = Record<string, string>;
+
+/** Variables of the process that webhooks may use, as for their keys. */
+export const WEBHOOK_VARIABLE_PREFIX = 'VELTO_WH_';
+
+/** Fixed variables cover these. */
+const PAYLOAD_SKIP_KEYS = new Set(['sessionId', 'sessionName', 'workspaceId', 'timestamp', 'data']);
+
+const REFERENCE = /\$\{([^}]+)\}|\$([A-Za-z_]\w*)/g;
+
+/** What is inserted is never scanned again, so foreign text can't name variables. */
+export function expandEnvVars(text: string, variables: Variables): string {
+  return text.replace(REFERENCE, (_reference, braced: string | undefined, bare: string) => {
+    const name = braced ?? bare;
+    return Object.hasOwn(variables, name) ? variables[name]! : '';
+  });
+}
+
+export const listReferences = (text: string): string[] =>
+  [...text.matchAll(REFERENCE)].map(([, braced, bare]) => (braced ?? bare)!);
+
+export function sanitizeForShell(text: string): string {
+  return text
+    .replace(/[\\`$"']/g, '\\$&')
+    .replaceAll('\n', '\\n')
+    .replaceAll('\r', '\\r');
+}
+
+export const toEnvValue = (value: unknown): string => (typeof value === 'string' ? value : JSON.stringify(value));
+
+function variableName(key: string): string {
+  const snake = key.replace(/([a-z0-9])([A-Z])/g, '$1_$2').replace(/\W/g, '_');
+  return `VELTO_${snake.toUpperCase()}`;
+}
+
+/** The event's own fields come last, so that they win over what was delivered with it. */
+function eventFieldEntries(payload: AutomationEventPayload): [string, unknown][] {
+  const own = Object.entries(payload).filter(([key]) => !PAYLOAD_SKIP_KEYS.has(key));
+  return [...Object.entries(payload.data ?? {}), ...own].filter(([, value]) => value !== undefined);
+}
+
+function buildBaseEventEnv(event: string, payload: AutomationEventPayload, escape = (text: string) => text): Variables {
+  const { sessionId, sessionName, workspaceId, timestamp } = payload;
+  const variables: Variables = { VELTO_EVENT: event, VELTO_EVENT_DATA: JSON.stringify(payload) };
+  if (sessionId) variables.VELTO_SESSION_ID = sessionId;
+  if (sessionName) variables.VELTO_SESSION_NAME = escape(sessionName);
+  if (workspaceId) variables.VELTO_WORKSPACE_ID = workspaceId;
+  if (sessionId || sessionName) {
+    variables.VELTO_SESSION_METADATA = JSON.stringify({ id: sessionId || undefined, name: sessionName || undefined });
+  }
+  if (event === 'SchedulerTick') {
+    const now = new Date(timestamp);
+    variables.VELTO_LOCAL_TIME = now.toTimeString().slice(0, 5);
+    variables.VELTO_LOCAL_DATE = now.toISOString().slice(0, 10);
+  }
+  for (const [key, value] of eventFieldEntries(payload)) {
+    variables[variableName(key)] = typeof value === 'string' ? escape(value) : toEnvValue(value);
+  }
+  return variables;
+}
+
+function processVariables(prefix = ''): Variables {
+  const set = Object.entries(process.env).filter(([name, value]) => value !== undefined && name.startsWith(prefix));
+  return Object.fromEntries(set) as Variables;
+}
+
+export const webhookSecrets = (): Variables => processVariables(WEBHOOK_VARIABLE_PREFIX);
+
+/** For prompts and flows, whose texts an agent may copy into a command. */
+export const buildEnvFromPayload = (event: string, payload: AutomationEventPayload): Variables => ({
+  ...processVariables(),
+  ...buildBaseEventEnv(event, payload, sanitizeForShell),
+});
+
+export const buildWebhookEnv = (event: string, payload: AutomationEventPayload): Variables => ({
+  ...buildBaseEventEnv(event, payload),
+  ...webhookSecrets(),
+});

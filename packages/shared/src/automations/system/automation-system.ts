@@ -1,0 +1,171 @@
+import { isAction } from '../action-schema.ts';
+import { AirGroupHandler, EventLogHandler, FlowHandler } from '../actions/handlers.ts';
+import { PromptHandler } from '../actions/prompt-handler.ts';
+import type { ActionHandler, ActionOptions } from '../actions/types.ts';
+import { WebhookHandler } from '../actions/webhook-handler.ts';
+import { AGENT_EVENTS, type AutomationEvent, DEFAULT_MAX_AUTOMATION_DEPTH } from '../constants.ts';
+import {
+  type AgentHookInput,
+  type AutomationEventPayload,
+  type AutomationsConfigProvider,
+  isAgentEvent,
+} from '../events.ts';
+import { createDenyHistoryEntry } from '../history/entries.ts';
+import { compactAutomationHistory, recordHistory } from '../history/store.ts';
+import { matcherMatchesSdk } from '../matching/matchers.ts';
+import { deriveAutomationName } from '../name.ts';
+import type { AutomationMatcher, AutomationsConfig } from '../schema.ts';
+import { WorkspaceEventBus } from './event-bus.ts';
+import { type ConfigReloadResult, LoadedConfig } from './loaded-config.ts';
+import { SchedulerService } from './scheduler.ts';
+import { diffSessionMetadata, type SessionMetadataSnapshot } from './session-changes.ts';
+
+/** No window waits for the automations: what no event has asked for by then is read after this time. */
+const SETTLE_DELAY_MS = 1500;
+
+export interface AutomationSystemOptions extends ActionOptions {
+  enableScheduler?: boolean;
+}
+
+export interface AgentEventContext {
+  sessionId?: string;
+  sessionName?: string;
+}
+
+export interface ToolDenyDecision {
+  reason: string;
+  matcherId?: string;
+  automationName: string;
+}
+
+type SdkHooks = Record<string, { hooks: ((input: AgentHookInput) => Promise<{ continue: true }>)[] }[]>;
+
+/** The automations of one workspace. They never hold an agent up; only a denial can stop one of its tools. */
+export class AutomationSystem implements AutomationsConfigProvider {
+  readonly workspaceId: string;
+  readonly #root: string;
+  readonly #config: LoadedConfig;
+  readonly #bus = new WorkspaceEventBus();
+  readonly #handlers: ActionHandler[];
+  readonly #scheduler = new SchedulerService((now) => this.#tick(now));
+  readonly #baselines = new Map<string, SessionMetadataSnapshot>();
+  readonly #settling: NodeJS.Timeout;
+  #isDisposed = false;
+
+  constructor(options: AutomationSystemOptions) {
+    this.workspaceId = options.workspaceId;
+    this.#root = options.workspaceRootPath;
+    this.#config = new LoadedConfig(this.#root);
+    this.#handlers = [
+      new PromptHandler(options, this),
+      new FlowHandler(options, this),
+      new AirGroupHandler(options, this),
+      new WebhookHandler(options, this),
+      new EventLogHandler(options),
+    ];
+    for (const handler of this.#handlers) this.#bus.onAny((event, payload) => handler.handleEvent(event, payload));
+    this.#settling = setTimeout(() => this.#settle(), SETTLE_DELAY_MS).unref();
+    if (options.enableScheduler) this.#scheduler.start();
+  }
+
+  #settle(): void {
+    this.#config.getConfig();
+    void compactAutomationHistory(this.#root);
+  }
+
+  getConfig = (): AutomationsConfig => this.#config.getConfig();
+  getMatchersForEvent = (event: string): AutomationMatcher[] => this.#config.getMatchersForEvent(event);
+  reloadConfig = (): ConfigReloadResult => this.#config.reload();
+  getMaxAutomationDepth = (): number => this.getConfig().settings?.maxAutomationDepth ?? DEFAULT_MAX_AUTOMATION_DEPTH;
+  isDisposed = (): boolean => this.#isDisposed;
+
+  /** Settles when all handlers have finished, which a webhook can make take more than a minute. */
+  emit(event: AutomationEvent, fields: Partial<AutomationEventPayload> = {}): Promise<void> {
+    return this.#bus.emit(event, { timestamp: Date.now(), ...fields, workspaceId: this.workspaceId });
+  }
+
+  emitLabelConfigChange = (): Promise<void> => this.emit('LabelConfigChange');
+
+  #tick(now: Date): void {
+    const localTime = now.toTimeString().slice(0, 5);
+    void this.emit('SchedulerTick', { timestamp: now.getTime(), localTime, utcTime: now.toISOString() });
+  }
+
+  // Sessions.
+
+  setInitialSessionMetadata(sessionId: string, snapshot: SessionMetadataSnapshot): void {
+    this.#baselines.set(sessionId, { ...snapshot, labels: snapshot.labels && [...snapshot.labels] });
+  }
+
+  removeSessionMetadata(sessionId: string): void {
+    this.#baselines.delete(sessionId);
+  }
+
+  /** Raises an event for each difference from the last state, and answers their names. */
+  async updateSessionMetadata(sessionId: string, snapshot: SessionMetadataSnapshot): Promise<AutomationEvent[]> {
+    const changes = diffSessionMetadata(this.#baselines.get(sessionId) ?? {}, snapshot);
+    // First, or each save during a slow webhook would find the same differences again.
+    this.setInitialSessionMetadata(sessionId, snapshot);
+    const origin = { sessionId, sessionName: snapshot.sessionName, timestamp: Date.now() };
+    for (const { event, fields } of changes) await this.emit(event, { ...origin, ...fields });
+    return changes.map(({ event }) => event);
+  }
+
+  // Agents.
+
+  publishAgentEvent(event: AutomationEvent, data: AgentHookInput, { sessionId, sessionName }: AgentEventContext): void {
+    // An agent keeps the name that it was built with, and a new chat has none by then.
+    const currentName = (sessionId && this.#baselines.get(sessionId)?.sessionName) || sessionName;
+    void this.emit(event, { sessionId: sessionId || undefined, sessionName: currentName || undefined, data });
+  }
+
+  /** Answers how many automations the event fits. */
+  async executeAgentEvent(
+    event: string,
+    input: AgentHookInput,
+    _signal: AbortSignal | undefined,
+    context: AgentEventContext,
+  ): Promise<number> {
+    const matchers = this.getMatchersForEvent(event);
+    if (matchers.length === 0 || !isAgentEvent(event)) return 0;
+    this.publishAgentEvent(event, input, context);
+    return matchers.filter((matcher) => matcherMatchesSdk(matcher, event, input)).length;
+  }
+
+  /** Only for events that have automations, so that a tool call pays nothing for the others. */
+  buildSdkHooks(context: AgentEventContext): SdkHooks {
+    const hooks: SdkHooks = {};
+    for (const event of AGENT_EVENTS) {
+      const publish = async (input: AgentHookInput) => {
+        this.publishAgentEvent(event, input, context);
+        return { continue: true } as const;
+      };
+      if (this.getMatchersForEvent(event).length > 0) hooks[event] = [{ hooks: [publish] }];
+    }
+    return hooks;
+  }
+
+  evaluateToolDeny(event: string, input: AgentHookInput): ToolDenyDecision | undefined {
+    for (const matcher of this.getMatchersForEvent(event)) {
+      const denial = matcher.actions.find((action) => isAction(action, 'deny'));
+      if (!denial || !matcherMatchesSdk(matcher, event, input)) continue;
+      const automationName = deriveAutomationName(event, matcher);
+      const reason = denial.reason?.trim() || `Blocked by the "${automationName}" automation.`;
+      const matcherId = matcher.id;
+      const toolName = typeof input.tool_name === 'string' ? input.tool_name : event;
+      if (matcherId) void recordHistory(this.#root, createDenyHistoryEntry({ matcherId, toolName, reason }));
+      return { reason, matcherId, automationName };
+    }
+    return undefined;
+  }
+
+  dispose(): void {
+    if (this.#isDisposed) return;
+    this.#isDisposed = true;
+    clearTimeout(this.#settling);
+    this.#scheduler.stop();
+    this.#bus.dispose();
+    for (const handler of this.#handlers) handler.dispose?.();
+    this.#baselines.clear();
+  }
+}

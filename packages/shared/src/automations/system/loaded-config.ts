@@ -1,0 +1,74 @@
+import { existsSync } from 'node:fs';
+import { messageOf } from '../../config/checks/findings.ts';
+import { createLogger } from '../../utils/debug.ts';
+import { readJsonFileSync } from '../../utils/files.ts';
+import { isRecord } from '../../utils/is-record.ts';
+import { changeAutomationsFile, giveMissingIds } from '../config-file.ts';
+import type { AutomationEvent } from '../constants.ts';
+import type { AutomationsConfigProvider } from '../events.ts';
+import { resolveAutomationsConfigPath } from '../paths.ts';
+import type { AutomationMatcher, AutomationsConfig } from '../schema.ts';
+import { validateAutomationsConfig } from '../validation.ts';
+
+const log = createLogger('automation-system');
+
+export interface ConfigReloadResult {
+  success: boolean;
+  /** Actions, over all automations. */
+  automationCount: number;
+  errors: string[];
+}
+
+const NO_AUTOMATIONS: AutomationsConfig = { automations: {} };
+
+/** The automations that are in force: those of the last valid file. It is first read when somebody asks. */
+export class LoadedConfig implements AutomationsConfigProvider {
+  readonly #root: string;
+  #config?: AutomationsConfig;
+
+  constructor(workspaceRootPath: string) {
+    this.#root = workspaceRootPath;
+  }
+
+  getConfig(): AutomationsConfig {
+    if (!this.#config) {
+      const { success, errors } = this.reload();
+      if (!success) log.warn(`[AutomationSystem] Invalid automations config in ${this.#root}:`, errors);
+    }
+    return (this.#config ??= NO_AUTOMATIONS);
+  }
+
+  getMatchersForEvent(event: string): AutomationMatcher[] {
+    const { automations } = this.getConfig();
+    return (Object.hasOwn(automations, event) && automations[event as AutomationEvent]) || [];
+  }
+
+  reload(): ConfigReloadResult {
+    const path = resolveAutomationsConfigPath(this.#root);
+    let content: unknown;
+    try {
+      content = existsSync(path) ? readJsonFileSync(path) : {};
+    } catch (error) {
+      return { success: false, automationCount: 0, errors: [`Failed to parse JSON: ${messageOf(error)}`] };
+    }
+    const { config, errors } = validateAutomationsConfig(content);
+    if (!config) return { success: false, automationCount: 0, errors };
+    this.#config = config;
+    if (isRecord(content) && giveMissingIds(content)) void this.#backfillIds();
+    const actions = Object.values(config.automations).flatMap((matchers) => matchers.flatMap((one) => one.actions));
+    return { success: true, automationCount: actions.length, errors: [] };
+  }
+
+  /** Reads the file again under its lock, since an edit may be on its way. */
+  async #backfillIds(): Promise<void> {
+    try {
+      const isWritten = await changeAutomationsFile(
+        this.#root,
+        (file) => validateAutomationsConfig(file).valid && giveMissingIds(file),
+      );
+      if (isWritten) this.reload();
+    } catch (error) {
+      log.warn('[AutomationSystem] Failed to give ids to automations:', error);
+    }
+  }
+}

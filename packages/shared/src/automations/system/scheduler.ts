@@ -1,0 +1,50 @@
+import { createLogger } from '../../utils/debug.ts';
+
+const log = createLogger('scheduler');
+
+const MINUTE_MS = 60_000;
+/** A clock that is set back by more than this was wrong before, and the schedules must not wait for it to catch up. */
+const MAX_REPEATED_MINUTES = 180;
+
+const minuteOf = (time: number) => Math.floor(time / MINUTE_MS);
+
+/** Calls back once in every minute, at its start. */
+export class SchedulerService {
+  readonly #onTick: (now: Date) => void;
+  #timer?: NodeJS.Timeout;
+  #lastMinute = 0;
+
+  constructor(onTick: (now: Date) => void) {
+    this.#onTick = onTick;
+  }
+
+  start(): void {
+    if (this.#timer) return;
+    // An earlier run of the application may have handled the minute that has begun.
+    this.#lastMinute = minuteOf(Date.now());
+    this.#waitForNextMinute(Date.now());
+  }
+
+  stop(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+  }
+
+  /** An interval would keep the offset of a timer that came early, or of a machine that slept. */
+  #waitForNextMinute(now: number): void {
+    this.#timer = setTimeout(() => this.#wake(), MINUTE_MS - (now % MINUTE_MS)).unref();
+  }
+
+  #wake(): void {
+    const now = Date.now();
+    this.#waitForNextMinute(now);
+    const minute = minuteOf(now);
+    if (minute <= this.#lastMinute && this.#lastMinute - minute <= MAX_REPEATED_MINUTES) return;
+    this.#lastMinute = minute;
+    try {
+      this.#onTick(new Date(now));
+    } catch (error) {
+      log.error('[SchedulerService] Tick failed:', error);
+    }
+  }
+}

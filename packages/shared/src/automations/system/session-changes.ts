@@ -1,0 +1,34 @@
+import type { AppEvent } from '../constants.ts';
+
+export interface SessionMetadataSnapshot {
+  permissionMode?: string;
+  labels?: string[];
+  isFlagged?: boolean;
+  sessionStatus?: string;
+  sessionName?: string;
+}
+
+export interface SessionChange {
+  event: AppEvent;
+  fields: Record<string, unknown>;
+}
+
+/** The events that lie between two states of a session, in the order in which they are raised. */
+export function diffSessionMetadata(before: SessionMetadataSnapshot, after: SessionMetadataSnapshot): SessionChange[] {
+  const oldLabels = new Set(before.labels);
+  const labels = new Set(after.labels);
+  const changes: SessionChange[] = [];
+  const raise = (event: AppEvent, fields: object) => changes.push({ event, fields: { labels: [...labels], ...fields } });
+
+  if (before.permissionMode !== after.permissionMode) {
+    raise('PermissionModeChange', { oldMode: before.permissionMode ?? '', newMode: after.permissionMode ?? '' });
+  }
+  for (const label of labels) if (!oldLabels.has(label)) raise('LabelAdd', { label });
+  for (const label of oldLabels) if (!labels.has(label)) raise('LabelRemove', { label });
+  const isFlagged = after.isFlagged ?? false;
+  if ((before.isFlagged ?? false) !== isFlagged) raise('FlagChange', { isFlagged });
+  if (before.sessionStatus !== after.sessionStatus) {
+    raise('SessionStatusChange', { oldState: before.sessionStatus ?? '', newState: after.sessionStatus ?? '' });
+  }
+  return changes;
+}

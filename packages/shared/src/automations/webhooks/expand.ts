@@ -1,0 +1,32 @@
+import { isRecord } from '../../utils/is-record.ts';
+import type { WebhookAction } from '../action-schema.ts';
+import { expandEnvVars, listReferences, type Variables, WEBHOOK_VARIABLE_PREFIX } from '../matching/variables.ts';
+
+type Change = (text: string) => string;
+
+/** Value by value and never in the JSON text, where a quotation mark in foreign data could add fields. */
+function changeStrings<T>(value: T, change: Change): T {
+  if (typeof value === 'string') return change(value) as T;
+  if (Array.isArray(value)) return value.map((item: unknown) => changeStrings(item, change)) as T;
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, changeStrings(item, change)])) as T;
+}
+
+function changeTemplates(action: WebhookAction, change: Change): WebhookAction {
+  const { url, headers, body, auth } = action;
+  return { ...action, ...changeStrings({ url, headers, body, auth }, change) };
+}
+
+export const expandWebhookAction = (action: WebhookAction, variables: Variables): WebhookAction =>
+  changeTemplates(action, (text) => expandEnvVars(text, variables));
+
+/** What has to be stored to send the action later. The keys of the process stay off the disk. */
+export function pickUsedVariables(action: WebhookAction, variables: Variables): Variables {
+  const used = new Set<string>();
+  changeTemplates(action, (text) => {
+    for (const name of listReferences(text)) used.add(name);
+    return text;
+  });
+  const isKept = (name: string) => used.has(name) && !name.startsWith(WEBHOOK_VARIABLE_PREFIX);
+  return Object.fromEntries(Object.entries(variables).filter(([name]) => isKept(name)));
+}

@@ -1,0 +1,113 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { WebhookResult } from '../../protocol/automations.ts';
+import { isRecord } from '../../utils/is-record.ts';
+import { describeFetchFailure, readResponseText } from '../../utils/response-text.ts';
+import type { WebhookAction } from '../action-schema.ts';
+import { DEFAULT_WEBHOOK_METHOD } from '../constants.ts';
+import { redactUrl } from '../history/entries.ts';
+import { toEnvValue, type Variables } from '../matching/variables.ts';
+import { expandWebhookAction } from './expand.ts';
+
+const DEFAULT_TIMEOUT_MS = 30_000;
+const MAX_RESPONSE_SIZE = 4096;
+
+const CONTENT_TYPES = { json: 'application/json', form: 'application/x-www-form-urlencoded', raw: undefined };
+
+export interface WebhookRequestOptions {
+  /** Without them nothing is expanded. */
+  env?: Variables;
+  timeoutMs?: number;
+  retry?: {
+    /** After the first request. */
+    maxAttempts: number;
+    initialDelayMs?: number;
+    maxDelayMs?: number;
+    /** Ends the retries; the last result stands then. */
+    signal?: AbortSignal;
+  };
+}
+
+export const unanswered = (url: string, error: string, durationMs = 0): WebhookResult => ({
+  type: 'webhook',
+  url,
+  statusCode: 0,
+  success: false,
+  error,
+  durationMs,
+});
+
+/** Never fails: every problem is a result. */
+export async function executeWebhookRequest(
+  template: WebhookAction,
+  { env, timeoutMs = DEFAULT_TIMEOUT_MS }: WebhookRequestOptions = {},
+): Promise<WebhookResult> {
+  const action = env ? expandWebhookAction(template, env) : template;
+  const { url } = action;
+  const problem = findUrlProblem(url);
+  if (problem) return unanswered(url, problem);
+  const start = Date.now();
+  const signal = AbortSignal.timeout(timeoutMs);
+  try {
+    const response = await fetch(url, { ...buildRequest(action), signal });
+    const text = await readResponseText(response, MAX_RESPONSE_SIZE).catch(() => undefined);
+    return {
+      type: 'webhook',
+      url,
+      statusCode: response.status,
+      success: response.ok,
+      error: response.ok ? undefined : `HTTP ${response.status} ${response.statusText}`,
+      durationMs: Date.now() - start,
+      responseBody: action.captureResponse && text !== undefined ? truncate(text) : undefined,
+    };
+  } catch (error) {
+    const message = signal.aborted ? `Request timed out after ${timeoutMs}ms` : describeFetchFailure(error);
+    // Some failures quote the address, keys and all.
+    return unanswered(url, message.replaceAll(url, redactUrl(url)), Date.now() - start);
+  }
+}
+
+const truncate = (text: string) =>
+  text.length > MAX_RESPONSE_SIZE ? `${text.slice(0, MAX_RESPONSE_SIZE)}...(truncated)` : text;
+
+function findUrlProblem(url: string): string | undefined {
+  const scheme = URL.parse(url)?.protocol;
+  if (!scheme) return `Invalid URL after variable expansion: "${url.slice(0, 50)}"`;
+  return /^https?:$/.test(scheme) ? undefined : `Invalid URL scheme "${scheme}" — only http and https are allowed`;
+}
+
+function buildRequest(action: WebhookAction): RequestInit {
+  const { method = DEFAULT_WEBHOOK_METHOD, auth, body, bodyFormat = 'json' } = action;
+  const headers = new Headers();
+  if (auth?.type === 'basic') headers.set('Authorization', `Basic ${btoa(`${auth.username}:${auth.password}`)}`);
+  if (auth?.type === 'bearer') headers.set('Authorization', `Bearer ${auth.token}`);
+  for (const [name, value] of Object.entries(action.headers ?? {})) headers.set(name, value);
+  if (method === 'GET' || body === undefined) return { method, headers };
+  const contentType = CONTENT_TYPES[bodyFormat];
+  if (contentType && !headers.has('Content-Type')) headers.set('Content-Type', contentType);
+  const text = bodyFormat === 'form' && isRecord(body) ? encodeForm(body) : toEnvValue(body);
+  return { method, headers, body: text };
+}
+
+function encodeForm(fields: Record<string, unknown>): string {
+  const form = new URLSearchParams();
+  for (const [name, value] of Object.entries(fields)) form.append(name, toEnvValue(value ?? ''));
+  return form.toString();
+}
+
+export const isTransientFailure = ({ success, statusCode }: WebhookResult): boolean =>
+  !success && (statusCode < 400 || statusCode >= 500);
+
+export async function executeWithRetry(
+  action: WebhookAction,
+  options: WebhookRequestOptions = {},
+): Promise<WebhookResult> {
+  const { maxAttempts = 0, initialDelayMs = 1000, maxDelayMs = 10_000, signal } = options.retry ?? {};
+  const start = Date.now();
+  for (let attempts = 1; ; attempts++) {
+    const result = { ...(await executeWebhookRequest(action, options)), attempts, durationMs: Date.now() - start };
+    if (!isTransientFailure(result) || attempts > maxAttempts) return result;
+    const delay = Math.min(initialDelayMs * 2 ** (attempts - 1), maxDelayMs);
+    const goesOn = await wait(delay * (0.9 + Math.random() * 0.2), true, { signal }).catch(() => false);
+    if (!goesOn) return result;
+  }
+}
