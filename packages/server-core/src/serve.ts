@@ -7,6 +7,7 @@ import { cleanupSessionFileWatchForClient } from './handlers/sessions/file-watch
 import { initModelRefreshService } from './models/index.ts';
 import { surviveUncaughtErrors } from './platform/process-errors.ts';
 import { SessionManager } from './sessions/session-manager.ts';
+import { createTriggerHost } from './triggers/host.ts';
 
 /** The server without windows; its settings are environment variables. */
 
@@ -19,11 +20,16 @@ function readTls() {
   return { cert: readFileSync(cert), key: readFileSync(key) };
 }
 
+const rpcHost = process.env.VELTO_RPC_HOST ?? '127.0.0.1';
+const triggers = createTriggerHost(rpcHost);
+
 const server = await bootstrapServer({
+  rpcHost,
+  httpHandler: triggers.httpHandler,
   tls: readTls(),
   applyPlatformToSubsystems: applyPlatformToServer,
   initModelRefreshService,
-  createSessionManager: () => new SessionManager(),
+  createSessionManager: () => triggers.connect(new SessionManager()),
   createHandlerDeps: (parts) => parts,
   registerAllRpcHandlers: registerCoreRpcHandlers,
   cleanupClientResources: cleanupSessionFileWatchForClient,

@@ -1,6 +1,8 @@
 import { registerTransferHandlers } from '../transport/transfer.ts';
 import type { RpcServer } from '../transport/types.ts';
 import { registerAuthHandlers } from './auth.ts';
+import { registerAutomationsHandlers } from './automations/index.ts';
+import { registerTriggersHandlers } from './automations/triggers.ts';
 import { registerCatalogHandlers } from './catalog.ts';
 import type { HandlerDeps, ServerHandlerContext } from './deps.ts';
 import { registerFilesHandlers } from './files/index.ts';
@@ -28,6 +30,8 @@ type Register = (server: RpcServer, deps: HandlerDeps) => void;
 /** The groups that every server offers, in the order in which clients are told of their channels. */
 const CORE_GROUPS: readonly Register[] = [
   registerAuthHandlers,
+  registerAutomationsHandlers,
+  registerTriggersHandlers,
   registerFilesHandlers,
   registerLabelsHandlers,
   registerLlmConnectionsHandlers,

@@ -1,4 +1,5 @@
 import type { AgentRuntime } from './agents/agent-runtime.ts';
+import type { WorkspaceAutomations } from './automations/workspace-automations.ts';
 import type { BackgroundTasks } from './background/background-tasks.ts';
 import type { SessionBranching } from './branching/branching.ts';
 import type { SessionSharing } from './sharing/sharing.ts';
@@ -49,4 +50,5 @@ export interface SessionEngine {
   readonly exports: SessionExports;
   readonly imports: SessionImports;
   readonly watch: WorkspaceWatch;
+  readonly automations: WorkspaceAutomations;
 }

@@ -1,5 +1,6 @@
 import type { AnnotationV1, StoredAttachment } from '@velto/core/index';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
+import type { ExternalEventInput } from '@velto/shared/automations/events';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import {
   migrateLegacyCredentials,
@@ -22,6 +23,7 @@ import type {
   SourceAuthResult,
 } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
+import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
 import type { EventSink } from '../transport/types.ts';
 import { AgentRuntime, type CreateAgent } from './agents/agent-runtime.ts';
 import {
@@ -31,6 +33,9 @@ import {
   updateAnnotation,
   updateMessageContent,
 } from './records/annotations.ts';
+import type { AutomationBinder, PromptAutomationInput } from './automations/prompt-sessions.ts';
+import { type AutomationFlowCall, invokeAutomationFlow } from './automations/runners.ts';
+import { WorkspaceAutomations } from './automations/workspace-automations.ts';
 import { BackgroundTasks, hasLiveBackgroundTasks } from './background/background-tasks.ts';
 import { SessionBranching } from './branching/branching.ts';
 import { SessionSharing } from './sharing/sharing.ts';
@@ -93,6 +98,7 @@ function createEngine({ createAgent, viewerUrl }: SessionManagerOptions): Sessio
   engine.exports = new SessionExports(engine);
   engine.imports = new SessionImports(engine);
   engine.watch = new WorkspaceWatch(engine);
+  engine.automations = new WorkspaceAutomations(engine);
   return engine;
 }
 
@@ -141,6 +147,7 @@ export class SessionManager implements SessionHost {
 
   setupConfigWatcher(rootPath: string, workspaceId: string): void {
     this.#engine.watch.setup(rootPath, workspaceId);
+    this.#engine.automations.open(rootPath, workspaceId);
   }
 
   notifyConfigFileChange(rootPath: string, relativePath: string): void {
@@ -152,11 +159,14 @@ export class SessionManager implements SessionHost {
 
   /** After the last flush. Agents end with the process, or by `stopAgents` where it lives on. */
   cleanup(): void {
+    this.#engine.automations.dispose();
     const { watch, background, events, permissions } = this.#engine;
     for (const concern of [watch, background, events, permissions]) concern.dispose();
   }
 
   async stopAgents(): Promise<void> {
+    // Agents that end raise events, which must start no new sessions now.
+    this.#engine.automations.dispose();
     const { sessions, agents, inbox } = this.#engine;
     inbox.close();
     for (const session of sessions.values()) inbox.settleSteering(session);
@@ -176,7 +186,6 @@ export class SessionManager implements SessionHost {
     ).length;
   }
 
-  getWorkspaceAutomationSummary = (_workspaceId: string) => ({ automationCount: 0, schedulerRunning: false });
   getActiveSessionsInfo = () => activeSessionsInfo(this.#engine.sessions.values());
 
   /** A workspace that was added after the start, with the sessions that its folder may already hold. */
@@ -186,6 +195,27 @@ export class SessionManager implements SessionHost {
   }
 
   closeWorkspace = (workspaceId: string) => this.#engine.lifecycle.closeWorkspace(workspaceId);
+
+  // Automations.
+
+  getWorkspaceAutomationSummary = (workspaceId: string) => this.#engine.automations.getSummary(workspaceId);
+  executePromptAutomation = (input: PromptAutomationInput) => this.#engine.automations.prompts.execute(input);
+  invokeAutomationFlow = (workspaceId: string, call: AutomationFlowCall) =>
+    invokeAutomationFlow(this.#engine, workspaceId, call);
+  emitExternalEvent = (workspaceId: string, input: ExternalEventInput) =>
+    this.#engine.automations.emitExternalEvent(workspaceId, input);
+  reloadExternalSubscriptions = (workspaceId: string) => this.#engine.automations.reloadSubscriptions(workspaceId);
+  getExternalSubscriptionStatuses = (workspaceId: string) =>
+    this.#engine.automations.subscriptions?.getStatuses(workspaceId) ?? [];
+
+  /** Before `initialize`. */
+  setExternalSubscriptions(subscriptions: ExternalSubscriptionManager): void {
+    this.#engine.automations.subscriptions = subscriptions;
+  }
+
+  setAutomationBinder(binder: AutomationBinder): void {
+    this.#engine.automations.prompts.binder = binder;
+  }
 
   // Sessions.
 

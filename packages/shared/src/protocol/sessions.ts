@@ -70,6 +70,8 @@ export interface CreateSessionOptions {
   taskRunId?: string;
   taskNodeId?: string;
   taskDraft?: boolean;
+  /** The automation that it comes from, also by way of another session. */
+  triggeredBy?: SessionTrigger;
   /** Gives the session the label of its parent's task. */
   applyTaskLabel?: boolean;
   /** Both or neither: the session and the message at which the new one branches off. */

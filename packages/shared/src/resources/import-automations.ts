@@ -112,8 +112,10 @@ function mergeEntries(
 
 /** What the replaced automations did is not the history of the new ones. */
 async function forgetRuns(root: string, ids: ReadonlySet<string>): Promise<void> {
-  await withMutex(root, () => filterJsonlByMatcherIds(join(root, AUTOMATIONS_HISTORY_FILE), ids, ['id']));
-  filterJsonlByMatcherIds(join(root, AUTOMATIONS_RETRY_QUEUE_FILE), ids);
+  await withMutex(root, () => {
+    filterJsonlByMatcherIds(join(root, AUTOMATIONS_HISTORY_FILE), ids, ['id']);
+    filterJsonlByMatcherIds(join(root, AUTOMATIONS_RETRY_QUEUE_FILE), ids);
+  });
 }
 
 function filterJsonlByMatcherIds(path: string, ids: ReadonlySet<string>, moreKeys: readonly string[] = []): void {

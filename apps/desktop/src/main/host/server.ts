@@ -10,6 +10,7 @@ import { initModelRefreshService } from '@velto/server-core/models/index';
 import { createDesktopPlatform, type PlatformServices } from '@velto/server-core/platform/index';
 import { setSessionRuntimeHooks } from '@velto/server-core/sessions/runtime-hooks';
 import { SessionManager } from '@velto/server-core/sessions/session-manager';
+import { createTriggerHost } from '@velto/server-core/triggers/host';
 import { type DesktopServices, registerGuiRpcHandlers } from '../handlers/index.ts';
 import { registerServerConfigHandlers } from '../handlers/server-config.ts';
 import { getLogFilePath, isDebugMode, mainLog } from '../logger/index.ts';
@@ -52,6 +53,7 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
   // Other machines keep the token, so it must outlive this run.
   if (enabled && !config.token) setServerConfig({ ...config, token });
   const running: RunningServer = { enabled, host, token, isInsecureBind, tls: tls !== undefined, port, problem };
+  const triggers = createTriggerHost(host);
   const server = await bootstrapServer({
     platformFactory: () => createPlatform(shell),
     bundledAssetsRoot: APP_FOLDER,
@@ -62,9 +64,10 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
     rpcPort: port,
     tls,
     localListener: true,
+    httpHandler: enabled ? triggers.httpHandler : undefined,
     applyPlatformToSubsystems: (platform) => applyPlatform(platform, services),
     initModelRefreshService,
-    createSessionManager: () => new SessionManager(),
+    createSessionManager: () => triggers.connect(new SessionManager()),
     createHandlerDeps: (parts) => ({ ...parts, windowManager: services.windows }),
     registerAllRpcHandlers: (rpc, deps, context) => {
       registerCoreRpcHandlers(rpc, deps, context);

@@ -23,7 +23,8 @@ export async function createAutomation(root: string, eventName: string, matcher:
     if (isRecord(events)) {
       const existing = events[eventName] ?? [];
       // What is no list stays, and fails the check below.
-      if (Array.isArray(existing)) events[eventName] = [...existing, { ...matcher, id: matcher.id || generateShortId() }];
+      if (Array.isArray(existing))
+        events[eventName] = [...existing, { ...matcher, id: matcher.id || generateShortId() }];
     }
     // One bad pattern would stop all automations of the workspace.
     const { valid, errors } = validateAutomationsConfig(file);

@@ -65,7 +65,9 @@ function registerEdits(server: RpcServer, fileChanged: (root: string) => void): 
     edit(workspaceId, { eventName, index, matcherId }, (matcher) => [{ ...matcher, name: name.trim() }]),
   );
   server.handle(C.SET_ENABLED, (_context, workspaceId, eventName, index, enabled, matcherId) =>
-    edit(workspaceId, { eventName, index, matcherId }, (matcher) => [{ ...matcher, enabled: enabled ? undefined : false }]),
+    edit(workspaceId, { eventName, index, matcherId }, (matcher) => [
+      { ...matcher, enabled: enabled ? undefined : false },
+    ]),
   );
   server.handle(C.DUPLICATE, (_context, workspaceId, eventName, index, matcherId) =>
     edit(workspaceId, { eventName, index, matcherId }, duplicate),

@@ -98,10 +98,16 @@ async function testPrompt(test: Test, action: PromptAction): Promise<TestActionO
 }
 
 async function testFlow(test: Test, { flow, params }: FlowAction): Promise<TestActionOutcome> {
-  const call = { slug: flow, params, wait: false, invokedBy: { kind: 'ui', name: test.payload.automationName } } as const;
+  const call = {
+    slug: flow,
+    params,
+    wait: false,
+    invokedBy: { kind: 'ui', name: test.payload.automationName },
+  } as const;
   try {
     const { ok, runId, error } = await test.sessionManager.invokeAutomationFlow(test.workspace.id, call);
-    const stderr = ok && runId ? `Started "${flow}" — run ${runId}. It keeps going after this dialog closes.` : undefined;
+    const stderr =
+      ok && runId ? `Started "${flow}" — run ${runId}. It keeps going after this dialog closes.` : undefined;
     return { type: 'flow', success: ok, flow, runId, stderr, error };
   } catch (error) {
     return { type: 'flow', success: false, flow, error: messageOf(error) };

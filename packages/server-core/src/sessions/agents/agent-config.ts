@@ -7,7 +7,7 @@ import type { ManagedSession } from '../types.ts';
 
 /** What an agent is built with, whatever its backend. */
 export function coreConfigOf(
-  engine: Pick<SessionEngine, 'history'>,
+  engine: Pick<SessionEngine, 'history' | 'automations'>,
   session: ManagedSession,
   { connection }: BackendContext,
 ): CoreBackendConfig {
@@ -20,6 +20,7 @@ export function coreConfigOf(
     miniModel,
     envOverrides: agentEnvironment(session.workspace.rootPath, miniModel),
     skipConfigWatcher: true,
+    automationSystem: engine.automations.systemOf(session),
     mcpPool: session.sourceLink?.pool,
     ...backendHooks(engine, session),
   };

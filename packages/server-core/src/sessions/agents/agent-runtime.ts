@@ -28,6 +28,7 @@ import type { ManagedSession } from '../types.ts';
 type Engine = Pick<
   SessionEngine,
   | 'sessions'
+  | 'automations'
   | 'events'
   | 'history'
   | 'agents'

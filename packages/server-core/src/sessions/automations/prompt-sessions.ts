@@ -21,7 +21,11 @@ export interface PromptAutomationInput extends Partial<PendingPrompt> {
 }
 
 /** Binds a new session to a topic of a chat platform. */
-export type AutomationBinder = (binding: { workspaceId: string; sessionId: string; topicName: string }) => Promise<void>;
+export type AutomationBinder = (binding: {
+  workspaceId: string;
+  sessionId: string;
+  topicName: string;
+}) => Promise<void>;
 
 export class AutomationDepthError extends Error {
   constructor(depth: number, limit: number) {

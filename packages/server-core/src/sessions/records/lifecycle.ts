@@ -33,6 +33,7 @@ type Engine = Pick<
   | 'permissions'
   | 'modes'
   | 'readState'
+  | 'automations'
   | 'branching'
   | 'sharing'
 >;
@@ -75,6 +76,7 @@ export class SessionLifecycle {
       if (known) {
         // A workspace that was taken off the list comes back under a new id, and its sessions have gone on meanwhile.
         if (known.workspace.rootPath === workspace.rootPath) known.workspace = workspace;
+        this.#engine.automations.noteSession(known);
         continue;
       }
       const workingDirectory = header.workingDirectory ?? defaultDirectory;
@@ -92,6 +94,7 @@ export class SessionLifecycle {
   register(session: ManagedSession): void {
     this.#engine.sessions.set(session.id, session);
     this.#engine.modes.restore(session);
+    this.#engine.automations.noteSession(session);
   }
 
   /** Sessions of a workspace that was added after the start. */
@@ -132,6 +135,8 @@ export class SessionLifecycle {
       systemPromptPreset,
     });
     this.register(session);
+    // What a new chat starts with counts as a change; the hidden steps of a flow must set nothing off.
+    if (!session.hidden) this.#engine.automations.forgetSession(session);
     if (branch) await this.#engine.branching.establish(session, branch);
     else this.#engine.history.persist(session);
     if (emitCreatedEvent) this.#engine.events.emit(session, 'session_created', {});
@@ -182,6 +187,8 @@ export class SessionLifecycle {
       labels: request.labels ?? parent.labels,
       projectId: request.projectId ?? parent.projectId,
       parentSessionId: parent.id,
+      // Without its depth, an automation's session could start automations through its children without end.
+      triggeredBy: parent.triggeredBy,
     });
     const folders = workingDirectory ? [workingDirectory] : [];
     const files = await readAgentAttachments(parent, attachments, 'Spawn session', folders);
@@ -242,6 +249,7 @@ export class SessionLifecycle {
   /** Lets go of a workspace that was taken off the list, as at the end of the application: its files stay as they are. */
   async closeWorkspace(workspaceId: string): Promise<void> {
     const { sessions, turns, history, readState } = this.#engine;
+    this.#engine.automations.close(workspaceId);
     const close = async (session: ManagedSession) => {
       await this.#stop(session);
       if (session.turn && !session.turn.ended) turns.onProcessingStopped(session.id, 'interrupted');
@@ -275,6 +283,7 @@ export class SessionLifecycle {
     await agents.dispose(session, reason);
     unregisterSessionScopedToolCallbacks(id);
     cleanupModeState(id);
+    this.#engine.automations.forgetSession(session);
     this.#engine.sessions.delete(id);
   }
 }

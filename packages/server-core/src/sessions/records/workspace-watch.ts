@@ -12,7 +12,7 @@ import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'sources' | 'readState'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'sources' | 'readState' | 'automations'>;
 
 type Changes = Partial<SessionFields>;
 
@@ -123,8 +123,14 @@ export class WorkspaceWatch {
       onSkillChange: () => tellSkills(),
       onStatusConfigChange: tellStatuses,
       onStatusIconChange: tellStatuses,
-      onLabelConfigChange: () => this.#tell('labels:changed', workspaceId(), workspaceId()),
-      onAutomationsConfigChange: () => this.#tell('automations:changed', workspaceId()),
+      onLabelConfigChange: () => {
+        this.#tell('labels:changed', workspaceId(), workspaceId());
+        this.#engine.automations.labelsChanged(rootPath);
+      },
+      onAutomationsConfigChange: () => {
+        this.#engine.automations.reload(rootPath);
+        this.#tell('automations:changed', workspaceId());
+      },
       onSessionMetadataChange: (sessionId, header) => this.#headerChanged(rootPath, sessionId, header),
     };
   }
@@ -132,6 +138,7 @@ export class WorkspaceWatch {
   #headerChanged(rootPath: string, sessionId: string, header: SessionHeader): void {
     const session = this.#engine.sessions.get(sessionId);
     if (!session || session.workspace.rootPath !== rootPath) return;
+    this.#engine.automations.sessionChanged(session);
     // The queue knows which of the differences are our own changes that wait to be written.
     if (session.messagesLoaded || sessionPersistenceQueue.getLastWrittenSignature(sessionId) !== undefined) {
       return sessionPersistenceQueue.noteLoaded(rootPath, sessionId, header);
@@ -146,6 +153,7 @@ export class WorkspaceWatch {
     for (const field of OWN_FIELDS) delete changes[field];
     if (Object.keys(changes).length === 0) return;
     Object.assign(session, changes);
+    this.#engine.automations.sessionChanged(session);
     const { events, readState } = this.#engine;
     if ('labels' in changes) events.emit(session, 'labels_changed', { labels: changes.labels ?? [] });
     if ('isFlagged' in changes) events.emit(session, changes.isFlagged ? 'session_flagged' : 'session_unflagged', {});

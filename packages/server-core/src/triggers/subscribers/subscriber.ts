@@ -80,7 +80,11 @@ export abstract class Subscriber {
     const delay = capDelay(this.nextDelay());
     if (this.#state !== 'connected') {
       this.attempt++;
-      sessionLogger().info('Retrying a subscription', { triggerId: this.trigger.id, inMs: delay, attempt: this.attempt });
+      sessionLogger().info('Retrying a subscription', {
+        triggerId: this.trigger.id,
+        inMs: delay,
+        attempt: this.attempt,
+      });
     }
     this.#timer = setTimeout(() => void this.#run(url), delay).unref();
   }

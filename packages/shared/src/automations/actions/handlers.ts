@@ -56,7 +56,11 @@ export class AirGroupHandler implements ActionHandler {
 
   handleEvent(event: AutomationEvent, payload: AutomationEventPayload): void {
     const due = findDueActions(this.#provider, 'air', event, payload);
-    const groups = due.map(({ matcher, action: { canvas, group } }) => ({ ...originOf(event, matcher), canvas, group }));
+    const groups = due.map(({ matcher, action: { canvas, group } }) => ({
+      ...originOf(event, matcher),
+      canvas,
+      group,
+    }));
     if (groups.length > 0) this.#options.onAirGroupsReady?.(groups);
   }
 }

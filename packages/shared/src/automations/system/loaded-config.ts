@@ -33,7 +33,7 @@ export class LoadedConfig implements AutomationsConfigProvider {
   getConfig(): AutomationsConfig {
     if (!this.#config) {
       const { success, errors } = this.reload();
-      if (!success) log.warn(`[AutomationSystem] Invalid automations config in ${this.#root}:`, errors);
+      if (!success) console.warn(`[AutomationSystem] Invalid automations config in ${this.#root}:`, errors);
     }
     return (this.#config ??= NO_AUTOMATIONS);
   }

@@ -18,7 +18,8 @@ export function diffSessionMetadata(before: SessionMetadataSnapshot, after: Sess
   const oldLabels = new Set(before.labels);
   const labels = new Set(after.labels);
   const changes: SessionChange[] = [];
-  const raise = (event: AppEvent, fields: object) => changes.push({ event, fields: { labels: [...labels], ...fields } });
+  const raise = (event: AppEvent, fields: object) =>
+    changes.push({ event, fields: { labels: [...labels], ...fields } });
 
   if (before.permissionMode !== after.permissionMode) {
     raise('PermissionModeChange', { oldMode: before.permissionMode ?? '', newMode: after.permissionMode ?? '' });

@@ -80,7 +80,9 @@ export class RetryScheduler {
     const attempts = entry.deferredAttempt + 1;
     const delay = result.success ? undefined : DEFERRED_DELAYS_MS[attempts];
     if (delay) {
-      return this.#replace(id, [{ ...entry, deferredAttempt: attempts, nextRetryAt: now + delay, lastError: result.error }]);
+      return this.#replace(id, [
+        { ...entry, deferredAttempt: attempts, nextRetryAt: now + delay, lastError: result.error },
+      ]);
     }
     await this.#replace(id, []);
     const run = { ...result, matcherId, ok: result.success, method: action.method, attempts };

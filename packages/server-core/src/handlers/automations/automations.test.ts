@@ -1,0 +1,229 @@
+import { createHmac } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer, type RequestListener, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { readAutomationHistory } from '@velto/shared/automations/history/store';
+import { RetryScheduler } from '@velto/shared/automations/webhooks/retry-scheduler';
+import type { TestAutomationResult, TriggerView } from '@velto/shared/protocol/automations';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+import { createTriggerHost } from '../../triggers/host.ts';
+import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
+
+let handlers: TestHandlers;
+let servers: Server[];
+const manager = () => handlers.engine.manager;
+const root = () => manager().getWorkspaces()[0]!.rootPath;
+const call = <T>(channel: string, ...args: unknown[]) =>
+  handlers.call<T>(channel, handlers.engine.workspaceId, ...args);
+const history = () => readAutomationHistory(root());
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000, interval: 20 });
+const prompt = (words: string) => [{ type: 'prompt', prompt: words }];
+
+const start = () =>
+  startHandlers(async function* ({ agent, message }) {
+    if (message === 'Fail') yield { type: 'error', message: 'The model refused' };
+    else yield { type: 'text_complete', text: 'Done' };
+    const { automationSystem, session } = agent.config!;
+    await automationSystem!.executeAgentEvent('Stop', {}, undefined, { sessionId: session?.id });
+    yield { type: 'complete' };
+  });
+
+beforeEach(async () => {
+  freshConfigFolder();
+  servers = [];
+  handlers = await start();
+});
+afterEach(async () => {
+  await handlers.close();
+  for (const server of servers) server.close().closeAllConnections();
+});
+
+async function listen(listener: RequestListener): Promise<string> {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  servers.push(server);
+  await once(server, 'listening');
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+async function automate(event: string, matcher: object): Promise<void> {
+  await call('automations:create', event, { id: 'one', ...matcher });
+  await until(() =>
+    expect(manager().getWorkspaceAutomationSummary(handlers.engine.workspaceId).automationCount).toBe(1),
+  );
+}
+
+it('starts one session on "Stop", which does not set itself off', async () => {
+  await automate('Stop', { name: 'Review', actions: prompt('Look at $VELTO_SESSION_ID') });
+  const { id } = await manager().createSession(handlers.engine.workspaceId);
+  await handlers.engine.ask(id, 'Hello');
+  await until(() => expect(history()).not.toEqual([]));
+  const [, started, ...more] = manager().getSessions();
+  expect(more).toEqual([]);
+  expect(started).toMatchObject({ name: 'Review', permissionMode: 'safe' });
+  expect(history()).toMatchObject([{ ok: true, sessionId: started!.id, prompt: `Look at ${id}` }]);
+});
+
+it('records a turn that failed as a failure', async () => {
+  await automate('FlagChange', { actions: prompt('Fail') });
+  await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
+  await until(() => expect(history()).toMatchObject([{ ok: false, error: 'The model refused' }]));
+});
+
+it('tells a slow receiver of a label once, and never of those of hidden sessions', async () => {
+  const bodies: string[] = [];
+  const waiting: ServerResponse[] = [];
+  const url = await listen(async (request, response) => {
+    bodies.push(await text(request));
+    waiting.push(response);
+  });
+  await automate('LabelAdd', {
+    actions: [{ type: 'webhook', url, body: { text: '$VELTO_SESSION_NAME $VELTO_LABEL' } }],
+  });
+  const hidden = await manager().createSession(handlers.engine.workspaceId, { hidden: true, labels: ['bug'] });
+  await manager().flagSession(hidden.id);
+  const { id } = await manager().createSession(handlers.engine.workspaceId, { name: 'A "B"' });
+  await manager().setSessionLabels(id, ['bug']);
+  await until(() => expect(bodies).toHaveLength(1));
+  await handlers.engine.ask(id, 'Hello');
+  await manager().setSessionLabels(id, ['bug', 'design']);
+  await until(() => expect(bodies).toHaveLength(2));
+  for (const response of waiting) response.end();
+  await until(() => expect(history()).toHaveLength(2));
+  expect(bodies.map((body) => JSON.parse(body).text)).toEqual(['A "B" bug', 'A "B" design']);
+});
+
+it('raises nothing for what a session was before a restart', async () => {
+  const { id } = await manager().createSession(handlers.engine.workspaceId, { labels: ['bug'] });
+  await handlers.close();
+  const log = join(root(), 'events.jsonl');
+  writeFileSync(log, '');
+  handlers = await start();
+  await handlers.engine.ask(id, 'Hello');
+  await manager().flagSession(id);
+  await until(() => expect(readFileSync(log, 'utf8')).toContain('FlagChange'));
+  expect(readFileSync(log, 'utf8')).not.toMatch(/LabelAdd|ModeChange|StatusChange/);
+});
+
+it('keeps a request to a dead receiver over a quit, and sends it when it is due', async () => {
+  let status = 503;
+  const bodies: string[] = [];
+  const url = await listen(async (request, response) => {
+    bodies.push(await text(request));
+    response.writeHead(status).end();
+  });
+  await automate('FlagChange', {
+    actions: [{ type: 'webhook', url, bodyFormat: 'form', body: { on: '$VELTO_IS_FLAGGED' } }],
+  });
+  await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
+  await until(() => expect(bodies).not.toEqual([]));
+  await handlers.close();
+  await until(() => expect(history()).toMatchObject([{ ok: false, webhook: { statusCode: 503 } }]));
+  handlers = await start();
+  const after = (minutes: number) => new RetryScheduler(root()).tick(Date.now() + minutes * 60_000);
+  bodies.length = 0;
+  for (const minutes of [4, 6, 20]) await after(minutes);
+  status = 200;
+  for (const minutes of [40, 200]) await after(minutes);
+  expect(bodies).toEqual(['on=true', 'on=true']);
+  expect(history()[1]).toMatchObject({ ok: true, webhook: { attempts: 2 } });
+});
+
+it('runs a signed delivery once, and nothing that is forged, repeated, unsigned or too large', async () => {
+  const host = createTriggerHost('127.0.0.1');
+  host.connect(manager());
+  const route = `${await listen(host.httpHandler)}/api/triggers/${handlers.engine.workspaceId}`;
+  const auth = { kind: 'hmac-sha256', header: 'X-Signature', prefix: 'sha256=' };
+  await call('triggers:save', { id: 'git', transport: 'webhook', auth, typeHeader: 'X-Kind', typePath: 'action' });
+  await call('triggers:save', { id: 'open', transport: 'webhook' });
+  const secret = await call<string>('triggers:rotateSecret', 'git');
+  await automate('ExternalEvent', { actions: prompt('See $VELTO_SUBJECT') });
+  const post = async (trigger: string, key: string, body = '{"action":"opened","permissionMode":"allow-all"}') => {
+    const signature = `sha256=${createHmac('sha256', key).update(body).digest('hex')}`;
+    const headers = { 'x-signature': signature, 'x-kind': 'issues', 'x-github-delivery': 'first' };
+    return (await fetch(`${route}/${trigger}`, { method: 'POST', headers, body })).text();
+  };
+  expect(await post('git', 'guess')).toBe('not found');
+  expect(await post('open', secret)).toBe('not found');
+  expect(await post('%zz', secret)).toBe('not found');
+  expect(await post('git', secret, 'no json')).toBe('bad request');
+  // The connection may be cut before the answer is read.
+  expect(await post('git', secret, ' '.repeat(1024 * 1024 + 1)).catch(() => 'too large')).toBe('too large');
+  expect((await Promise.all([post('git', secret), post('git', secret)])).toSorted()).toEqual(['accepted', 'duplicate']);
+  await until(() => expect(history()).toMatchObject([{ ok: true, prompt: 'See git/issues.opened' }]));
+  expect(manager().getSessions()).toMatchObject([{ permissionMode: 'safe' }]);
+});
+
+it('follows a stream, a socket and a poll, takes up edits, and lets go with the workspace', async () => {
+  createTriggerHost('127.0.0.1').connect(manager());
+  const resumedAfter: unknown[] = [];
+  const url = await listen((request, response) => {
+    if (request.url !== '/stream') return void response.end(JSON.stringify({ from: request.url }));
+    const isAgain = resumedAfter.push(request.headers['last-event-id']) > 1;
+    response.write('id: 7\r\ndata: {"from":\r\ndata: "stream"}\r\n\r\n');
+    if (!isAgain) response.end();
+  });
+  const sockets = new WebSocketServer({ server: servers[0] });
+  const secret = await call<string>('triggers:rotateSecret', 'socket');
+  sockets.on('connection', (socket, { headers }) => {
+    if (headers.authorization === `Bearer ${secret}`) socket.send('{"from":"socket"}');
+  });
+  await automate('ExternalEvent', { actions: prompt('$VELTO_FROM') });
+  await call('triggers:save', { id: 'stream', transport: 'subscription', url: `${url}/stream` });
+  await call('triggers:save', { id: 'socket', transport: 'subscription', url: url.replace('http', 'ws') });
+  await call('triggers:save', { id: 'poll', transport: 'poll', url: `${url}/old`, intervalSeconds: 3e6 });
+  await until(() => expect(history()).toHaveLength(3));
+  const poll = (await call<TriggerView[]>('triggers:get'))[2]!;
+  await call('triggers:save', { ...poll, url: `${url}/new` });
+  await until(async () => {
+    expect(resumedAfter).toEqual([undefined, '7']);
+    expect((await call<TriggerView[]>('triggers:get')).map(({ state }) => state)).toEqual(Array(3).fill('connected'));
+    expect(
+      history()
+        .map((entry) => entry.prompt ?? '')
+        .toSorted(),
+    ).toEqual(['/new', '/old', 'socket', 'stream']);
+  });
+  expect(readFileSync(join(root(), 'triggers.json'), 'utf8')).not.toMatch(/hasSecret|state/);
+  await manager().closeWorkspace(handlers.engine.workspaceId);
+  await until(() => expect(sockets.clients.size).toBe(0));
+  expect(manager().getWorkspaceAutomationSummary(handlers.engine.workspaceId).schedulerRunning).toBe(false);
+});
+
+it('edits automations by place, and refuses what would hit another or break the file', async () => {
+  const file = join(root(), 'automations.json');
+  await expect(call('automations:create', 'Stop', { matcher: '(', actions: prompt('a') })).rejects.toThrow(/matcher/);
+  expect(existsSync(file)).toBe(false);
+  await call('automations:create', 'Stop', { id: 'one', name: 'Mine', note: 'kept', actions: prompt('a') });
+  await call('automations:duplicate', 'Stop', 0, 'one');
+  await call('automations:setEnabled', 'Stop', 1, false);
+  await call('automations:delete', 'Stop', 0, 'one');
+  await expect(call('automations:delete', 'Stop', 0, 'one')).rejects.toThrow('Invalid automation reference: Stop[0]');
+  const copy = { name: 'Mine Copy', note: 'kept', enabled: false };
+  expect(await call('automations:get')).toMatchObject({ version: 2, automations: { Stop: [copy] } });
+  writeFileSync(file, '{ typo');
+  await expect(call('automations:rename', 'Stop', 0, 'New')).rejects.toThrow(/can't be read/);
+  expect(readFileSync(file, 'utf8')).toBe('{ typo');
+});
+
+it('tests each action once, and keeps the keys of an address out of the history', async () => {
+  const url = await listen((_request, response) => response.writeHead(404).end('x'.repeat(5000)));
+  const { actions } = await handlers.call<TestAutomationResult>('automations:test', {
+    workspaceId: handlers.engine.workspaceId,
+    automationId: 'one',
+    actions: [
+      { type: 'webhook', url: `${url}/?key=hush`, captureResponse: true },
+      { type: 'webhook', url: url.replace('//', '//me:hush@') },
+      ...prompt('Hello'),
+      { type: 'flow', flow: 'absent' },
+    ],
+  });
+  expect(actions.map(({ success }) => success)).toEqual([false, false, true, false]);
+  expect(actions[0]).toMatchObject({ error: 'HTTP 404 Not Found', responseBody: `${'x'.repeat(4096)}...(truncated)` });
+  expect(await call('automations:getHistory', 'one')).toHaveLength(3);
+  expect(JSON.stringify(history())).not.toContain('hush');
+});

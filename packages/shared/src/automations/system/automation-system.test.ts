@@ -1,0 +1,88 @@
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { PendingPrompt } from '../events.ts';
+import { compactEntries, readAutomationHistory } from '../history/store.ts';
+import { AutomationSystem } from './automation-system.ts';
+
+let root: string;
+let system: AutomationSystem | undefined;
+let prompts: PendingPrompt[];
+const actions = [{ type: 'prompt', prompt: 'Go $VELTO_LABEL$VELTO_UTC_TIME' }];
+const file = () => join(root, 'automations.json');
+
+function start(automations: object): AutomationSystem {
+  writeFileSync(file(), JSON.stringify({ automations, note: 'mine' }));
+  const onPromptsReady = (ready: PendingPrompt[]) => void prompts.push(...ready);
+  return (system = new AutomationSystem({
+    workspaceId: 'w',
+    workspaceRootPath: root,
+    enableScheduler: true,
+    onPromptsReady,
+  }));
+}
+
+beforeEach(() => {
+  root = freshConfigFolder();
+  prompts = [];
+  vi.useFakeTimers({ now: new Date('2026-05-04T08:59:30Z') });
+});
+afterEach(() => {
+  system?.dispose();
+  vi.useRealTimers();
+});
+
+it('handles each minute once, whether its timer comes early, the clock is set back or the machine slept', async () => {
+  start({ SchedulerTick: [{ id: 'a', cron: '* * * * *', actions }] });
+  vi.setSystemTime(Date.now() - 1);
+  await vi.advanceTimersByTimeAsync(30_001);
+  vi.setSystemTime(Date.now() - 90_000);
+  await vi.advanceTimersByTimeAsync(150_000);
+  vi.setSystemTime(new Date('2026-05-05T07:00:20Z'));
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(prompts.map(({ prompt }) => prompt.slice(14, 22))).toEqual(['09:00:00', '09:01:00', '07:01:20', '07:02:00']);
+});
+
+it('gives ids without losing what the user wrote, and keeps its automations when the file breaks', async () => {
+  const running = start({ LabelAdd: [{ actions }] });
+  await vi.advanceTimersByTimeAsync(2000);
+  const stored = JSON.parse(readFileSync(file(), 'utf8'));
+  expect(stored.note).toBe('mine');
+  writeFileSync(file(), '{ "automations":');
+  expect(running.reloadConfig().success).toBe(false);
+  await running.updateSessionMetadata('s', { labels: ['bug'] });
+  expect(prompts).toMatchObject([{ prompt: 'Go bug', matcherId: stored.automations.LabelAdd[0].id }]);
+  expect(prompts[0]!.matcherId).toBeTruthy();
+});
+
+it('ends a burst, and says so once, also after a torn line of history', async () => {
+  appendFileSync(join(root, 'automations-history.jsonl'), '{"id":"a","ts');
+  const running = start({ PreToolUse: [{ id: 'a', actions }] });
+  for (let call = 0; call < 8; call++) await running.executeAgentEvent('PreToolUse', {}, undefined, { sessionId: 's' });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(prompts).toHaveLength(5);
+  expect(readAutomationHistory(root)).toMatchObject([{ ok: false, error: expect.stringContaining('5 sessions') }]);
+  expect(readFileSync(join(root, 'events.jsonl'), 'utf8').trim().split('\n')).toHaveLength(8);
+});
+
+it('denies a tool by the first automation that is switched on and fits', () => {
+  const deny = (name: string, enabled: boolean) => ({
+    id: name,
+    name,
+    enabled,
+    matcher: '^Bash$',
+    actions: [{ type: 'deny' }],
+  });
+  const running = start({ PreToolUse: [deny('Off', false), deny('First', true), deny('Second', true)] });
+  expect(running.evaluateToolDeny('PreToolUse', { tool_name: 'Read' })).toBeUndefined();
+  expect(running.evaluateToolDeny('PreToolUse', { tool_name: 'Bash' })?.reason).toBe(
+    'Blocked by the "First" automation.',
+  );
+});
+
+it('compacts history to the newest lines of each automation', () => {
+  const lines = ['{"id":"a","n":1}', '{"id":"b"}', 'torn', '{"id":"a","n":2}'];
+  expect(compactEntries(lines.join('\n'), 1)).toBe(`${lines[1]}\n${lines[3]}\n`);
+  expect(compactEntries(`${lines[0]}\n`, 1)).toBeUndefined();
+});
