@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { EntityColorSchema } from '@velto/shared/colors/schema';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
-import { createLabel, deleteLabel, listLabels } from '@velto/shared/labels/store';
+import { createLabel, deleteLabel, isValidLabelId, listLabels } from '@velto/shared/labels/store';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { pushTyped } from '../transport/push-typed.ts';
 import type { RpcServer } from '../transport/types.ts';
@@ -30,8 +30,12 @@ export function registerLabelsHandlers(server: RpcServer): void {
 
   server.handle(C.labels.DELETE, (_context, workspaceId, labelId) => {
     const workspace = findWorkspace(workspaceId);
+    const exists = () => isValidLabelId(workspace.rootPath, labelId);
+    const existed = exists();
     // The label is gone from the tree even when a session could not be written.
-    return deleteLabel(workspace.rootPath, labelId).finally(() => pushLabelsChanged(server, workspace.id));
+    return deleteLabel(workspace.rootPath, labelId).finally(() => {
+      if (existed && !exists()) pushLabelsChanged(server, workspace.id);
+    });
   });
 }
 
