@@ -178,6 +178,7 @@ function mergeLoaded(current: Session | null, loaded: Session): { session: Sessi
 
 const LONG_CHAT = 200;
 const END_OF_CHAT = 40;
+const DRAWING_MS = 200;
 
 /** A long chat shows its end while the rest is on its way. */
 async function fetchEndFirst(get: Getter, set: Setter, sessionId: string): Promise<Session | null> {
@@ -187,7 +188,7 @@ async function fetchEndFirst(get: Getter, set: Setter, sessionId: string): Promi
   const end = await desktopApi().getSessionMessages(sessionId, END_OF_CHAT);
   if (end && isBlank()) set(own, mergeLoaded(get(own), end).session);
   // The end is drawn first; the window can't do that while it reads megabytes.
-  await new Promise((resolve) => setTimeout(resolve));
+  await new Promise((resolve) => setTimeout(resolve, DRAWING_MS));
   try {
     return await desktopApi().getSessionMessages(sessionId);
   } catch (failure) {

@@ -1,7 +1,6 @@
-import { IconButton, Spinner } from '@velto/ui';
-import { Info } from 'lucide-react';
+import { Spinner } from '@velto/ui';
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../shared/types.ts';
 import {
@@ -14,8 +13,8 @@ import {
 } from '../atoms/sessions.ts';
 import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { SessionMenu } from '../components/app-shell/session-list/menus/SessionMenu.tsx';
-import { ChatDisplay } from '../components/chat/ChatDisplay.tsx';
-import { SessionInfoPopover } from '../components/chat/SessionInfoPopover.tsx';
+import { ChatDisplay, type ChatDisplayHandle } from '../components/chat/ChatDisplay.tsx';
+import { ChatActions } from '../components/chat/header/ChatActions.tsx';
 import { Button } from '../components/ui/button.tsx';
 import { RenameDialog } from '../components/ui/rename-dialog.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
@@ -119,6 +118,7 @@ export function ChatPage({ sessionId }: { sessionId: string }) {
   const { onRenameSession } = useAppShellContext();
   const messages = useSessionMessages(session, meta, sessionId);
   const [name, setName] = useState<string | null>(null);
+  const display = useRef<ChatDisplayHandle>(null);
   useViewing(sessionId, meta);
   // No event of another workspace's chat would reach this window.
   if (!session || (!meta && !isWindowWorkspace(session.workspaceId))) return <AbsentChat {...messages} />;
@@ -127,20 +127,11 @@ export function ChatPage({ sessionId }: { sessionId: string }) {
       <PanelHeader
         title={getSessionTitle(session, t('session.defaultTitle'))}
         titleMenu={meta && <SessionMenu session={meta} onRename={() => setName(session.name ?? '')} />}
-        isRegeneratingTitle={session.isRegeneratingTitle}
-        actions={
-          <SessionInfoPopover
-            sessionId={sessionId}
-            side="bottom"
-            trigger={
-              <IconButton label={t('chat.sessionInfo')} side="bottom">
-                <Info />
-              </IconButton>
-            }
-          />
-        }
+        isRegeneratingTitle={session.isRegeneratingTitle || session.isAsyncOperationOngoing}
+ actions={meta && <ChatActions meta={meta} onSelectMessages={() => display.current?.startMessageSelection()} />}
       />
       <ChatDisplay
+ ref={display}
         session={session}
         messagesLoading={messages.messagesLoading}
         messagesLoadError={messages.error}

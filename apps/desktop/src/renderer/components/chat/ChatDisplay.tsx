@@ -5,7 +5,7 @@ import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
 import { ActivityOverlay } from './activity/ActivityOverlay.tsx';
-import { ActiveTasksBar } from './badges/ActiveTasksBar.tsx';
+import { ActiveOptionBadges } from './badges/ActiveOptionBadges.tsx';
 import { BackgroundFinishedChip } from './badges/BackgroundFinishedChip.tsx';
 import { ChatInputZone } from './ChatInputZone.tsx';
 import { AnnotationPopup } from './follow-ups/AnnotationPopup.tsx';
@@ -111,7 +111,7 @@ function AboveInput({ chat, compactMode }: { chat: Chat; compactMode?: boolean }
   return (
     <div className={cn('relative mx-auto w-full shrink-0 px-6 max-md:px-3', CHAT_LAYOUT.maxWidth)}>
       {!compactMode && <BackgroundFinishedChip sessionId={session.id} />}
-      {!compactMode && <ActiveTasksBar sessionId={session.id} />}
+      {!compactMode && <ActiveOptionBadges sessionId={session.id} sessionLabels={session.labels} />}
       <FollowUpChips followUps={followUps.pending} onShow={followUps.show} onSend={() => chat.submit('')} />
       {selection.selected && (
         <SelectionBar count={selection.selected.size} onShare={selection.share} onCancel={selection.cancel} />

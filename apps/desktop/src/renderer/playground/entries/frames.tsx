@@ -12,3 +12,5 @@ export const Box = ({ children }: Children) => (
     {children}
   </div>
 );
+
+export const ChatColumn = ({ children }: Children) => <div className="mx-auto w-[760px] max-w-full p-8">{children}</div>;

@@ -1,12 +1,12 @@
 import type { Message } from '@velto/core/index';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
-import type { ShareResult } from '@velto/shared/protocol/sessions';
+import type { SessionCommand, ShareOptions, ShareResult } from '@velto/shared/protocol/sessions';
 import { isSameMessage } from '../../../atoms/merge-messages.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { reportError } from '../../../lib/error-reporter.ts';
 import { promptShare } from '../../ui/share-dialog.tsx';
 import { toast } from '../../ui/toaster.tsx';
+import { showFailure } from '../../window/show-failure.ts';
 
 /** A window names some messages itself, and the server would leave those out of the share. */
 async function storedIdsOf(sessionId: string, messages: Message[]): Promise<string[]> {
@@ -17,26 +17,50 @@ async function storedIdsOf(sessionId: string, messages: Message[]): Promise<stri
   );
 }
 
+export const openShareLink = (url: string): void => void desktopApi().openUrl(url).catch(showFailure);
+
+/** The link is shown also when the clipboard refuses it. */
+export async function copyShareLink(url: string): Promise<void> {
+  const isCopied = await navigator.clipboard.writeText(url).then(() => true, () => false);
+  toast.success(i18n.t(isCopied ? 'toast.linkCopied' : 'chat.sharedBadge'), {
+    description: url,
+    action: { label: i18n.t('common.open'), onClick: () => openShareLink(url) },
+  });
+}
+
+async function run(sessionId: string, command: SessionCommand, failureTitle: string): Promise<ShareResult> {
+  const result = await desktopApi()
+    .sessionCommand(sessionId, command)
+    .then((answer) => answer as ShareResult, (failure): ShareResult => ({ success: false, error: describeFailure(failure) }));
+  if (!result.success) toast.error(failureTitle, { description: describeFailure(result.error) ?? i18n.t('toast.unknownError') });
+  return result;
+}
+
+async function publish(sessionId: string, options: ShareOptions): Promise<boolean> {
+  const { success, url } = await run(sessionId, { type: 'shareToViewer', options }, i18n.t('toast.failedToShare'));
+  if (success && url) await copyShareLink(url);
+  return success;
+}
+
+export async function shareChat(sessionId: string): Promise<void> {
+  const options = await promptShare();
+  if (options) await publish(sessionId, options);
+}
+
 /** Asks for a PIN and publishes these messages. Answers whether they are shared now. */
 export async function shareMessages(sessionId: string, mode: 'selection' | 'single', messages: Message[]) {
   const options = messages.length > 0 && (await promptShare({ mode, count: messages.length }));
   if (!options) return false;
-  try {
-    const messageIds = await storedIdsOf(sessionId, messages);
-    const command = { type: 'shareToViewer', options: { ...options, messageIds } } as const;
-    const { success, url, error } = (await desktopApi().sessionCommand(sessionId, command)) as ShareResult;
-    if (!success || !url) throw new Error(error ?? i18n.t('toast.unknownError'));
-    const isCopied = await navigator.clipboard.writeText(url).then(
-      () => true,
-      () => false,
-    );
-    toast.success(i18n.t(isCopied ? 'toast.linkCopied' : 'chat.sharedBadge'), {
-      description: url,
-      action: { label: i18n.t('common.open'), onClick: () => void desktopApi().openUrl(url).catch(reportError) },
-    });
-    return true;
-  } catch (failure) {
-    toast.error(i18n.t('toast.failedToShare'), { description: describeFailure(failure) });
-    return false;
-  }
+  const messageIds = await storedIdsOf(sessionId, messages).catch(showFailure);
+  return messageIds ? publish(sessionId, { ...options, messageIds }) : false;
+}
+
+export async function updateShare(sessionId: string): Promise<void> {
+  const { success } = await run(sessionId, { type: 'updateShare' }, i18n.t('chat.failedToUpdateShare'));
+  if (success) toast.success(i18n.t('chat.shareUpdated'));
+}
+
+export async function revokeShare(sessionId: string): Promise<void> {
+  const { success } = await run(sessionId, { type: 'revokeShare' }, i18n.t('chat.failedToStopSharing'));
+  if (success) toast.success(i18n.t('chat.sharingStopped'));
 }

@@ -7,7 +7,7 @@ import {
 } from '@velto/shared/labels/tree';
 import { formatDisplayValue } from '@velto/shared/labels/values';
 import { cn } from '@velto/ui';
-import { useMemo, useState, type CSSProperties } from 'react';
+import { useEffect, useMemo, useState, type CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
 import { openLabelLink } from '../../../lib/links/label-link.ts';
 import { keepPress } from '../../ui/entity/entity-row.tsx';
@@ -29,9 +29,16 @@ function useShownValue({ valueType }: LabelConfig, rawValue?: string) {
   };
 }
 
-function LabelBadge(props: Omit<LabelValuePopoverProps, 'children' | 'open' | 'onOpenChange'>) {
+interface LabelBadgeProps extends Omit<LabelValuePopoverProps, 'children' | 'open' | 'onOpenChange'> {
+  /** With it the badge opens by itself, and says so. */
+  onAutoOpen?: () => void;
+}
+
+export function LabelBadge({ onAutoOpen, ...props }: LabelBadgeProps) {
   const { label, value } = props;
   const [open, setOpen] = useState(false);
+  if (onAutoOpen && !open) setOpen(true);
+  useEffect(() => onAutoOpen?.(), [onAutoOpen]);
   const shown = useShownValue(label, value);
   const color = useLabelColor(label);
   return (

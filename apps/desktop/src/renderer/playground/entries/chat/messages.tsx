@@ -1,0 +1,92 @@
+import type { Message } from '@velto/core/index';
+import { Markdown } from '@velto/ui';
+import { backgroundTasksAtomFamily, type BackgroundTask } from '../../../atoms/background-tasks.ts';
+import { ActiveTasksBar } from '../../../components/chat/badges/ActiveTasksBar.tsx';
+import { AuthRequestCard } from '../../../components/chat/messages/AuthRequestCard.tsx';
+import { EmptyStateHint, getHintCount } from '../../../components/chat/messages/EmptyStateHint.tsx';
+import { MessageBubble } from '../../../components/chat/messages/MessageBubble.tsx';
+import { ProcessingIndicator } from '../../../components/chat/ProcessingIndicator.tsx';
+import { entry } from '../../registry/entry.ts';
+import { customerSupport } from '../../samples/workflows.ts';
+import { ChatColumn } from '../frames.tsx';
+
+const sessionId = 'playground-session';
+const facts = { category: 'Chat Messages', wrapper: ChatColumn } as const;
+
+const said = (role: Message['role'], content: string, more?: Partial<Message>) => ({
+  message: { id: role, role, content, timestamp: 0, ...more },
+});
+
+const createAuthMessage = (more: Partial<Message>) =>
+  said('auth-request', 'Authentication required for Billing', {
+    authRequestId: 'req-billing',
+    authSourceSlug: 'billing',
+    authSourceName: 'Billing',
+    authRequestType: 'credential',
+    authStatus: 'pending',
+    ...more,
+  });
+
+const task = (type: BackgroundTask['type'], status: BackgroundTask['status'], intent?: string): BackgroundTask => ({
+  id: `task-${status}`,
+  toolUseId: status,
+  startTime: Date.now(),
+  elapsedSeconds: 0,
+  type,
+  status,
+  intent,
+});
+
+const AssistantMessage = ({ content }: { content: string }) => <Markdown>{content}</Markdown>;
+
+export const entries = [
+  entry(AssistantMessage, { ...facts, id: 'assistant-message', name: 'Answer', description: 'The text of an answer', controls: { content: customerSupport.response.text } }),
+  entry(MessageBubble, {
+    ...facts,
+    id: 'message-bubble',
+    name: 'Messages',
+    description: 'What the user and the system say',
+    sample: { sessionId, ...said('user', 'Why is the export slow?') },
+    events: { onOpenFile: 'log', onOpenUrl: 'log', onRetry: 'log' },
+    variants: {
+      Queued: said('user', 'And the import?', { isQueued: true }),
+      Status: said('status', 'Compacting conversation...'),
+      Compacted: said('info', '', { statusType: 'compaction_complete' }),
+      Warning: said('warning', 'The context is almost full.'),
+      Error: said('error', 'The model is overloaded.'),
+    },
+  }),
+  entry(ProcessingIndicator, { ...facts, id: 'processing-indicator', name: 'Processing', description: 'The sign that the agent works', variants: { 'With a status': { statusMessage: 'Running the tests' } } }),
+  entry(AuthRequestCard, {
+    ...facts,
+    id: 'auth-request-card',
+    name: 'Sign-in card',
+    description: 'A request to sign in, and how it ended',
+    holdsSecrets: true,
+    controls: { isInteractive: true },
+    sample: { sessionId, ...createAuthMessage({ authCredentialMode: 'bearer' }) },
+    variants: {
+      Basic: createAuthMessage({ authCredentialMode: 'basic', authPasswordRequired: false }),
+      Headers: createAuthMessage({ authCredentialMode: 'multi-header', authHeaderNames: ['X-Key', 'X-App'] }),
+      Google: createAuthMessage({ authRequestType: 'oauth-google' }),
+      Completed: createAuthMessage({ authStatus: 'completed', authEmail: 'ada@example.com' }),
+      Cancelled: createAuthMessage({ authStatus: 'cancelled' }),
+      Failed: createAuthMessage({ authStatus: 'failed', authError: 'The key was refused.' }),
+    },
+  }),
+  entry(ActiveTasksBar, {
+    ...facts,
+    id: 'active-tasks-bar',
+    name: 'Background tasks',
+    description: 'Agents and shells that go on by themselves',
+    sample: { sessionId },
+    seed: (_, { store }) =>
+      store.set(backgroundTasksAtomFamily(sessionId), [
+        task('shell', 'running', 'Watch the build'),
+        { ...task('workflow', 'completed', 'Review all packages'), agentsCompleted: 4 },
+        task('agent', 'failed'),
+        task('agent', 'orphaned', 'Search the logs'),
+      ]),
+  }),
+  entry(EmptyStateHint, { ...facts, id: 'empty-state-hint', name: 'Hints', description: 'An example of what to ask', controls: { hintIndex: { value: 0, min: 0, max: getHintCount() - 1 } } }),
+];
