@@ -18,10 +18,19 @@ function repeated(line: (number: number) => string, length: number): string {
   return text;
 }
 
-const code = repeated((n) => `const total${n} = items.filter((item) => item.count > ${n}).length;\n`, ANSWER_LENGTH / 2);
-const rows = repeated((n) => `| ${n} | The **invoice** export | \`step-${n}.ts\` | passes every test |\n`, ANSWER_LENGTH / 2);
+const code = repeated(
+  (n) => `const total${n} = items.filter((item) => item.count > ${n}).length;\n`,
+  ANSWER_LENGTH / 2,
+);
+const rows = repeated(
+  (n) => `| ${n} | The **invoice** export | \`step-${n}.ts\` | passes every test |\n`,
+  ANSWER_LENGTH / 2,
+);
 const ANSWERS = {
-  prose: repeated((n) => `Paragraph ${n} says that the **sum** counted paid items too, and how it was mended.\n\n`, ANSWER_LENGTH),
+  prose: repeated(
+    (n) => `Paragraph ${n} says that the **sum** counted paid items too, and how it was mended.\n\n`,
+    ANSWER_LENGTH,
+  ),
   'one code block and one table': `\`\`\`ts\n${code}\`\`\`\n\n| No | What | Where | State |\n|---|---|---|---|\n${rows}\n`,
 };
 

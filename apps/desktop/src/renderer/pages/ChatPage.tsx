@@ -128,10 +128,10 @@ export function ChatPage({ sessionId }: { sessionId: string }) {
         title={getSessionTitle(session, t('session.defaultTitle'))}
         titleMenu={meta && <SessionMenu session={meta} onRename={() => setName(session.name ?? '')} />}
         isRegeneratingTitle={session.isRegeneratingTitle || session.isAsyncOperationOngoing}
- actions={meta && <ChatActions meta={meta} onSelectMessages={() => display.current?.startMessageSelection()} />}
+        actions={meta && <ChatActions meta={meta} onSelectMessages={() => display.current?.startMessageSelection()} />}
       />
       <ChatDisplay
- ref={display}
+        ref={display}
         session={session}
         messagesLoading={messages.messagesLoading}
         messagesLoadError={messages.error}

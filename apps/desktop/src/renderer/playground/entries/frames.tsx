@@ -13,4 +13,6 @@ export const Box = ({ children }: Children) => (
   </div>
 );
 
-export const ChatColumn = ({ children }: Children) => <div className="mx-auto w-[760px] max-w-full p-8">{children}</div>;
+export const ChatColumn = ({ children }: Children) => (
+  <div className="mx-auto w-[760px] max-w-full p-8">{children}</div>
+);

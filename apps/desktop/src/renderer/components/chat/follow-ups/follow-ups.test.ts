@@ -4,7 +4,9 @@ import { collectPendingFollowUps, normalizeFollowUpsMarkdown, takesFollowUps, wi
 
 const marked = createAnnotation({ sessionId: 's', messageId: 'm' }, 'one cat, two cat', { start: 13, end: 16 });
 const pendingWith = (meta?: Record<string, unknown>) =>
-  collectPendingFollowUps([{ id: 'm', role: 'assistant', content: '', timestamp: 0, annotations: [{ ...marked, meta }] }]);
+  collectPendingFollowUps([
+    { id: 'm', role: 'assistant', content: '', timestamp: 0, annotations: [{ ...marked, meta }] },
+  ]);
 
 test('a note waits until it is sent, and again once it is edited', () => {
   const sent = metaAsSent(marked, 'Why?', 1);

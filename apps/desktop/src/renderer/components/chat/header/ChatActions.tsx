@@ -27,7 +27,11 @@ export function ChatActions({ meta, onSelectMessages }: { meta: SessionMeta; onS
         </IconButton>
       )}
       {!isCompactMode && (
-        <StateBadgeFromStatus sessionId={id} currentSessionStatus={sessionStatus} onSessionStatusChange={(statusId) => onSessionStatusChange(id, statusId)} />
+        <StateBadgeFromStatus
+          sessionId={id}
+          currentSessionStatus={sessionStatus}
+          onSessionStatusChange={(statusId) => onSessionStatusChange(id, statusId)}
+        />
       )}
       {!isCompactMode && <ShareMenu sessionId={id} sharedUrl={sharedUrl} onSelectMessages={onSelectMessages} />}
     </>

@@ -1,4 +1,11 @@
-import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  IconButton,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+  StyledDropdownMenuSeparator,
+} from '@velto/ui';
 import { Cloud, CloudOff, CloudUpload, Copy, Globe, ListChecks, RefreshCw, Share } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { copyShareLink, openShareLink, revokeShare, shareChat, updateShare } from '../sharing/share.ts';

@@ -23,9 +23,22 @@ export function StateBadgeFromStatus({ sessionId, currentSessionStatus, onSessio
     onSessionStatusChange(statusId);
   };
   return (
-    <Popover open={isOpen} onOpenChange={setOpen} onOpenChangeComplete={(open) => !open && dispatchFocusInputEvent({ sessionId })}>
+    <Popover
+      open={isOpen}
+      onOpenChange={setOpen}
+      onOpenChangeComplete={(open) => !open && dispatchFocusInputEvent({ sessionId })}
+    >
       <PopoverTrigger>
-        <MetadataBadge label={labelOf(state)} icon={<StatusMark status={state} />} badgeColor={state.resolvedColor} isActive={isOpen} shadow="none" className="h-7" interactive showChevron />
+        <MetadataBadge
+          label={labelOf(state)}
+          icon={<StatusMark status={state} />}
+          badgeColor={state.resolvedColor}
+          isActive={isOpen}
+          shadow="none"
+          className="h-7"
+          interactive
+          showChevron
+        />
       </PopoverTrigger>
       <PopoverContent align="end" finalFocus={false} className="w-auto p-0">
         <SessionStatusMenu states={states} activeState={state.id} onSelect={choose} />

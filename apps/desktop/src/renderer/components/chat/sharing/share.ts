@@ -21,7 +21,10 @@ export const openShareLink = (url: string): void => void desktopApi().openUrl(ur
 
 /** The link is shown also when the clipboard refuses it. */
 export async function copyShareLink(url: string): Promise<void> {
-  const isCopied = await navigator.clipboard.writeText(url).then(() => true, () => false);
+  const isCopied = await navigator.clipboard.writeText(url).then(
+    () => true,
+    () => false,
+  );
   toast.success(i18n.t(isCopied ? 'toast.linkCopied' : 'chat.sharedBadge'), {
     description: url,
     action: { label: i18n.t('common.open'), onClick: () => openShareLink(url) },
@@ -31,8 +34,12 @@ export async function copyShareLink(url: string): Promise<void> {
 async function run(sessionId: string, command: SessionCommand, failureTitle: string): Promise<ShareResult> {
   const result = await desktopApi()
     .sessionCommand(sessionId, command)
-    .then((answer) => answer as ShareResult, (failure): ShareResult => ({ success: false, error: describeFailure(failure) }));
-  if (!result.success) toast.error(failureTitle, { description: describeFailure(result.error) ?? i18n.t('toast.unknownError') });
+    .then(
+      (answer) => answer as ShareResult,
+      (failure): ShareResult => ({ success: false, error: describeFailure(failure) }),
+    );
+  if (!result.success)
+    toast.error(failureTitle, { description: describeFailure(result.error) ?? i18n.t('toast.unknownError') });
   return result;
 }
 

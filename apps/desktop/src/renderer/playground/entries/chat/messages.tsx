@@ -40,7 +40,13 @@ const task = (type: BackgroundTask['type'], status: BackgroundTask['status'], in
 const AssistantMessage = ({ content }: { content: string }) => <Markdown>{content}</Markdown>;
 
 export const entries = [
-  entry(AssistantMessage, { ...facts, id: 'assistant-message', name: 'Answer', description: 'The text of an answer', controls: { content: customerSupport.response.text } }),
+  entry(AssistantMessage, {
+    ...facts,
+    id: 'assistant-message',
+    name: 'Answer',
+    description: 'The text of an answer',
+    controls: { content: customerSupport.response.text },
+  }),
   entry(MessageBubble, {
     ...facts,
     id: 'message-bubble',
@@ -56,7 +62,13 @@ export const entries = [
       Error: said('error', 'The model is overloaded.'),
     },
   }),
-  entry(ProcessingIndicator, { ...facts, id: 'processing-indicator', name: 'Processing', description: 'The sign that the agent works', variants: { 'With a status': { statusMessage: 'Running the tests' } } }),
+  entry(ProcessingIndicator, {
+    ...facts,
+    id: 'processing-indicator',
+    name: 'Processing',
+    description: 'The sign that the agent works',
+    variants: { 'With a status': { statusMessage: 'Running the tests' } },
+  }),
   entry(AuthRequestCard, {
     ...facts,
     id: 'auth-request-card',
@@ -88,5 +100,11 @@ export const entries = [
         task('agent', 'orphaned', 'Search the logs'),
       ]),
   }),
-  entry(EmptyStateHint, { ...facts, id: 'empty-state-hint', name: 'Hints', description: 'An example of what to ask', controls: { hintIndex: { value: 0, min: 0, max: getHintCount() - 1 } } }),
+  entry(EmptyStateHint, {
+    ...facts,
+    id: 'empty-state-hint',
+    name: 'Hints',
+    description: 'An example of what to ask',
+    controls: { hintIndex: { value: 0, min: 0, max: getHintCount() - 1 } },
+  }),
 ];

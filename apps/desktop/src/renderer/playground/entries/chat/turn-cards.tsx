@@ -15,12 +15,20 @@ type Mode = keyof typeof MODES;
 
 function Card(props: Omit<TurnCardProps, 'expandedActivityGroups' | 'onExpandedActivityGroupsChange'>) {
   const [groups, setGroups] = useState(new Set<string>());
-  return <TurnCard isLastResponse {...props} expandedActivityGroups={groups} onExpandedActivityGroupsChange={setGroups} />;
+  return (
+    <TurnCard isLastResponse {...props} expandedActivityGroups={groups} onExpandedActivityGroupsChange={setGroups} />
+  );
 }
 
 function StreamingSimulationTurnCard(props: { activities: ActivityItem[]; simulationSpeed: Speed }) {
   const { streamedText: text, isComplete } = useStreamingSimulation(STREAMED, props.simulationSpeed);
-  return <Card activities={props.activities} response={{ text, messageId: 'answer', isStreaming: !isComplete }} isComplete={isComplete} />;
+  return (
+    <Card
+      activities={props.activities}
+      response={{ text, messageId: 'answer', isStreaming: !isComplete }}
+      isComplete={isComplete}
+    />
+  );
 }
 
 function Playback({ userMessage, activities, response, initialMode }: Workflow & { initialMode: Mode }) {
@@ -46,18 +54,31 @@ function Playback({ userMessage, activities, response, initialMode }: Workflow &
         </Button>
         Display Mode:
         {Object.entries(MODES).map(([value, label]) => (
-          <Button key={value} size="sm" variant={value === mode ? 'outline' : 'ghost'} onClick={() => setMode(value as Mode)}>
+          <Button
+            key={value}
+            size="sm"
+            variant={value === mode ? 'outline' : 'ghost'}
+            onClick={() => setMode(value as Mode)}
+          >
             {label}
           </Button>
         ))}
       </div>
       <UserMessageBubble content={userMessage} />
-      <Card activities={shown} response={isComplete ? response : undefined} isComplete={isComplete} displayMode={mode} isExpanded />
+      <Card
+        activities={shown}
+        response={isComplete ? response : undefined}
+        isComplete={isComplete}
+        displayMode={mode}
+        isExpanded
+      />
     </>
   );
 }
 
-const TurnCardModesDemo = (props: Workflow & { initialMode: Mode }) => <Playback key={props.response.messageId + props.initialMode} {...props} />;
+const TurnCardModesDemo = (props: Workflow & { initialMode: Mode }) => (
+  <Playback key={props.response.messageId + props.initialMode} {...props} />
+);
 
 const frame = { layout: 'top', wrapper: ChatColumn } as const;
 const { activities, response } = incidentResponse;

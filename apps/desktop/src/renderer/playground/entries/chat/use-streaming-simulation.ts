@@ -19,7 +19,8 @@ export function useStreamingSimulation(fullText: string, speed: Speed = 'normal'
     const tick = (position: number) => {
       const isComplete = position >= fullText.length;
       setState({ streamedText: fullText.slice(0, position + characters), isComplete });
-      if (!isComplete) timer = setTimeout(tick, PUNCTUATION.test(fullText[position]!) ? pause : wait, position + characters);
+      if (!isComplete)
+        timer = setTimeout(tick, PUNCTUATION.test(fullText[position]!) ? pause : wait, position + characters);
     };
     let timer = setTimeout(tick, START_MS, 0);
     return () => {
