@@ -22,7 +22,7 @@ const withoutMarks = (prose: string): string =>
     .replaceAll(/\[([^[\]\n]*)\]\([^()\n]*\)/g, '$1')
     .replaceAll(/<\/?[a-z][^<>\n:@]*>/gi, '')
     .replaceAll(/^[ |:=-]{3,}$/gm, '')
-    .replaceAll(/^ *(?:> ?)*(?:#{1,6} |[-+*] (?:\[[ x]\] )?|\d+[.)] )?/gm, '')
+    .replaceAll(/^ *(?:> ?|#{1,6} |[-+*] (?:\[[ x]\] )?|\d+[.)] )+/gm, '')
     .replaceAll(/^\|.*$/gm, (row) => row.replaceAll('|', '\n'))
     .replaceAll(/(\*{1,3}|~~)(?=\S)([^*~\n]*[^\s*~])\1/g, '$2')
     .replaceAll(/\*\*|(?<![\p{L}\d])_{1,2}([^_\n]+)_{1,2}(?![\p{L}\d])/gu, '$1')
