@@ -28,20 +28,9 @@ export interface NewChatActionParams {
   input?: string;
 }
 
-export interface ChatMatchInfo {
-  sessionId: string;
-  count: number;
-  index: number;
-  isHighlighting: boolean;
-}
-
 /** What the frame adds for the screens inside it. A screen offers no entry for a member that is absent. */
 export interface FrameMembers extends EntityOpeners {
   onJumpToTaskSessions?: (sessionId: string) => void;
-  isSearchModeActive?: boolean;
-  /** The list's search, which the chat highlights. */
-  sessionListSearchQuery?: string;
-  onChatMatchInfoChange?: (info: ChatMatchInfo) => void;
 }
 
 /**

@@ -1,9 +1,20 @@
 import { cn, CHAT_LAYOUT, groupMessagesByTurn } from '@velto/ui';
-import { useEffect, useImperativeHandle, useMemo, useRef, type ComponentProps, type Ref } from 'react';
+import { useAtomValue } from 'jotai';
+import {
+  useDeferredValue,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  type ComponentProps,
+  type Ref,
+} from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
+import { sessionSearchTextAtom } from '../../atoms/session-list.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
+import { MIN_QUERY_LENGTH } from '../app-shell/session-list/use-session-search.ts';
 import { ActivityOverlay } from './activity/ActivityOverlay.tsx';
 import { ActiveOptionBadges } from './badges/ActiveOptionBadges.tsx';
 import { BackgroundFinishedChip } from './badges/BackgroundFinishedChip.tsx';
@@ -13,6 +24,7 @@ import { FollowUpChips } from './follow-ups/FollowUpChips.tsx';
 import { useFollowUps } from './follow-ups/use-follow-ups.ts';
 import { EmptyStateHint } from './messages/EmptyStateHint.tsx';
 import { LoadState } from './messages/LoadState.tsx';
+import { MatchStepper } from './search/MatchStepper.tsx';
 import { useChatSearch } from './search/use-chat-search.ts';
 import { SelectionBar } from './sharing/SelectionBar.tsx';
 import { useTurnSelection } from './sharing/use-turn-selection.ts';
@@ -76,7 +88,7 @@ function useEndOnOwnMessage({ messages }: Session, scrollToEnd: () => void): voi
 }
 
 function useChat({ session: given, compactMode, onSendMessage, onContentHeightChange, ref }: ChatDisplayProps) {
-  const { activeWorkspaceId, isSearchModeActive, sessionListSearchQuery = '' } = useAppShellContext();
+  const { activeWorkspaceId } = useAppShellContext();
   const { isFocusedPanel } = usePanel();
   const session = useMemo(() => given ?? unsavedChat(activeWorkspaceId), [given, activeWorkspaceId]);
   const { id, messages, isProcessing } = session;
@@ -84,10 +96,11 @@ function useChat({ session: given, compactMode, onSendMessage, onContentHeightCh
     () => groupMessagesByTurn(messages, { isSessionProcessing: isProcessing }),
     [messages, isProcessing],
   );
-  const query = isSearchModeActive && isFocusedPanel && !compactMode ? sessionListSearchQuery.trim() : '';
+  const searchText = useDeferredValue(useAtomValue(sessionSearchTextAtom)?.trim() ?? '');
+  const query = isFocusedPanel && !compactMode && searchText.length >= MIN_QUERY_LENGTH ? searchText : '';
   const selection = useTurnSelection(session, turns);
   const view = useTurnWindow({ sessionId: id, turns, isFocusedPanel, isHeld: Boolean(query || selection.selected) });
-  const search = useChatSearch(id, turns, query, view);
+  const search = useChatSearch(turns, query, view);
   const followUps = useFollowUps(session, turns, view);
   const { submit, stop } = useChatSending(session, view.scrollToEnd, onSendMessage);
   const isEscapeArmed = useEscapeInterrupt(isProcessing && isFocusedPanel, stop);
@@ -142,7 +155,8 @@ export function ChatDisplay(props: ChatDisplayProps) {
   const isEmpty = session.messages.length === 0;
   const { ref: _ref, ...inputOptions } = props;
   return (
-    <div data-focus-zone="chat" className="flex min-h-0 flex-1 flex-col">
+    <div data-focus-zone="chat" className="relative flex min-h-0 flex-1 flex-col">
+      {chat.search.count > 0 && <MatchStepper {...chat.search} />}
       <div
         ref={viewport}
         tabIndex={-1}

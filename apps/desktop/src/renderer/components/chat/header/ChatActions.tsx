@@ -1,11 +1,12 @@
 import { IconButton } from '@velto/ui';
 import { useSetAtom } from 'jotai';
-import { Pencil } from 'lucide-react';
+import { Info, Pencil } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { kanbanEditorTargetAtom } from '../../../atoms/board.ts';
 import type { SessionMeta } from '../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
+import { SessionInfoPopover } from '../SessionInfoPopover.tsx';
 import { ShareMenu } from './ShareMenu.tsx';
 import { StateBadgeFromStatus } from './StateBadge.tsx';
 
@@ -33,6 +34,15 @@ export function ChatActions({ meta, onSelectMessages }: { meta: SessionMeta; onS
           onSessionStatusChange={(statusId) => onSessionStatusChange(id, statusId)}
         />
       )}
+      <SessionInfoPopover
+        sessionId={id}
+        side="bottom"
+        trigger={
+          <IconButton label={t('chat.sessionInfo')} side="bottom">
+            <Info />
+          </IconButton>
+        }
+      />
       {!isCompactMode && <ShareMenu sessionId={id} sharedUrl={sharedUrl} onSelectMessages={onSelectMessages} />}
     </>
   );

@@ -1,7 +1,6 @@
 import type { Turn } from '@velto/ui';
 import { useEffect, useMemo, useState } from 'react';
 import { useAction } from '../../../actions/registry.tsx';
-import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { keepPainted } from '../marks/paint.ts';
 import { VisibleText } from '../marks/visible-text.ts';
@@ -24,8 +23,7 @@ const rangeOfMatch = (turn: Element | undefined, query: string, match: SearchMat
     .at(-1);
 
 /** Marks what the session list searches for, and steps from match to match. An empty query is no search. */
-export function useChatSearch(sessionId: string, turns: Turn[], query: string, view: TurnWindow) {
-  const { onChatMatchInfoChange } = useAppShellContext();
+export function useChatSearch(turns: Turn[], query: string, view: TurnWindow) {
   const { content, reveal } = view;
   const matches = useMemo(() => findMatches(turns, query), [turns, query]);
   const matchingTurns = useMemo(() => new Set(matches.map(({ turnId }) => turnId)), [matches]);
@@ -59,10 +57,6 @@ export function useChatSearch(sessionId: string, turns: Turn[], query: string, v
     const match = currentNow();
     if (match && content) reveal(match.turnId, (turn) => rangeOfMatch(turn, query, match));
   }, [position, hasMatch, content, query, currentNow, reveal]);
-
-  useEffect(() => {
-    if (query) onChatMatchInfoChange?.({ sessionId, count, index, isHighlighting: count > 0 });
-  }, [onChatMatchInfoChange, sessionId, query, count, index]);
 
   return { count, index, currentTurn: current?.turnId, matchingTurns, goToNextMatch, goToPrevMatch };
 }

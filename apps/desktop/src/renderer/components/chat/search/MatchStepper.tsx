@@ -1,0 +1,28 @@
+import { FLOATING_SURFACE, cn, IconButton } from '@velto/ui';
+import { ChevronDown, ChevronUp } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useHotkeyLabel } from '../../../actions/registry.tsx';
+
+interface MatchStepperProps {
+  count: number;
+  index: number;
+  goToNextMatch: () => void;
+  goToPrevMatch: () => void;
+}
+
+export function MatchStepper({ count, index, goToNextMatch, goToPrevMatch }: MatchStepperProps) {
+  const { t } = useTranslation();
+  const previousKey = useHotkeyLabel('chat.prevSearchMatch') ?? undefined;
+  const nextKey = useHotkeyLabel('chat.nextSearchMatch') ?? undefined;
+  return (
+    <div className={cn(FLOATING_SURFACE, 'absolute top-2 right-4 z-10 flex items-center p-0.5 pl-2.5 shadow-sm')}>
+      <span role="status" className="text-muted tabular mr-1 text-sm">{`${index + 1} / ${count}`}</span>
+      <IconButton label={t('chat.previousMatch')} hotkey={previousKey} side="bottom" onClick={goToPrevMatch}>
+        <ChevronUp />
+      </IconButton>
+      <IconButton label={t('chat.nextMatch')} hotkey={nextKey} side="bottom" onClick={goToNextMatch}>
+        <ChevronDown />
+      </IconButton>
+    </div>
+  );
+}
