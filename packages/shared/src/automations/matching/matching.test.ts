@@ -60,3 +60,8 @@ it('finds the names that a prompt mentions', () => {
   const { mentions } = parsePromptReferences('@weather (@Daily-Standup) a@b @my_skill @9lives @weather');
   expect(mentions).toEqual(['weather', 'daily-standup', 'my']);
 });
+
+it("names our session, not the agent's own", () => {
+  const payload = { ...base, sessionId: 'ours', data: { session_id: 'theirs' } };
+  expect(buildWebhookEnv('Stop', payload).VELTO_SESSION_ID).toBe('ours');
+});

@@ -44,9 +44,6 @@ function eventFieldEntries(payload: AutomationEventPayload): [string, unknown][]
 function buildBaseEventEnv(event: string, payload: AutomationEventPayload, escape = (text: string) => text): Variables {
   const { sessionId, sessionName, workspaceId, timestamp } = payload;
   const variables: Variables = { VELTO_EVENT: event, VELTO_EVENT_DATA: JSON.stringify(payload) };
-  if (sessionId) variables.VELTO_SESSION_ID = sessionId;
-  if (sessionName) variables.VELTO_SESSION_NAME = escape(sessionName);
-  if (workspaceId) variables.VELTO_WORKSPACE_ID = workspaceId;
   if (sessionId || sessionName) {
     variables.VELTO_SESSION_METADATA = JSON.stringify({ id: sessionId || undefined, name: sessionName || undefined });
   }
@@ -58,6 +55,10 @@ function buildBaseEventEnv(event: string, payload: AutomationEventPayload, escap
   for (const [key, value] of eventFieldEntries(payload)) {
     variables[variableName(key)] = typeof value === 'string' ? escape(value) : toEnvValue(value);
   }
+  // Last, since agents report a `session_id` of their own, which names none of our sessions.
+  if (sessionId) variables.VELTO_SESSION_ID = sessionId;
+  if (sessionName) variables.VELTO_SESSION_NAME = escape(sessionName);
+  if (workspaceId) variables.VELTO_WORKSPACE_ID = workspaceId;
   return variables;
 }
 
