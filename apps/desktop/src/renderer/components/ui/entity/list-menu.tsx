@@ -26,11 +26,11 @@ interface ListMenuProps<Item> {
 export function ListMenu<Item>({ list, lines, children }: ListMenuProps<Item>) {
   const [aimed, setAimed] = useState<Line<Item>>();
   const [isOpen, setOpen] = useState(false);
-  const touch = useRef({ isDown: false, openedAt: -Infinity });
+  const touch = useRef({ downAt: Infinity, openedAt: -Infinity });
   const current = (isOpen && lines.find(({ key }) => key === aimed?.key)) || aimed;
 
   const aim = (event: SyntheticEvent) => {
-    if (event.type === 'touchstart') touch.current.isDown = true;
+    if (event.type === 'touchstart') touch.current.downAt = performance.now();
     const index = (event.target as Element).closest('[data-index]')?.getAttribute('data-index');
     const line = index ? lines[Number(index)] : undefined;
     if (menuOf(line, list)) setAimed(line);
@@ -39,16 +39,21 @@ export function ListMenu<Item>({ list, lines, children }: ListMenuProps<Item>) {
   const swallowLift = (event: SyntheticEvent) => {
     if (performance.now() - touch.current.openedAt < SUPPRESS_ACTIVATION_MS) event.stopPropagation();
   };
+  const endTouch = (event: SyntheticEvent) => {
+    // The sheet has risen under the finger, and the lift would click whichever item lies there.
+    if (touch.current.openedAt > touch.current.downAt && event.cancelable) event.preventDefault();
+    touch.current.downAt = Infinity;
+  };
   const followOpening = (open: boolean) => {
     setOpen(open);
-    if (open && touch.current.isDown) touch.current.openedAt = performance.now();
+    if (open && touch.current.downAt < Infinity) touch.current.openedAt = performance.now();
   };
   return (
     <ContextMenu menu={menuOf(current, list)} onOpenChange={followOpening}>
       <div
         onContextMenuCapture={aim}
         onTouchStartCapture={aim}
-        onTouchEndCapture={() => (touch.current.isDown = false)}
+        onTouchEndCapture={endTouch}
         onMouseDownCapture={swallowLift}
         onClickCapture={swallowLift}
       >
