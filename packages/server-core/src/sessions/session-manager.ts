@@ -327,8 +327,8 @@ export class SessionManager implements SessionHost {
   async markCompactionComplete(sessionId: string): Promise<void> {
     await this.#with(sessionId, (session) => this.#engine.requests.markCompactionComplete(session));
   }
-  async markPendingPlanExecutionDispatched(sessionId: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.requests.markPlanDispatched(session));
+  async markPendingPlanExecutionDispatched(sessionId: string): Promise<boolean> {
+    return (await this.#with(sessionId, (session) => this.#engine.requests.markPlanDispatched(session))) ?? false;
   }
   async clearPendingPlanExecution(sessionId: string): Promise<void> {
     await this.#with(sessionId, (session) => this.#engine.requests.clearPendingPlan(session));

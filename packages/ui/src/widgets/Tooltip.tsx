@@ -4,8 +4,8 @@ import { cn } from '../cn.ts';
 
 export const TooltipProvider = Base.Provider;
 
-export function Tooltip({ children }: { children: ReactNode }) {
-  return <Base.Root>{children}</Base.Root>;
+export function Tooltip({ disabled, children }: { disabled?: boolean; children: ReactNode }) {
+  return <Base.Root disabled={disabled}>{children}</Base.Root>;
 }
 
 export function TooltipTrigger({ children }: { children: ReactElement<Record<string, unknown>> }) {
@@ -38,14 +38,15 @@ export function TooltipContent({ children, side = 'top', className }: TooltipCon
 interface HintProps {
   label: ReactNode;
   hotkey?: string;
+  disabled?: boolean;
   side?: TooltipContentProps['side'];
   children: ReactElement<Record<string, unknown>>;
 }
 
 /** A control with a tooltip, in one element. */
-export function Hint({ label, hotkey, side, children }: HintProps) {
+export function Hint({ label, hotkey, disabled, side, children }: HintProps) {
   return (
-    <Tooltip>
+    <Tooltip disabled={disabled}>
       <TooltipTrigger>{children}</TooltipTrigger>
       <TooltipContent side={side}>
         {label}

@@ -7,3 +7,5 @@ export const filesMediaOverlayAtom = atom<FilesMediaOverlayKind>(null);
 /** While set, a click in the overlay picks the file. Set it as `() => handler`: a bare function counts as an update. */
 export const filesMediaPickAtom = atom<((absolutePath: string) => void) | null>(null);
 export const filesPreviewPathAtom = atom<string | null>(null);
+/** Set by the overlay's host while it is mounted; the composer offers its browsers only then. */
+export const hasFilesMediaOverlayAtom = atom(false);

@@ -1,5 +1,5 @@
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
-import { atom, useAtom } from 'jotai';
+import { atom, useAtom, useStore } from 'jotai';
 import { useEffect } from 'react';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { reportError } from '../lib/error-reporter.ts';
@@ -19,12 +19,14 @@ async function loadDefaults(workspaceId: string): Promise<CreateSessionOptions> 
     thinkingLevel: settings?.thinkingLevel ?? thinkingLevel,
     workingDirectory: settings?.workingDirectory ?? undefined,
     llmConnection: settings?.defaultLlmConnection ?? undefined,
+    enabledSourceSlugs: settings?.enabledSourceSlugs ?? undefined,
     model: settings?.model ?? undefined,
   };
 }
 
 /** What a chat that is not there yet will begin with: the workspace's defaults, and the user's choices over them. */
 export function useNewChatOptions(workspaceId: string) {
+  const store = useStore();
   const [defaults, setDefaults] = useAtom(defaultsAtom);
   const [chosen, setChosen] = useAtom(chosenAtom);
   useEffect(() => {
@@ -36,7 +38,8 @@ export function useNewChatOptions(workspaceId: string) {
   return {
     shown: { ...defaults, ...chosen },
     /** The server fills in the other defaults; the mode is the one that the user saw. */
-    requested: { permissionMode: defaults.permissionMode, ...chosen },
+    // Read when asked: a source that the message mentions is chosen only as it is sent.
+    requested: () => ({ permissionMode: defaults.permissionMode, ...store.get(chosenAtom) }),
     choose: (choice: CreateSessionOptions) => setChosen((known) => ({ ...known, ...choice })),
     reset: () => setChosen({}),
   };

@@ -1,13 +1,22 @@
-/** Sessions whose composer takes the focus as soon as it is there. */
-const pendingFocus = new Set<string>();
+/** The session whose composer takes the focus as soon as it is there. The latest request wins. */
+let pendingFocus: string | undefined;
+
+export function queuePendingFocusForSession(sessionId?: string): void {
+  if (sessionId) pendingFocus = sessionId;
+}
 
 export function dispatchFocusInputEvent({ sessionId }: { sessionId?: string } = {}): void {
-  if (sessionId) pendingFocus.add(sessionId);
+  queuePendingFocusForSession(sessionId);
   window.dispatchEvent(new CustomEvent('velto:focus-input', { detail: { sessionId } }));
 }
 
-export const consumePendingFocusForSession = (sessionId: string): boolean => pendingFocus.delete(sessionId);
-export const clearPendingFocusForSession = (sessionId: string): void => void pendingFocus.delete(sessionId);
+export function consumePendingFocusForSession(sessionId?: string): boolean {
+  if (!sessionId || sessionId !== pendingFocus) return false;
+  pendingFocus = undefined;
+  return true;
+}
+
+export const clearPendingFocusForSession = (sessionId?: string): void => void consumePendingFocusForSession(sessionId);
 
 /** An event without a session is for the composer of the focused panel. */
 export function shouldHandleScopedInputEvent(

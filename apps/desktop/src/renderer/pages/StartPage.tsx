@@ -1,3 +1,4 @@
+import type { ContentBadge } from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
@@ -5,10 +6,8 @@ import { useTranslation } from 'react-i18next';
 import { useAction } from '../actions/registry.tsx';
 import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { InputContainer } from '../components/chat-input/InputContainer.tsx';
-import { ModelMenu } from '../components/chat-input/pickers/ModelMenu.tsx';
-import { PermissionModeDropdown } from '../components/chat-input/pickers/PermissionModeDropdown.tsx';
-import { WorkingDirectorySelector } from '../components/chat-input/working-directory/WorkingDirectorySelector.tsx';
 import { EmptyStateHint } from '../components/chat/messages/EmptyStateHint.tsx';
+import { useWorkspaceComposer } from '../components/chat-input/use-session-composer.ts';
 import { toast } from '../components/ui/toaster.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { useNavigation } from '../context/NavigationContext.tsx';
@@ -23,13 +22,14 @@ import { defaultSessionOptions } from '../lib/sessions/session-options.ts';
 export function StartPage() {
   const { t } = useTranslation();
   const shell = useAppShellContext();
-  const { activeWorkspaceId, onCreateSession, onSendMessage, sendMessageKey, enabledModes } = shell;
+  const { activeWorkspaceId, onCreateSession, onSendMessage, enabledModes } = shell;
   const draftId = `start-${activeWorkspaceId}`;
   const { navigateToSession } = useNavigation();
   const { isFocusedPanel } = usePanel();
   const { shown: options, requested, choose, reset } = useNewChatOptions(activeWorkspaceId);
   const { permissionMode = defaultSessionOptions.permissionMode, thinkingLevel = defaultSessionOptions.thinkingLevel } =
     options;
+  const composer = useWorkspaceComposer(draftId, options.workingDirectory);
   useAction(
     'chat.cyclePermissionMode',
     () => choose({ permissionMode: getNextPermissionMode(permissionMode, enabledModes) }),
@@ -40,15 +40,15 @@ export function StartPage() {
     shell.onAttachmentsChange(draftId, attachments);
     showDraft(draftId, text);
   };
-  const start = async (text: string, attachments?: FileAttachment[]) => {
-    const { id } = await onCreateSession(activeWorkspaceId, requested).catch((error: unknown) => {
+  const start = async (text: string, attachments?: FileAttachment[], skillSlugs?: string[], badges?: ContentBadge[]) => {
+    const { id } = await onCreateSession(activeWorkspaceId, requested()).catch((error: unknown) => {
       putBack(text, attachments);
       toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
       throw error;
     });
     reset();
     navigateToSession(id);
-    await onSendMessage(id, text, attachments);
+    await onSendMessage(id, text, attachments, skillSlugs, badges);
   };
   return (
     <>
@@ -59,42 +59,20 @@ export function StartPage() {
           {t('chat.emptyState')}
         </h2>
         <InputContainer
-          sessionId={draftId}
-          initialValue={shell.getDraft(draftId)}
-          onInputChange={(text) => shell.onInputChange(draftId, text)}
-          loadAttachments={() => shell.hydrateDraftAttachments(draftId)}
-          onAttachmentsChange={(attachments) => shell.onAttachmentsChange(draftId, attachments)}
-          isFocusedPanel={isFocusedPanel}
-          permissionMode={permissionMode}
-          onStructuredResponse={() => undefined}
-          onSubmit={(text, attachments) => void start(text, attachments).catch(reportError)}
-          placeholder={t('chat.placeholderStart')}
-          sendMessageKey={sendMessageKey}
+          {...composer}
           autoFocus
-          leadingControls={
-            <>
-              <PermissionModeDropdown
-                permissionMode={permissionMode}
-                onPermissionModeChange={(mode) => choose({ permissionMode: mode })}
-              />
-              <WorkingDirectorySelector
-                isEmptySession
-                workingDirectory={options.workingDirectory}
-                workspaceId={activeWorkspaceId}
-                onWorkingDirectoryChange={(workingDirectory) => choose({ workingDirectory })}
-              />
-            </>
-          }
-          trailingControls={
-            <ModelMenu
-              isEmptySession
-              connectionSlug={options.llmConnection}
-              currentModel={options.model}
-              onModelChange={(model, llmConnection) => choose({ model, llmConnection })}
-              thinkingLevel={thinkingLevel}
-              onThinkingLevelChange={(level) => choose({ thinkingLevel: level })}
-            />
-          }
+          isEmptySession
+          onSubmit={(...message) => void start(...message).catch(reportError)}
+          permissionMode={permissionMode}
+          onPermissionModeChange={(mode) => choose({ permissionMode: mode })}
+          onWorkingDirectoryChange={(workingDirectory) => choose({ workingDirectory })}
+          enabledSourceSlugs={options.enabledSourceSlugs}
+          onSourcesChange={(enabledSourceSlugs) => choose({ enabledSourceSlugs })}
+          currentConnection={options.llmConnection}
+          currentModel={options.model}
+          onModelChange={(model, llmConnection) => choose({ model, llmConnection })}
+          thinkingLevel={thinkingLevel}
+          onThinkingLevelChange={(level) => choose({ thinkingLevel: level })}
         />
         <EmptyStateHint className="mt-5" />
       </div>

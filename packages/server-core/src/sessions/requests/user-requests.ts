@@ -150,9 +150,12 @@ export class UserRequests {
     if (plan?.awaitingCompaction) await this.#savePlan(session, { ...plan, awaitingCompaction: false });
   }
 
-  async markPlanDispatched(session: ManagedSession): Promise<void> {
+  /** True for the one caller that may send the plan. */
+  async markPlanDispatched(session: ManagedSession): Promise<boolean> {
     const plan = this.getPendingPlan(session);
-    if (plan) await this.#savePlan(session, { ...plan, executionDispatched: true });
+    if (!plan || plan.awaitingCompaction || plan.executionDispatched) return false;
+    await this.#savePlan(session, { ...plan, executionDispatched: true });
+    return true;
   }
 
   async clearPendingPlan(session: ManagedSession): Promise<void> {

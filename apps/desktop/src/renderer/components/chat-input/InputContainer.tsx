@@ -10,6 +10,7 @@ import {
   type StructuredResponse,
 } from './requests/structured-input.ts';
 import { StructuredInput } from './requests/StructuredInput.tsx';
+import { useHeightTransition } from './use-height-transition.ts';
 
 /** In a mode that asks nothing the frame itself reminds of it. */
 const FRAMES: Readonly<Record<PermissionMode, string>> = {
@@ -18,10 +19,10 @@ const FRAMES: Readonly<Record<PermissionMode, string>> = {
   'allow-all': 'ring-accent/45 focus-within:ring-accent/75',
 };
 
-interface InputContainerProps extends FreeFormInputProps {
-  permissionMode: PermissionMode;
+export interface InputContainerProps extends FreeFormInputProps {
   structuredInput?: StructuredInputState;
-  onStructuredResponse: (response: StructuredResponse) => void;
+  onStructuredResponse?: (response: StructuredResponse) => void;
+  onAnimatedHeightChange?: (delta: number) => void;
   /** Tells one request from the next, so that each gets a fresh card. */
   requestKey?: string;
 }
@@ -46,9 +47,9 @@ function isMeantForDraft({ key, ctrlKey, metaKey, target }: React.KeyboardEvent)
 
 /** One box for all that the user enters: the composer, or what an agent waits for. */
 export function InputContainer(props: InputContainerProps) {
-  const { permissionMode, structuredInput, onStructuredResponse, requestKey, ...composer } = props;
+  const { structuredInput, onStructuredResponse, onAnimatedHeightChange, requestKey, ...composer } = props;
   const maxHeight = useStructuredMaxHeight();
-  const { isFocusedPanel } = props;
+  const { isFocusedPanel = false, permissionMode = 'ask', compactMode, isProcessing } = props;
   const isAsking = structuredInput !== undefined;
   // Who is in the middle of a sentence keeps the composer, below the card.
   const [isWriting, setWriting] = useState(false);
@@ -62,6 +63,11 @@ export function InputContainer(props: InputContainerProps) {
     flushSync(() => setWriting(true));
     dispatchFocusInputEvent();
   };
+  // Where space is scarce the answer gets it, until the user turns to the composer again.
+  const [isExpanded, setExpanded] = useState(false);
+  if (isExpanded && !isProcessing) setExpanded(false);
+  const isCollapsed = Boolean(compactMode && isProcessing) && !isExpanded && !isWriting;
+  const box = useHeightTransition(`${structuredInput?.type}:${isCollapsed}`, onAnimatedHeightChange);
   const wasAsking = useRef(isAsking);
   useEffect(() => {
     // The card had the focus, and went with it.
@@ -71,6 +77,7 @@ export function InputContainer(props: InputContainerProps) {
   }, [isAsking, isFocusedPanel]);
   return (
     <div
+      ref={box}
       className={cn(
         'bg-input relative flex flex-col overflow-hidden rounded-xl shadow-sm ring-1 transition-shadow duration-150',
         structuredInput ? 'ring-info/45' : FRAMES[permissionMode],
@@ -87,13 +94,13 @@ export function InputContainer(props: InputContainerProps) {
           <StructuredInput
             state={structuredInput}
             takesFocus={isFocusedPanel && !isWriting}
-            onResponse={onStructuredResponse}
+            onResponse={(response) => onStructuredResponse?.(response)}
           />
         </div>
       )}
       {/* Kept while a request stands in its place, with the text and the files it holds. */}
       <div hidden={isAsking && !isWriting} className={cn(isAsking && 'border-line border-t')}>
-        <FreeFormInput {...composer} onInputChange={handleInputChange} />
+        <FreeFormInput {...composer} unstyled isCollapsedInCompact={isCollapsed} onRequestExpand={() => setExpanded(true)} onInputChange={handleInputChange} />
       </div>
     </div>
   );

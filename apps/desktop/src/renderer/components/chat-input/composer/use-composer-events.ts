@@ -1,15 +1,16 @@
 import { useEffect, type RefObject } from 'react';
 import { DRAFT_REPLACED } from '../../../lib/drafts/show-draft.ts';
-import { consumePendingFocusForSession, shouldHandleScopedInputEvent } from '../../../lib/focus-input.ts';
+import { clearPendingFocusForSession, consumePendingFocusForSession, shouldHandleScopedInputEvent } from '../../../lib/focus-input.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
+import type { RichTextInputHandle } from '../editor/text-field.ts';
 
 interface ComposerEventOptions {
   sessionId?: string;
   isFocusedPanel: boolean;
   disabled: boolean;
-  field: RefObject<HTMLTextAreaElement | null>;
+  field: RefObject<RichTextInputHandle | null>;
   setText: (text: string) => void;
-  addFiles: (files: File[]) => Promise<void>;
+  addFiles: (files: File[]) => boolean;
   reloadFiles: () => void;
 }
 
@@ -24,7 +25,7 @@ export function useComposerEvents(options: ComposerEventOptions): void {
   const latest = useLatest(options);
   const { sessionId, field } = options;
   useEffect(() => {
-    if (sessionId && consumePendingFocusForSession(sessionId)) field.current?.focus();
+    if (consumePendingFocusForSession(sessionId)) field.current?.focus();
     const listen = (name: string, handle: (detail: EventDetail) => void) => {
       const listener = (event: Event) => {
         const detail = (event as CustomEvent<EventDetail>).detail ?? {};
@@ -34,14 +35,17 @@ export function useComposerEvents(options: ComposerEventOptions): void {
       return () => window.removeEventListener(name, listener);
     };
     const stops = [
-      listen('velto:focus-input', () => field.current?.focus()),
+      listen('velto:focus-input', () => {
+clearPendingFocusForSession(sessionId);
+field.current?.focus();
+}),
       listen('velto:restore-input', ({ text }) => latest().setText(text ?? '')),
       listen(DRAFT_REPLACED, ({ text }) => {
         latest().setText(text ?? '');
         latest().reloadFiles();
       }),
       listen('velto:paste-files', ({ files }) => {
-        if (files && !latest().disabled) void latest().addFiles(files);
+        if (files && latest().addFiles(files)) field.current?.focus();
       }),
     ];
     return () => {

@@ -7,7 +7,7 @@ const sessionCommand = vi.fn();
 const getPendingPlanExecution = vi.fn();
 beforeEach(() => {
   log.length = 0;
-  sessionCommand.mockReset().mockImplementation(async (_id, { type }) => void log.push(type));
+  sessionCommand.mockReset().mockImplementation(async (_id, { type }) => log.push(type) > 0);
   getPendingPlanExecution.mockReset().mockResolvedValue(null);
   vi.stubGlobal('desktopAPI', { sessionCommand, getPendingPlanExecution });
 });
@@ -16,6 +16,7 @@ const mount = (permissionMode: 'safe' | 'ask' = 'ask', draft = '') =>
   renderHook(() =>
     usePlanApproval({
       sessionId: 's',
+      isFocusedPanel: true,
       permissionMode,
       onPermissionModeChange: (mode) => log.push(`mode ${mode}`),
       onSubmit: (text) => log.push(text === '/compact' ? text : `plan${text.includes('quick') ? ' with draft' : ''}`),
@@ -47,6 +48,17 @@ describe('an accepted plan', () => {
     compacted('s');
     await settle();
     expect(log.slice(2)).toEqual(['markPendingPlanExecutionDispatched', 'plan', 'clearPendingPlanExecution']);
+  });
+
+  it('is not sent when the server has dropped it or given it to another window', async () => {
+    const { unmount } = mount();
+    approvePlan(true, { sessionId: 's', source: 'plan-card' });
+    await vi.waitFor(() => expect(log).toContain('/compact'));
+    sessionCommand.mockResolvedValue(false);
+    compacted('s');
+    await settle();
+    expect(log).not.toContain('plan');
+    unmount();
   });
 
   it('gives the draft back when it could not be kept', async () => {

@@ -2,6 +2,7 @@ import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { useEffect } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
+import { shouldHandleScopedInputEvent } from '../../../lib/focus-input.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { buildPlanApprovalMessage } from './plan-approval.ts';
 
@@ -30,6 +31,7 @@ const isExpectedReconnectError = (error: unknown): boolean =>
 
 interface PlanApprovalOptions {
   sessionId: string;
+  isFocusedPanel: boolean;
   permissionMode: PermissionMode;
   onPermissionModeChange: (mode: PermissionMode) => void;
   onSubmit: (message: string) => void;
@@ -48,15 +50,16 @@ function listen<Detail>(name: string, handle: (detail: Detail) => void): () => v
   return () => window.removeEventListener(name, listener);
 }
 
-const command = (sessionId: string, type: 'markPendingPlanExecutionDispatched' | 'clearPendingPlanExecution') =>
-  desktopApi().sessionCommand(sessionId, { type });
-
-/** Marked first: a failed clean-up afterwards must not make a later check send the plan once more. */
+/** The server lets one caller go ahead, and only for a plan whose compaction went through. */
 async function sendOnce(sessionId: string, send: () => void): Promise<void> {
-  await command(sessionId, 'markPendingPlanExecutionDispatched');
+  const isOurs = await desktopApi().sessionCommand(sessionId, { type: 'markPendingPlanExecutionDispatched' });
+  if (isOurs !== true) return;
   send();
-  await command(sessionId, 'clearPendingPlanExecution');
+  await desktopApi().sessionCommand(sessionId, { type: 'clearPendingPlanExecution' });
 }
+
+/** By session: ends the wait of an earlier approval, whose draft must not go out with a later one. */
+const waiting = new Map<string, () => void>();
 
 /** Sends an accepted plan on its way; after a compaction even when the window was loaded anew in between. */
 export function usePlanApproval(options: PlanApprovalOptions): void {
@@ -90,11 +93,14 @@ export function usePlanApproval(options: PlanApprovalOptions): void {
       }
       latest().onSubmit('/compact');
       // Outlives the composer: the user may look at another chat until the compaction is over.
+      waiting.get(sessionId)?.();
       const stop = listen<SessionDetail>(COMPACTION_COMPLETE, (done) => {
         if (done.sessionId !== sessionId) return;
         stop();
+        waiting.delete(sessionId);
         sendOnce(sessionId, () => submit(planPath, draft)).catch(reportError);
       });
+      waiting.set(sessionId, stop);
     };
 
     /** For a plan whose window was loaded anew, and so lost the listener above. */
@@ -108,7 +114,7 @@ export function usePlanApproval(options: PlanApprovalOptions): void {
         if (!isExpectedReconnectError(error)) console.error('Failed to resume pending plan execution:', error);
       });
 
-    const isOwn = (detail: SessionDetail) => !detail.sessionId || detail.sessionId === sessionId;
+    const isOwn = (detail: SessionDetail) => shouldHandleScopedInputEvent(detail, latest());
     let timer: ReturnType<typeof setTimeout>;
     const stops = [
       listen<PlanApprovalEventDetail>(APPROVE, (detail) => {

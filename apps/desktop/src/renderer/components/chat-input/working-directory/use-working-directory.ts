@@ -12,7 +12,7 @@ export interface WorkingDirectoryInput {
   workspaceId?: string;
 }
 
-interface WorkingDirectoryState extends SelectionFlags {
+export interface WorkingDirectoryState extends SelectionFlags {
   homeDir: string;
   gitBranch: string | null;
   sortedRecent: string[];
@@ -23,7 +23,7 @@ interface WorkingDirectoryState extends SelectionFlags {
   reset: () => void;
 }
 
-function useHomeDir(): string {
+export function useHomeDir(): string {
   const [homeDir, setHomeDir] = useState('');
   useEffect(() => {
     desktopApi()

@@ -6,12 +6,17 @@ export interface SelectionFlags {
   showReset: boolean;
 }
 
+const isAtHome = (path: string, homeDir: string): boolean =>
+  homeDir !== '' && path.startsWith(homeDir) && /^(?:[\\/]|$)/.test(path.slice(homeDir.length));
+
+export const shortenPath = (path: string, homeDir: string): string =>
+  isAtHome(path, homeDir) ? `~${path.slice(homeDir.length).replace(/^[\\/]$/, '')}` : path;
+
 /** "in code/app" for a folder in the home directory, "in /opt/tools" for any other. */
 export function formatPathForDisplay(path: string | undefined, homeDir: string): string {
   if (!path) return '';
-  const isAtHome = homeDir !== '' && path.startsWith(homeDir) && /^(?:[\\/]|$)/.test(path.slice(homeDir.length));
   const separator = homeDir.includes('\\') ? '\\' : '/';
-  return `in ${isAtHome ? path.slice(homeDir.length + 1) || separator : path}`;
+  return `in ${isAtHome(path, homeDir) ? path.slice(homeDir.length + 1) || separator : path}`;
 }
 
 export function deriveSortedRecent(recentDirs: readonly string[], workingDirectory?: string): string[] {

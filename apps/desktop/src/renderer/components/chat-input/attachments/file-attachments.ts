@@ -25,15 +25,28 @@ async function toBase64(file: File): Promise<string> {
 }
 
 /** A file from this machine keeps its path; a pasted one has only its name. */
-export async function readFileAttachment(file: File): Promise<FileAttachment> {
+export async function readFileAsAttachment(file: File, name = file.name): Promise<FileAttachment> {
   const type = getAttachmentType(file);
-  const content = type === 'text' ? { text: await file.text() } : { base64: await toBase64(file) };
+  const mimeType = file.type || 'application/octet-stream';
+  // Also for a text: decoding would change a file that is not plain UTF-8.
+  const base64 = await toBase64(file);
+  const thumbnail = type === 'image' ? await desktopApi().generateThumbnail(base64, mimeType).catch(() => null) : null;
   return {
     type,
-    path: desktopApi().getFilePath(file) ?? file.name,
-    name: file.name,
-    mimeType: file.type || 'application/octet-stream',
+    path: desktopApi().getFilePath(file) ?? name,
+    name,
+    mimeType,
     size: file.size,
-    ...content,
+    base64,
+    ...(type === 'text' && { text: await file.text() }),
+    ...(thumbnail && { thumbnailBase64: thumbnail }),
   };
+}
+
+/** What a clipboard calls a picture that has no name. */
+const NAMELESS = new Set(['', 'image.png', 'image.jpg', 'blob']);
+
+export function namePastedFiles(files: readonly File[], takenNames: readonly string[]): string[] {
+  let last = Math.max(0, ...takenNames.map((name) => Number(/^pasted-image-(\d+)\./.exec(name)?.[1] ?? 0)));
+  return files.map(({ name, type }) => (NAMELESS.has(name) ? `pasted-image-${++last}.${type.split('/')[1] || 'png'}` : name));
 }

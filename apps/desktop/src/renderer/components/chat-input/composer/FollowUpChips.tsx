@@ -1,0 +1,50 @@
+import { Hint } from '@velto/ui';
+import { useTranslation } from 'react-i18next';
+import type { FollowUpProps } from './composer-props.ts';
+
+const MAX_EXCERPT = 50;
+
+export function formatFollowUpChipText(text: string, fallback: string): string {
+  const letters = [...text.replaceAll(/\s+/g, ' ').trim()];
+  if (letters.length <= MAX_EXCERPT) return letters.join('') || fallback;
+  return `${letters.slice(0, MAX_EXCERPT - 1).join('').trimEnd()}…`;
+}
+
+/** The passages that the user has marked to ask back about. */
+export function FollowUpChips({ followUpItems = [], onFollowUpClick, onFollowUpIndexClick }: FollowUpProps) {
+  const { t } = useTranslation();
+  if (followUpItems.length === 0) return null;
+  return (
+    <ul className="flex max-h-28 flex-wrap gap-1.5 overflow-y-auto px-3 pt-3">
+      {followUpItems.map((item, position) => (
+        <li
+          key={item.id}
+          className="bg-fill-2 flex h-7 max-w-full items-center rounded-md pl-1 text-sm transition duration-150 starting:translate-y-1.5 starting:opacity-0"
+        >
+          <Hint label={item.selectedText.trim() || t('chat.selectedText')}>
+            <button
+              type="button"
+              className="bg-background h-5 min-w-5 shrink-0 rounded-sm px-1 text-xs font-medium tabular-nums"
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={() => onFollowUpIndexClick?.(item)}
+            >
+              {item.index ?? position + 1}
+            </button>
+          </Hint>
+          <button
+            type="button"
+            className="text-muted hover:text-foreground h-full truncate px-2"
+            onClick={({ currentTarget }) => {
+              const { left, width, top } = currentTarget.parentElement!.getBoundingClientRect();
+              onFollowUpClick?.(item, { x: left + width / 2, y: top - 8 });
+            }}
+          >
+            {formatFollowUpChipText(item.selectedText, t('chat.selectedText'))}
+            {' · '}
+            <span className="text-foreground">{formatFollowUpChipText(item.noteLabel, t('chat.followUp'))}</span>
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,36 @@
+import { useEffect, useRef, useState, type RefObject } from 'react';
+import { coerceInputText } from '../../../lib/drafts/input-text.ts';
+import type { RichTextInputHandle } from '../editor/text-field.ts';
+import type { FreeFormInputProps } from './composer-props.ts';
+
+/** Keeps the field's text and the owner's draft in step, without either echoing the other. */
+export function useComposerText(field: RefObject<RichTextInputHandle | null>, props: FreeFormInputProps) {
+  const { inputValue, onInputChange } = props;
+  const [initialText] = useState(() => coerceInputText(inputValue ?? props.initialValue));
+  const [hasText, setHasText] = useState(initialText.trim() !== '');
+  const known = useRef(initialText);
+  /** Reports that have not come back through `inputValue` yet; a late one must not undo newer keys. */
+  const echoes = useRef<string[]>([]);
+
+  const adopt = (value: unknown) => {
+    known.current = coerceInputText(value);
+    field.current?.setValue(known.current);
+  };
+  useEffect(() => {
+    if (inputValue === undefined) return;
+    const echo = echoes.current.lastIndexOf(inputValue);
+    echoes.current = echo < 0 ? [] : echoes.current.slice(echo + 1);
+    if (echo >= 0) return;
+    known.current = coerceInputText(inputValue);
+    field.current?.setValue(known.current);
+  }, [inputValue, field]);
+
+  const report = (text: string) => {
+    setHasText(text.trim() !== '');
+    if (text === known.current) return;
+    known.current = text;
+    if (inputValue !== undefined) echoes.current.push(text);
+    onInputChange?.(text);
+  };
+  return { initialText, hasText, adopt, report };
+}

@@ -1,0 +1,72 @@
+import type { SendMessageKey } from '@velto/shared/config/types';
+import { useEffect, useImperativeHandle, useRef } from 'react';
+import { hasOpenOverlay } from '../../../lib/overlays.ts';
+import { useComposerAttachments } from '../attachments/use-composer-attachments.ts';
+import type { RichTextInputHandle, TextEdit } from '../editor/text-field.ts';
+import { useInlineMenus } from '../menus/use-inline-menus.tsx';
+import type { FreeFormInputProps } from './composer-props.ts';
+import { colleagueBadges, findMentioned } from './mention-tokens.ts';
+import { correctTyping, useTypingSettings } from './typing-aids.ts';
+import { useComposerEvents } from './use-composer-events.ts';
+import { useComposerText } from './use-composer-text.ts';
+import { useSourceSelection } from './use-source-selection.ts';
+
+const isSendKey = (event: KeyboardEvent, setting: SendMessageKey = 'enter'): boolean =>
+  event.key === 'Enter' && (event.metaKey || event.ctrlKey || (setting === 'enter' && !event.shiftKey));
+
+const unlessEmpty = <Item>(items: Item[]) => (items.length > 0 ? items : undefined);
+
+export type Composer = ReturnType<typeof useComposer>;
+
+/** What the composer does, apart from how it looks. */
+export function useComposer(props: FreeFormInputProps) {
+  const { sessionId, isFocusedPanel = false, disabled = false, autoFocus } = props;
+  const field = useRef<RichTextInputHandle>(null);
+  const text = useComposerText(field, props);
+  const files = useComposerAttachments(props);
+  const sources = useSourceSelection(props);
+  const menus = useInlineMenus(field, props);
+  const settings = useTypingSettings();
+  useImperativeHandle(props.inputRef, () => field.current!, []);
+  useComposerEvents({ sessionId, isFocusedPanel, disabled, field, setText: text.adopt, addFiles: files.paste, reloadFiles: files.reload });
+  useEffect(() => {
+    if (autoFocus) field.current?.focus();
+  }, [autoFocus]);
+
+  // A file that is still being read belongs to this message, not to the next.
+  const maySend = !disabled && !props.disableSend && files.loadingCount === 0;
+  const hasExtras = files.attachments.length > 0 || Boolean(props.followUpItems?.length);
+  const submitMessage = (): boolean => {
+    const message = field.current?.value.trim() ?? '';
+    if (!maySend || (!message && !hasExtras)) return false;
+    const mentioned = findMentioned(message, props);
+    sources.switchOn(mentioned.sources);
+    const badges = colleagueBadges(message, props);
+    props.onSubmit(message, unlessEmpty(files.attachments), unlessEmpty(mentioned.skills), unlessEmpty(badges));
+    field.current?.setValue('');
+    files.clear();
+    field.current?.focus();
+    return true;
+  };
+
+  const handleEdit = (edit: TextEdit) => {
+    text.report(edit.text);
+    sources.followEdit(edit);
+    menus.followEdit(edit);
+    const corrected = correctTyping(edit, settings.autoCapitalisation);
+    if (corrected) field.current?.setValue(corrected.text, corrected.caret);
+  };
+  const handleKeyDown = (event: KeyboardEvent): boolean => {
+    if (menus.handleKey(event)) {
+      // A popover around the composer would close on the same Escape.
+      event.stopPropagation();
+      return true;
+    }
+    if (event.key === 'Escape' && !hasOpenOverlay()) field.current?.blur();
+    if (props.hideSend || !isSendKey(event, props.sendMessageKey)) return false;
+    submitMessage();
+    return true;
+  };
+  const canSend = maySend && (text.hasText || hasExtras);
+  return { field, text, files, sources, menus, settings, canSend, submitMessage, handleEdit, handleKeyDown };
+}

@@ -1,0 +1,47 @@
+import { cn, IconButton, Spinner } from '@velto/ui';
+import { Mic, X } from 'lucide-react';
+import { useEffect, type RefObject } from 'react';
+import { useTranslation } from 'react-i18next';
+import { toast } from '../../ui/toaster.tsx';
+import type { RichTextInputHandle } from '../editor/text-field.ts';
+import { placeDictated } from './dictation.ts';
+import { useDictation } from './use-dictation.ts';
+
+const asClock = (seconds: number) => `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+
+export function DictationButton({ field }: { field: RefObject<RichTextInputHandle | null> }) {
+  const { t } = useTranslation();
+  const { supported, state, seconds, error, start, stop, cancel } = useDictation((heard, replaces) => {
+    if (!field.current) return;
+    const { text, caret } = placeDictated(field.current.value, field.current.selectionStart, heard, replaces);
+    field.current.setValue(text, caret);
+  });
+  useEffect(() => {
+    if (error) toast.error(t('composer.dictationFailed'), { description: error });
+  }, [error, t]);
+  if (!supported) return null;
+  const isRecording = state === 'recording';
+  return (
+    <>
+      {isRecording && (
+        <>
+          <IconButton label={t('common.cancel')} onClick={cancel}>
+            <X />
+          </IconButton>
+          <span role="timer" className="text-destructive-ink text-sm tabular-nums">
+            {asClock(seconds)}
+          </span>
+        </>
+      )}
+      <IconButton
+        label={t('composer.dictate')}
+        aria-pressed={isRecording}
+        disabled={state === 'transcribing'}
+        className={cn(isRecording && 'bg-destructive/10 text-destructive-ink')}
+        onClick={isRecording ? stop : () => void start()}
+      >
+        {state === 'transcribing' ? <Spinner /> : <Mic />}
+      </IconButton>
+    </>
+  );
+}

@@ -1,0 +1,100 @@
+export type DictationState = 'idle' | 'recording' | 'transcribing';
+
+export interface DictationHost {
+  /** `replaces` is the text that was handed over last; an empty text takes it back. */
+  onText: (text: string, replaces?: string) => void;
+  onState: (state: DictationState) => void;
+  onError: (error: unknown) => void;
+  transcribe: (audio: Blob) => Promise<string>;
+}
+
+export const INTERIM_MS = 2200;
+
+/** One recording, from the press that starts it to its final text. It holds the microphone only while it records. */
+export class Dictation {
+  readonly #host: DictationHost;
+  readonly #chunks: Blob[] = [];
+  #recorder?: MediaRecorder;
+  #stream?: MediaStream;
+  #pass?: Promise<void>;
+  #shown = '';
+  #ending?: 'keep' | 'discard';
+
+  constructor(host: DictationHost) {
+    this.#host = host;
+  }
+
+  async start(): Promise<void> {
+    try {
+      this.#stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+      // Ended while the browser was still asking: nobody else would stop this stream.
+      if (this.#ending) return this.#release();
+      this.#recorder = new MediaRecorder(this.#stream);
+      this.#recorder.addEventListener('dataavailable', ({ data }) => this.#take(data));
+      this.#recorder.addEventListener('stop', () => void this.#finish());
+      this.#recorder.start(INTERIM_MS);
+      this.#host.onState('recording');
+    } catch (error) {
+      this.#release();
+      if (this.#ending) return;
+      this.#host.onError(error);
+      this.#host.onState('idle');
+    }
+  }
+
+  end(how: 'keep' | 'discard'): void {
+    if (this.#ending) return;
+    this.#ending = how;
+    if (this.#recorder) this.#recorder.stop();
+    else this.#host.onState('idle');
+    this.#release();
+  }
+
+  #release(): void {
+    for (const track of this.#stream?.getTracks() ?? []) track.stop();
+  }
+
+  /** Each reading takes the whole recording, so one that falls due during another is left out. */
+  #take(chunk: Blob): void {
+    if (chunk.size > 0) this.#chunks.push(chunk);
+    if (this.#pass || this.#ending || this.#chunks.length === 0) return;
+    this.#pass = this.#read()
+      .then((text) => void (text && this.#ending !== 'discard' && this.#show(text)))
+      // Only a preview is missing.
+      .catch(() => undefined)
+      .finally(() => (this.#pass = undefined));
+  }
+
+  async #finish(): Promise<void> {
+    this.#release();
+    const isKept = this.#ending !== 'discard' && this.#chunks.length > 0;
+    try {
+      if (!isKept) return this.#show('');
+      this.#host.onState('transcribing');
+      await this.#pass;
+      this.#show(await this.#read());
+    } catch (error) {
+      this.#host.onError(error);
+    } finally {
+      this.#host.onState('idle');
+    }
+  }
+
+  async #read(): Promise<string> {
+    return (await this.#host.transcribe(new Blob(this.#chunks, { type: this.#recorder?.mimeType }))).trim();
+  }
+
+  #show(text: string): void {
+    if (text || this.#shown) this.#host.onText(text, this.#shown || undefined);
+    this.#shown = text;
+  }
+}
+
+/** A preview that the user has edited is theirs: the new text then goes in at the caret. */
+export function placeDictated(draft: string, caret: number, heard: string, replaces?: string) {
+  const found = replaces ? draft.lastIndexOf(replaces) : -1;
+  const [from, to] = found < 0 ? [caret, caret] : [found, found + replaces!.length];
+  const before = draft.slice(0, from);
+  const head = heard && /\S$/.test(before) ? `${before} ${heard}` : before + heard;
+  return { text: head + draft.slice(to), caret: head.length };
+}

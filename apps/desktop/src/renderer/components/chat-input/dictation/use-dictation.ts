@@ -1,0 +1,50 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { useEffect, useRef, useState } from 'react';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { useLatest } from '../../../lib/use-latest.ts';
+import { Dictation, type DictationHost, type DictationState } from './dictation.ts';
+
+const isSupported = (): boolean =>
+  typeof MediaRecorder !== 'undefined' &&
+  navigator.mediaDevices !== undefined &&
+  desktopApi().isChannelAvailable(RPC_CHANNELS.voice.TRANSCRIBE);
+
+async function transcribe(audio: Blob): Promise<string> {
+  const { text } = await desktopApi().transcribeVoice(new Uint8Array(await audio.arrayBuffer()), audio.type);
+  return text;
+}
+
+export function useDictation(onText: DictationHost['onText']) {
+  const latest = useLatest(onText);
+  const running = useRef<Dictation>(undefined);
+  const [state, setState] = useState<DictationState>('idle');
+  const [seconds, setSeconds] = useState(0);
+  const [error, setError] = useState<string>();
+  useEffect(() => () => running.current?.end('discard'), []);
+  useEffect(() => {
+    if (state !== 'recording') return undefined;
+    const began = Date.now();
+    const timer = setInterval(() => setSeconds(Math.floor((Date.now() - began) / 1000)), 250);
+    return () => clearInterval(timer);
+  }, [state]);
+
+  const stop = () => running.current?.end('keep');
+  const start = async () => {
+    // A second press while the browser still asks takes the first one back.
+    if (running.current) return state === 'idle' ? stop() : undefined;
+    setError(undefined);
+    setSeconds(0);
+    running.current = new Dictation({
+      transcribe,
+      onText: (text, replaces) => latest()(text, replaces),
+      onError: (failure) => setError(describeFailure(failure)),
+      onState(next) {
+        if (next === 'idle') running.current = undefined;
+        setState(next);
+      },
+    });
+    await running.current.start();
+  };
+  return { state, seconds, error, start, stop, cancel: () => running.current?.end('discard'), supported: isSupported() };
+}

@@ -1,0 +1,138 @@
+import { cn, FLOATING_SURFACE, MENU_LABEL, menuItemClass, POPUP_LAYER } from '@velto/ui';
+import { Check } from 'lucide-react';
+import { useEffect, useImperativeHandle, useRef, type ReactNode, type Ref } from 'react';
+import { createPortal } from 'react-dom';
+
+export interface InlineMenuRow {
+  id: string;
+  icon?: ReactNode;
+  label: string;
+  /** Faint text before the label, after it, and at the row's end. */
+  prefix?: string;
+  detail?: string;
+  kind?: string;
+  isActive?: boolean;
+  /** Takes the place of what was typed. */
+  insert?: string;
+  run?: () => void;
+}
+
+export interface InlineMenuSection {
+  id: string;
+  label?: string;
+  rows: InlineMenuRow[];
+}
+
+export interface InlineMenuContent {
+  name: string;
+  sections: InlineMenuSection[];
+  header?: string;
+  footer?: string;
+  /** Without it a menu that has no rows is not shown. */
+  emptyText?: string;
+  width: number;
+}
+
+export interface InlineMenuHandle {
+  /** Answers whether the menu took the key. */
+  handleKey: (event: KeyboardEvent) => boolean;
+}
+
+interface InlineMenuProps extends InlineMenuContent {
+  ref?: Ref<InlineMenuHandle>;
+  id: string;
+  caret: { left: number; top: number };
+  selected: number;
+  onSelectedChange: (index: number) => void;
+  onChoose: (row: InlineMenuRow) => void;
+  onClose: () => void;
+}
+
+export const rowsOf = (sections: InlineMenuSection[]): InlineMenuRow[] => sections.flatMap(({ rows }) => rows);
+
+export function MenuRowContent({ row }: { row: InlineMenuRow }) {
+  return (
+    <>
+      {row.icon && <span className="text-muted grid size-4 shrink-0 place-items-center [&>svg]:size-3.5">{row.icon}</span>}
+      <span className="max-w-[80%] shrink-0 truncate">
+        <span className="text-faint">{row.prefix}</span>
+        {row.label}
+      </span>
+      <span className="text-faint min-w-0 flex-1 truncate text-sm">{row.detail}</span>
+      {row.kind && <span className="text-faint text-xs">{row.kind}</span>}
+      {row.isActive && <Check className="text-accent-ink size-3.5 shrink-0" />}
+    </>
+  );
+}
+
+/** Rectangles are measured in the window's pixels, styles in those of the zoomed page. */
+function placeAbove({ left, top }: InlineMenuProps['caret'], width: number) {
+  const zoom = document.documentElement.currentCSSZoom || 1;
+  return {
+    width,
+    left: Math.max(8, Math.min(Math.round(left / zoom) - 10, window.innerWidth / zoom - width - 8)),
+    bottom: Math.round((window.innerHeight - top) / zoom) + 8,
+    maxHeight: Math.max(96, Math.min(320, top / zoom - 16)),
+  };
+}
+
+/** The list above the caret. It never takes the focus: the field asks it about each key. */
+export function InlineMenu({ ref, id, sections, selected, onSelectedChange, onChoose, onClose, ...menu }: InlineMenuProps) {
+  const rows = rowsOf(sections);
+  const list = useRef<HTMLDivElement>(null);
+  useImperativeHandle(ref, () => ({
+    handleKey({ key, shiftKey, ctrlKey, metaKey }) {
+      const row = shiftKey || ctrlKey || metaKey ? undefined : rows[selected];
+      if (key === 'Escape') onClose();
+      else if (row && key === 'ArrowDown') onSelectedChange((selected + 1) % rows.length);
+      else if (row && key === 'ArrowUp') onSelectedChange((selected + rows.length - 1) % rows.length);
+      else if (row && (key === 'Enter' || key === 'Tab')) onChoose(row);
+      else return false;
+      return true;
+    },
+  }));
+  useEffect(() => {
+    list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
+  }, [selected]);
+
+  const drawRow = (row: InlineMenuRow) => {
+    const index = rows.indexOf(row);
+    return (
+      <div
+        key={row.id}
+        id={`${id}-${index}`}
+        role="option"
+        aria-selected={index === selected}
+        data-highlighted={index === selected || undefined}
+        className={menuItemClass()}
+        onPointerMove={() => onSelectedChange(index)}
+        onClick={() => onChoose(row)}
+      >
+        <MenuRowContent row={row} />
+      </div>
+    );
+  };
+  return createPortal(
+    <div
+      data-inline-menu
+      className={cn(FLOATING_SURFACE, POPUP_LAYER, 'fixed flex flex-col text-base select-none')}
+      style={placeAbove(menu.caret, menu.width)}
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      {menu.header && <p className="border-line text-faint border-b px-3 py-1.5 text-xs">{menu.header}</p>}
+      <div ref={list} id={id} role="listbox" aria-label={menu.name} className="scroll-py-7 overflow-y-auto p-1 empty:p-0">
+        {sections.map((section) =>
+          section.rows.length === 0 ? null : (
+            <div key={section.id} role="group" aria-label={section.label}>
+              {section.label && <div className={MENU_LABEL}>{section.label}</div>}
+              {section.rows.map(drawRow)}
+            </div>
+          ),
+        )}
+      </div>
+      {rows.length === 0 && menu.emptyText && <p className="text-faint px-3 py-2">{menu.emptyText}</p>}
+      {menu.footer && <p className="border-line text-faint border-t px-3 py-1.5 text-xs">{menu.footer}</p>}
+    </div>,
+    document.body,
+  );
+}

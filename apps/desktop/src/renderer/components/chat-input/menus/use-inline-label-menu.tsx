@@ -1,0 +1,39 @@
+import { parseLabelEntry } from '@velto/shared/labels/values';
+import { useTranslation } from 'react-i18next';
+import { createLabelMenuItems, filterItems, filterSessionStatuses } from '../../../lib/label-menu.ts';
+import { LabelIcon } from '../../entities/labels/LabelIcon.tsx';
+import type { LabelProps } from '../composer/composer-props.ts';
+import type { InlineMenuContent } from './InlineMenu.tsx';
+
+/** The "#" menu: the chat's state, and the labels that it doesn't have yet. */
+export function useInlineLabelMenu(query: string | undefined, props: LabelProps): InlineMenuContent | null {
+  const { t } = useTranslation();
+  if (query === undefined) return null;
+  const { labels = [], sessionLabels = [], sessionStatuses = [], onLabelAdd, onSessionStatusChange } = props;
+  const applied = sessionLabels.map((entry) => parseLabelEntry(entry).id);
+  const labelRows = filterItems(createLabelMenuItems(onLabelAdd ? labels : [], applied), query).map((item) => ({
+    id: item.id,
+    icon: <LabelIcon label={item.config} />,
+    prefix: item.parentPath,
+    label: item.label,
+    run: () => onLabelAdd?.(item.id),
+  }));
+  const stateRows = filterSessionStatuses(onSessionStatusChange ? sessionStatuses : [], query).map((status) => ({
+    id: status.id,
+    icon: (
+      <span className="flex" style={{ color: status.iconColorable ? status.resolvedColor : undefined }}>
+        {status.icon}
+      </span>
+    ),
+    label: status.label,
+    isActive: status.id === props.currentSessionStatus,
+    run: () => onSessionStatusChange?.(status.id),
+  }));
+  if (labelRows.length + stateRows.length === 0) return null;
+  const hasBoth = labelRows.length > 0 && stateRows.length > 0;
+  const sections = [
+    { id: 'states', label: hasBoth ? t('composer.states') : undefined, rows: stateRows },
+    { id: 'labels', label: hasBoth ? t('composer.labels') : undefined, rows: labelRows },
+  ];
+  return { name: t('composer.labels'), sections, width: 240 };
+}

@@ -1,0 +1,71 @@
+import { AGENTS_PLUGIN_NAME } from '@velto/shared/mentions/index';
+import type { FileSearchResult } from '@velto/shared/protocol/host';
+import type { LoadedSkill } from '@velto/shared/skills/types';
+import { File, Folder } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { SkillAvatar } from '../../entities/avatars/SkillAvatar.tsx';
+import { SourceAvatar } from '../../entities/avatars/SourceAvatar.tsx';
+import type { MentionProps } from '../composer/composer-props.ts';
+import { rowsOf, type InlineMenuContent, type InlineMenuRow } from './InlineMenu.tsx';
+import { useFileSearch } from './use-file-search.ts';
+
+/** The agent's skill tool names a skill by plugin and slug. */
+function skillToken({ slug, source }: LoadedSkill, workspaceId?: string): string {
+  const plugin = source === 'workspace' ? workspaceId : AGENTS_PLUGIN_NAME;
+  return `[skill:${plugin ? `${plugin}:` : ''}${slug}] `;
+}
+
+function fileRow({ name, type, relativePath }: FileSearchResult): InlineMenuRow {
+  const isFolder = type === 'directory';
+  return {
+    id: relativePath,
+    icon: isFolder ? <Folder /> : <File />,
+    label: name,
+    detail: relativePath.slice(0, -name.length).replace(/[\\/]$/, ''),
+    // A token ends at the first "]", so such a path goes in as plain text.
+    insert: relativePath.includes(']') ? `\`${relativePath}\` ` : `[${isFolder ? 'folder' : 'file'}:${relativePath}] `,
+  };
+}
+
+/** The "@" menu for what was typed after the sign; nothing while there is no query. */
+export function useInlineMention(query: string | undefined, props: MentionProps): InlineMenuContent | null {
+  const { t } = useTranslation();
+  const { skills = [], sources = [], colleagues = [], workspaceId, mentionSkillsOnly } = props;
+  const { files, isSearching } = useFileSearch(mentionSkillsOnly ? undefined : props.workingDirectory, query ?? '');
+  if (query === undefined) return null;
+
+  const matches = ({ id, label }: InlineMenuRow) => `${label}\0${id}`.toLowerCase().includes(query.toLowerCase());
+  const skillRows = skills.map((skill) => ({
+    id: skill.slug,
+    icon: <SkillAvatar skill={skill} size="sm" workspaceId={workspaceId} />,
+    label: skill.metadata.name || skill.slug,
+    kind: mentionSkillsOnly ? undefined : t('common.skill'),
+    insert: skillToken(skill, workspaceId),
+  }));
+  const sourceRows = sources
+    .filter(({ config }) => config.slug && config.name)
+    .map((source) => ({
+      id: source.config.slug,
+      icon: <SourceAvatar source={source} size="sm" />,
+      label: source.config.name,
+      kind: t('common.source'),
+      insert: `[source:${source.config.slug}] `,
+    }));
+  const colleagueRows = colleagues.map(({ id, name }) => ({
+    id,
+    label: name,
+    kind: t('composer.colleague'),
+    insert: `[colleague:${id}] `,
+  }));
+  const sections = [
+    { id: 'colleagues', rows: colleagueRows.filter(matches) },
+    { id: 'skills', rows: skillRows.filter(matches) },
+    { id: 'sources', rows: sourceRows.filter(matches) },
+    { id: 'files', rows: files.map(fileRow) },
+  ].filter(({ id }) => !mentionSkillsOnly || id === 'skills');
+  // Spaces are for names that hold some; otherwise the sentence has simply gone on.
+  if (/\s/.test(query) && rowsOf(sections).length === 0) return null;
+  const name = t('chat.mentionFilesSkillsSources');
+  const emptyText = query && t(isSearching ? 'common.loading' : 'common.noResults');
+  return { name, sections, emptyText, ...(mentionSkillsOnly ? { width: 208 } : { header: name, width: 320 }) };
+}

@@ -1,0 +1,83 @@
+import type { SlashCommandLists } from '@velto/shared/protocol/sessions';
+import { Folder, Sparkles, Terminal } from 'lucide-react';
+import { useEffect, useState, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { getPathBasename } from '../../../lib/platform.ts';
+import type { FreeFormInputProps } from '../composer/composer-props.ts';
+import { addRecentWorkingDir, getRecentWorkingDirs } from '../working-directory/recent-working-dirs.ts';
+import { useHomeDir } from '../working-directory/use-working-directory.ts';
+import { deriveSortedRecent, shortenPath } from '../working-directory/working-directory.ts';
+import { rowsOf, type InlineMenuContent, type InlineMenuRow } from './InlineMenu.tsx';
+import { compactCommand, modeCommands } from './slash-commands.tsx';
+
+type Row = InlineMenuRow & { description?: string };
+
+/** Asked at each opening, so that a command file that was just written is there. */
+function useBackendCommands(isOpen: boolean, { sessionId, workspaceId, isEmptySession }: FreeFormInputProps) {
+  const [lists, setLists] = useState<SlashCommandLists>({ slashCommands: [], skills: [] });
+  useEffect(() => {
+    if (!isOpen) return undefined;
+    let isCurrent = true;
+    const ask = async () => {
+      if (sessionId && !isEmptySession) return desktopApi().getSessionSlashCommands(sessionId);
+      return workspaceId ? desktopApi().getWorkspaceSlashCommands(workspaceId) : undefined;
+    };
+    ask().then(
+      (answer) => isCurrent && answer && setLists(answer),
+      (error: unknown) => console.warn("The agent's commands could not be listed:", error),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [isOpen, sessionId, workspaceId, isEmptySession]);
+  return lists;
+}
+
+/** The backend expands these when the message is sent. */
+const backendRows = (names: string[], icon: ReactNode): Row[] =>
+  [...new Set(names)]
+    .filter((name) => name && name !== 'compact')
+    .map((name) => ({ id: name, icon, label: `/${name}`, insert: `/${name} ` }));
+
+/** The "/" menu. A word that matches nothing closes it, so that Enter sends. */
+export function useInlineSlashCommand(query: string | undefined, props: FreeFormInputProps): InlineMenuContent | null {
+  const { t } = useTranslation();
+  const { slashCommands, skills } = useBackendCommands(query !== undefined, props);
+  const homeDir = useHomeDir();
+  if (query === undefined) return null;
+
+  const { onPermissionModeChange, onWorkingDirectoryChange, workspaceId } = props;
+  const modes = modeCommands(t).map((command) => ({
+    ...command,
+    isActive: command.id === props.permissionMode,
+    run: () => onPermissionModeChange?.(command.id),
+  }));
+  const compact = { ...compactCommand(t), run: () => props.onSubmit('/compact') };
+  const folders = deriveSortedRecent(getRecentWorkingDirs(workspaceId)).map((path) => ({
+    id: path,
+    icon: <Folder />,
+    label: getPathBasename(path) || path,
+    detail: shortenPath(path, homeDir),
+    run() {
+      addRecentWorkingDir(path, workspaceId);
+      onWorkingDirectoryChange?.(path);
+    },
+  }));
+  const commands = slashCommands.filter((name) => !skills.includes(name));
+  const has = (text = '') => text.toLowerCase().includes(query.toLowerCase());
+  const isNamed = ({ id, label }: Row) => has(id) || has(label);
+  const all: [label: string, rows: Row[]][] = [
+    [t('composer.modes'), onPermissionModeChange ? modes : []],
+    [t('composer.commands'), props.hideSend || props.disableSend || props.isEmptySession ? [] : [compact]],
+    [t('composer.agentCommands'), backendRows(commands, <Terminal />)],
+    [t('composer.skills'), backendRows(skills, <Sparkles />)],
+    [t('composer.recentFolders'), onWorkingDirectoryChange ? folders : []],
+  ];
+  // A word of a mode's description must not put that mode before the command which is being typed.
+  const isAnyNamed = all.some(([, rows]) => rows.some(isNamed));
+  const keeps = (row: Row) => (isAnyNamed ? isNamed(row) : has(row.description));
+  const sections = all.map(([label, rows]) => ({ id: label, label, rows: rows.filter(keeps) }));
+  if (rowsOf(sections).length === 0) return null;
+  return { name: t('composer.commands'), sections, footer: t('composer.mentionHint'), width: 260 };
+}

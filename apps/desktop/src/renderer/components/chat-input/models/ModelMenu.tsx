@@ -1,0 +1,109 @@
+import { THINKING_LEVELS, type ThinkingLevel } from '@velto/shared/config/thinking';
+import {
+  DropdownMenu,
+  DropdownMenuGroup,
+  DropdownMenuLabel,
+  DropdownMenuRadioGroup,
+  DropdownMenuSub,
+  DropdownMenuTrigger,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuRadioItem,
+  StyledDropdownMenuSeparator,
+  StyledDropdownMenuSubContent,
+  StyledDropdownMenuSubTrigger,
+} from '@velto/ui';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ModelProps } from '../composer/composer-props.ts';
+import { ChoiceText, ConnectionMark, ConnectionUnavailable, ModelLogo, ModelTrigger, VisionToggle } from './picker-parts.tsx';
+import { useModelPicker, type ModelPicker, type ModelRow } from './use-model-picker.ts';
+
+export function ModelRows({ rows }: { rows: ModelRow[] }) {
+  return (
+    <DropdownMenuRadioGroup value={rows.find(({ isCurrent }) => isCurrent)?.id ?? null}>
+      {rows.map(({ id, label, description, provider, vision, pick }) => (
+        <div key={id} className="grid grid-cols-[minmax(0,1fr)_auto] items-center">
+          <StyledDropdownMenuRadioItem
+            value={id}
+            description={description}
+            disabled={!pick}
+            icon={<span className="flex h-5 items-center empty:hidden"><ModelLogo provider={provider} /></span>}
+            onClick={pick}
+          >
+            {label}
+          </StyledDropdownMenuRadioItem>
+          {vision && <VisionToggle {...vision} />}
+        </div>
+      ))}
+    </DropdownMenuRadioGroup>
+  );
+}
+
+function ConnectionSwitcher({ picker }: { picker: ModelPicker }) {
+  const { t } = useTranslation();
+  return picker.groups.map(([name, connections]) => (
+    <DropdownMenuGroup key={name}>
+      <DropdownMenuLabel>{name}</DropdownMenuLabel>
+      {connections.map((connection) => (
+        <DropdownMenuSub key={connection.slug}>
+          <StyledDropdownMenuSubTrigger disabled={!connection.isAuthenticated}>
+            <ConnectionMark connection={connection} />
+            <ChoiceText
+              label={connection.name}
+              description={!connection.isAuthenticated && t('settings.ai.notAuthenticated')}
+              isCurrent={connection === picker.connection}
+            />
+          </StyledDropdownMenuSubTrigger>
+          <StyledDropdownMenuSubContent>
+            <ModelRows rows={picker.rowsOf(connection)} />
+          </StyledDropdownMenuSubContent>
+        </DropdownMenuSub>
+      ))}
+    </DropdownMenuGroup>
+  ));
+}
+
+function ThinkingMenu({ thinkingLevel = 'medium', onThinkingLevelChange, disabled }: ModelProps & { disabled: boolean }) {
+  const { t } = useTranslation();
+  const current = THINKING_LEVELS.find(({ id }) => id === thinkingLevel);
+  return (
+    <DropdownMenuSub>
+      <StyledDropdownMenuSubTrigger disabled={disabled}>
+        <span className="flex-1">{t('thinking.title')}</span>
+        <span className="text-faint">{current && t(current.nameKey)}</span>
+      </StyledDropdownMenuSubTrigger>
+      <StyledDropdownMenuSubContent>
+        <DropdownMenuRadioGroup value={thinkingLevel} onValueChange={(level) => onThinkingLevelChange?.(level as ThinkingLevel)}>
+          {THINKING_LEVELS.map(({ id, nameKey, descriptionKey }) => (
+            <StyledDropdownMenuRadioItem key={id} value={id} description={t(descriptionKey)}>
+              {t(nameKey)}
+            </StyledDropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </StyledDropdownMenuSubContent>
+    </DropdownMenuSub>
+  );
+}
+
+export function ModelMenu(props: ModelProps) {
+  const [open, setOpen] = useState(false);
+  const picker = useModelPicker(props);
+  return (
+    <DropdownMenu open={open} onOpenChange={setOpen}>
+      <DropdownMenuTrigger>
+        <ModelTrigger picker={picker} />
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent side="top" align="end" sideOffset={8} minWidth="min-w-64">
+        {picker.mode === 'unavailable' ? (
+          <ConnectionUnavailable onLeave={() => setOpen(false)} />
+        ) : (
+          <>
+            {picker.mode === 'switcher' ? <ConnectionSwitcher picker={picker} /> : <ModelRows rows={picker.rows} />}
+            {props.onThinkingLevelChange && <StyledDropdownMenuSeparator />}
+            {props.onThinkingLevelChange && <ThinkingMenu {...props} disabled={!picker.canThink} />}
+          </>
+        )}
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}

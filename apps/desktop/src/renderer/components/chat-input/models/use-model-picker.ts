@@ -1,0 +1,86 @@
+import {
+  connectionModelId,
+  isCompatProvider,
+  modelSupportsImages,
+  resolveEffectiveConnectionSlug,
+  type ConnectionModel,
+  type LlmConnectionWithStatus as Connection,
+} from '@velto/shared/config/llm-connections';
+import { ANTHROPIC_MODELS, getModelDisplayName } from '@velto/shared/config/models';
+import { useTranslation } from 'react-i18next';
+import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
+import { reportError } from '../../../lib/error-reporter.ts';
+import { modelsOf } from '../../../lib/providers/model-catalog.ts';
+import * as storage from '../../../lib/storage.ts';
+import type { ModelProps } from '../composer/composer-props.ts';
+import { derivePickerMode, groupConnectionsByProvider, modelLabel, stripPiPrefixForDisplay } from './model-picker-helpers.ts';
+import { useModelVisionToggle } from './use-model-vision-toggle.ts';
+
+export interface ModelRow {
+  id: string;
+  label: string;
+  description?: string;
+  provider?: string;
+  isCurrent: boolean;
+  /** Only custom endpoints have to be told. */
+  vision?: { isOn: boolean; toggle: () => void };
+  /** Absent where there is no choice. */
+  pick?: () => void;
+}
+
+const onlyModelOf = (connection?: Connection): string | undefined =>
+  isCompatProvider(connection?.providerType) && (connection?.models?.length ?? 0) <= 1 ? connection?.defaultModel : undefined;
+
+function shownName(model: ConnectionModel | undefined, id: string): string {
+  if (typeof model === 'object') return modelLabel(model);
+  return stripPiPrefixForDisplay(model ?? getModelDisplayName(id));
+}
+
+export type ModelPicker = ReturnType<typeof useModelPicker>;
+
+/** What the model menu and the model drawer show, so that both decide and label alike. */
+export function useModelPicker(props: ModelProps) {
+  const { t } = useTranslation();
+  const { llmConnections = [], workspaceDefaultLlmConnection } = useOptionalAppShellContext() ?? {};
+  const toggleVision = useModelVisionToggle();
+  const slug = resolveEffectiveConnectionSlug(props.currentConnection, workspaceDefaultLlmConnection, llmConnections);
+  const connection = llmConnections.find((known) => known.slug === slug);
+  const onlyModel = onlyModelOf(connection);
+  const mode = derivePickerMode({ ...props, connectionDefaultModel: onlyModel, connectionCount: llmConnections.length });
+  const models: ConnectionModel[] = connection ? modelsOf(connection) : [...ANTHROPIC_MODELS];
+  const currentId = onlyModel ?? props.currentModel ?? connection?.defaultModel ?? connectionModelId(models[0] ?? '');
+  const current = models.find((model) => connectionModelId(model) === currentId);
+
+  const pick = async (id: string, of?: Connection) => {
+    if (of && of !== connection) await props.onConnectionChange?.(of.slug);
+    props.onModelChange?.(id, of?.slug);
+  };
+  const rowOf = (model: ConnectionModel, of?: Connection): ModelRow => {
+    const id = connectionModelId(model);
+    const entry = typeof model === 'object' ? model : undefined;
+    const isOn = !of || modelSupportsImages(of, id);
+    return {
+      id,
+      label: modelLabel(model),
+      description: entry?.descriptionKey ? t(entry.descriptionKey) : entry?.description,
+      provider: entry ? entry.provider : of?.providerType,
+      isCurrent: of === connection && id === currentId,
+      vision: of && isCompatProvider(of.providerType) ? { isOn, toggle: () => void toggleVision(of.slug, id, !isOn) } : undefined,
+      pick: () => void pick(id, of).catch(reportError),
+    };
+  };
+  const name = shownName(current, currentId);
+  const currentRow = { ...rowOf(currentId, connection), label: name };
+  const lockedRow = { ...currentRow, description: t('chat.connectionDefault'), pick: undefined };
+  return {
+    mode,
+    name,
+    connection,
+    currentRow,
+    rows: mode === 'locked-single' ? [lockedRow] : models.map((model) => rowOf(model, connection)),
+    rowsOf: (of: Connection) => modelsOf(of).map((model) => rowOf(model, of)),
+    groups: groupConnectionsByProvider(llmConnections),
+    canThink: typeof current !== 'object' || current.supportsThinking !== false,
+    showsIcon: llmConnections.length > 1 && storage.get(storage.KEYS.showConnectionIcons, true),
+  };
+}

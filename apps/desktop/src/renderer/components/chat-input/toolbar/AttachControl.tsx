@@ -1,0 +1,72 @@
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  IconButton,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+} from '@velto/ui';
+import { Files, Images, Paperclip, Upload } from 'lucide-react';
+import { useAtomValue, useSetAtom } from 'jotai';
+import { useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { filesMediaOverlayAtom, filesMediaPickAtom, hasFilesMediaOverlayAtom } from '../../../atoms/files-media.ts';
+
+interface AttachControlProps {
+  disabled?: boolean;
+  onFiles: (files: File[]) => void;
+  onPaths: (paths: string[]) => void;
+}
+
+export function AttachControl({ disabled, onFiles, onPaths }: AttachControlProps) {
+  const { t } = useTranslation();
+  const picker = useRef<HTMLInputElement>(null);
+  const hasBrowsers = useAtomValue(hasFilesMediaOverlayAtom);
+  const setOverlay = useSetAtom(filesMediaOverlayAtom);
+  const setPick = useSetAtom(filesMediaPickAtom);
+  const openDialog = () => picker.current?.click();
+  const browse = (kind: 'files' | 'media') => {
+    setPick(() => (path: string) => onPaths([path]));
+    setOverlay(kind);
+  };
+  const button = (
+    <IconButton label={t('chat.attachFiles')} disabled={disabled} onClick={hasBrowsers ? undefined : openDialog}>
+      <Paperclip />
+    </IconButton>
+  );
+  return (
+    <>
+      {hasBrowsers ? (
+        <DropdownMenu>
+          <DropdownMenuTrigger>{button}</DropdownMenuTrigger>
+          <StyledDropdownMenuContent side="top" sideOffset={8}>
+            <StyledDropdownMenuItem onClick={openDialog}>
+              <Upload />
+              {t('composer.fromComputer')}
+            </StyledDropdownMenuItem>
+            <StyledDropdownMenuItem onClick={() => browse('files')}>
+              <Files />
+              {t('composer.fromFiles')}
+            </StyledDropdownMenuItem>
+            <StyledDropdownMenuItem onClick={() => browse('media')}>
+              <Images />
+              {t('composer.fromMedia')}
+            </StyledDropdownMenuItem>
+          </StyledDropdownMenuContent>
+        </DropdownMenu>
+      ) : (
+        button
+      )}
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          onFiles([...(target.files ?? [])]);
+          // Otherwise the same file, chosen again, would be no change.
+          target.value = '';
+        }}
+      />
+    </>
+  );
+}

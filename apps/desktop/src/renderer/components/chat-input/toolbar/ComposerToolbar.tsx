@@ -1,0 +1,107 @@
+import { cn, IconButton } from '@velto/ui';
+import { ArrowUp, LayoutGrid, PencilLine, Square } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { isMac } from '../../../lib/platform.ts';
+import type { FreeFormInputProps } from '../composer/composer-props.ts';
+import type { Composer } from '../composer/use-composer.ts';
+import { DictationButton } from '../dictation/DictationButton.tsx';
+import { CompactModelSelector } from '../models/CompactModelSelector.tsx';
+import { ModelMenu } from '../models/ModelMenu.tsx';
+import { CompactPermissionModeSelector } from '../pickers/CompactPermissionModeSelector.tsx';
+import { PermissionModeDropdown } from '../pickers/PermissionModeDropdown.tsx';
+import { SourcesBadge } from '../selectors/SourcesBadge.tsx';
+import { CompactWorkingDirectorySelector, WorkingDirectorySelector } from '../working-directory/WorkingDirectorySelector.tsx';
+import { AttachControl } from './AttachControl.tsx';
+import { ContextUsageBadge } from './ContextUsageBadge.tsx';
+import { ToolbarStatusSlot } from './ToolbarStatusSlot.tsx';
+
+type ToolbarProps = FreeFormInputProps & { composer: Composer };
+
+function ContextControls({ composer: { files, sources: selection }, ...props }: ToolbarProps) {
+  const { t } = useTranslation();
+  const { compactMode, permissionMode = 'ask', onPermissionModeChange, onWorkingDirectoryChange, sources = [] } = props;
+  const ModeSelector = compactMode ? CompactPermissionModeSelector : PermissionModeDropdown;
+  const FolderSelector = compactMode ? CompactWorkingDirectorySelector : WorkingDirectorySelector;
+  return (
+    <>
+      {onPermissionModeChange && <ModeSelector permissionMode={permissionMode} onPermissionModeChange={onPermissionModeChange} />}
+      {!props.hideAttachments && <AttachControl disabled={props.disabled} onFiles={files.add} onPaths={files.attachByPath} />}
+      {props.onSelectFromCatalog && (
+        <IconButton label={t('composer.selectFromCatalog')} onClick={props.onSelectFromCatalog}>
+          <LayoutGrid />
+        </IconButton>
+      )}
+      {props.onManualEdit && (
+        <IconButton label={t('composer.editManually')} onClick={props.onManualEdit}>
+          <PencilLine />
+        </IconButton>
+      )}
+      {props.onSourcesChange && !props.hideSourceSelector && sources.length > 0 && (
+        <SourcesBadge
+          sources={sources}
+          selectedSlugs={selection.slugs}
+          onToggleSlug={selection.toggle}
+          compactMode={compactMode}
+          isExpanded={props.isEmptySession}
+        />
+      )}
+      {onWorkingDirectoryChange && (
+        <FolderSelector
+          isEmptySession={props.isEmptySession}
+          workingDirectory={props.workingDirectory}
+          sessionFolderPath={props.sessionFolderPath}
+          workspaceId={props.workspaceId}
+          onWorkingDirectoryChange={onWorkingDirectoryChange}
+        />
+      )}
+    </>
+  );
+}
+
+function SendControls({ composer, isProcessing, onStop, sendMessageKey }: ToolbarProps) {
+  const { t } = useTranslation();
+  const modifier = isMac ? '⌘' : 'Ctrl';
+  return (
+    <>
+      {isProcessing && onStop && (
+        <IconButton
+          label={t('chat.stop')}
+          hotkey="Esc Esc"
+          className="text-foreground ring-line-strong ring-1 ring-inset"
+          onClick={() => onStop()}
+        >
+          <Square className="size-3! fill-current" strokeWidth={0} />
+        </IconButton>
+      )}
+      <IconButton
+        label={t(isProcessing ? 'chat.queueMessage' : 'common.send')}
+        hotkey={sendMessageKey === 'cmd-enter' ? `${modifier} ↵` : '↵'}
+        disabled={!composer.canSend}
+        className="bg-foreground text-background hover:bg-foreground hover:text-background rounded-md hover:opacity-88 disabled:opacity-25"
+        onClick={composer.submitMessage}
+      >
+        <ArrowUp strokeWidth={2.25} />
+      </IconButton>
+    </>
+  );
+}
+
+export function ComposerToolbar(props: ToolbarProps) {
+  const { compactMode, onModelChange, isCollapsedInCompact, composer } = props;
+  // Collapsed, it keeps the way to stop the agent, at the end of the strip.
+  const layout = isCollapsedInCompact ? 'absolute right-2.5 bottom-1.5' : '@container/toolbar relative px-2.5 pt-1 pb-2.5';
+  return (
+    <div className={cn('flex items-center gap-1', layout)}>
+      <div className={isCollapsedInCompact ? 'hidden' : 'contents'}>
+        <ContextControls {...props} />
+        <span className="min-w-0 flex-1" />
+        <ContextUsageBadge {...props} />
+        {onModelChange && !compactMode && <ModelMenu {...props} />}
+        {onModelChange && compactMode && props.enableCompactModelPicker && <CompactModelSelector {...props} />}
+        {!props.disabled && <DictationButton field={composer.field} />}
+      </div>
+      {!props.hideSend && <SendControls {...props} />}
+      <ToolbarStatusSlot showEscapeOverlay={Boolean(props.isEscapeArmed) && !isCollapsedInCompact} />
+    </div>
+  );
+}

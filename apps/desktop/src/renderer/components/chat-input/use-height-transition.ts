@@ -1,0 +1,26 @@
+import { useLayoutEffect, useRef } from 'react';
+import { useLatest } from '../../lib/use-latest.ts';
+
+const TRANSITION = { duration: 250, easing: 'cubic-bezier(0.4, 0, 0.2, 1)' };
+
+/** Lets a box glide to its new height when its kind of content changes, and reports every change of that height. */
+export function useHeightTransition(contentKey: string, onHeightChange?: (delta: number) => void) {
+  const box = useRef<HTMLDivElement>(null);
+  const height = useRef(0);
+  const listener = useLatest(onHeightChange);
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(() => {
+      const before = height.current;
+      height.current = box.current?.offsetHeight ?? 0;
+      if (before > 0 && height.current !== before) listener()?.(height.current - before);
+    });
+    observer.observe(box.current!);
+    return () => observer.disconnect();
+  }, [listener]);
+  useLayoutEffect(() => {
+    if (!box.current || height.current === 0 || matchMedia('(prefers-reduced-motion: reduce)').matches) return undefined;
+    const animation = box.current.animate({ height: [`${height.current}px`, `${box.current.offsetHeight}px`] }, TRANSITION);
+    return () => animation.cancel();
+  }, [contentKey]);
+  return box;
+}

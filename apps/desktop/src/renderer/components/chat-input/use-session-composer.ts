@@ -1,0 +1,101 @@
+import { isSessionConnectionUnavailable } from '@velto/shared/config/llm-connections';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { parseLabelEntry } from '@velto/shared/labels/values';
+import type { LoadedSkill } from '@velto/shared/skills/types';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Session } from '../../../shared/types.ts';
+import { useAppShellContext, useSessionOptionsFor } from '../../context/AppShellContext.tsx';
+import { usePanel } from '../../context/PanelContext.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { reportError } from '../../lib/error-reporter.ts';
+import { useSessionStatuses } from '../entities/statuses/session-status.tsx';
+import { toast } from '../ui/toaster.tsx';
+import type { FreeFormInputProps } from './composer/composer-props.ts';
+
+/** A project folder brings skills of its own. */
+function useSkillsOfFolder(folder?: string): LoadedSkill[] {
+  const { skills, activeWorkspaceId } = useAppShellContext();
+  const [found, setFound] = useState<{ folder: string; skills: LoadedSkill[] }>();
+  useEffect(() => {
+    if (!folder) return undefined;
+    let isCurrent = true;
+    desktopApi()
+      .getSkills(activeWorkspaceId, folder)
+      .then((all) => isCurrent && setFound({ folder, skills: all }), reportError);
+    return () => {
+      isCurrent = false;
+    };
+    // The workspace's list is among these because its changes are this list's too.
+  }, [activeWorkspaceId, folder, skills]);
+  return found && found.folder === folder ? found.skills : skills;
+}
+
+/** What a composer of this window gets whether or not its chat exists yet: its stored draft and what can be mentioned. */
+export function useWorkspaceComposer(draftId: string, workingDirectory?: string) {
+  const shell = useAppShellContext();
+  const { isFocusedPanel } = usePanel();
+  return {
+    sessionId: draftId,
+    workspaceId: shell.activeWorkspaceId,
+    isFocusedPanel,
+    sendMessageKey: shell.sendMessageKey,
+    compactMode: shell.isCompactMode,
+    enableCompactModelPicker: shell.isCompactMode,
+    initialValue: shell.getDraft(draftId),
+    onInputChange: (text) => shell.onInputChange(draftId, text),
+    loadAttachments: () => shell.hydrateDraftAttachments(draftId),
+    onAttachmentsChange: (attachments) => shell.onAttachmentsChange(draftId, attachments),
+    workingDirectory,
+    skills: useSkillsOfFolder(workingDirectory),
+    sources: shell.enabledSources,
+    labels: shell.labels,
+    sessionStatuses: useSessionStatuses(),
+  } satisfies Partial<FreeFormInputProps>;
+}
+
+/** Ties the composer's controls to a chat. */
+export function useSessionComposer(session: Session) {
+  const { t } = useTranslation();
+  const shell = useAppShellContext();
+  const { id, workspaceId, labels = [], tokenUsage } = session;
+  const { options, setOptions, setPermissionMode } = useSessionOptionsFor(id);
+  const fail = (error: unknown) => void toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
+  return {
+    ...useWorkspaceComposer(id, session.workingDirectory),
+    isProcessing: session.isProcessing,
+    isEmptySession: session.messages.length === 0 && !session.messageCount,
+    permissionMode: options.permissionMode,
+    onPermissionModeChange: setPermissionMode,
+    thinkingLevel: options.thinkingLevel,
+    onThinkingLevelChange: (thinkingLevel) => setOptions({ thinkingLevel }),
+    currentModel: session.model,
+    currentConnection: session.llmConnection,
+    connectionUnavailable: shell.llmConnections.length > 0 && isSessionConnectionUnavailable(session.llmConnection, shell.llmConnections),
+    async onConnectionChange(connectionSlug) {
+      try {
+        await desktopApi().sessionCommand(id, { type: 'setConnection', connectionSlug });
+      } catch (error) {
+        fail(error);
+        // The old connection must not get the new one's model.
+        throw error;
+      }
+    },
+    onModelChange: (model, slug) => void desktopApi().setSessionModel(id, workspaceId, model, slug).catch(fail),
+    contextStatus: {
+      isCompacting: session.currentStatus?.statusType === 'compacting',
+      inputTokens: tokenUsage?.inputTokens,
+      contextWindow: tokenUsage?.contextWindow,
+    },
+    sessionFolderPath: session.sessionFolderPath,
+    onWorkingDirectoryChange: (dir) => void desktopApi().sessionCommand(id, { type: 'updateWorkingDirectory', dir }).catch(fail),
+    enabledSourceSlugs: session.enabledSourceSlugs,
+    onSourcesChange: (slugs) => shell.onSessionSourcesChange(id, slugs),
+    sessionLabels: labels,
+    onLabelAdd(labelId) {
+      if (!labels.some((entry) => parseLabelEntry(entry).id === labelId)) shell.onSessionLabelsChange(id, [...labels, labelId]);
+    },
+    currentSessionStatus: session.sessionStatus ?? 'todo',
+    onSessionStatusChange: (statusId) => shell.onSessionStatusChange(id, statusId),
+  } satisfies Partial<FreeFormInputProps>;
+}
