@@ -1,10 +1,10 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { answerPermission, button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+import { answerPermission, button, composer, draftOf, said, send, setUpDesktop, turnEnded } from './support/index.ts';
 
 const desktop = setUpDesktop();
-const draft = (window = desktop.page) => expect.poll(() => composer(window).inputValue());
+const draft = (window = desktop.page) => expect.poll(() => draftOf(window));
 
 function setDefaultMode(permissionMode: string): void {
   const workspaces = join(desktop.home.configDir, 'workspaces');
@@ -39,7 +39,7 @@ test('keys that come after a permission card go to the draft and answer nothing'
   await answerPermission(page, 'Allow');
   await said(page, 'Both are there.').waitFor();
   await turnEnded(page);
-  await draft().toBe('and then a third');
+  await draft().toBe('And then a third');
 });
 
 test("the zoom keys drive the window's own zoom", async () => {
@@ -55,7 +55,7 @@ test('two windows hold one draft', async () => {
   const { page, app } = desktop;
   await page.keyboard.press('Control+Shift+N');
   const second = await app.window(1);
-  await draft(second).toBe('and then a third');
+  await draft(second).toBe('And then a third');
   await composer(second).fill('Changed over there');
   await draft().toBe('Changed over there');
 });

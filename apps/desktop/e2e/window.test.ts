@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { chooseFromMenu, composer, send, setUpDesktop, turnEnded } from './support/index.ts';
+import { chooseFromMenu, composer, draftOf, send, setUpDesktop, turnEnded } from './support/index.ts';
 
 const desktop = setUpDesktop({
   prepare: (home) => writeFileSync(join(home.configDir, 'preferences.json'), '{ "name": "Ada", '),
@@ -81,5 +81,5 @@ test('who is asked about a file sees its new text and the end of the chat, and g
   await page.getByRole('button', { name: 'Allow', exact: true }).press('Enter');
   await page.getByText('It is written.').waitFor();
   await page.keyboard.type('Thanks');
-  expect(await composer(page).inputValue()).toBe('Thanks');
+  expect(await draftOf(page)).toBe('Thanks');
 });

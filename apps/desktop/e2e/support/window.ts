@@ -1,6 +1,15 @@
 import type { Locator, Page } from 'playwright-core';
 
 export const composer = (window: Page): Locator => window.getByRole('textbox', { name: 'Message' });
+
+/** The composer's raw text, with its chips spelled out. It is a text area until the editor has loaded. */
+export const draftOf = (window: Page): Promise<string> =>
+  composer(window).evaluate((field) => {
+    if (field instanceof HTMLTextAreaElement) return field.value;
+    const rawText = (node: Node) => (node as HTMLElement).dataset?.token ?? node.textContent;
+    return [...field.children].map((line) => [...line.childNodes].map(rawText).join('')).join('\n');
+  });
+
 export const button = (within: Page | Locator, name: string): Locator =>
   within.getByRole('button', { name, exact: true });
 

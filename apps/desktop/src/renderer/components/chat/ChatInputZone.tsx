@@ -2,21 +2,16 @@ import { cn, CHAT_LAYOUT } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
-import { pendingCredentialsAtom, pendingPermissionsAtom, sessionOptionsAtom } from '../../atoms/session-requests.ts';
+import { pendingCredentialsAtom, pendingPermissionsAtom } from '../../atoms/session-requests.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { usePanel } from '../../context/PanelContext.tsx';
-import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
-import { defaultSessionOptions } from '../../lib/sessions/session-options.ts';
+import type { FollowUpProps, FreeFormInputProps } from '../chat-input/composer/composer-props.ts';
 import { InputContainer } from '../chat-input/InputContainer.tsx';
 import { InputErrorBoundary } from '../chat-input/InputErrorBoundary.tsx';
-import { CompactPermissionModeSelector } from '../chat-input/pickers/CompactPermissionModeSelector.tsx';
-import { ModelMenu } from '../chat-input/pickers/ModelMenu.tsx';
-import { PermissionModeDropdown } from '../chat-input/pickers/PermissionModeDropdown.tsx';
 import { usePlanApproval } from '../chat-input/plan/use-plan-approval.ts';
 import { useRequestedChanges } from '../chat-input/plan/use-requested-changes.ts';
 import type { StructuredInputState, StructuredResponse } from '../chat-input/requests/structured-input.ts';
-import { WorkingDirectorySelector } from '../chat-input/working-directory/WorkingDirectorySelector.tsx';
+import { useSessionComposer } from '../chat-input/use-session-composer.ts';
 
 /** The request that the user answers next; a permission goes before a credential. */
 function useStructuredInput({ id: sessionId, messages }: Session) {
@@ -44,24 +39,32 @@ function useStructuredInput({ id: sessionId, messages }: Session) {
   return { state, respond, requestKey: permission?.requestId ?? credential?.requestId };
 }
 
-interface ChatInputZoneProps {
+/** Inside another screen the host decides how the agent runs, and the chat may not exist yet. */
+const EMBEDDED: Partial<FreeFormInputProps> = {
+  compactMode: true,
+  autoFocus: true,
+  hideAttachments: true,
+  permissionMode: undefined,
+  onPermissionModeChange: undefined,
+  onModelChange: undefined,
+  onWorkingDirectoryChange: undefined,
+  onSourcesChange: undefined,
+  onLabelAdd: undefined,
+  onSessionStatusChange: undefined,
+};
+
+type HostProp = 'onSubmit' | 'onStop' | 'isEscapeArmed' | 'compactMode' | 'placeholder' | 'compactInputMinHeight' | 'onSelectFromCatalog' | 'onManualEdit';
+
+interface ChatInputZoneProps extends Pick<FreeFormInputProps, HostProp>, FollowUpProps {
   session: Session;
-  onSubmit: (
-    message: string,
-    attachments?: Parameters<ReturnType<typeof useAppShellContext>['onSendMessage']>[2],
-  ) => void;
-  onStop: () => void;
-  isEscapeArmed: boolean;
 }
 
-export function ChatInputZone({ session, onSubmit, onStop, isEscapeArmed }: ChatInputZoneProps) {
+export function ChatInputZone({ session, compactMode, placeholder, ...host }: ChatInputZoneProps) {
   const { t } = useTranslation();
-  const { id, workspaceId } = session;
+  const { id } = session;
   const shell = useAppShellContext();
-  const { isFocusedPanel } = usePanel();
-  const { permissionMode, thinkingLevel } = useAtomValue(sessionOptionsAtom).get(id) ?? defaultSessionOptions;
+  const composer = useSessionComposer(session);
   const { state, respond, requestKey } = useStructuredInput(session);
-  const changeMode = (mode: typeof permissionMode) => shell.onSessionOptionsChange(id, { permissionMode: mode });
   const setDraft = (text: string) => {
     shell.onInputChange(id, text);
     window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: id, text } }));
@@ -71,10 +74,8 @@ export function ChatInputZone({ session, onSubmit, onStop, isEscapeArmed }: Chat
     shell.onAttachmentsChange(id, []);
   };
   usePlanApproval({
-    sessionId: id,
-    permissionMode,
-    onPermissionModeChange: changeMode,
-    onSubmit,
+    ...composer,
+    onSubmit: host.onSubmit,
     takeDraft: () => {
       const draft = shell.getDraft(id);
       setDraft('');
@@ -82,61 +83,20 @@ export function ChatInputZone({ session, onSubmit, onStop, isEscapeArmed }: Chat
     },
     putBackDraft: setDraft,
   });
-  const ModeSelector = shell.isCompactMode ? CompactPermissionModeSelector : PermissionModeDropdown;
   return (
     // The gutter of the conversation's scroll bar, so that both keep one axis.
-    <div className="relative shrink-0 overflow-hidden pt-1 pb-4 [scrollbar-gutter:stable_both-edges] max-md:pb-2.5">
-      <div className={cn('mx-auto w-full px-6 max-md:px-2.5', CHAT_LAYOUT.maxWidth)}>
+    <div className={cn('relative shrink-0 overflow-hidden pt-1', compactMode ? 'pb-2.5' : 'pb-4 [scrollbar-gutter:stable_both-edges] max-md:pb-2.5')}>
+      <div className={cn('mx-auto w-full', compactMode ? 'px-2.5' : 'px-6 max-md:px-2.5', CHAT_LAYOUT.maxWidth)}>
         <InputErrorBoundary sessionId={id} resetKey={`${id}::${state?.type ?? 'freeform'}`} onClearDraft={clearDraft}>
           <InputContainer
-            sessionId={id}
-            isFocusedPanel={isFocusedPanel}
-            permissionMode={permissionMode}
+            {...composer}
+            {...host}
+            autoFocus={composer.isFocusedPanel && !shell.isCompactMode}
+            placeholder={placeholder ?? t(composer.isEmptySession ? 'chat.placeholderStart' : 'chat.placeholderReply')}
             structuredInput={state}
             requestKey={requestKey}
             onStructuredResponse={respond}
-            onSubmit={onSubmit}
-            onStop={onStop}
-            isProcessing={session.isProcessing}
-            placeholder={t(session.messages.length > 0 ? 'chat.placeholderReply' : 'chat.placeholderStart')}
-            initialValue={shell.getDraft(id)}
-            onInputChange={(text) => shell.onInputChange(id, text)}
-            loadAttachments={() => shell.hydrateDraftAttachments(id)}
-            onAttachmentsChange={(attachments) => shell.onAttachmentsChange(id, attachments)}
-            sendMessageKey={shell.sendMessageKey}
-            autoFocus={isFocusedPanel && !shell.isCompactMode}
-            leadingControls={
-              <>
-                <ModeSelector permissionMode={permissionMode} onPermissionModeChange={changeMode} />
-                <WorkingDirectorySelector
-                  isEmptySession={session.messages.length === 0}
-                  workingDirectory={session.workingDirectory}
-                  sessionFolderPath={session.sessionFolderPath}
-                  workspaceId={shell.activeWorkspaceId}
-                  onWorkingDirectoryChange={(dir) =>
-                    void desktopApi().sessionCommand(id, { type: 'updateWorkingDirectory', dir }).catch(reportError)
-                  }
-                />
-              </>
-            }
-            trailingControls={
-              isEscapeArmed ? (
-                <span role="status" className="text-faint px-2 text-sm">
-                  {t('toolbar.escapeToInterrupt')}
-                </span>
-              ) : (
-                <ModelMenu
-                  connectionSlug={session.llmConnection}
-                  isEmptySession={session.messages.length === 0}
-                  currentModel={session.model}
-                  onModelChange={(model, slug) =>
-                    void desktopApi().setSessionModel(id, workspaceId, model, slug).catch(reportError)
-                  }
-                  thinkingLevel={thinkingLevel}
-                  onThinkingLevelChange={(level) => shell.onSessionOptionsChange(id, { thinkingLevel: level })}
-                />
-              )
-            }
+            {...(compactMode && EMBEDDED)}
           />
         </InputErrorBoundary>
       </div>

@@ -1,31 +1,55 @@
+import { EditorView } from '@codemirror/view';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { setupI18n } from '@velto/shared/i18n/setup';
-import { act, cleanup, fireEvent, render } from '@testing-library/react';
+import type { LoadedSkill } from '@velto/shared/skills/types';
+import type { LoadedSource } from '@velto/shared/sources/types';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ActionRegistryProvider } from '../../../actions/registry.tsx';
+import { loadEditor } from '../editor/open-text-field.ts';
 import { FreeFormInput, type FreeFormInputProps } from './FreeFormInput.tsx';
 
 const onSubmit = vi.fn<FreeFormInputProps['onSubmit']>();
-const onInputChange = vi.fn<(text: string) => void>();
-beforeAll(() => void setupI18n([initReactI18next]));
+const skills = [{ slug: 'review', source: 'workspace', metadata: { name: 'Review' } }] as LoadedSkill[];
+const sources = [{ config: { slug: 'tracker', name: 'Tracker', type: 'local' } }] as LoadedSource[];
+/** A browser tells of a new selection later; this stand-in does so in the middle of the editor's update. */
+const mute = (event: Event) => event.stopImmediatePropagation();
+
+beforeAll(async () => {
+  setupI18n([initReactI18next]);
+  await loadEditor();
+});
 beforeEach(() => {
   onSubmit.mockReset();
-  onInputChange.mockReset();
+  document.addEventListener('selectionchange', mute, true);
+  vi.stubGlobal('desktopAPI', {
+    getAutoCapitalisation: async () => true,
+    getSpellCheck: async () => false,
+    getHomeDir: async () => '',
+    getSessionSlashCommands: async () => ({ slashCommands: ['deploy'], skills: [] }),
+    isChannelAvailable: () => false,
+  });
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  document.removeEventListener('selectionchange', mute, true);
+  vi.unstubAllGlobals();
+});
 
 function open(props: Partial<FreeFormInputProps> = {}) {
-  const { getByRole } = render(
-    <FreeFormInput
-      placeholder=""
-      sessionId="s"
-      isFocusedPanel
-      sendMessageKey="enter"
-      onSubmit={onSubmit}
-      onInputChange={onInputChange}
-      {...props}
-    />,
-  );
-  return getByRole('textbox') as HTMLTextAreaElement;
+  const composer = (more = {}) => <FreeFormInput sessionId="s" onSubmit={onSubmit} {...props} {...more} />;
+  const { rerender } = render(composer(), { wrapper: ActionRegistryProvider });
+  const field = screen.getByRole('textbox');
+  const view = EditorView.findFromDOM(field)!;
+  const input = (text: string, userEvent: string) =>
+    act(() => view.dispatch(view.state.replaceSelection(text), { userEvent }));
+  return {
+    text: () => view.state.doc.toString(),
+    type: (text: string) => [...text].forEach((letter) => input(letter, 'input.type')),
+    paste: (text: string) => input(text, 'input.paste'),
+    press: (key: string, keys = {}) => fireEvent.keyDown(field, { key, ...keys }),
+    update: (more: Partial<FreeFormInputProps>) => rerender(composer(more)),
+  };
 }
 
 describe('the composer', () => {
@@ -38,26 +62,78 @@ describe('the composer', () => {
     ['cmd-enter', {}, false],
     ['cmd-enter', { metaKey: true }, true],
   ] as const)('with the setting "%s", Enter with %j sends: %s', (sendMessageKey, keys, sends) => {
-    const field = open({ sendMessageKey });
-    fireEvent.change(field, { target: { value: ' hello ' } });
-    fireEvent.keyDown(field, { key: 'Enter', ...keys });
-    expect(onSubmit.mock.calls).toEqual(sends ? [['hello', undefined]] : []);
-    expect(field.value).toBe(sends ? '' : ' hello ');
+    const { paste, press, text } = open({ sendMessageKey });
+    paste(' hello ');
+    press('Enter', keys);
+    expect(onSubmit.mock.calls.map(([message]) => message)).toEqual(sends ? ['hello'] : []);
+    expect(text().trim()).toBe(sends ? '' : 'hello');
   });
 
   it('sends nothing when there is nothing to send', () => {
-    const field = open({ initialValue: '  ' });
-    fireEvent.keyDown(field, { key: 'Enter' });
+    open({ initialValue: '  ' }).press('Enter');
     expect(onSubmit).not.toHaveBeenCalled();
   });
 
   it('takes back a text of its own session only', () => {
-    const field = open({ initialValue: 'typed' });
-    const restore = (sessionId: string, text: string) =>
-      act(() => void window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text } })));
+    const { text } = open({ initialValue: 'typed' });
+    const restore = (sessionId: string, restored: string) =>
+      act(() => void window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text: restored } })));
     restore('other', 'foreign');
-    expect(field.value).toBe('typed');
+    expect(text()).toBe('typed');
     restore('s', 'stopped');
-    expect(field.value).toBe('stopped');
+    expect(text()).toBe('stopped');
+  });
+
+  it("follows its owner's text, but not a late echo of its own", () => {
+    const { type, text, update } = open({ inputValue: '' });
+    type('123');
+    update({ inputValue: '1' });
+    expect(text()).toBe('123');
+    update({ inputValue: 'other' });
+    expect(text()).toBe('other');
+  });
+
+  it('corrects typed text only, and one undo takes a correction back', () => {
+    const { type, paste, press, text } = open();
+    paste('git diff -- ');
+    expect(text()).toBe('git diff -- ');
+    press('Enter');
+    type('a -> ');
+    expect(text()).toBe('A → ');
+    press('z', { ctrlKey: true });
+    expect(text()).toBe('A -> ');
+  });
+
+  it('gives Enter to a menu only while that has rows', () => {
+    const { type, press, text } = open({ skills, workspaceId: 'ws' });
+    type('@rev');
+    press('Enter');
+    expect(text()).toBe('[skill:ws:review] ');
+    type('@nothing');
+    press('Enter');
+    expect(onSubmit).toHaveBeenCalledExactlyOnceWith('[skill:ws:review] @nothing', undefined, ['review'], undefined);
+  });
+
+  it("runs its own commands and writes down the agent's", async () => {
+    const onPermissionModeChange = vi.fn();
+    const { type, press, text } = open({ onPermissionModeChange });
+    type('Please /exp');
+    press('Tab');
+    expect([text(), onPermissionModeChange.mock.calls]).toEqual(['Please', [['safe']]]);
+    type(' /dep');
+    await screen.findByRole('option', { name: '/deploy' });
+    press('Enter');
+    expect(text()).toBe('Please /deploy ');
+  });
+
+  it('switches a source on when its mention is sent, and off only when the user deletes one', () => {
+    const onSourcesChange = vi.fn();
+    const { paste, press } = open({ sources, onSourcesChange, hideSourceSelector: true });
+    paste('[source:tracker]');
+    press('Enter');
+    expect(onSourcesChange.mock.calls).toEqual([[['tracker']]]);
+    paste('[source:tracker]');
+    press('Backspace');
+    expect(onSourcesChange).toHaveBeenLastCalledWith([]);
   });
 });

@@ -3,10 +3,11 @@ import { cn, DrawerClose, Spinner } from '@velto/ui';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { ConnectionIcon } from '../../ui/display/connection-icon.tsx';
 import type { ModelProps } from '../composer/composer-props.ts';
 import { DRAWER_ROW, PickerDrawer } from '../toolbar/PickerDrawer.tsx';
 import { formatTokenCount } from './model-picker-helpers.ts';
-import { ChoiceText, ConnectionMark, ConnectionUnavailable, ModelLogo, ModelTrigger, VisionToggle } from './picker-parts.tsx';
+import { ChoiceText, ConnectionUnavailable, ModelLogo, ModelTrigger, VisionToggle } from './picker-parts.tsx';
 import { useModelPicker, type ModelPicker, type ModelRow } from './use-model-picker.ts';
 
 const HEADING = 'text-faint px-3 pt-3 pb-1 text-xs font-medium';
@@ -42,7 +43,7 @@ function ConnectionSwitcher({ picker }: { picker: ModelPicker }) {
               className={DRAWER_ROW}
               onClick={() => setUnfolded(isOpen ? undefined : connection.slug)}
             >
-              <ConnectionMark connection={connection} />
+              <ConnectionIcon size={14} connection={connection} />
               <ChoiceText
                 label={connection.name}
                 description={!connection.isAuthenticated && t('settings.ai.notAuthenticated')}

@@ -14,13 +14,14 @@ import {
 } from '@velto/ui';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { ConnectionIcon } from '../../ui/display/connection-icon.tsx';
 import type { ModelProps } from '../composer/composer-props.ts';
-import { ChoiceText, ConnectionMark, ConnectionUnavailable, ModelLogo, ModelTrigger, VisionToggle } from './picker-parts.tsx';
+import { ChoiceText, ConnectionUnavailable, ModelLogo, ModelTrigger, VisionToggle } from './picker-parts.tsx';
 import { useModelPicker, type ModelPicker, type ModelRow } from './use-model-picker.ts';
 
 export function ModelRows({ rows }: { rows: ModelRow[] }) {
   return (
-    <DropdownMenuRadioGroup value={rows.find(({ isCurrent }) => isCurrent)?.id ?? null}>
+    <DropdownMenuRadioGroup value={rows.find(({ isCurrent }) => isCurrent)?.id ?? null} onValueChange={(picked) => rows.find(({ id }) => id === picked)?.pick?.()}>
       {rows.map(({ id, label, description, provider, vision, pick }) => (
         <div key={id} className="grid grid-cols-[minmax(0,1fr)_auto] items-center">
           <StyledDropdownMenuRadioItem
@@ -28,7 +29,6 @@ export function ModelRows({ rows }: { rows: ModelRow[] }) {
             description={description}
             disabled={!pick}
             icon={<span className="flex h-5 items-center empty:hidden"><ModelLogo provider={provider} /></span>}
-            onClick={pick}
           >
             {label}
           </StyledDropdownMenuRadioItem>
@@ -47,7 +47,7 @@ function ConnectionSwitcher({ picker }: { picker: ModelPicker }) {
       {connections.map((connection) => (
         <DropdownMenuSub key={connection.slug}>
           <StyledDropdownMenuSubTrigger disabled={!connection.isAuthenticated}>
-            <ConnectionMark connection={connection} />
+            <ConnectionIcon size={14} connection={connection} />
             <ChoiceText
               label={connection.name}
               description={!connection.isAuthenticated && t('settings.ai.notAuthenticated')}

@@ -1,4 +1,3 @@
-import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import { cn, IconButton } from '@velto/ui';
 import { Check, ChevronDown, CircleAlert, Image, ImageOff } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
@@ -6,14 +5,11 @@ import { useTranslation } from 'react-i18next';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { getProviderIcon } from '../../../lib/providers/provider-icons.ts';
 import { Button } from '../../ui/button.tsx';
+import { ConnectionIcon } from '../../ui/display/connection-icon.tsx';
 import { ProviderIcon } from '../../ui/display/provider-icon.tsx';
 import type { ModelPicker, ModelRow } from './use-model-picker.ts';
 
 export const ModelLogo = ({ provider }: { provider?: string }) => <ProviderIcon src={provider ? getProviderIcon(provider) : null} />;
-
-export const ConnectionMark = ({ connection: { providerType, baseUrl, piAuthProvider } }: { connection: LlmConnectionWithStatus }) => (
-  <ProviderIcon src={getProviderIcon(providerType, baseUrl, piAuthProvider)} />
-);
 
 interface ChoiceTextProps {
   label: string;
@@ -61,7 +57,7 @@ export function ModelTrigger({ picker, ...button }: { picker: ModelPicker } & Co
       )}
     >
       {isGone && <CircleAlert className="size-3.5 shrink-0" />}
-      {!isGone && picker.showsIcon && picker.connection && <ConnectionMark connection={picker.connection} />}
+      {!isGone && picker.showsIcon && picker.connection && <ConnectionIcon size={14} connection={picker.connection} />}
       <span className="truncate">{name}</span>
       {picker.mode !== 'locked-single' && <ChevronDown className="size-3 shrink-0 opacity-60 @max-md/toolbar:hidden" />}
     </button>
