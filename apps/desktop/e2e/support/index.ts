@@ -1,2 +1,2 @@
 export { type Desktop, type DesktopOptions, setUpDesktop } from './desktop.ts';
-export { answerPermission, button, chooseFromMenu, composer, said, send, turnEnded } from './window.ts';
+export { answerPermission, button, chooseFromMenu, composer, draftOf, said, send, turnEnded } from './window.ts';

@@ -12,7 +12,7 @@ import { useModelPicker, type ModelPicker, type ModelRow } from './use-model-pic
 
 const HEADING = 'text-faint px-3 pt-3 pb-1 text-xs font-medium';
 
-function ModelRows({ rows }: { rows: ModelRow[] }) {
+export function ModelRows({ rows }: { rows: ModelRow[] }) {
   return rows.map((row) => (
     <div key={row.id} className="flex items-center">
       <DrawerClose>

@@ -19,7 +19,7 @@ import type { ModelProps } from '../composer/composer-props.ts';
 import { ChoiceText, ConnectionUnavailable, ModelLogo, ModelTrigger, VisionToggle } from './picker-parts.tsx';
 import { useModelPicker, type ModelPicker, type ModelRow } from './use-model-picker.ts';
 
-export function ModelRows({ rows }: { rows: ModelRow[] }) {
+function ModelRows({ rows }: { rows: ModelRow[] }) {
   return (
     <DropdownMenuRadioGroup value={rows.find(({ isCurrent }) => isCurrent)?.id ?? null} onValueChange={(picked) => rows.find(({ id }) => id === picked)?.pick?.()}>
       {rows.map(({ id, label, description, provider, vision, pick }) => (

@@ -1,0 +1,129 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { cn, type Align, type Side, type TriggerElement } from '@velto/ui';
+import { useState, type ComponentProps } from 'react';
+import { createPortal } from 'react-dom';
+import { useTranslation } from 'react-i18next';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { showDraft } from '../../lib/drafts/show-draft.ts';
+import { ChatDisplay, unsavedChatId } from '../chat/ChatDisplay.tsx';
+import { Button } from '../ui/button.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx';
+import { toast } from '../ui/toaster.tsx';
+import type { EditContext } from './edit-config.ts';
+import { buildEditLink, buildEditPrompt } from './edit-prompt.ts';
+import { EditPanel } from './EditPanel.tsx';
+import { useEditSession } from './use-edit-session.ts';
+
+export { getEditConfig, type EditContext, type EditKind } from './edit-config.ts';
+
+export interface EditPopoverProps extends Pick<CreateSessionOptions, 'model' | 'systemPromptPreset' | 'permissionMode' | 'workingDirectory'> {
+  trigger: TriggerElement;
+  context: EditContext;
+  example?: string;
+  displayLabel?: string;
+  secondaryAction?: { label: string; filePath: string };
+  side?: Side;
+  align?: Align;
+  modal?: boolean;
+  onSelectFromCatalog?: () => void;
+  onManualEdit?: () => void;
+  /** False hands the request to an ordinary new chat. */
+  inlineExecution?: boolean;
+}
+
+export function EditButton(props: ComponentProps<typeof Button>) {
+  const { t } = useTranslation();
+  return (
+    <Button variant="ghost" size="sm" {...props}>
+      {t('common.edit')}
+    </Button>
+  );
+}
+
+function useEditPopover(props: EditPopoverProps) {
+  const { context, displayLabel, inlineExecution = true, permissionMode = 'ask', workingDirectory, systemPromptPreset } = props;
+  const { t } = useTranslation();
+  const shell = useAppShellContext();
+  const [open, setOpen] = useState(false);
+  const options = { model: props.model, permissionMode, workingDirectory, systemPromptPreset };
+  const edit = useEditSession(options);
+  const close = () => {
+    setOpen(false);
+    edit.forgetIfDone();
+  };
+  const send = async (message: string) => {
+    const prompt = buildEditPrompt(context, message, displayLabel);
+    try {
+      if (inlineExecution) return await edit.send(prompt);
+      await desktopApi().openUrl(buildEditLink(prompt, { ...options, model: props.model && edit.model }));
+      close();
+    } catch (error) {
+      const draftId = unsavedChatId(shell.activeWorkspaceId);
+      shell.onInputChange(draftId, message);
+      showDraft(draftId, message);
+      toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
+    }
+  };
+  const closingFirst = (action: () => void) => () => {
+    close();
+    action();
+  };
+  return { open, show: () => setOpen(true), close, closingFirst, send, session: edit.session };
+}
+
+/** Changes a piece of configuration by telling an agent what should be different. */
+export function EditPopover(props: EditPopoverProps) {
+  const { trigger, context, example, secondaryAction, onSelectFromCatalog, onManualEdit, side, align = 'end' } = props;
+  const { t } = useTranslation();
+  const { onOpenFile } = useAppShellContext();
+  const { open, show, close, closingFirst, send, session } = useEditPopover(props);
+  const [contentHeight, setContentHeight] = useState(0);
+  const isWorking = session?.isProcessing === true;
+  const label = props.displayLabel ?? context.label;
+  const action = secondaryAction && (
+    <Button variant="ghost" size="sm" onClick={closingFirst(() => onOpenFile(secondaryAction.filePath))}>
+      {secondaryAction.label}
+    </Button>
+  );
+  return (
+    <Popover
+      open={open}
+      modal={props.modal}
+      onOpenChange={(next, { reason }) => {
+        if (next) show();
+        // A stray click must not hide an agent that may be about to ask something.
+        else if (!isWorking || reason === 'escape-key' || reason === 'trigger-press') close();
+      }}
+    >
+      <PopoverTrigger>{trigger}</PopoverTrigger>
+      {open &&
+        createPortal(
+          <div className={cn('pointer-events-none fixed inset-0 z-[399] bg-[rgb(0_0_0/0.05)] transition-opacity duration-500', !isWorking && 'opacity-0')} />,
+          document.body,
+        )}
+      <PopoverContent
+        aria-label={label}
+        side={side}
+        align={align}
+        initialFocus={false}
+        className="pointer-events-none w-auto overflow-visible bg-transparent p-0 shadow-none ring-0"
+      >
+        <EditPanel contentHeight={contentHeight} action={action}>
+          <ChatDisplay
+            compactMode
+            session={session}
+            emptyStateLabel={label}
+            placeholder={example && !session ? t('editPopover.placeholderExample', { example }) : t('editPopover.placeholder')}
+            compactInputMinHeight={96}
+            onSendMessage={(message) => void send(message)}
+            onSelectFromCatalog={onSelectFromCatalog && closingFirst(onSelectFromCatalog)}
+            onManualEdit={onManualEdit && closingFirst(onManualEdit)}
+            onContentHeightChange={setContentHeight}
+          />
+        </EditPanel>
+      </PopoverContent>
+    </Popover>
+  );
+}

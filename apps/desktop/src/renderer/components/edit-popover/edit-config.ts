@@ -1,0 +1,40 @@
+import { i18n } from '@velto/shared/i18n/instance';
+
+/** What is being edited, as the agent is told. */
+export interface EditContext {
+  label: string;
+  filePath: string;
+  context?: string;
+}
+
+interface EditKindRow {
+  label: string;
+  /** Below the path that the caller gives. */
+  file: string;
+  guide?: string;
+  task: string;
+  /** A translation key. */
+  example: string;
+}
+
+const EDIT_KINDS = {
+  'add-skill': { label: 'New Skill', file: 'skills', guide: 'skills.md', task: 'Create a skill in a new folder here.', example: 'editPopover.exampleAddSkill' },
+  'skill-metadata': { label: 'Skill Metadata', file: 'SKILL.md', guide: 'skills.md', task: 'Change the front matter only.', example: 'editPopover.exampleText' },
+  'skill-instructions': { label: 'Skill Instructions', file: 'SKILL.md', guide: 'skills.md', task: 'Change the instructions and keep the front matter.', example: 'editPopover.exampleText' },
+  'edit-labels': { label: 'Label Configuration', file: 'labels/config.json', guide: 'labels.md', task: 'Change the labels. Keep the ids of those that stay: chats refer to them.', example: 'editPopover.exampleLabel' },
+  'edit-auto-rules': { label: 'Auto-Label Rules', file: 'labels/config.json', guide: 'labels.md', task: 'Change the rules that apply labels automatically.', example: 'editPopover.exampleRule' },
+  'edit-statuses': { label: 'Status Configuration', file: 'statuses/config.json', guide: 'statuses.md', task: 'Change the statuses. Keep the ids of those that stay: chats refer to them.', example: 'editPopover.exampleStatus' },
+  'preferences-notes': { label: 'Preferences Notes', file: '', task: 'Change the field "notes" only, and keep the file valid JSON.', example: 'editPopover.exampleText' },
+  'add-source': { label: 'New Source', file: 'sources', guide: 'sources.md', task: 'Create a source in a new folder here, and test it.', example: 'editPopover.exampleAddSource' },
+  'automation-config': { label: 'Automation Configuration', file: 'automations.json', guide: 'automations.md', task: 'Change the automations.', example: 'editPopover.exampleAutomation' },
+} satisfies Record<string, EditKindRow>;
+
+export type EditKind = keyof typeof EDIT_KINDS;
+
+/** `path` is the workspace's folder; for a skill its own folder, for the preferences their file. */
+export function getEditConfig(kind: EditKind, path: string): { context: EditContext; example: string } {
+  const { label, file, guide, task, example }: EditKindRow = EDIT_KINDS[kind];
+  const context = guide ? `${task} Read the guide ${guide} in the application's docs folder first.` : task;
+  const filePath = file && !path.replaceAll('\\', '/').endsWith(`/${file}`) ? `${path}/${file}` : path;
+  return { context: { label, filePath, context }, example: i18n.t(example) };
+}
