@@ -14,7 +14,10 @@ const compareNames = (a: string, b: string) => a.localeCompare(b, undefined, { s
 export const compareLabelMenuItems = (a: LabelMenuItem, b: LabelMenuItem): number =>
   compareNames(a.label, b.label) || compareNames(a.parentPath ?? '', b.parentPath ?? '') || a.id.localeCompare(b.id);
 
-export const createLabelMenuItems = (labels: LabelConfig[], excludedLabelIds: readonly string[] = []): LabelMenuItem[] =>
+export const createLabelMenuItems = (
+  labels: LabelConfig[],
+  excludedLabelIds: readonly string[] = [],
+): LabelMenuItem[] =>
   flattenLabelsWithParentPath(labels)
     .filter(({ label }) => !excludedLabelIds.includes(label.id))
     .map(({ label, parentPath }) => ({ id: label.id, label: label.name, config: label, parentPath }))
@@ -48,8 +51,11 @@ function pathScore({ parentPath = '', label }: LabelMenuItem, segments: string[]
   return total;
 }
 
-const bestFirst = <Item>(items: readonly Item[], score: (item: Item) => number, compare: (a: Item, b: Item) => number) =>
-  items.filter((item) => score(item) > 0).toSorted((a, b) => score(b) - score(a) || compare(a, b));
+const bestFirst = <Item>(
+  items: readonly Item[],
+  score: (item: Item) => number,
+  compare: (a: Item, b: Item) => number,
+) => items.filter((item) => score(item) > 0).toSorted((a, b) => score(b) - score(a) || compare(a, b));
 
 export function filterItems(items: readonly LabelMenuItem[], filter: string): LabelMenuItem[] {
   const segments = segmentsOf(filter);
@@ -57,8 +63,15 @@ export function filterItems(items: readonly LabelMenuItem[], filter: string): La
   return bestFirst(items, (item) => pathScore(item, segments), compareLabelMenuItems);
 }
 
-export function filterSessionStatuses<State extends { label: string }>(states: readonly State[], filter: string): State[] {
+export function filterSessionStatuses<State extends { label: string }>(
+  states: readonly State[],
+  filter: string,
+): State[] {
   const [segment] = segmentsOf(filter);
   if (!segment) return [...states];
-  return bestFirst(states, ({ label }) => segmentScore(label, segment), (a, b) => a.label.localeCompare(b.label));
+  return bestFirst(
+    states,
+    ({ label }) => segmentScore(label, segment),
+    (a, b) => a.label.localeCompare(b.label),
+  );
 }

@@ -40,7 +40,12 @@ export function StartPage() {
     shell.onAttachmentsChange(draftId, attachments);
     showDraft(draftId, text);
   };
-  const start = async (text: string, attachments?: FileAttachment[], skillSlugs?: string[], badges?: ContentBadge[]) => {
+  const start = async (
+    text: string,
+    attachments?: FileAttachment[],
+    skillSlugs?: string[],
+    badges?: ContentBadge[],
+  ) => {
     const { id } = await onCreateSession(activeWorkspaceId, requested()).catch((error: unknown) => {
       putBack(text, attachments);
       toast.error(t('toast.actionFailed'), { description: describeFailure(error) });

@@ -150,6 +150,11 @@ export class UserRequests {
     if (plan?.awaitingCompaction) await this.#savePlan(session, { ...plan, awaitingCompaction: false });
   }
 
+  /** Its compaction failed or was stopped, and a later one must not set it off. The turn's end saves the session. */
+  dropUncompactedPlan(session: ManagedSession): void {
+    if (session.pendingPlanExecution?.awaitingCompaction) session.pendingPlanExecution = undefined;
+  }
+
   /** True for the one caller that may send the plan. */
   async markPlanDispatched(session: ManagedSession): Promise<boolean> {
     const plan = this.getPendingPlan(session);

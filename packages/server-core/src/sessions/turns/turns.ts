@@ -175,6 +175,7 @@ export class Turns {
     this.#engine.inbox.settleSteering(session);
     if (turn) turn.ended = true;
     requests.settleNeedsUser(session);
+    if (turn?.send.message === '/compact') requests.dropUncompactedPlan(session);
     this.closeRecords(session, reason);
     this.setProcessing(session, false);
     session.stopRequested = false;

@@ -100,7 +100,13 @@ export function InputContainer(props: InputContainerProps) {
       )}
       {/* Kept while a request stands in its place, with the text and the files it holds. */}
       <div hidden={isAsking && !isWriting} className={cn(isAsking && 'border-line border-t')}>
-        <FreeFormInput {...composer} unstyled isCollapsedInCompact={isCollapsed} onRequestExpand={() => setExpanded(true)} onInputChange={handleInputChange} />
+        <FreeFormInput
+          {...composer}
+          unstyled
+          isCollapsedInCompact={isCollapsed}
+          onRequestExpand={() => setExpanded(true)}
+          onInputChange={handleInputChange}
+        />
       </div>
     </div>
   );

@@ -18,8 +18,12 @@ export function useHeightTransition(contentKey: string, onHeightChange?: (delta:
     return () => observer.disconnect();
   }, [listener]);
   useLayoutEffect(() => {
-    if (!box.current || height.current === 0 || matchMedia('(prefers-reduced-motion: reduce)').matches) return undefined;
-    const animation = box.current.animate({ height: [`${height.current}px`, `${box.current.offsetHeight}px`] }, TRANSITION);
+    if (!box.current || height.current === 0 || matchMedia('(prefers-reduced-motion: reduce)').matches)
+      return undefined;
+    const animation = box.current.animate(
+      { height: [`${height.current}px`, `${box.current.offsetHeight}px`] },
+      TRANSITION,
+    );
     return () => animation.cancel();
   }, [contentKey]);
   return box;

@@ -71,7 +71,8 @@ export function useSessionComposer(session: Session) {
     onThinkingLevelChange: (thinkingLevel) => setOptions({ thinkingLevel }),
     currentModel: session.model,
     currentConnection: session.llmConnection,
-    connectionUnavailable: shell.llmConnections.length > 0 && isSessionConnectionUnavailable(session.llmConnection, shell.llmConnections),
+    connectionUnavailable:
+      shell.llmConnections.length > 0 && isSessionConnectionUnavailable(session.llmConnection, shell.llmConnections),
     async onConnectionChange(connectionSlug) {
       try {
         await desktopApi().sessionCommand(id, { type: 'setConnection', connectionSlug });
@@ -88,12 +89,14 @@ export function useSessionComposer(session: Session) {
       contextWindow: tokenUsage?.contextWindow,
     },
     sessionFolderPath: session.sessionFolderPath,
-    onWorkingDirectoryChange: (dir) => void desktopApi().sessionCommand(id, { type: 'updateWorkingDirectory', dir }).catch(fail),
+    onWorkingDirectoryChange: (dir) =>
+      void desktopApi().sessionCommand(id, { type: 'updateWorkingDirectory', dir }).catch(fail),
     enabledSourceSlugs: session.enabledSourceSlugs,
     onSourcesChange: (slugs) => shell.onSessionSourcesChange(id, slugs),
     sessionLabels: labels,
     onLabelAdd(labelId) {
-      if (!labels.some((entry) => parseLabelEntry(entry).id === labelId)) shell.onSessionLabelsChange(id, [...labels, labelId]);
+      if (!labels.some((entry) => parseLabelEntry(entry).id === labelId))
+        shell.onSessionLabelsChange(id, [...labels, labelId]);
     },
     currentSessionStatus: session.sessionStatus ?? 'todo',
     onSessionStatusChange: (statusId) => shell.onSessionStatusChange(id, statusId),

@@ -20,7 +20,7 @@ import { ActiveOptionBadges } from './badges/ActiveOptionBadges.tsx';
 import { BackgroundFinishedChip } from './badges/BackgroundFinishedChip.tsx';
 import { ChatInputZone } from './ChatInputZone.tsx';
 import { AnnotationPopup } from './follow-ups/AnnotationPopup.tsx';
-import { FollowUpChips } from './follow-ups/FollowUpChips.tsx';
+import { followUpChips } from './follow-ups/follow-up-chips.ts';
 import { useFollowUps } from './follow-ups/use-follow-ups.ts';
 import { EmptyStateHint } from './messages/EmptyStateHint.tsx';
 import { LoadState } from './messages/LoadState.tsx';
@@ -59,8 +59,11 @@ interface ChatDisplayProps extends InputOptions {
   ref?: Ref<ChatDisplayHandle>;
 }
 
+/** Holds the draft of a chat that its first message will make. */
+export const unsavedChatId = (workspaceId: string): string => `unsaved-${workspaceId}`;
+
 const unsavedChat = (workspaceId: string): Session => ({
-  id: `unsaved-${workspaceId}`,
+  id: unsavedChatId(workspaceId),
   workspaceId,
   workspaceName: '',
   lastMessageAt: 0,
@@ -120,12 +123,11 @@ function useChat({ session: given, compactMode, onSendMessage, onContentHeightCh
 type Chat = ReturnType<typeof useChat>;
 
 function AboveInput({ chat, compactMode }: { chat: Chat; compactMode?: boolean }) {
-  const { session, selection, followUps } = chat;
+  const { session, selection } = chat;
   return (
     <div className={cn('relative mx-auto w-full shrink-0 px-6 max-md:px-3', CHAT_LAYOUT.maxWidth)}>
       {!compactMode && <BackgroundFinishedChip sessionId={session.id} />}
       {!compactMode && <ActiveOptionBadges sessionId={session.id} sessionLabels={session.labels} />}
-      <FollowUpChips followUps={followUps.pending} onShow={followUps.show} onSend={() => chat.submit('')} />
       {selection.selected && (
         <SelectionBar count={selection.selected.size} onShare={selection.share} onCancel={selection.cancel} />
       )}
@@ -197,6 +199,7 @@ export function ChatDisplay(props: ChatDisplayProps) {
         isEscapeArmed={chat.isEscapeArmed}
         onStop={chat.stop}
         onSubmit={chat.submit}
+        {...followUpChips(followUps)}
       />
       {followUps.open && (
         <AnnotationPopup

@@ -53,7 +53,15 @@ const EMBEDDED: Partial<FreeFormInputProps> = {
   onSessionStatusChange: undefined,
 };
 
-type HostProp = 'onSubmit' | 'onStop' | 'isEscapeArmed' | 'compactMode' | 'placeholder' | 'compactInputMinHeight' | 'onSelectFromCatalog' | 'onManualEdit';
+type HostProp =
+  | 'onSubmit'
+  | 'onStop'
+  | 'isEscapeArmed'
+  | 'compactMode'
+  | 'placeholder'
+  | 'compactInputMinHeight'
+  | 'onSelectFromCatalog'
+  | 'onManualEdit';
 
 interface ChatInputZoneProps extends Pick<FreeFormInputProps, HostProp>, FollowUpProps {
   session: Session;
@@ -85,7 +93,12 @@ export function ChatInputZone({ session, compactMode, placeholder, ...host }: Ch
   });
   return (
     // The gutter of the conversation's scroll bar, so that both keep one axis.
-    <div className={cn('relative shrink-0 overflow-hidden pt-1', compactMode ? 'pb-2.5' : 'pb-4 [scrollbar-gutter:stable_both-edges] max-md:pb-2.5')}>
+    <div
+      className={cn(
+        'relative shrink-0 overflow-hidden pt-1',
+        compactMode ? 'pb-2.5' : 'pb-4 [scrollbar-gutter:stable_both-edges] max-md:pb-2.5',
+      )}
+    >
       <div className={cn('mx-auto w-full', compactMode ? 'px-2.5' : 'px-6 max-md:px-2.5', CHAT_LAYOUT.maxWidth)}>
         <InputErrorBoundary sessionId={id} resetKey={`${id}::${state?.type ?? 'freeform'}`} onClearDraft={clearDraft}>
           <InputContainer

@@ -53,7 +53,10 @@ export function EditPanel({ contentHeight, action, children }: EditPanelProps) {
         style={{ ...size, left: offset.x, top: offset.y }}
       >
         <div className={cn(FLOATING_SURFACE, 'flex size-full flex-col overflow-hidden rounded-[16px]')}>
-          <div className="text-ghost grid h-8 shrink-0 cursor-grab touch-none place-items-center active:cursor-grabbing" onPointerDown={move}>
+          <div
+            className="text-ghost grid h-8 shrink-0 cursor-grab touch-none place-items-center active:cursor-grabbing"
+            onPointerDown={move}
+          >
             <GripHorizontal className="size-4" />
           </div>
           {children}

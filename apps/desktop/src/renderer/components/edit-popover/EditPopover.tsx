@@ -18,7 +18,10 @@ import { useEditSession } from './use-edit-session.ts';
 
 export { getEditConfig, type EditContext, type EditKind } from './edit-config.ts';
 
-export interface EditPopoverProps extends Pick<CreateSessionOptions, 'model' | 'systemPromptPreset' | 'permissionMode' | 'workingDirectory'> {
+export interface EditPopoverProps extends Pick<
+  CreateSessionOptions,
+  'model' | 'systemPromptPreset' | 'permissionMode' | 'workingDirectory'
+> {
   trigger: TriggerElement;
   context: EditContext;
   example?: string;
@@ -43,7 +46,14 @@ export function EditButton(props: ComponentProps<typeof Button>) {
 }
 
 function useEditPopover(props: EditPopoverProps) {
-  const { context, displayLabel, inlineExecution = true, permissionMode = 'ask', workingDirectory, systemPromptPreset } = props;
+  const {
+    context,
+    displayLabel,
+    inlineExecution = true,
+    permissionMode = 'ask',
+    workingDirectory,
+    systemPromptPreset,
+  } = props;
   const { t } = useTranslation();
   const shell = useAppShellContext();
   const [open, setOpen] = useState(false);
@@ -100,7 +110,12 @@ export function EditPopover(props: EditPopoverProps) {
       <PopoverTrigger>{trigger}</PopoverTrigger>
       {open &&
         createPortal(
-          <div className={cn('pointer-events-none fixed inset-0 z-[399] bg-[rgb(0_0_0/0.05)] transition-opacity duration-500', !isWorking && 'opacity-0')} />,
+          <div
+            className={cn(
+              'pointer-events-none fixed inset-0 z-[399] bg-[rgb(0_0_0/0.05)] transition-opacity duration-500',
+              !isWorking && 'opacity-0',
+            )}
+          />,
           document.body,
         )}
       <PopoverContent
@@ -115,7 +130,9 @@ export function EditPopover(props: EditPopoverProps) {
             compactMode
             session={session}
             emptyStateLabel={label}
-            placeholder={example && !session ? t('editPopover.placeholderExample', { example }) : t('editPopover.placeholder')}
+            placeholder={
+              example && !session ? t('editPopover.placeholderExample', { example }) : t('editPopover.placeholder')
+            }
             compactInputMinHeight={96}
             onSendMessage={(message) => void send(message)}
             onSelectFromCatalog={onSelectFromCatalog && closingFirst(onSelectFromCatalog)}

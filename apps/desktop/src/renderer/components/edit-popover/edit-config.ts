@@ -18,15 +18,68 @@ interface EditKindRow {
 }
 
 const EDIT_KINDS = {
-  'add-skill': { label: 'New Skill', file: 'skills', guide: 'skills.md', task: 'Create a skill in a new folder here.', example: 'editPopover.exampleAddSkill' },
-  'skill-metadata': { label: 'Skill Metadata', file: 'SKILL.md', guide: 'skills.md', task: 'Change the front matter only.', example: 'editPopover.exampleText' },
-  'skill-instructions': { label: 'Skill Instructions', file: 'SKILL.md', guide: 'skills.md', task: 'Change the instructions and keep the front matter.', example: 'editPopover.exampleText' },
-  'edit-labels': { label: 'Label Configuration', file: 'labels/config.json', guide: 'labels.md', task: 'Change the labels. Keep the ids of those that stay: chats refer to them.', example: 'editPopover.exampleLabel' },
-  'edit-auto-rules': { label: 'Auto-Label Rules', file: 'labels/config.json', guide: 'labels.md', task: 'Change the rules that apply labels automatically.', example: 'editPopover.exampleRule' },
-  'edit-statuses': { label: 'Status Configuration', file: 'statuses/config.json', guide: 'statuses.md', task: 'Change the statuses. Keep the ids of those that stay: chats refer to them.', example: 'editPopover.exampleStatus' },
-  'preferences-notes': { label: 'Preferences Notes', file: '', task: 'Change the field "notes" only, and keep the file valid JSON.', example: 'editPopover.exampleText' },
-  'add-source': { label: 'New Source', file: 'sources', guide: 'sources.md', task: 'Create a source in a new folder here, and test it.', example: 'editPopover.exampleAddSource' },
-  'automation-config': { label: 'Automation Configuration', file: 'automations.json', guide: 'automations.md', task: 'Change the automations.', example: 'editPopover.exampleAutomation' },
+  'add-skill': {
+    label: 'New Skill',
+    file: 'skills',
+    guide: 'skills.md',
+    task: 'Create a skill in a new folder here.',
+    example: 'editPopover.exampleAddSkill',
+  },
+  'skill-metadata': {
+    label: 'Skill Metadata',
+    file: 'SKILL.md',
+    guide: 'skills.md',
+    task: 'Change the front matter only.',
+    example: 'editPopover.exampleText',
+  },
+  'skill-instructions': {
+    label: 'Skill Instructions',
+    file: 'SKILL.md',
+    guide: 'skills.md',
+    task: 'Change the instructions and keep the front matter.',
+    example: 'editPopover.exampleText',
+  },
+  'edit-labels': {
+    label: 'Label Configuration',
+    file: 'labels/config.json',
+    guide: 'labels.md',
+    task: 'Change the labels. Keep the ids of those that stay: chats refer to them.',
+    example: 'editPopover.exampleLabel',
+  },
+  'edit-auto-rules': {
+    label: 'Auto-Label Rules',
+    file: 'labels/config.json',
+    guide: 'labels.md',
+    task: 'Change the rules that apply labels automatically.',
+    example: 'editPopover.exampleRule',
+  },
+  'edit-statuses': {
+    label: 'Status Configuration',
+    file: 'statuses/config.json',
+    guide: 'statuses.md',
+    task: 'Change the statuses. Keep the ids of those that stay: chats refer to them.',
+    example: 'editPopover.exampleStatus',
+  },
+  'preferences-notes': {
+    label: 'Preferences Notes',
+    file: '',
+    task: 'Change the field "notes" only, and keep the file valid JSON.',
+    example: 'editPopover.exampleText',
+  },
+  'add-source': {
+    label: 'New Source',
+    file: 'sources',
+    guide: 'sources.md',
+    task: 'Create a source in a new folder here, and test it.',
+    example: 'editPopover.exampleAddSource',
+  },
+  'automation-config': {
+    label: 'Automation Configuration',
+    file: 'automations.json',
+    guide: 'automations.md',
+    task: 'Change the automations.',
+    example: 'editPopover.exampleAutomation',
+  },
 } satisfies Record<string, EditKindRow>;
 
 export type EditKind = keyof typeof EDIT_KINDS;

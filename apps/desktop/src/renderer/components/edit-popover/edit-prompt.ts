@@ -8,11 +8,21 @@ export interface EditPrompt {
 }
 
 /** The block comes last, so that the offsets of mentions hold; a badge stands for it in the user's bubble. */
-export function buildEditPrompt({ label, filePath, context }: EditContext, message: string, displayLabel?: string): EditPrompt {
+export function buildEditPrompt(
+  { label, filePath, context }: EditContext,
+  message: string,
+  displayLabel?: string,
+): EditPrompt {
   const facts = [`What: ${label}`, `Path: ${filePath}`, context].filter(Boolean).join('\n');
   const rawText = `<edit_request>\n${facts.replaceAll('</edit_request>', '')}\n</edit_request>`;
   const prompt = `${message}\n${rawText}`;
-  const badge = { type: 'context', label: displayLabel ?? label, rawText, start: message.length + 1, end: prompt.length };
+  const badge = {
+    type: 'context',
+    label: displayLabel ?? label,
+    rawText,
+    start: message.length + 1,
+    end: prompt.length,
+  };
   return { prompt, badges: [badge] };
 }
 

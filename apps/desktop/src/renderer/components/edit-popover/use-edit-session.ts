@@ -21,7 +21,12 @@ export function useEditSession(options: CreateSessionOptions) {
 
   const create = async () => {
     const systemPromptPreset = options.systemPromptPreset ?? 'mini';
-    const { id } = await shell.onCreateSession(shell.activeWorkspaceId, { ...options, model, systemPromptPreset, hidden: true });
+    const { id } = await shell.onCreateSession(shell.activeWorkspaceId, {
+      ...options,
+      model,
+      systemPromptPreset,
+      hidden: true,
+    });
     setSessionId(id);
     return id;
   };

@@ -19,7 +19,11 @@ function Bubble({ attachment: { name, type, base64, mimeType, thumbnailBase64 } 
     const picture = base64 ? `data:${mimeType};base64,${base64}` : thumbnail;
     return (
       <div className={BUBBLE} title={name}>
-        {picture ? <img src={picture} alt={name} className="size-11 object-cover" /> : <Image className="text-faint size-5" />}
+        {picture ? (
+          <img src={picture} alt={name} className="size-11 object-cover" />
+        ) : (
+          <Image className="text-faint size-5" />
+        )}
       </div>
     );
   }

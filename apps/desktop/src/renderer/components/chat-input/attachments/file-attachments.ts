@@ -30,7 +30,12 @@ export async function readFileAsAttachment(file: File, name = file.name): Promis
   const mimeType = file.type || 'application/octet-stream';
   // Also for a text: decoding would change a file that is not plain UTF-8.
   const base64 = await toBase64(file);
-  const thumbnail = type === 'image' ? await desktopApi().generateThumbnail(base64, mimeType).catch(() => null) : null;
+  const thumbnail =
+    type === 'image'
+      ? await desktopApi()
+          .generateThumbnail(base64, mimeType)
+          .catch(() => null)
+      : null;
   return {
     type,
     path: desktopApi().getFilePath(file) ?? name,
@@ -48,5 +53,7 @@ const NAMELESS = new Set(['', 'image.png', 'image.jpg', 'blob']);
 
 export function namePastedFiles(files: readonly File[], takenNames: readonly string[]): string[] {
   let last = Math.max(0, ...takenNames.map((name) => Number(/^pasted-image-(\d+)\./.exec(name)?.[1] ?? 0)));
-  return files.map(({ name, type }) => (NAMELESS.has(name) ? `pasted-image-${++last}.${type.split('/')[1] || 'png'}` : name));
+  return files.map(({ name, type }) =>
+    NAMELESS.has(name) ? `pasted-image-${++last}.${type.split('/')[1] || 'png'}` : name,
+  );
 }

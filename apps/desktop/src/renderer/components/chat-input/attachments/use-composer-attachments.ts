@@ -71,7 +71,9 @@ export function useComposerAttachments(props: AttachmentProps) {
     return true;
   };
   const attachByPath = (paths: string[]) =>
-    void attach(paths.map((path) => ({ name: getPathBasename(path), read: () => desktopApi().readUserAttachment(path) })));
+    void attach(
+      paths.map((path) => ({ name: getPathBasename(path), read: () => desktopApi().readUserAttachment(path) })),
+    );
   const takenNames = [...attachments, ...inFlight].map(({ name }) => name);
   return {
     attachments,

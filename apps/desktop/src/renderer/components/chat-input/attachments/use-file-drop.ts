@@ -3,7 +3,11 @@ import { useState, type DragEvent } from 'react';
 /** Set by the application's own draggable files: absolute paths, one a line. */
 export const PATH_DRAG_TYPE = 'application/x-velto-path';
 
-export function useFileDrop(isAccepting: boolean, onFiles: (files: File[]) => void, onPaths: (paths: string[]) => void) {
+export function useFileDrop(
+  isAccepting: boolean,
+  onFiles: (files: File[]) => void,
+  onPaths: (paths: string[]) => void,
+) {
   const [isDragOver, setDragOver] = useState(false);
   const accepts = ({ dataTransfer: { types } }: DragEvent) =>
     isAccepting && (types.includes('Files') || types.includes(PATH_DRAG_TYPE));

@@ -7,7 +7,10 @@ const MAX_EXCERPT = 50;
 export function formatFollowUpChipText(text: string, fallback: string): string {
   const letters = [...text.replaceAll(/\s+/g, ' ').trim()];
   if (letters.length <= MAX_EXCERPT) return letters.join('') || fallback;
-  return `${letters.slice(0, MAX_EXCERPT - 1).join('').trimEnd()}…`;
+  return `${letters
+    .slice(0, MAX_EXCERPT - 1)
+    .join('')
+    .trimEnd()}…`;
 }
 
 /** The passages that the user has marked to ask back about. */
@@ -15,9 +18,13 @@ export function FollowUpChips({ followUpItems = [], onFollowUpClick, onFollowUpI
   const { t } = useTranslation();
   if (followUpItems.length === 0) return null;
   return (
-    <ul className="flex max-h-28 flex-wrap gap-1.5 overflow-y-auto px-3 pt-3">
+    <div
+      role="group"
+      aria-label={t('annotation.pending')}
+      className="flex max-h-28 flex-wrap gap-1.5 overflow-y-auto px-3 pt-3"
+    >
       {followUpItems.map((item, position) => (
-        <li
+        <span
           key={item.id}
           className="bg-fill-2 flex h-7 max-w-full items-center rounded-md pl-1 text-sm transition duration-150 starting:translate-y-1.5 starting:opacity-0"
         >
@@ -43,8 +50,8 @@ export function FollowUpChips({ followUpItems = [], onFollowUpClick, onFollowUpI
             {' · '}
             <span className="text-foreground">{formatFollowUpChipText(item.noteLabel, t('chat.followUp'))}</span>
           </button>
-        </li>
+        </span>
       ))}
-    </ul>
+    </div>
   );
 }

@@ -77,7 +77,10 @@ describe('the composer', () => {
   it('takes back a text of its own session only', () => {
     const { text } = open({ initialValue: 'typed' });
     const restore = (sessionId: string, restored: string) =>
-      act(() => void window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text: restored } })));
+      act(
+        () =>
+          void window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId, text: restored } })),
+      );
     restore('other', 'foreign');
     expect(text()).toBe('typed');
     restore('s', 'stopped');

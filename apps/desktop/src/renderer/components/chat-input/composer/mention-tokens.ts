@@ -32,6 +32,11 @@ export function findMentionTokens(text: string, { skills = [], sources = [], col
       from: startIndex,
       to: startIndex + fullMatch.length,
     })),
-    ...colleagueBadges(text, { colleagues }).map(({ type, label, start, end }) => ({ type, label, from: start, to: end })),
+    ...colleagueBadges(text, { colleagues }).map(({ type, label, start, end }) => ({
+      type,
+      label,
+      from: start,
+      to: end,
+    })),
   ];
 }

@@ -23,7 +23,10 @@ export function useTypingSettings() {
   useEffect(() => {
     const api = desktopApi();
     // Where they can't be read, the last known values do.
-    void Promise.allSettled([api.getAutoCapitalisation().then(setAutoCapitalisation), api.getSpellCheck().then(setSpellCheck)]);
+    void Promise.allSettled([
+      api.getAutoCapitalisation().then(setAutoCapitalisation),
+      api.getSpellCheck().then(setSpellCheck),
+    ]);
   }, [readings]);
   return { autoCapitalisation, spellCheck, refresh: () => setReadings((count) => count + 1) };
 }

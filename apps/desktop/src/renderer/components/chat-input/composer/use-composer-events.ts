@@ -1,6 +1,10 @@
 import { useEffect, type RefObject } from 'react';
 import { DRAFT_REPLACED } from '../../../lib/drafts/show-draft.ts';
-import { clearPendingFocusForSession, consumePendingFocusForSession, shouldHandleScopedInputEvent } from '../../../lib/focus-input.ts';
+import {
+  clearPendingFocusForSession,
+  consumePendingFocusForSession,
+  shouldHandleScopedInputEvent,
+} from '../../../lib/focus-input.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import type { RichTextInputHandle } from '../editor/text-field.ts';
 
@@ -36,9 +40,9 @@ export function useComposerEvents(options: ComposerEventOptions): void {
     };
     const stops = [
       listen('velto:focus-input', () => {
-clearPendingFocusForSession(sessionId);
-field.current?.focus();
-}),
+        clearPendingFocusForSession(sessionId);
+        field.current?.focus();
+      }),
       listen('velto:restore-input', ({ text }) => latest().setText(text ?? '')),
       listen(DRAFT_REPLACED, ({ text }) => {
         latest().setText(text ?? '');

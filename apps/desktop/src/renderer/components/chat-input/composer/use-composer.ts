@@ -28,7 +28,15 @@ export function useComposer(props: FreeFormInputProps) {
   const menus = useInlineMenus(field, props);
   const settings = useTypingSettings();
   useImperativeHandle(props.inputRef, () => field.current!, []);
-  useComposerEvents({ sessionId, isFocusedPanel, disabled, field, setText: text.adopt, addFiles: files.paste, reloadFiles: files.reload });
+  useComposerEvents({
+    sessionId,
+    isFocusedPanel,
+    disabled,
+    field,
+    setText: text.adopt,
+    addFiles: files.paste,
+    reloadFiles: files.reload,
+  });
   useEffect(() => {
     if (autoFocus) field.current?.focus();
   }, [autoFocus]);

@@ -46,5 +46,13 @@ export function useDictation(onText: DictationHost['onText']) {
     });
     await running.current.start();
   };
-  return { state, seconds, error, start, stop, cancel: () => running.current?.end('discard'), supported: isSupported() };
+  return {
+    state,
+    seconds,
+    error,
+    start,
+    stop,
+    cancel: () => running.current?.end('discard'),
+    supported: isSupported(),
+  };
 }

@@ -53,7 +53,9 @@ export const rowsOf = (sections: InlineMenuSection[]): InlineMenuRow[] => sectio
 export function MenuRowContent({ row }: { row: InlineMenuRow }) {
   return (
     <>
-      {row.icon && <span className="text-muted grid size-4 shrink-0 place-items-center [&>svg]:size-3.5">{row.icon}</span>}
+      {row.icon && (
+        <span className="text-muted grid size-4 shrink-0 place-items-center [&>svg]:size-3.5">{row.icon}</span>
+      )}
       <span className="max-w-[80%] shrink-0 truncate">
         <span className="text-faint">{row.prefix}</span>
         {row.label}
@@ -77,7 +79,16 @@ function placeAbove({ left, top }: InlineMenuProps['caret'], width: number) {
 }
 
 /** The list above the caret. It never takes the focus: the field asks it about each key. */
-export function InlineMenu({ ref, id, sections, selected, onSelectedChange, onChoose, onClose, ...menu }: InlineMenuProps) {
+export function InlineMenu({
+  ref,
+  id,
+  sections,
+  selected,
+  onSelectedChange,
+  onChoose,
+  onClose,
+  ...menu
+}: InlineMenuProps) {
   const rows = rowsOf(sections);
   const list = useRef<HTMLDivElement>(null);
   useImperativeHandle(ref, () => ({
@@ -120,7 +131,13 @@ export function InlineMenu({ ref, id, sections, selected, onSelectedChange, onCh
       onMouseDown={(event) => event.preventDefault()}
     >
       {menu.header && <p className="border-line text-faint border-b px-3 py-1.5 text-xs">{menu.header}</p>}
-      <div ref={list} id={id} role="listbox" aria-label={menu.name} className="scroll-py-7 overflow-y-auto p-1 empty:p-0">
+      <div
+        ref={list}
+        id={id}
+        role="listbox"
+        aria-label={menu.name}
+        className="scroll-py-7 overflow-y-auto p-1 empty:p-0"
+      >
         {sections.map((section) =>
           section.rows.length === 0 ? null : (
             <div key={section.id} role="group" aria-label={section.label}>

@@ -16,7 +16,13 @@ export function ModelRows({ rows }: { rows: ModelRow[] }) {
   return rows.map((row) => (
     <div key={row.id} className="flex items-center">
       <DrawerClose>
-        <button type="button" disabled={!row.pick} aria-current={row.isCurrent} className={DRAWER_ROW} onClick={row.pick}>
+        <button
+          type="button"
+          disabled={!row.pick}
+          aria-current={row.isCurrent}
+          className={DRAWER_ROW}
+          onClick={row.pick}
+        >
           <ModelLogo provider={row.provider} />
           <ChoiceText {...row} />
         </button>
@@ -60,7 +66,11 @@ function ConnectionSwitcher({ picker }: { picker: ModelPicker }) {
 }
 
 export function CompactModelSelector(props: ModelProps) {
-  const { thinkingLevel = 'medium', onThinkingLevelChange, contextStatus: { inputTokens = 0, isCompacting } = {} } = props;
+  const {
+    thinkingLevel = 'medium',
+    onThinkingLevelChange,
+    contextStatus: { inputTokens = 0, isCompacting } = {},
+  } = props;
   const { t } = useTranslation();
   const [open, setOpen] = useState(false);
   const picker = useModelPicker(props);
@@ -74,7 +84,12 @@ export function CompactModelSelector(props: ModelProps) {
           <h3 className={HEADING}>{t('thinking.title')}</h3>
           {THINKING_LEVELS.map(({ id, nameKey, descriptionKey }) => (
             <DrawerClose key={id}>
-              <button type="button" disabled={!picker.canThink} className={DRAWER_ROW} onClick={() => onThinkingLevelChange?.(id)}>
+              <button
+                type="button"
+                disabled={!picker.canThink}
+                className={DRAWER_ROW}
+                onClick={() => onThinkingLevelChange?.(id)}
+              >
                 <ChoiceText label={t(nameKey)} description={t(descriptionKey)} isCurrent={id === thinkingLevel} />
               </button>
             </DrawerClose>

@@ -21,14 +21,21 @@ import { useModelPicker, type ModelPicker, type ModelRow } from './use-model-pic
 
 function ModelRows({ rows }: { rows: ModelRow[] }) {
   return (
-    <DropdownMenuRadioGroup value={rows.find(({ isCurrent }) => isCurrent)?.id ?? null} onValueChange={(picked) => rows.find(({ id }) => id === picked)?.pick?.()}>
+    <DropdownMenuRadioGroup
+      value={rows.find(({ isCurrent }) => isCurrent)?.id ?? null}
+      onValueChange={(picked) => rows.find(({ id }) => id === picked)?.pick?.()}
+    >
       {rows.map(({ id, label, description, provider, vision, pick }) => (
         <div key={id} className="grid grid-cols-[minmax(0,1fr)_auto] items-center">
           <StyledDropdownMenuRadioItem
             value={id}
             description={description}
             disabled={!pick}
-            icon={<span className="flex h-5 items-center empty:hidden"><ModelLogo provider={provider} /></span>}
+            icon={
+              <span className="flex h-5 items-center empty:hidden">
+                <ModelLogo provider={provider} />
+              </span>
+            }
           >
             {label}
           </StyledDropdownMenuRadioItem>
@@ -63,7 +70,11 @@ function ConnectionSwitcher({ picker }: { picker: ModelPicker }) {
   ));
 }
 
-function ThinkingMenu({ thinkingLevel = 'medium', onThinkingLevelChange, disabled }: ModelProps & { disabled: boolean }) {
+function ThinkingMenu({
+  thinkingLevel = 'medium',
+  onThinkingLevelChange,
+  disabled,
+}: ModelProps & { disabled: boolean }) {
   const { t } = useTranslation();
   const current = THINKING_LEVELS.find(({ id }) => id === thinkingLevel);
   return (
@@ -73,7 +84,10 @@ function ThinkingMenu({ thinkingLevel = 'medium', onThinkingLevelChange, disable
         <span className="text-faint">{current && t(current.nameKey)}</span>
       </StyledDropdownMenuSubTrigger>
       <StyledDropdownMenuSubContent>
-        <DropdownMenuRadioGroup value={thinkingLevel} onValueChange={(level) => onThinkingLevelChange?.(level as ThinkingLevel)}>
+        <DropdownMenuRadioGroup
+          value={thinkingLevel}
+          onValueChange={(level) => onThinkingLevelChange?.(level as ThinkingLevel)}
+        >
           {THINKING_LEVELS.map(({ id, nameKey, descriptionKey }) => (
             <StyledDropdownMenuRadioItem key={id} value={id} description={t(descriptionKey)}>
               {t(nameKey)}

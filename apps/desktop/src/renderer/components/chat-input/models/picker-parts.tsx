@@ -9,7 +9,9 @@ import { ConnectionIcon } from '../../ui/display/connection-icon.tsx';
 import { ProviderIcon } from '../../ui/display/provider-icon.tsx';
 import type { ModelPicker, ModelRow } from './use-model-picker.ts';
 
-export const ModelLogo = ({ provider }: { provider?: string }) => <ProviderIcon src={provider ? getProviderIcon(provider) : null} />;
+export const ModelLogo = ({ provider }: { provider?: string }) => (
+  <ProviderIcon src={provider ? getProviderIcon(provider) : null} />
+);
 
 interface ChoiceTextProps {
   label: string;

@@ -13,7 +13,12 @@ import { reportError } from '../../../lib/error-reporter.ts';
 import { modelsOf } from '../../../lib/providers/model-catalog.ts';
 import * as storage from '../../../lib/storage.ts';
 import type { ModelProps } from '../composer/composer-props.ts';
-import { derivePickerMode, groupConnectionsByProvider, modelLabel, stripPiPrefixForDisplay } from './model-picker-helpers.ts';
+import {
+  derivePickerMode,
+  groupConnectionsByProvider,
+  modelLabel,
+  stripPiPrefixForDisplay,
+} from './model-picker-helpers.ts';
 import { useModelVisionToggle } from './use-model-vision-toggle.ts';
 
 export interface ModelRow {
@@ -29,7 +34,9 @@ export interface ModelRow {
 }
 
 const onlyModelOf = (connection?: Connection): string | undefined =>
-  isCompatProvider(connection?.providerType) && (connection?.models?.length ?? 0) <= 1 ? connection?.defaultModel : undefined;
+  isCompatProvider(connection?.providerType) && (connection?.models?.length ?? 0) <= 1
+    ? connection?.defaultModel
+    : undefined;
 
 function shownName(model: ConnectionModel | undefined, id: string): string {
   if (typeof model === 'object') return modelLabel(model);
@@ -46,7 +53,11 @@ export function useModelPicker(props: ModelProps) {
   const slug = resolveEffectiveConnectionSlug(props.currentConnection, workspaceDefaultLlmConnection, llmConnections);
   const connection = llmConnections.find((known) => known.slug === slug);
   const onlyModel = onlyModelOf(connection);
-  const mode = derivePickerMode({ ...props, connectionDefaultModel: onlyModel, connectionCount: llmConnections.length });
+  const mode = derivePickerMode({
+    ...props,
+    connectionDefaultModel: onlyModel,
+    connectionCount: llmConnections.length,
+  });
   const models: ConnectionModel[] = connection ? modelsOf(connection) : [...ANTHROPIC_MODELS];
   const currentId = onlyModel ?? props.currentModel ?? connection?.defaultModel ?? connectionModelId(models[0] ?? '');
   const current = models.find((model) => connectionModelId(model) === currentId);
@@ -65,7 +76,10 @@ export function useModelPicker(props: ModelProps) {
       description: entry?.descriptionKey ? t(entry.descriptionKey) : entry?.description,
       provider: entry ? entry.provider : of?.providerType,
       isCurrent: of === connection && id === currentId,
-      vision: of && isCompatProvider(of.providerType) ? { isOn, toggle: () => void toggleVision(of.slug, id, !isOn) } : undefined,
+      vision:
+        of && isCompatProvider(of.providerType)
+          ? { isOn, toggle: () => void toggleVision(of.slug, id, !isOn) }
+          : undefined,
       pick: () => void pick(id, of).catch(reportError),
     };
   };

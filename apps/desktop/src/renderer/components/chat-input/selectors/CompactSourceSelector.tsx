@@ -18,13 +18,23 @@ export function CompactSourceSelector(props: SlugSelectorProps & { sources: Load
   };
   return (
     <PickerDrawer open={open} onOpenChange={changeOpen} trigger={children} title={t('chat.sourcesTooltip')}>
-      {sources.length > 0 && <FilterField value={filter} onChange={setFilter} placeholder={t('composer.searchSources')} />}
-      {shown.length === 0 && <p className="text-faint p-3">{t(sources.length > 0 ? 'common.noResults' : 'composer.noSources')}</p>}
+      {sources.length > 0 && (
+        <FilterField value={filter} onChange={setFilter} placeholder={t('composer.searchSources')} />
+      )}
+      {shown.length === 0 && (
+        <p className="text-faint p-3">{t(sources.length > 0 ? 'common.noResults' : 'composer.noSources')}</p>
+      )}
       {shown.map((source) => {
         const { slug, name } = source.config;
         const isOn = selectedSlugs.includes(slug);
         return (
-          <button key={slug} type="button" aria-pressed={isOn} className={DRAWER_ROW} onClick={() => onToggleSlug(slug)}>
+          <button
+            key={slug}
+            type="button"
+            aria-pressed={isOn}
+            className={DRAWER_ROW}
+            onClick={() => onToggleSlug(slug)}
+          >
             <SourceAvatar source={source} />
             <span className="flex-1 truncate">{name}</span>
             {isOn ? <CircleCheck className="text-accent-ink" /> : <Circle className="text-ghost" />}

@@ -17,7 +17,8 @@ export interface SlugSelectorProps {
 /** The owner hears of the one slug that changed, so those that have no row stay as they are. */
 function asToggles({ selectedSlugs, onToggleSlug, children, side }: SlugSelectorProps) {
   const onValueChange = (next: string[]) => {
-    const toggled = next.find((slug) => !selectedSlugs.includes(slug)) ?? selectedSlugs.find((slug) => !next.includes(slug));
+    const toggled =
+      next.find((slug) => !selectedSlugs.includes(slug)) ?? selectedSlugs.find((slug) => !next.includes(slug));
     if (toggled !== undefined) onToggleSlug(toggled);
   };
   return { value: selectedSlugs, onValueChange, children, side };
@@ -31,7 +32,14 @@ export function SourceSelectorPopover({ sources, ...props }: SlugSelectorProps &
     icon: <SourceAvatar source={source} size="sm" />,
   }));
   const emptyText = items.length === 0 ? t('composer.noSources') : undefined;
-  return <FilterableSelectPopover {...asToggles(props)} items={items} placeholder={t('composer.searchSources')} emptyText={emptyText} />;
+  return (
+    <FilterableSelectPopover
+      {...asToggles(props)}
+      items={items}
+      placeholder={t('composer.searchSources')}
+      emptyText={emptyText}
+    />
+  );
 }
 
 export function SkillSelectorPopover(props: SlugSelectorProps & { skills: LoadedSkill[]; workspaceId?: string }) {
@@ -42,5 +50,12 @@ export function SkillSelectorPopover(props: SlugSelectorProps & { skills: Loaded
     icon: <SkillAvatar skill={skill} size="sm" workspaceId={props.workspaceId} />,
   }));
   const emptyText = items.length === 0 ? t('composer.noSkills') : undefined;
-  return <FilterableSelectPopover {...asToggles(props)} items={items} placeholder={t('composer.searchSkills')} emptyText={emptyText} />;
+  return (
+    <FilterableSelectPopover
+      {...asToggles(props)}
+      items={items}
+      placeholder={t('composer.searchSkills')}
+      emptyText={emptyText}
+    />
+  );
 }

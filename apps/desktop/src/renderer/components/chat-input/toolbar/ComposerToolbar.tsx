@@ -10,7 +10,10 @@ import { ModelMenu } from '../models/ModelMenu.tsx';
 import { CompactPermissionModeSelector } from '../pickers/CompactPermissionModeSelector.tsx';
 import { PermissionModeDropdown } from '../pickers/PermissionModeDropdown.tsx';
 import { SourcesBadge } from '../selectors/SourcesBadge.tsx';
-import { CompactWorkingDirectorySelector, WorkingDirectorySelector } from '../working-directory/WorkingDirectorySelector.tsx';
+import {
+  CompactWorkingDirectorySelector,
+  WorkingDirectorySelector,
+} from '../working-directory/WorkingDirectorySelector.tsx';
 import { AttachControl } from './AttachControl.tsx';
 import { ContextUsageBadge } from './ContextUsageBadge.tsx';
 import { ToolbarStatusSlot } from './ToolbarStatusSlot.tsx';
@@ -24,8 +27,12 @@ function ContextControls({ composer: { files, sources: selection }, ...props }: 
   const FolderSelector = compactMode ? CompactWorkingDirectorySelector : WorkingDirectorySelector;
   return (
     <>
-      {onPermissionModeChange && <ModeSelector permissionMode={permissionMode} onPermissionModeChange={onPermissionModeChange} />}
-      {!props.hideAttachments && <AttachControl disabled={props.disabled} onFiles={files.add} onPaths={files.attachByPath} />}
+      {onPermissionModeChange && (
+        <ModeSelector permissionMode={permissionMode} onPermissionModeChange={onPermissionModeChange} />
+      )}
+      {!props.hideAttachments && (
+        <AttachControl disabled={props.disabled} onFiles={files.add} onPaths={files.attachByPath} />
+      )}
       {props.onSelectFromCatalog && (
         <IconButton label={t('composer.selectFromCatalog')} onClick={props.onSelectFromCatalog}>
           <LayoutGrid />
@@ -89,7 +96,9 @@ function SendControls({ composer, isProcessing, onStop, sendMessageKey }: Toolba
 export function ComposerToolbar(props: ToolbarProps) {
   const { compactMode, onModelChange, isCollapsedInCompact, composer } = props;
   // Collapsed, it keeps the way to stop the agent, at the end of the strip.
-  const layout = isCollapsedInCompact ? 'absolute right-2.5 bottom-1.5' : '@container/toolbar relative px-2.5 pt-1 pb-2.5';
+  const layout = isCollapsedInCompact
+    ? 'absolute right-2.5 bottom-1.5'
+    : '@container/toolbar relative px-2.5 pt-1 pb-2.5';
   return (
     <div className={cn('flex items-center gap-1', layout)}>
       <div className={isCollapsedInCompact ? 'hidden' : 'contents'}>

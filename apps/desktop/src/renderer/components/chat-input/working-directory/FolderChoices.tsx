@@ -33,7 +33,9 @@ export function FolderChoices({ state, workingDirectory = '', inDrawer, onClose 
   const [filter, setFilter] = useState('');
   const { hasFolder, sortedRecent, homeDir, gitBranch } = state;
   const shown = sortedRecent.filter((path) => path.toLowerCase().includes(filter.trim().toLowerCase()));
-  const row = inDrawer ? DRAWER_ROW : cn(menuItemClass(), 'hover:bg-fill-2 focus-visible:bg-fill-2 w-full min-w-0 text-left');
+  const row = inDrawer
+    ? DRAWER_ROW
+    : cn(menuItemClass(), 'hover:bg-fill-2 focus-visible:bg-fill-2 w-full min-w-0 text-left');
   const choice = (choose: () => void) => ({
     'data-row': true,
     className: row,
@@ -66,7 +68,9 @@ export function FolderChoices({ state, workingDirectory = '', inDrawer, onClose 
         )}
         {shown.map((path) => (
           <div key={path} className="flex items-center">
-            <button type="button" {...choice(() => state.selectRecent(path))}>{describe(path)}</button>
+            <button type="button" {...choice(() => state.selectRecent(path))}>
+              {describe(path)}
+            </button>
             <IconButton
               label={t('chat.removeRecentFolder', { name: path })}
               tooltip={false}

@@ -37,7 +37,10 @@ function useSelectorParts(props: WorkingDirectorySelectorProps, inDrawer: boolea
   const { hasFolder, folderName, homeDir, gitBranch, picker } = state;
   const title = t('chat.workingDirectory');
   const label = folderName ?? t('chat.workInFolder');
-  const place = [`${title} ${formatPathForDisplay(workingDirectory, homeDir)}`, gitBranch && t('chat.onBranch', { branch: gitBranch })];
+  const place = [
+    `${title} ${formatPathForDisplay(workingDirectory, homeDir)}`,
+    gitBranch && t('chat.onBranch', { branch: gitBranch }),
+  ];
   const trigger = renderTrigger?.({ open, hasFolder, folderName, workingDirectory, homeDir, gitBranch }) ?? (
     <FreeFormInputContextBadge
       icon={<Folder strokeWidth={1.75} />}
@@ -54,7 +57,14 @@ function useSelectorParts(props: WorkingDirectorySelectorProps, inDrawer: boolea
     if (next) state.reload();
     setOpen(next);
   };
-  const choices = <FolderChoices state={state} workingDirectory={workingDirectory} inDrawer={inDrawer} onClose={() => setOpen(false)} />;
+  const choices = (
+    <FolderChoices
+      state={state}
+      workingDirectory={workingDirectory}
+      inDrawer={inDrawer}
+      onClose={() => setOpen(false)}
+    />
+  );
   const browser = (
     <ServerDirectoryBrowser
       open={picker.showServerBrowser}
@@ -75,7 +85,13 @@ export function WorkingDirectorySelector(props: WorkingDirectorySelectorProps) {
     <>
       <Popover open={open} onOpenChange={onOpenChange}>
         <PopoverTrigger>{trigger}</PopoverTrigger>
-        <PopoverContent aria-label={title} side={side} align={align} sideOffset={sideOffset} className="w-auto max-w-100 min-w-50 p-1">
+        <PopoverContent
+          aria-label={title}
+          side={side}
+          align={align}
+          sideOffset={sideOffset}
+          className="w-auto max-w-100 min-w-50 p-1"
+        >
           {choices}
         </PopoverContent>
       </Popover>

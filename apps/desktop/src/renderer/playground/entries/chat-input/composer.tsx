@@ -13,7 +13,13 @@ const AtTheFoot = ({ children }: { children: ReactNode }) => <div className="w-1
 
 const FILES: FileAttachment[] = [
   { type: 'image', path: 'shot.png', name: 'shot.png', mimeType: 'image/png', size: 1 },
-  { type: 'pdf', path: 'terms.pdf', name: 'Terms of the framework agreement.pdf', mimeType: 'application/pdf', size: 1 },
+  {
+    type: 'pdf',
+    path: 'terms.pdf',
+    name: 'Terms of the framework agreement.pdf',
+    mimeType: 'application/pdf',
+    size: 1,
+  },
 ];
 
 const FOLLOW_UP = {
@@ -24,7 +30,10 @@ const FOLLOW_UP = {
   selectedText: 'Include OAuth refresh edge cases',
 };
 
-const LABELS = [{ id: 'area', name: 'Area', children: [{ id: 'web', name: 'Web' }] }, { id: 'docs', name: 'Docs' }];
+const LABELS = [
+  { id: 'area', name: 'Area', children: [{ id: 'web', name: 'Web' }] },
+  { id: 'docs', name: 'Docs' },
+];
 
 interface PickerRowProps {
   modelName: string;
@@ -111,7 +120,10 @@ export const entries = [
     description: 'A row of the model picker; only custom endpoints have the image toggle',
     controls: { modelName: 'qwen3-coder', isSelected: false, showVisionToggle: true, visionOn: false },
     events: { onToggle: ({ visionOn }) => ({ visionOn: !visionOn }) },
-    variants: { 'Takes images': { visionOn: true, isSelected: true }, 'Built-in provider': { showVisionToggle: false } },
+    variants: {
+      'Takes images': { visionOn: true, isSelected: true },
+      'Built-in provider': { showVisionToggle: false },
+    },
   }),
   entry(EditPopover, {
     id: 'edit-popover',
