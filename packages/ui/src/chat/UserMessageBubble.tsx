@@ -4,6 +4,7 @@ import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
 import { remoteHostOf } from '../foreign/remote-host.ts';
+import { SentFollowUps, splitFollowUps } from './SentFollowUps.tsx';
 
 interface UserMessageBubbleProps {
   content: string;
@@ -88,6 +89,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
   const { content, attachments = [], badges = [], isPending, isQueued, onFileClick, compactMode } = props;
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
+  const { text, followUps } = splitFollowUps(content);
   const isLong = !props.isRevealed && (content.length > LONG_TEXT || content.split('\n').length > 24);
   return (
     <div className="flex flex-col items-end gap-1.5">
@@ -112,7 +114,8 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
               isLong && !isOpen && 'max-h-60 overflow-hidden [mask-image:linear-gradient(black_70%,transparent)]',
             )}
           >
-            {withBadges(content, badges, onFileClick)}
+            {withBadges(text, badges, onFileClick)}
+<SentFollowUps followUps={followUps} />
           </div>
           {isLong && (
             <button

@@ -30,7 +30,7 @@ export function TurnFrame({ turnKey, match, selection, isShared, onToggle, child
       data-turn-key={turnKey}
       {...(isToggle && { ...toggle, onClick: () => onToggle(turnKey), onKeyDown: toggleByKey })}
       className={cn(
-        'relative -mx-2 rounded-lg px-2 ring-inset',
+        'relative -mx-3 rounded-lg px-3 ring-inset',
         match && (match === 'current' ? 'ring-info ring-2' : 'ring-info/25 ring-1'),
         showsShared && 'ring-accent/50 my-3 py-2 ring-1',
         isToggle && 'ring-line hover:ring-line-strong my-2 cursor-pointer py-2 pl-10 ring-1 select-none',

@@ -3,6 +3,7 @@ import { Highlighter, MessageSquareReply, Trash2 } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
 import { Button } from '../../ui/button.tsx';
 import { Popover, PopoverContent } from '../../ui/popover.tsx';
 import { Textarea } from '../../ui/textarea.tsx';
@@ -35,6 +36,7 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
     if (!(await change)) return setBusy(false);
     getSelection()?.removeAllRanges();
     onClose();
+    dispatchFocusInputEvent({ sessionId });
     return afterwards?.();
   };
   const store = () =>
@@ -91,7 +93,7 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
     <Popover open onOpenChange={(open, { reason }) => !open && dismiss(reason)}>
       <PopoverContent
         anchor={range}
-        side="top"
+        side="top" align="start" finalFocus={false}
         sideOffset={6}
         initialFocus={isWriting}
         aria-label={t('annotation.followUp')}

@@ -1,4 +1,4 @@
-import type { Passage, Turn } from '@velto/ui';
+import { splitFollowUps, type Passage, type Turn } from '@velto/ui';
 import { getTurnKey } from '../turn-key.ts';
 
 export interface SearchMatch {
@@ -41,7 +41,11 @@ export function stripMarkup(markdown: string): string {
 const stripped = new WeakMap<Turn, string>();
 
 function searchableText(turn: Turn): string {
-  if (turn.type !== 'assistant') return turn.type === 'user' || turn.type === 'system' ? turn.message.content : '';
+  if (turn.type === 'user') {
+ const { text, followUps } = splitFollowUps(turn.message.content);
+ return [text, ...followUps.flatMap(({ quote, note }) => [quote, note])].join('\n');
+}
+  if (turn.type !== 'assistant') return turn.type === 'system' ? turn.message.content : '';
   if (!stripped.has(turn)) stripped.set(turn, stripMarkup(turn.response?.text ?? ''));
   return stripped.get(turn)!;
 }
