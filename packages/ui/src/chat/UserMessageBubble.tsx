@@ -115,7 +115,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
             )}
           >
             {withBadges(text, badges, onFileClick)}
-<SentFollowUps followUps={followUps} />
+            <SentFollowUps followUps={followUps} />
           </div>
           {isLong && (
             <button

@@ -1,7 +1,7 @@
 import { memo, useMemo, type ReactNode } from 'react';
 import { Block, type BlockProps } from 'streamdown/core';
 
-const ROWS_PER_PIECE = 20;
+const ROWS_PER_PIECE = 10;
 const TABLE_HEAD = /^[^\n`~]*\|[^\n]*\n(?=[^\n]*\|)[ |:]*-[ |:-]*\n/;
 
 /** A long table as several short ones, each under the same head. Nothing for any other block. */

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { startTransition, useEffect, useState } from 'react';
 import type { HighlightThemes } from './MarkdownContext.tsx';
 
 export interface CodeToken {
@@ -79,7 +79,7 @@ class Colouring {
       const lines = await highlight(current.job);
       if (!lines) continue;
       if (!current.isIncomplete) keep(current.job, lines);
-      this.#show(lines);
+      startTransition(() => this.#show(lines));
     }
     this.#isBusy = false;
   }

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { startTransition, useEffect, useRef, useState } from 'react';
 
 /** Up to here a block is parsed faster than its text arrives. */
 const SMALL_BLOCK = 3000;
@@ -22,7 +22,8 @@ export function usePacedText(text: string, isStreaming = false): string {
     const due = shownAt.current + Math.min(length / CHARACTERS_PER_MS, LONGEST_PAUSE_MS);
     const timer = setTimeout(() => {
       shownAt.current = performance.now();
-      setShown(text);
+      // So that the window can draw and take keys between two pieces of the work.
+      startTransition(() => setShown(text));
     }, due - performance.now());
     return () => clearTimeout(timer);
   }, [text, length, isPaced]);

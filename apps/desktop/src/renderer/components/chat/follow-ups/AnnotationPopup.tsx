@@ -93,7 +93,9 @@ export function AnnotationPopup({ sessionId, passage, onSend, onClose }: Annotat
     <Popover open onOpenChange={(open, { reason }) => !open && dismiss(reason)}>
       <PopoverContent
         anchor={range}
-        side="top" align="start" finalFocus={false}
+        side="top"
+        align="start"
+        finalFocus={false}
         sideOffset={6}
         initialFocus={isWriting}
         aria-label={t('annotation.followUp')}

@@ -42,9 +42,9 @@ const stripped = new WeakMap<Turn, string>();
 
 function searchableText(turn: Turn): string {
   if (turn.type === 'user') {
- const { text, followUps } = splitFollowUps(turn.message.content);
- return [text, ...followUps.flatMap(({ quote, note }) => [quote, note])].join('\n');
-}
+    const { text, followUps } = splitFollowUps(turn.message.content);
+    return [text, ...followUps.flatMap(({ quote, note }) => [quote, note])].join('\n');
+  }
   if (turn.type !== 'assistant') return turn.type === 'system' ? turn.message.content : '';
   if (!stripped.has(turn)) stripped.set(turn, stripMarkup(turn.response?.text ?? ''));
   return stripped.get(turn)!;
