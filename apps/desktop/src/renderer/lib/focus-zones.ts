@@ -41,12 +41,15 @@ export function focusZone(id: FocusZoneId, options: FocusZoneOptions = {}): void
   });
 }
 
-function stepZone(step: 1 | -1): void {
+function neighbourZone(step: 1 | -1): FocusZoneId {
   const current = getCurrentZone();
   const index = current ? ZONE_ORDER.indexOf(current) + step : Math.min(step, 0);
-  focusZone(ZONE_ORDER.at(index % ZONE_ORDER.length)!, { intent: 'keyboard' });
+  return ZONE_ORDER.at(index % ZONE_ORDER.length)!;
 }
 
+const stepZone = (step: 1 | -1): void => focusZone(neighbourZone(step), { intent: 'keyboard' });
+
+export const hasNextZone = (): boolean => zones.has(neighbourZone(1));
 export const focusNextZone = (): void => stepZone(1);
 export const focusPreviousZone = (): void => stepZone(-1);
 export const isZoneFocused = (id: FocusZoneId): boolean => getCurrentZone() === id;

@@ -11,9 +11,16 @@ import { useTheme } from '../../context/ThemeContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
-import { focusNavigator, focusSidebar } from '../../lib/focus-zones.ts';
+import { focusNavigator, focusNextZone, focusSidebar, hasNextZone } from '../../lib/focus-zones.ts';
+import { hasOpenOverlay } from '../../lib/overlays.ts';
 import { getNextPermissionMode } from '../../lib/sessions/permission-modes.ts';
 import { hasNavigator } from './screens/navigators.tsx';
+
+/** From anywhere else Tab keeps its usual meaning, or most buttons could not be reached. */
+function mayTabToNextZone(): boolean {
+  const isOnPageOrRow = document.activeElement?.matches('body, [data-focus-zone="navigator"] [role="option"]') ?? false;
+  return isOnPageOrRow && hasNextZone() && !hasOpenOverlay();
+}
 
 function useModeCycling() {
   const store = useStore();
@@ -49,6 +56,7 @@ function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void)
   useAction('nav.goForwardAlt', goForward);
   useAction('nav.focusSidebar', focusSidebar);
   useAction('nav.focusNavigator', focusNavigator);
+  useAction('nav.nextZone', focusNextZone, { enabled: mayTabToNextZone });
   useAction('nav.focusChat', () => dispatchFocusInputEvent());
   useAction('panel.focusNext', focusNext);
   useAction('panel.focusPrev', focusPrevious);

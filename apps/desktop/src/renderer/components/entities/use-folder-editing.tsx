@@ -15,8 +15,10 @@ interface Folder {
 interface FolderOperations {
   create: (name: string) => Promise<unknown>;
   rename: (id: string, name: string) => Promise<unknown>;
-  remove: (id: string) => Promise<unknown>;
 }
+
+/** A list that has more to ask than yes or no gives `askToRemove`. */
+type Removal = { remove: (id: string) => Promise<unknown> } | { askToRemove: (folder: Folder) => void };
 
 function FolderMenu({ onRename, onDelete }: Record<'onRename' | 'onDelete', () => void>) {
   const { t } = useTranslation();
@@ -35,7 +37,7 @@ function FolderMenu({ onRename, onDelete }: Record<'onRename' | 'onDelete', () =
 }
 
 /** Making, renaming and deleting the folders of a list. The list draws `dialog`. */
-export function useFolderEditing(operations: FolderOperations) {
+export function useFolderEditing(operations: FolderOperations & Removal) {
   const { t } = useTranslation();
   const latest = useLatest(operations);
   const [edited, setEdited] = useState<Partial<Folder>>();
@@ -50,9 +52,11 @@ export function useFolderEditing(operations: FolderOperations) {
   const menuOf = useCallback(
     ({ id, name }: Folder) => {
       const remove = async () => {
+        const removal = latest();
+        if ('askToRemove' in removal) return removal.askToRemove({ id, name });
         const question = { title: t('list.deleteFolder', { name }), description: t('list.deleteFolderDesc') };
-        if (await confirm({ ...question, confirmLabel: t('common.delete'), destructive: true }))
-          await latest().remove(id);
+        const isConfirmed = await confirm({ ...question, confirmLabel: t('common.delete'), destructive: true });
+        return isConfirmed && removal.remove(id);
       };
       return <FolderMenu onRename={() => setEdited({ id, name })} onDelete={() => void remove().catch(showFailure)} />;
     },

@@ -1,4 +1,6 @@
+import { useSetAtom } from 'jotai';
 import { useMemo } from 'react';
+import { folderDeletionAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useFolders, useProjects } from '../../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -14,9 +16,10 @@ export function useSessionPlaces() {
 
 export function useSessionFolderEditing() {
   const { activeWorkspaceId } = useAppShellContext();
+  const askToRemove = useSetAtom(folderDeletionAtom);
   return useFolderEditing({
     create: (name) => desktopApi().createFolder(activeWorkspaceId, { name }),
     rename: (id, name) => desktopApi().updateFolder(activeWorkspaceId, id, { name }),
-    remove: (id) => desktopApi().deleteFolder(activeWorkspaceId, id),
+    askToRemove,
   });
 }

@@ -1,0 +1,58 @@
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { createStore, Provider } from 'jotai';
+import { initReactI18next } from 'react-i18next';
+import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
+import { AppShellProvider, type AppShellContextType } from '../../../context/AppShellContext.tsx';
+import { toast } from '../../ui/toaster.tsx';
+import { describeOutcome } from './send-resources.ts';
+import { SendToWorkspaceDialog } from './SendToWorkspaceDialog.tsx';
+
+beforeAll(() => void setupI18n([initReactI18next]));
+afterEach(cleanup);
+
+it.each([
+  [1, ['a'], [], 'success', 'Sent X to Y'],
+  [2, ['a'], ['b'], 'success', 'Sent 1, 1 already existed'],
+  [1, [], ['a'], 'info', 'X already exists in Y'],
+  [1, [], [], 'warning', 'Nothing was sent to Y'],
+  [2, ['a'], [], 'warning', 'Sent 1, 1 failed'],
+])('of %i resources, with %j imported and %j skipped', (wanted, imported, skipped, type, text) =>
+  expect(describeOutcome(wanted, { imported, skipped }, { name: 'X', target: 'Y' })).toEqual({ type, text }),
+);
+
+it('offers only servers that answer, and goes on after a failure without sending a chat twice', async () => {
+  const sent: string[] = [];
+  const failures = new Set(['b']);
+  vi.stubGlobal('desktopAPI', {
+    testRemoteConnection: async (url: string) => ({ ok: url === 'Up' }),
+    onTransferProgress: () => () => undefined,
+    transferSessionToWorkspace: async (id: string) => {
+      if (failures.delete(id)) throw new Error('Still working');
+      sent.push(id);
+    },
+  });
+  const failed = vi.spyOn(toast, 'error');
+  const remote = (name: string) => ({ id: name, name, remoteServer: { url: name } });
+  const context = { activeWorkspaceId: 'Here', workspaces: [remote('Here'), remote('Up'), remote('Down'), { id: 'l', name: 'Local' }] };
+  const store = createStore();
+  store.set(sendToWorkspaceAtom, ['a', 'b', 'c']);
+  render(
+    <Provider store={store}>
+      <AppShellProvider value={context as unknown as AppShellContextType}>
+        <SendToWorkspaceDialog />
+      </AppShellProvider>
+    </Provider>,
+  );
+  await waitFor(() => expect(screen.getByText('Down').closest('button')?.disabled).toBe(true));
+  expect(screen.queryByText(/^(Here|Local)$/)).toBeNull();
+  fireEvent.click(screen.getByText('Up'));
+  fireEvent.click(screen.getByRole('button', { name: 'Send' }));
+  await waitFor(() => expect(failed).toHaveBeenCalledOnce());
+  expect(sent).toEqual(['a']);
+
+  fireEvent.click(await screen.findByRole('button', { name: 'Send' }));
+  await waitFor(() => expect(store.get(sendToWorkspaceAtom)).toEqual([]));
+  expect(sent).toEqual(['a', 'b', 'c']);
+});
