@@ -1,10 +1,21 @@
 import { expect, it } from 'vitest';
 import { getWalkOrder, stepThrough, type LinkItem } from './sidebar-items.ts';
 
-const link = (id: string, ...items: LinkItem[]): LinkItem => ({ type: 'link', id, title: id, icon: null, isActive: false, onClick: () => undefined, items });
+const link = (id: string, ...items: LinkItem[]): LinkItem => ({
+  type: 'link',
+  id,
+  title: id,
+  icon: null,
+  isActive: false,
+  onClick: () => undefined,
+  items,
+});
 
 it('walks neither headings nor what lies below a closed entry', () => {
-  const items = [{ type: 'section', id: 'heading', title: '' } as const, link('chats', link('labels', link('bug', link('crash'))), link('flagged'))];
+  const items = [
+    { type: 'section', id: 'heading', title: '' } as const,
+    link('chats', link('labels', link('bug', link('crash'))), link('flagged')),
+  ];
   expect(getWalkOrder(items, (id) => id !== 'labels')).toEqual(['chats', 'labels', 'flagged']);
 });
 

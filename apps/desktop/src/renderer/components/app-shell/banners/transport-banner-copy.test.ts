@@ -4,7 +4,13 @@ import { initReactI18next } from 'react-i18next';
 import { beforeAll, expect, it } from 'vitest';
 import { getTransportBannerCopy, shouldShowTransportConnectionBanner } from './transport-banner-copy.ts';
 
-const FAILED: TransportConnectionState = { mode: 'remote', status: 'failed', url: 'wss://far', attempt: 3, updatedAt: 0 };
+const FAILED: TransportConnectionState = {
+  mode: 'remote',
+  status: 'failed',
+  url: 'wss://far',
+  attempt: 3,
+  updatedAt: 0,
+};
 
 beforeAll(() => void setupI18n([initReactI18next]));
 

@@ -7,7 +7,9 @@ it('keeps the project when one of its chats could not be moved', async () => {
     deleteProject: vi.fn(),
   };
   vi.stubGlobal('desktopAPI', api);
-  await expect(deleteProject('w', 'old', ['a', 'b'], { mode: 'move', destinationProjectId: 'new' })).rejects.toThrow('Read-only');
+  await expect(deleteProject('w', 'old', ['a', 'b'], { mode: 'move', destinationProjectId: 'new' })).rejects.toThrow(
+    'Read-only',
+  );
   expect(api.sessionCommand).toHaveBeenCalledWith('b', { type: 'setProjectId', projectId: 'new' });
   expect(api.deleteProject).not.toHaveBeenCalled();
 });

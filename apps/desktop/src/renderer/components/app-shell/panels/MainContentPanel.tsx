@@ -10,7 +10,7 @@ import { PanelHeader } from './PanelHeader.tsx';
 export const MainContentPanel = memo(function MainContentPanel({ state }: { state: NavigationState | null }) {
   const page = state && describePage(state);
   const row = page && findPage(page.id);
-  if (!page || !row) return <EmptyPage navigator={page ? undefined : state?.navigator} />;
+  if (!page || !row) return <EmptyPage navigator={state?.navigator} />;
   return (
     <ScreenBoundary key={JSON.stringify(page)} header={<PanelHeader />}>
       <row.Page {...page.props} />

@@ -11,7 +11,7 @@ const HINT_KEYS: Partial<Record<NavigatorType, string>> = {
   projects: 'projectsList.emptyDescription',
 };
 
-/** Beside a list of which nothing is open; without a navigator, for a route that leads nowhere. */
+/** Beside a list that has no page to show; without a navigator, for a route that leads nowhere. */
 export function EmptyPage({ navigator }: { navigator?: NavigatorType }) {
   const { t } = useTranslation();
   const Icon = PLACE_ICONS[`nav:${navigator}`];

@@ -35,7 +35,10 @@ it('offers only servers that answer, and goes on after a failure without sending
   });
   const failed = vi.spyOn(toast, 'error');
   const remote = (name: string) => ({ id: name, name, remoteServer: { url: name } });
-  const context = { activeWorkspaceId: 'Here', workspaces: [remote('Here'), remote('Up'), remote('Down'), { id: 'l', name: 'Local' }] };
+  const context = {
+    activeWorkspaceId: 'Here',
+    workspaces: [remote('Here'), remote('Up'), remote('Down'), { id: 'l', name: 'Local' }],
+  };
   const store = createStore();
   store.set(sendToWorkspaceAtom, ['a', 'b', 'c']);
   render(

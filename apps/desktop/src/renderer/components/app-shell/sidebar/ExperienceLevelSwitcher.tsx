@@ -12,7 +12,7 @@ import { EXPERIENCE_LEVELS, levelAddsKey, levelNameKey, type ExperienceLevel } f
 
 function LevelMeter({ level }: { level: ExperienceLevel }) {
   return (
-    <span aria-hidden className="flex shrink-0 items-end gap-0.5">
+    <span aria-hidden className="flex h-5 shrink-0 items-end gap-0.5 py-1">
       {EXPERIENCE_LEVELS.map((step, index) => (
         <span
           key={step}

@@ -1,6 +1,5 @@
 import { cn, Hint, IconButton } from '@velto/ui';
 import { ChevronsLeft, ChevronsRight, Plus } from 'lucide-react';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
@@ -17,6 +16,7 @@ import { SidebarEntries } from './SidebarEntries.tsx';
 import { NewChatMenu } from './SidebarMenu.tsx';
 import { useSidebarItems } from './use-sidebar-items.tsx';
 import { useSidebarKeys } from './use-sidebar-keys.ts';
+import { useSortableStatuses } from './use-sortable-statuses.ts';
 
 const CLOSED_AT_FIRST = ['nav:labels', 'nav:views'];
 
@@ -57,18 +57,17 @@ function Places({ level, isCollapsed, onNavigate }: PlacesProps) {
   const isExpanded = (id: string) => !isCollapsed && !closedIds.includes(id);
   const toggle = (id: string) =>
     setClosedIds(isExpanded(id) ? [...closedIds, id] : closedIds.filter((other) => other !== id));
-  // What dragging needs is loaded once a mouse comes near, and not with the window.
-  const [isSortable, setSortable] = useState(false);
+  const { SortableStatuses, onPointerMove } = useSortableStatuses();
   const items = useSidebarItems(level, onNavigate);
   const { tabStopId, zoneProps } = useSidebarKeys(getWalkOrder(items, isExpanded));
   return (
     <nav
       {...zoneProps}
-      onPointerEnter={({ pointerType }) => pointerType === 'mouse' && setSortable(true)}
+      onPointerMove={onPointerMove}
       aria-label={t('sidebar.mainNavigation')}
       className="-mr-2.5 flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-scroll pointer-coarse:mr-0"
     >
-      <SidebarContext value={{ isCollapsed, isSortable, tabStopId, isExpanded, toggle }}>
+      <SidebarContext value={{ isCollapsed, SortableStatuses, tabStopId, isExpanded, toggle }}>
         <SidebarEntries items={items} />
       </SidebarContext>
     </nav>

@@ -1,6 +1,6 @@
 import { cn, Hint } from '@velto/ui';
 import { ChevronRight } from 'lucide-react';
-import { createContext, useContext } from 'react';
+import { createContext, useContext, type ComponentType } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LinkItem } from '../../../lib/sidebar-items.ts';
 import { ContextMenu } from '../../ui/context-menu.tsx';
@@ -8,7 +8,8 @@ import { ContextMenu } from '../../ui/context-menu.tsx';
 export interface SidebarState {
   /** Icons alone, in a narrow rail. */
   isCollapsed: boolean;
-  isSortable: boolean;
+  /** Absent until it is loaded. */
+  SortableStatuses?: ComponentType<{ items: readonly LinkItem[] }>;
   /** The one entry that Tab stops at. */
   tabStopId: string | undefined;
   isExpanded: (id: string) => boolean;
@@ -17,7 +18,6 @@ export interface SidebarState {
 
 export const SidebarContext = createContext<SidebarState>({
   isCollapsed: false,
-  isSortable: false,
   tabStopId: undefined,
   isExpanded: () => true,
   toggle: () => undefined,

@@ -1,23 +1,19 @@
-import { Suspense, useContext } from 'react';
+import { useContext } from 'react';
 import type { LinkItem, SidebarItem } from '../../../lib/sidebar-items.ts';
 import { AnimatedCollapsibleContent } from '../../ui/display/collapsible.tsx';
-import { lazyExport } from '../screens/lazy-export.ts';
 import { SidebarButton, SidebarContext } from './SidebarButton.tsx';
-
-const SortableStatusList = lazyExport(() => import('./SortableStatusList.tsx'), 'SortableStatusList');
 
 const drawEntries = (links: LinkItem[]) => links.map((link) => <Entry key={link.id} link={link} isNested />);
 
 function SubEntries({ items }: { items: LinkItem[] }) {
-  const { isSortable } = useContext(SidebarContext);
+  const { SortableStatuses } = useContext(SidebarContext);
   const statuses = items.filter(({ sortId }) => sortId);
   const others = items.filter(({ sortId }) => !sortId);
-  const plain = drawEntries(statuses);
   return (
     <>
       {statuses.length > 0 && (
         <>
-          <Suspense fallback={plain}>{isSortable ? <SortableStatusList items={statuses} /> : plain}</Suspense>
+          {SortableStatuses ? <SortableStatuses items={statuses} /> : drawEntries(statuses)}
           <hr aria-hidden className="border-line mx-2 my-1" />
         </>
       )}

@@ -8,7 +8,9 @@ it.each([
 ])('a server that answers %j replaces the old one: %s', async (answer, isStored) => {
   const updateWorkspaceRemoteServer = vi.fn(async () => ({ success: true }));
   vi.stubGlobal('desktopAPI', { testRemoteConnection: async () => answer, updateWorkspaceRemoteServer });
-  const [result] = await Promise.allSettled([replaceRemoteServer('w', { url: 'wss://new', token: 't', remoteWorkspaceId: 'mine' })]);
+  const [result] = await Promise.allSettled([
+    replaceRemoteServer('w', { url: 'wss://new', token: 't', remoteWorkspaceId: 'mine' }),
+  ]);
   expect(result.status).toBe(isStored ? 'fulfilled' : 'rejected');
   expect(updateWorkspaceRemoteServer).toHaveBeenCalledTimes(isStored ? 1 : 0);
 });

@@ -9,7 +9,11 @@ import { Column } from '../frames.tsx';
 
 const url = 'wss://remote.example';
 
-const remote = (status: TransportConnectionState['status'], attempt: number, rest?: Partial<TransportConnectionState>) => ({
+const remote = (
+  status: TransportConnectionState['status'],
+  attempt: number,
+  rest?: Partial<TransportConnectionState>,
+) => ({
   state: { mode: 'remote', url, status, attempt, updatedAt: Date.now(), ...rest } satisfies TransportConnectionState,
 });
 
@@ -22,8 +26,12 @@ const TRANSPORT = {
   variants: {
     'Reconnecting (code 1006)': RECONNECTING,
     Connecting: remote('connecting', 0),
-    'Failed (auth)': remote('failed', 5, { lastError: { kind: 'auth', message: 'Authentication failed. Verify VELTO_SERVER_TOKEN.' } }),
-    'Failed (network)': remote('failed', 3, { lastError: { kind: 'network', message: `Could not connect to ${url}. Is the remote server running?` } }),
+    'Failed (auth)': remote('failed', 5, {
+      lastError: { kind: 'auth', message: 'Authentication failed. Verify VELTO_SERVER_TOKEN.' },
+    }),
+    'Failed (network)': remote('failed', 3, {
+      lastError: { kind: 'network', message: `Could not connect to ${url}. Is the remote server running?` },
+    }),
     Disconnected: remote('disconnected', 1, { lastClose: { code: 1001, reason: 'Going away' } }),
   },
 } as const;
@@ -66,7 +74,11 @@ export const entries = [
     category: 'Sources',
     description: 'Asks for the sign-in or the credentials of sources',
     wrapper: Column,
-    controls: { state: { options: ['mcp_auth', 'api_auth', 'error', 'hidden'] }, variant: { options: ['banner', 'inputAreaCover'] }, reason: '' },
+    controls: {
+      state: { options: ['mcp_auth', 'api_auth', 'error', 'hidden'] },
+      variant: { options: ['banner', 'inputAreaCover'] },
+      reason: '',
+    },
     events: { onAction: 'log' },
   }),
   entry(UpdateBanner, {
@@ -79,7 +91,13 @@ export const entries = [
     variants: { Downloading: { downloadState: 'downloading' } },
     seed: ({ downloadState }, { mock }) =>
       mock.answer({
-        getUpdateInfo: async () => ({ available: true, currentVersion: '1.0.0', latestVersion: '1.1.0', downloadState, downloadProgress: 37.6 }),
+        getUpdateInfo: async () => ({
+          available: true,
+          currentVersion: '1.0.0',
+          latestVersion: '1.1.0',
+          downloadState,
+          downloadProgress: 37.6,
+        }),
         getDismissedUpdateVersion: async () => null,
       }),
   }),

@@ -36,7 +36,13 @@ export const entries = [
     variants: { Default: {}, Large: LARGE, Primary: { className: 'h-5 w-5 text-foreground' } },
   }),
   entry(AllGlyphs, { id: 'glyphs', name: 'All glyphs', category, description: 'The glyphs of our own', wrapper: Row }),
-  entry(VeltoAppIcon, { id: 'app-icon', name: 'VeltoAppIcon', category, description: 'The icon of the application', controls: { size: 64 } }),
+  entry(VeltoAppIcon, {
+    id: 'app-icon',
+    name: 'VeltoAppIcon',
+    category,
+    description: 'The icon of the application',
+    controls: { size: 64 },
+  }),
   entry(ConnectionIcon, {
     id: 'connection-icon',
     name: 'ConnectionIcon',

@@ -57,7 +57,9 @@ const CHAT_ID = 'mobile-chat-demo';
 const MESSAGE_COUNTS = { 1: 1, 5: 4, 20: 20 };
 
 function buildMockSession(count: number, isProcessing: boolean): Session {
-  const spoken = longChat(10).filter(({ role, isIntermediate }) => role === 'user' || (role === 'assistant' && !isIntermediate));
+  const spoken = longChat(10).filter(
+    ({ role, isIntermediate }) => role === 'user' || (role === 'assistant' && !isIntermediate),
+  );
   const messages = spoken.slice(0, count).map((message, index): Message => {
     const isStreaming = isProcessing && index === count - 1 && message.role === 'assistant';
     return { ...message, isStreaming };
@@ -69,7 +71,10 @@ function buildMockSession(count: number, isProcessing: boolean): Session {
 function ChatDisplayMobilePreview({ messageCount, streaming, permissionMode, ...phone }: ChatProps) {
   const session = useMemo(() => buildMockSession(MESSAGE_COUNTS[messageCount], streaming), [messageCount, streaming]);
   const setOptions = useSetAtom(sessionOptionsAtom);
-  useEffect(() => setOptions(new Map([[CHAT_ID, { ...defaultSessionOptions, permissionMode }]])), [permissionMode, setOptions]);
+  useEffect(
+    () => setOptions(new Map([[CHAT_ID, { ...defaultSessionOptions, permissionMode }]])),
+    [permissionMode, setOptions],
+  );
   return (
     <MobileWebUIFrame {...phone}>
       <ChatDisplay session={session} messagesLoading={false} onRetryMessagesLoad={() => undefined} />
@@ -87,14 +92,23 @@ export const entries = [
     name: 'AppMenu (Mobile)',
     description: 'TopBar Velto-logo dropdown rendered in compact mode — Settings/Help submenus flatten.',
     controls: PHONE,
-    variants: { 'iPhone 15 (default)': {}, 'iPhone SE (small)': { device: 'iphone-se' }, 'No bezel': { showBezel: false } },
+    variants: {
+      'iPhone 15 (default)': {},
+      'iPhone SE (small)': { device: 'iphone-se' },
+      'No bezel': { showBezel: false },
+    },
   }),
   entry(SessionListMobilePreview, {
     ...PHONE_STAGE,
     id: 'mobile-webui-session-list',
     name: 'SessionList (Mobile)',
     description: 'Production SessionList in compact mode with mock sessions across grouping modes.',
-    controls: { ...PHONE, groupingMode: { options: ['date', 'status', 'unread'] }, searchActive: false, searchQuery: '' },
+    controls: {
+      ...PHONE,
+      groupingMode: { options: ['date', 'status', 'unread'] },
+      searchActive: false,
+      searchQuery: '',
+    },
     sample: { empty: false },
     variants: {
       'Date grouping': {},
@@ -110,7 +124,12 @@ export const entries = [
     id: 'mobile-webui-chat-display',
     name: 'ChatDisplay (Mobile)',
     description: 'Production ChatDisplay in compact mode with hydrated mock conversation.',
-    controls: { ...PHONE, messageCount: { options: ['5', '1', '20'] }, streaming: false, permissionMode: { options: ['ask', 'safe', 'allow-all'] } },
+    controls: {
+      ...PHONE,
+      messageCount: { options: ['5', '1', '20'] },
+      streaming: false,
+      permissionMode: { options: ['ask', 'safe', 'allow-all'] },
+    },
     variants: {
       'Single user message': { messageCount: '1' },
       'Multi-turn with code': {},

@@ -18,11 +18,17 @@ export function MobileWebUIFrame({ device, showBezel, children }: PhoneProps & {
   return (
     <figure className="mx-auto w-fit">
       <div
-        className={cn('bg-paper flex flex-col overflow-hidden', showBezel ? 'border-foreground rounded-[40px] border-10' : 'border-line-strong border')}
+        className={cn(
+          'bg-paper flex flex-col overflow-hidden',
+          showBezel ? 'border-foreground rounded-[40px] border-10' : 'border-line-strong border',
+        )}
         style={{ width, height }}
       >
         {showBezel && <div className="flex h-7 shrink-0 items-center px-7 font-semibold">9:41</div>}
-        <div data-mobile-menu-root="true" className="relative flex min-h-0 flex-1 flex-col [container:shell_panel/inline-size]">
+        <div
+          data-mobile-menu-root="true"
+          className="relative flex min-h-0 flex-1 flex-col [container:shell_panel/inline-size]"
+        >
           {children}
         </div>
       </div>
