@@ -16,6 +16,7 @@ import { applyConfiguredProxySettings } from './services/network-proxy.ts';
 import { NotificationService } from './services/notifications.ts';
 import { PowerManager } from './services/power-manager.ts';
 import type { Shell } from './shell/index.ts';
+import { registerThumbnailHandler } from './thumbnails/thumbnail-protocol.ts';
 import { WindowManager } from './windows/window-manager.ts';
 
 /** The windows come first. */
@@ -45,6 +46,7 @@ export class Application {
   async start(link: string | undefined): Promise<void> {
     const shell = this.#shell;
     hydrateLanguage();
+    registerThumbnailHandler(shell);
     shell.registerScheme(DEEPLINK_SCHEME).catch((error) => mainLog.warn('Links could not be registered:', error));
     const devPageUrl = process.env['RENDERER_DEV_SERVER_URL'] || undefined;
     const windows: WindowManager = new WindowManager({

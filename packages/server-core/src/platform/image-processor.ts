@@ -6,7 +6,7 @@ const library = async () => (await import('sharp')).default;
 async function process(input: string | Uint8Array, options: ImageProcessOptions = {}): Promise<Buffer> {
   const sharp = await library();
   // The orientation note is lost with the old encoding, so the picture itself is turned.
-  let image = sharp(input).autoOrient();
+  let image = sharp(input, { limitInputPixels: options.maxPixels ?? true }).autoOrient();
   if (options.resize) {
     const fit = options.fit ?? 'inside';
     image = image.resize({ ...options.resize, fit, withoutEnlargement: fit === 'inside' });

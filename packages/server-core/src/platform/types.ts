@@ -20,6 +20,8 @@ export interface ImageProcessOptions {
   format?: 'jpeg' | 'png';
   /** Of JPEG; 90 when absent. */
   quality?: number;
+  /** A picture with more is refused before it is unpacked. */
+  maxPixels?: number;
 }
 
 export interface ImageProcessor {

@@ -148,7 +148,12 @@ export interface ProxyRules {
 export interface ServedImage {
   type: string;
   data: Uint8Array;
+  /** How long a page may show it again without asking. */
+  maxAgeSeconds?: number;
 }
+
+/** Null is "not found". */
+export type ImageAnswer = ServedImage | { status: 400 | 500 } | null;
 
 export interface Shell {
   open(options: OpenPageOptions): Promise<Page>;
@@ -173,8 +178,8 @@ export interface Shell {
 
   /** Makes the application the system's handler of a link scheme. */
   registerScheme(name: string): Promise<void>;
-  /** Answers the images a page asks for under a scheme of ours; null is "not found". */
-  serveImages(scheme: string, serve: (url: string) => Promise<ServedImage | null>): void;
+  /** Answers the images a page asks for under a scheme of ours. */
+  serveImages(scheme: string, serve: (url: string) => Promise<ImageAnswer>): void;
 
   quit(): Promise<void>;
   relaunch(): Promise<void>;

@@ -1,7 +1,7 @@
-import type { ServedImage } from '../types.ts';
+import type { ImageAnswer } from '../types.ts';
 import type { Target } from './browser.ts';
 
-export type ServeImage = (url: string) => Promise<ServedImage | null>;
+export type ServeImage = (url: string) => Promise<ImageAnswer>;
 
 export interface PausedRequest {
   requestId: string;
@@ -39,11 +39,15 @@ export async function answerRequest(
   const { requestId } = paused;
   if (decision === 'continue') return target.send('Fetch.continueRequest', { requestId });
   if (decision === 'refuse') return target.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-  const image = await serve?.(paused.request.url).catch(() => null);
-  return target.send('Fetch.fulfillRequest', {
-    requestId,
-    responseCode: image ? 200 : 404,
-    responseHeaders: image ? [{ name: 'Content-Type', value: image.type }] : [],
-    body: image ? Buffer.from(image.data).toString('base64') : '',
-  });
+  const answer = await serve?.(paused.request.url).catch(() => null);
+  return target.send('Fetch.fulfillRequest', { requestId, ...responseOf(answer ?? null) });
+}
+
+function responseOf(answer: ImageAnswer) {
+  if (!answer || 'status' in answer) return { responseCode: answer?.status ?? 404, body: '' };
+  const responseHeaders = [
+    { name: 'Content-Type', value: answer.type },
+    { name: 'Cache-Control', value: `max-age=${answer.maxAgeSeconds ?? 0}` },
+  ];
+  return { responseCode: 200, responseHeaders, body: Buffer.from(answer.data).toString('base64') };
 }

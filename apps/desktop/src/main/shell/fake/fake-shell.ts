@@ -8,7 +8,7 @@ import type {
   Page,
   PageEvents,
   PageState,
-  ServedImage,
+  ImageAnswer,
   Shell,
   ShellEvents,
   Unsubscribe,
@@ -158,7 +158,7 @@ export class FakeShell implements Shell {
   /** What the application asked of the desktop, in order. */
   readonly calls: [operation: string, ...args: unknown[]][] = [];
   readonly notifications: { title: string; body: string; click(): void }[] = [];
-  readonly images = new Map<string, (url: string) => Promise<ServedImage | null>>();
+  readonly images = new Map<string, (url: string) => Promise<ImageAnswer>>();
   answerBox: (spec: MessageBoxSpec) => number = ({ defaultId = 0 }) => defaultId;
   answerDialog: OpenDialogResult = { canceled: true, filePaths: [] };
   readonly #events = new Emitter<ShellEvents>(rethrow);
@@ -235,7 +235,7 @@ export class FakeShell implements Shell {
   setProxy(): void {}
   async registerScheme(): Promise<void> {}
 
-  serveImages(scheme: string, serve: (url: string) => Promise<ServedImage | null>): void {
+  serveImages(scheme: string, serve: (url: string) => Promise<ImageAnswer>): void {
     this.images.set(scheme, serve);
   }
 
