@@ -15,6 +15,7 @@ import { mainLog } from './logger/index.ts';
 import { applyConfiguredProxySettings } from './services/network-proxy.ts';
 import { NotificationService } from './services/notifications.ts';
 import { PowerManager } from './services/power-manager.ts';
+import { ptyManager } from './services/terminals.ts';
 import type { Shell } from './shell/index.ts';
 import { registerThumbnailHandler } from './thumbnails/thumbnail-protocol.ts';
 import { WindowManager } from './windows/window-manager.ts';
@@ -111,6 +112,7 @@ export class Application {
   }
 
   async #beforeQuit(): Promise<void> {
+    ptyManager.killAll();
     this.#windows?.setAppQuitting(true);
     this.#session?.saveBeforeQuit();
     const server = this.#server;

@@ -126,6 +126,11 @@ export class WsRpcServer implements RpcServer {
     const retained = [...this.#clients.retained()].filter((client) => isReached(client, target));
     if (live.length + retained.length === 0) return;
     try {
+      if (UNKEPT_CHANNELS.has(channel)) {
+        const text = serializeEnvelope({ id: crypto.randomUUID(), type: 'event', channel, args, serverId: this.#serverId });
+        for (const client of live) sendText(client.ws, text);
+        return;
+      }
       const now = Date.now();
       const encode = eventSerializer(channel, args, this.#serverId);
       for (const client of live) sendText(client.ws, client.events.add(encode, now));
@@ -281,6 +286,9 @@ function tell(callback: () => void): void {
     log.error('A connection callback failed', error);
   }
 }
+
+/** A terminal's flood would crowd all else out of the replay. Its view asks for a snapshot after a reconnect. */
+const UNKEPT_CHANNELS: ReadonlySet<string> = new Set(['terminal:data']);
 
 function logJoined({ id: clientId, ...client }: ClientConnection, lastSeq: unknown, replay: Replay | undefined): void {
   if (!replay) {

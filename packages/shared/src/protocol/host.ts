@@ -101,8 +101,11 @@ export interface UpdateInfo {
 
 export interface TerminalOptions {
   cwd?: string;
-  cols: number;
-  rows: number;
+  cols?: number;
+  rows?: number;
+  shell?: string;
+  /** Over the inherited variables. */
+  env?: Record<string, string>;
 }
 
 export interface TerminalCreateResult {

@@ -19,6 +19,8 @@ interface DrawGuardProps {
   resetKey?: unknown;
   /** Of the plain text. */
   className?: string;
+  /** In place of the plain text. */
+  fallback?: ReactNode;
   children: ReactNode;
 }
 
@@ -40,7 +42,7 @@ export class DrawGuard extends Component<DrawGuardProps, DrawGuardState> {
   }
 
   override render() {
-    const { text, className, children } = this.props;
-    return this.state.hasFailed ? <PlainText text={text} className={className} /> : children;
+    const { text, className, fallback, children } = this.props;
+    return this.state.hasFailed ? (fallback ?? <PlainText text={text} className={className} />) : children;
   }
 }

@@ -1,14 +1,13 @@
-import { memo, useMemo, type ComponentProps, type ReactNode } from 'react';
-import { Streamdown, useIsCodeFenceIncomplete } from 'streamdown/core';
+import { memo, useMemo, type ComponentProps } from 'react';
+import { Streamdown } from 'streamdown/core';
 import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
 import { ForeignImage } from '../foreign/ForeignImage.tsx';
-import { CodeBlock } from './CodeBlock.tsx';
+import { BlockCode } from './blocks/BlockCode.tsx';
 import { normaliseInlineMath } from './inline-math.ts';
 import { InlineCode } from './InlineCode.tsx';
 import { Link } from './Link.tsx';
 import { MarkdownActionsContext } from './MarkdownContext.tsx';
-import { MermaidDiagram } from './MermaidDiagram.tsx';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './use-math.ts';
@@ -23,17 +22,6 @@ export interface MarkdownProps {
   className?: string;
   onUrlClick?: (url: string) => void;
   onFileClick?: (path: string) => void;
-}
-
-const textOf = (children: ReactNode): string =>
-  Array.isArray(children) ? children.map(textOf).join('') : typeof children === 'string' ? children : '';
-
-function BlockCode({ className, children }: ComponentProps<'code'>) {
-  const isIncomplete = useIsCodeFenceIncomplete();
-  const language = /language-([\w-]+)/.exec(className ?? '')?.[1];
-  const code = textOf(children).replace(/\n$/, '');
-  if (language === 'mermaid') return <MermaidDiagram source={code} isIncomplete={isIncomplete} />;
-  return <CodeBlock code={code} language={language} isIncomplete={isIncomplete} />;
 }
 
 function Table({ children }: ComponentProps<'table'>) {

@@ -1,7 +1,10 @@
-import { useEffect, useId, useState } from 'react';
+import { lazy, Suspense, useEffect, useId, useState } from 'react';
+import { ExpandButton } from './blocks/BlockFrame.tsx';
 import { CodeBlock } from './CodeBlock.tsx';
 import { FORBIDDEN_IN_LABELS, isSelfContained, toSafeDiagram, withoutLinks } from './diagram-safety.ts';
 import { useIsDark } from './use-is-dark.ts';
+
+const DiagramOverlay = lazy(() => import('./blocks/DiagramOverlay.tsx'));
 
 /** The library computes with colours, so it can't read the page's properties. */
 const COLORS = {
@@ -52,6 +55,7 @@ export function MermaidDiagram({ source, isIncomplete }: { source: string; isInc
   const id = `diagram-${useId().replaceAll(/\W/g, '')}`;
   const isDark = useIsDark();
   const [svg, setSvg] = useState<string>();
+  const [isExpanded, setExpanded] = useState(false);
   useEffect(() => {
     if (isIncomplete) return undefined;
     let isCurrent = true;
@@ -66,10 +70,13 @@ export function MermaidDiagram({ source, isIncomplete }: { source: string; isInc
   }, [id, source, isDark, isIncomplete]);
   if (!svg) return <CodeBlock code={source} language="mermaid" isIncomplete={isIncomplete} />;
   return (
+    <div className="relative">
     <figure
       className="ring-line flex justify-center overflow-x-auto rounded-md p-4 ring-1 ring-inset contain-paint [&>svg]:h-auto [&>svg]:max-w-full"
       // The library cleans what it draws (security level "strict").
       dangerouslySetInnerHTML={{ __html: svg }}
     />
+<ExpandButton className="absolute top-1 right-1" onClick={() => setExpanded(true)} />
+<Suspense>{isExpanded && <DiagramOverlay svg={svg} onClose={() => setExpanded(false)} />}</Suspense></div>
   );
 }

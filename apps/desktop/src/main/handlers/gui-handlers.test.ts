@@ -12,6 +12,7 @@ import { WindowManager } from '../windows/window-manager.ts';
 import { registerGuiRpcHandlers } from './index.ts';
 import { GUI_HANDLED_CHANNELS as SETTINGS_CHANNELS } from './settings.ts';
 import { GUI_HANDLED_CHANNELS as SYSTEM_CHANNELS } from './system.ts';
+import { GUI_HANDLED_CHANNELS as TERMINAL_CHANNELS } from './terminal.ts';
 import { GUI_HANDLED_CHANNELS as WORKSPACE_CHANNELS } from './workspace.ts';
 
 const { menu: MENU, notification: NOTIFICATION, window: WINDOW, power: POWER } = RPC_CHANNELS;
@@ -49,8 +50,12 @@ const call = (channel: string, ...args: unknown[]) =>
   handlers.get(channel)!({ clientId: 'c', workspaceId: 'a', webContentsId: page.id }, ...args);
 
 it('registers exactly the channels that it declares', () => {
-  const declared = [...SYSTEM_CHANNELS, ...WORKSPACE_CHANNELS, ...SETTINGS_CHANNELS];
+  const declared = [...SYSTEM_CHANNELS, ...WORKSPACE_CHANNELS, ...SETTINGS_CHANNELS, ...TERMINAL_CHANNELS];
   expect([...handlers.keys()].toSorted()).toEqual(declared.toSorted());
+});
+
+it.each(TERMINAL_CHANNELS)('refuses %s to a client that is no window of this machine', (channel) => {
+  expect(() => handlers.get(channel)!({ clientId: 'elsewhere' }, 't')).toThrow('this machine');
 });
 
 describe('a command of the menu', () => {

@@ -6,6 +6,7 @@ import type { Shell } from '../shell/types.ts';
 import type { WindowManager } from '../windows/window-manager.ts';
 import { registerSettingsGuiHandlers } from './settings.ts';
 import { registerSystemGuiHandlers } from './system.ts';
+import { registerTerminalHandlers } from './terminal.ts';
 import { registerWorkspaceGuiHandlers } from './workspace.ts';
 
 export interface DesktopServices {
@@ -21,4 +22,5 @@ export function registerGuiRpcHandlers(server: RpcServer, deps: HandlerDeps, ser
   registerSystemGuiHandlers(server, deps, windows, notifications);
   registerWorkspaceGuiHandlers(server, windows);
   registerSettingsGuiHandlers(server, services);
+  registerTerminalHandlers(server);
 }

@@ -13,6 +13,7 @@ import { SessionManager } from '@velto/server-core/sessions/session-manager';
 import { createTriggerHost } from '@velto/server-core/triggers/host';
 import { type DesktopServices, registerGuiRpcHandlers } from '../handlers/index.ts';
 import { registerServerConfigHandlers } from '../handlers/server-config.ts';
+import { ptyManager } from '../services/terminals.ts';
 import { getLogFilePath, isDebugMode, mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';
 import { APP_FOLDER, isPackaged } from './paths.ts';
@@ -79,6 +80,7 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
     onClientConnected: (client) => clients.connected(client),
     cleanupClientResources(clientId) {
       cleanupSessionFileWatchForClient(clientId);
+      ptyManager.forgetClient(clientId);
       clients.disconnected(clientId);
     },
   });

@@ -9,6 +9,7 @@ export interface KeybindingContext {
   navigatorFocus: boolean;
   sidebarFocus: boolean;
   menuOpen: boolean;
+  terminalFocus: boolean;
 }
 
 /** No drawn state: every change of focus would redraw all mounted panels. */
@@ -51,6 +52,7 @@ export function getKeybindingContext({ target }: KeyboardEvent): KeybindingConte
     chatFocus: currentZone === 'chat',
     navigatorFocus: currentZone === 'navigator',
     sidebarFocus: currentZone === 'sidebar',
+    terminalFocus: inputFocus && target.closest('[data-terminal]') !== null,
     menuOpen: hasOpenOverlay(),
   };
 }

@@ -49,6 +49,8 @@ export function createActionRegistry(): Registry {
     },
     dispatch: (event) => {
       const context = getKeybindingContext(event);
+      // Ctrl+B, Escape and Shift+Tab mean something to the programs in a terminal.
+      if (context.terminalFocus && !event.metaKey && !(event.ctrlKey && event.shiftKey)) return;
       for (const { id, when } of actionList) {
         const hotkey = getHotkey(id);
         if (!hotkey || !matchesHotkey(event, hotkey) || !evaluateWhen(when, context)) continue;

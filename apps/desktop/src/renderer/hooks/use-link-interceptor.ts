@@ -11,9 +11,13 @@ interface ReadText {
   error?: string;
 }
 
+/** Their viewers read the file themselves. */
+const BINARY_TYPES = ['image', 'pdf', 'spreadsheet', 'document'] as const;
+type BinaryType = (typeof BINARY_TYPES)[number];
+const isBinary = (type: FilePreviewType): type is BinaryType => BINARY_TYPES.includes(type as BinaryType);
+
 export type FilePreviewState =
-  | { type: 'image'; filePath: string }
-  | { type: 'pdf'; filePath: string }
+  | { type: BinaryType; filePath: string }
   | (ReadText & { type: 'code'; language: string })
   | (ReadText & { type: 'markdown' | 'json' | 'text' });
 
@@ -28,7 +32,7 @@ export interface LinkInterceptorOptions {
 }
 
 async function readPreview(
-  type: Exclude<FilePreviewType, 'image' | 'pdf'>,
+  type: Exclude<FilePreviewType, BinaryType>,
   filePath: string,
   readFile: LinkInterceptorOptions['readFile'],
 ): Promise<FilePreviewState> {
@@ -58,8 +62,7 @@ export function useLinkInterceptor(options: LinkInterceptorOptions) {
         const wish = ++lastWish.current;
         const { type } = classifyFile(filePath);
         if (!type) return void latest().openFileExternal(filePath);
-        const isLoadedByViewer = type === 'image' || type === 'pdf';
-        const state = isLoadedByViewer ? { type, filePath } : await readPreview(type, filePath, latest().readFile);
+        const state = isBinary(type) ? { type, filePath } : await readPreview(type, filePath, latest().readFile);
         if (wish === lastWish.current) setPreviewState(state);
       },
       closePreview: () => {

@@ -39,7 +39,7 @@ export interface ApplicationContract {
   'menu:quit': Act;
   'menu:toggleDevTools': Act;
 
-  'terminal:create': (id: string, options: TerminalOptions) => TerminalCreateResult;
+  'terminal:create': (id: string, options?: TerminalOptions) => TerminalCreateResult;
   'terminal:write': (id: string, data: string) => void;
   'terminal:resize': (id: string, cols: number, rows: number) => void;
   'terminal:kill': (id: string) => void;

@@ -2,18 +2,19 @@ import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connectio
 import type { Workspace } from '@velto/shared/config/types';
 import { PlatformProvider } from '@velto/ui';
 import { useAtomValue, useStore } from 'jotai';
-import { useCallback, useMemo, type ReactNode, useState } from 'react';
+import { lazy, Suspense, useCallback, useMemo, type ReactNode, useState } from 'react';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { entityOpenersAtom } from '../../atoms/overlays.ts';
 import { AppShellProvider, useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
+import { useLinkInterceptor } from '../../hooks/use-link-interceptor.ts';
 import { useNotifications } from '../../hooks/use-notifications.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { AppShell } from '../app-shell/AppShell.tsx';
 import { showFailure } from './show-failure.ts';
 import { createActionRouteHandler } from './action-routes.ts';
-import { PLATFORM_ACTIONS } from './link-operations.ts';
+import { LINK_OPERATIONS, PLATFORM_ACTIONS } from './link-operations.ts';
 import { SessionLoadErrorScreen } from './SessionLoadErrorScreen.tsx';
 import { useSessionOperations } from './sessions/use-session-operations.ts';
 import { useSessions } from './sessions/use-sessions.ts';
@@ -22,6 +23,8 @@ import { useCompactMode } from './use-compact-mode.ts';
 import { useDesktopFeatures } from './use-desktop-features.ts';
 import { useDrafts } from './use-drafts.ts';
 import { useWorkspaceData } from './use-window-data.ts';
+
+const FilePreviewRenderer = lazy(() => import('../files/FilePreviewRenderer.tsx'));
 
 interface ReadyWindowProps {
   workspaces: Workspace[];
@@ -61,6 +64,12 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const { isLoaded, loadError, reload } = useSessions(drafts, notify);
   const openers = useAtomValue(entityOpenersAtom);
 
+  const { handleOpenFile, previewState, closePreview } = useLinkInterceptor(LINK_OPERATIONS);
+  const platform = useMemo(
+    () => ({ ...PLATFORM_ACTIONS, onOpenFile: (path: string) => void handleOpenFile(path) }),
+    [handleOpenFile],
+  );
+
   const context = useMemo<AppShellContextType>(
     () => ({
       ...operations,
@@ -76,8 +85,8 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
       refreshLlmConnections,
       isCompactMode,
       onSelectWorkspace,
-      onOpenFile: PLATFORM_ACTIONS.onOpenFile,
-      onOpenUrl: PLATFORM_ACTIONS.onOpenUrl,
+      onOpenFile: platform.onOpenFile,
+      onOpenUrl: platform.onOpenUrl,
       getDraft: drafts.getText,
       getDraftAttachmentRefs: drafts.getAttachmentRefs,
       hydrateDraftAttachments: drafts.hydrateAttachments,
@@ -98,6 +107,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
       onRefreshWorkspaces,
       onReset,
       drafts,
+      platform,
     ],
   );
 
@@ -105,7 +115,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   if (!isLoaded) return <SplashScreen />;
   return (
     <AppShellProvider value={context}>
-      <PlatformProvider actions={PLATFORM_ACTIONS}>{children}</PlatformProvider>
+      <PlatformProvider actions={platform}>{children}<Suspense>{previewState && <FilePreviewRenderer key={previewState.filePath} state={previewState} onClose={closePreview} />}</Suspense></PlatformProvider>
     </AppShellProvider>
   );
 }

@@ -38,8 +38,8 @@ export const LINK_OPERATIONS = {
   readFileBinary: (path: string) => desktopApi().readFileBinary(path),
 } satisfies LinkInterceptorOptions;
 
+/** Without `onOpenFile`, which belongs to the window's link interceptor. */
 export const PLATFORM_ACTIONS = {
-  onOpenFile: LINK_OPERATIONS.openFileExternal,
   onOpenUrl: LINK_OPERATIONS.openUrl,
   onOpenFileExternal: LINK_OPERATIONS.openFileExternal,
   onReadFile: LINK_OPERATIONS.readFile,

@@ -8,7 +8,7 @@ import { RequestCard } from './RequestCard.tsx';
 import type { PermissionResponse } from './structured-input.ts';
 
 // Its highlighter is large, and most sessions ask about commands.
-const ChangesView = lazy(() => import('../../chat/activity/ChangesView.tsx'));
+const ChangesView = lazy(() => import('@velto/ui/diff').then((module) => ({ default: module.ChangesView })));
 
 interface PermissionRequestProps {
   request: Request;

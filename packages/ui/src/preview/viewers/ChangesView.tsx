@@ -1,14 +1,17 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
-import { DiffViewer } from '@velto/ui/diff';
-import { countChangedLines, DrawGuard, escapeHidden, escapeToLine, ForeignText, type FileChange } from '@velto/ui';
 import { useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useTheme } from '../../../context/ThemeContext.tsx';
+import type { FileChange } from '../../chat/file-change.ts';
+import { countChangedLines } from '../../chat/line-counts.ts';
+import { DrawGuard } from '../../foreign/DrawGuard.tsx';
+import { ForeignText } from '../../foreign/ForeignText.tsx';
+import { escapeHidden, escapeToLine } from '../../foreign/hidden-text.ts';
+import { DiffViewer } from './DiffViewer.tsx';
 
-interface ChangesViewProps {
+export interface ChangesViewProps {
   changes: FileChange[];
   /** Grouped by file, or each change by itself. */
-  consolidated: boolean;
+  consolidated?: boolean;
   focusedChangeId?: string;
 }
 
@@ -32,7 +35,6 @@ function groupChanges(changes: FileChange[], consolidated: boolean): FileGroup[]
 
 function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolean }) {
   const { t } = useTranslation();
-  const { isDark } = useTheme();
   const section = useRef<HTMLElement>(null);
   useEffect(() => {
     if (isFocused) section.current?.scrollIntoView({ block: 'start' });
@@ -54,7 +56,7 @@ function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolea
           {change.error && <p className="text-destructive-ink px-5 py-2">{translateEngineText(change.error)}</p>}
           {change.isOriginalUnknown && <p className="text-info-ink px-5 py-2">{t('permission.oldTextUnread')}</p>}
           <DrawGuard text={escapeHidden(change.unifiedDiff ?? change.modified)} className="px-5">
-            <DiffViewer change={change} theme={isDark ? 'dark' : 'light'} />
+            <DiffViewer change={change} />
           </DrawGuard>
         </div>
       ))}
@@ -62,7 +64,7 @@ function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolea
   );
 }
 
-export default function ChangesView({ changes, consolidated, focusedChangeId }: ChangesViewProps) {
+export function ChangesView({ changes, consolidated = false, focusedChangeId }: ChangesViewProps) {
   const groups = useMemo(() => groupChanges(changes, consolidated), [changes, consolidated]);
   return groups.map((group) => (
     <FileSection

@@ -1,13 +1,15 @@
 import { MultiFileDiff, PatchDiff } from '@pierre/diffs/react';
 import { useContext, useMemo } from 'react';
-import type { FileChange } from '../chat/file-change.ts';
-import { escapeHidden } from '../foreign/hidden-text.ts';
-import { knownThemes } from '../markdown/known-themes.ts';
-import { HighlightThemeContext } from '../markdown/MarkdownContext.tsx';
+import type { FileChange } from '../../chat/file-change.ts';
+import { escapeHidden } from '../../foreign/hidden-text.ts';
+import { knownThemes } from '../../markdown/known-themes.ts';
+import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
+import { useIsDark } from '../../markdown/use-is-dark.ts';
 
 interface DiffViewerProps {
   change: FileChange;
-  theme: 'light' | 'dark';
+  /** The lines were picked from somewhere: their numbers would mislead, and none is folded away. */
+  isExcerpt?: boolean;
 }
 
 /** The library draws into a shadow root, where only custom properties reach. */
@@ -31,7 +33,8 @@ const closeLastLine = (text: string): string => (text === '' || text.endsWith('\
 /** The line ends of Windows hide nothing. */
 const reveal = (text: string): string => text.split('\r\n').map(escapeHidden).join('\r\n');
 
-export function DiffViewer({ change, theme }: DiffViewerProps) {
+export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
+  const theme = useIsDark() ? ('dark' as const) : ('light' as const);
   const [light, dark] = useContext(HighlightThemeContext);
   const options = useMemo(
     () => ({
@@ -40,9 +43,11 @@ export function DiffViewer({ change, theme }: DiffViewerProps) {
       diffStyle: 'unified' as const,
       overflow: 'wrap' as const,
       disableFileHeader: true,
+      disableLineNumbers: isExcerpt,
+      expandUnchanged: isExcerpt,
       unsafeCSS: GROUND,
     }),
-    [light, dark, theme],
+    [light, dark, theme, isExcerpt],
   );
   const { unifiedDiff, filePath, original, modified } = change;
   if (unifiedDiff) return <PatchDiff patch={reveal(unifiedDiff)} options={options} style={STYLE} />;

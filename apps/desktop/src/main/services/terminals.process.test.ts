@@ -1,0 +1,71 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { EventSink } from '@velto/server-core/transport/types';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { lastOf, SCROLLBACK_CAP } from './terminal-output.ts';
+import { PtyManager } from './terminals.ts';
+
+const PATIENCE = { timeout: 20_000 };
+let manager: PtyManager;
+let home: string;
+let heard: { clientId: string; data?: string; exitCode?: number }[];
+
+const open = (clientId = 'a') => manager.create('t', clientId, { shell: '/bin/sh', cwd: home, env: { HOME: home, ENV: '', TERM: 'dumb' } });
+const textOf = (client: string) => heard.flatMap(({ clientId, data }) => (clientId === client && data) || []).join('');
+
+describe.skipIf(process.platform === 'win32')('a terminal', () => {
+  beforeEach(() => {
+    home = mkdtempSync(join(tmpdir(), 'velto-terminal-'));
+    heard = [];
+    manager = new PtyManager();
+    manager.setEventSink(((_channel: string, target: object, payload: object) => void heard.push({ clientId: '', ...target, ...payload })) as EventSink);
+  });
+  afterEach(() => {
+    manager.killAll();
+    vi.unstubAllEnvs();
+    rmSync(home, { recursive: true, force: true });
+  });
+
+  it('is one shell for all who open it, and a later view gets the past as a snapshot', async () => {
+    vi.stubEnv('CLAUDECODE', '1');
+    const [first, twin] = await Promise.all([open(), open()]);
+    expect(twin.pid).toBe(first.pid);
+    manager.resize('t', 80.7, 0);
+    manager.write('t', 'echo "$TERM[$CLAUDECODE]$(stty size)"\n');
+    await expect.poll(() => textOf('a'), PATIENCE).toContain('xterm-256color[]1 80');
+    expect((await open('b')).snapshot).toBe(textOf('a'));
+    expect(textOf('b')).toBe('');
+  });
+
+  it('delivers a flood whole, in few pushes, before its end', async () => {
+    await open();
+    manager.write('t', 'seq 300000; exit 2\n');
+    await expect.poll(() => heard.at(-1)?.exitCode, PATIENCE).toBe(2);
+    expect(textOf('a')).toContain('\r\n150000\r\n');
+    expect(heard.length).toBeLessThan(10_000);
+  });
+
+  it('is not ended by the late end of the killed shell before it', async () => {
+    const { pid } = await open();
+    manager.kill('t');
+    const next = await open();
+    await expect.poll(() => isRunning(pid!), PATIENCE).toBe(false);
+    manager.write('t', 'echo $((6 * 7))\n');
+    await expect.poll(() => textOf('a'), PATIENCE).toContain('42');
+    expect((await open()).pid).toBe(next.pid);
+  });
+});
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+it('cuts the scrollback at a line, or else between characters', () => {
+  expect(lastOf(`${'x'.repeat(SCROLLBACK_CAP)}\nrest`)).toBe('rest');
+  expect(lastOf(`${'😀'.repeat(SCROLLBACK_CAP)}x`).isWellFormed()).toBe(true);
+});

@@ -1,0 +1,118 @@
+import { statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import type { IPty } from '@lydell/node-pty';
+import type { EventSink } from '@velto/server-core/transport/types';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { TerminalCreateResult, TerminalOptions } from '@velto/shared/protocol/host';
+import { TerminalOutput } from './terminal-output.ts';
+
+/** With these, an agent program started in the terminal would take itself for a child of another. */
+const STRIPPED_ENV_KEYS = ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT', 'CLAUDE_CODE_SSE_PORT', 'CLAUDE_CODE_CHILD_SESSION'];
+const TERM = 'xterm-256color';
+
+interface Terminal {
+  pty: IPty;
+  output: TerminalOutput;
+  /** Output holds what people type, so it goes only to those who opened this terminal. */
+  viewers: Set<string>;
+}
+
+export function buildTerminalEnv(env: Record<string, string> = {}): NodeJS.ProcessEnv {
+  const inherited = Object.entries(process.env).filter(([key]) => !STRIPPED_ENV_KEYS.includes(key));
+  return { ...Object.fromEntries(inherited), ...env, TERM };
+}
+
+const toCells = (size: number): number => Math.max(1, Math.trunc(size) || 1);
+const usualShell = () => ({ win32: 'powershell.exe', darwin: '/bin/zsh' })[process.platform as string] ?? '/bin/sh';
+
+function startingFolder(cwd: string | undefined): string {
+  try {
+    return cwd && statSync(cwd).isDirectory() ? cwd : homedir();
+  } catch {
+    return homedir();
+  }
+}
+
+/** The shells of this machine. One outlives its views, and ends when it is killed, exits, or the application quits. */
+export class PtyManager {
+  readonly #terminals = new Map<string, Terminal>();
+  #push: EventSink | undefined;
+
+  setEventSink(push: EventSink): void {
+    this.#push = push;
+  }
+
+  /** Attaches to the shell of that id, or starts it. Never throws. */
+  async create(id: string, clientId: string, options: TerminalOptions = {}): Promise<TerminalCreateResult> {
+    try {
+      const { spawn } = await import('@lydell/node-pty');
+      if (!this.#terminals.has(id)) {
+        const { shell, cwd, cols = 80, rows = 24, env } = options;
+        const pty = spawn(shell || process.env['SHELL'] || usualShell(), [], {
+          name: TERM,
+          cols: toCells(cols),
+          rows: toCells(rows),
+          cwd: startingFolder(cwd),
+          env: buildTerminalEnv(env),
+        });
+        this.#adopt(id, pty);
+      }
+      const { pty, output, viewers } = this.#terminals.get(id)!;
+      viewers.add(clientId);
+      return { ok: true, pid: pty.pid, snapshot: output.snapshot() || undefined };
+    } catch (error) {
+      return { ok: false, error: error instanceof Error ? error.message : String(error) };
+    }
+  }
+
+  write(id: string, data: string): void {
+    this.#tell(id, (pty) => pty.write(data));
+  }
+
+  resize(id: string, cols: number, rows: number): void {
+    this.#tell(id, (pty) => pty.resize(toCells(cols), toCells(rows)));
+  }
+
+  kill(id: string): void {
+    this.#tell(id, (pty) => pty.kill());
+    this.#terminals.get(id)?.output.dispose();
+    this.#terminals.delete(id);
+  }
+
+  killAll(): void {
+    for (const id of this.#terminals.keys()) this.kill(id);
+  }
+
+  forgetClient(clientId: string): void {
+    for (const { viewers } of this.#terminals.values()) viewers.delete(clientId);
+  }
+
+  #tell(id: string, act: (pty: IPty) => void): void {
+    const terminal = this.#terminals.get(id);
+    try {
+      if (terminal) act(terminal.pty);
+    } catch {
+      // Its shell is just ending.
+    }
+  }
+
+  #adopt(id: string, pty: IPty): void {
+    const viewers = new Set<string>();
+    const output = new TerminalOutput(pty, (data) => {
+      for (const clientId of viewers) this.#push?.(RPC_CHANNELS.terminal.DATA, { to: 'client', clientId }, { id, data });
+    });
+    this.#terminals.set(id, { pty, output, viewers });
+    pty.onData((data) => output.add(data));
+    pty.onExit(({ exitCode, signal }) => {
+      output.finish();
+      const current = this.#terminals.get(id);
+      // The late end of a killed shell is no news about the one that has its id now.
+      if (current && current.pty !== pty) return;
+      this.#terminals.delete(id);
+      const end = { id, exitCode, signal: signal || undefined };
+      for (const clientId of viewers) this.#push?.(RPC_CHANNELS.terminal.EXIT, { to: 'client', clientId }, end);
+    });
+  }
+}
+
+export const ptyManager = new PtyManager();

@@ -1,0 +1,53 @@
+import { tryParseJson } from '@velto/ui/preview/json';
+import {
+  CodePreviewOverlay,
+  DocumentFormattedMarkdownOverlay,
+  DocumentPreviewOverlay,
+  ImagePreviewOverlay,
+  JSONPreviewOverlay,
+  PDFPreviewOverlay,
+  SpreadsheetPreviewOverlay,
+} from '@velto/ui/previews';
+import { useMemo } from 'react';
+import type { FilePreviewState } from '../../hooks/use-link-interceptor.ts';
+
+const PLAN_FILE = /(^|[/\\])plans[/\\].*\.md$/;
+
+interface JsonFileProps {
+  isOpen: boolean;
+  onClose: () => void;
+  filePath: string;
+  content: string;
+  error?: string;
+}
+
+/** What doesn't parse is shown as the text it is, never as an empty tree. */
+function JsonFile(props: JsonFileProps) {
+  const { content, error } = props;
+  const data = useMemo(() => tryParseJson(content), [content]);
+  const isEmpty = content.trim() === '' && !error;
+  if (data === undefined && !isEmpty) return <CodePreviewOverlay {...props} language="json" />;
+  return <JSONPreviewOverlay {...props} data={data} />;
+}
+
+/** The overlay for the file that was clicked last. */
+export default function FilePreviewRenderer({ state, onClose }: { state: FilePreviewState; onClose: () => void }) {
+  const frame = { isOpen: true, onClose, filePath: state.filePath };
+  switch (state.type) {
+    case 'image':
+      return <ImagePreviewOverlay {...frame} />;
+    case 'pdf':
+      return <PDFPreviewOverlay {...frame} />;
+    case 'spreadsheet':
+      return <SpreadsheetPreviewOverlay {...frame} />;
+    case 'document':
+      return <DocumentPreviewOverlay {...frame} />;
+    case 'code':
+    case 'text':
+      return <CodePreviewOverlay {...frame} language="plaintext" {...state} />;
+    case 'json':
+      return <JsonFile {...frame} {...state} />;
+    case 'markdown':
+      return <DocumentFormattedMarkdownOverlay {...frame} {...state} variant={PLAN_FILE.test(state.filePath) ? 'plan' : 'response'} />;
+  }
+}

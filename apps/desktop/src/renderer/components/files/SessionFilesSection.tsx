@@ -1,0 +1,117 @@
+import type { SessionFile } from '@velto/shared/protocol/sessions';
+import { cn, escapeToLine, StyledDropdownMenuItem, usePlatform } from '@velto/ui';
+import { ChevronRight, Folder, FolderOpen } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { ContextMenu } from '../ui/context-menu.tsx';
+import { AnimatedCollapsibleContent } from '../ui/display/collapsible.tsx';
+import { FileThumbnail } from './FileThumbnail.tsx';
+import { useSessionFiles } from './use-session-files.ts';
+
+export interface SessionFilesSectionProps {
+  sessionId?: string;
+  sessionFolderPath?: string;
+  hideHeader?: boolean;
+  className?: string;
+}
+
+interface Folding {
+  expanded: string[];
+  toggle: (path: string) => void;
+}
+
+export function formatFileSize(bytes?: number): string {
+  if (bytes === undefined) return '';
+  if (bytes < 1024) return `${bytes} B`;
+  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}
+
+function FolderMark({ isOpen }: { isOpen: boolean }) {
+  const Icon = isOpen ? FolderOpen : Folder;
+  return (
+    <span className="text-faint shrink-0 [&>svg]:size-3.5">
+      <Icon className="group-hover/row:hidden" />
+      <ChevronRight className={cn('hidden group-hover/row:block', isOpen && 'rotate-90')} />
+    </span>
+  );
+}
+
+function FileTreeItem({ file, ...folding }: Folding & { file: SessionFile }) {
+  const { t } = useTranslation();
+  const { onOpenFile, onOpenFileExternal, onRevealInFinder, fileManagerName: fileManager } = usePlatform();
+  const { path, name, children = [] } = file;
+  const isFolder = file.type === 'directory';
+  const isOpen = folding.expanded.includes(path);
+  const open = () => (isFolder ? onOpenFileExternal : onOpenFile)?.(path);
+  const menu = (
+    <>
+      {!isFolder && <StyledDropdownMenuItem onClick={open}>{t('chat.openFile')}</StyledDropdownMenuItem>}
+      <StyledDropdownMenuItem onClick={() => onRevealInFinder?.(path)}>
+        {t('chat.showInFileManager', { fileManager })}
+      </StyledDropdownMenuItem>
+    </>
+  );
+  return (
+    <li>
+      <ContextMenu menu={menu}>
+        <button
+          type="button"
+          aria-expanded={isFolder ? isOpen : undefined}
+          title={`${escapeToLine(path)}\n${isFolder ? t('chat.sessionFolderHint') : formatFileSize(file.size)}`}
+          className="group/row hover:bg-fill-2 flex h-7 w-full items-center gap-2 rounded-sm px-2 text-left"
+          onClick={({ detail }) => (children.length > 0 ? folding.toggle(path) : detail < 2 && open())}
+          onDoubleClick={children.length > 0 ? open : undefined}
+        >
+          {isFolder ? <FolderMark isOpen={isOpen} /> : <FileThumbnail path={path} />}
+          <span className="truncate">{escapeToLine(name)}</span>
+        </button>
+      </ContextMenu>
+      {children.length > 0 && (
+        <AnimatedCollapsibleContent isOpen={isOpen} className="border-line ml-3.5 border-l pl-[5px]">
+          <FileTree files={children} {...folding} />
+        </AnimatedCollapsibleContent>
+      )}
+    </li>
+  );
+}
+
+function FileTree({ files, ...folding }: Folding & { files: SessionFile[] }) {
+  return (
+    <ul>
+      {files.map((file) => (
+        <FileTreeItem key={file.path} file={file} {...folding} />
+      ))}
+    </ul>
+  );
+}
+
+function LiveTree({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation();
+  const { files, ...folding } = useSessionFiles(sessionId);
+  if (Array.isArray(files) && files.length > 0) return <FileTree files={files} {...folding} />;
+  const settled = files === 'failed' ? 'chat.sessionFilesFailed' : 'chat.sessionFilesEmpty';
+  return <p className="text-faint px-2 py-1.5">{t(files === 'loading' ? 'chat.sessionFilesLoading' : settled)}</p>;
+}
+
+/** What lies in a session's folder: what the agent wrote, attachments, plans, downloads. */
+export function SessionFilesSection({ sessionId, sessionFolderPath, hideHeader, className }: SessionFilesSectionProps) {
+  const { t } = useTranslation();
+  const { onRevealInFinder, fileManagerName: fileManager } = usePlatform();
+  if (!sessionId) return null;
+  return (
+    <section className={cn('flex min-h-0 flex-col', className)}>
+      {!hideHeader && (
+        <header className="flex h-7 shrink-0 items-center justify-between gap-3 px-2 text-sm">
+          <h3 className="text-faint font-medium">{t('chat.sessionFiles')}</h3>
+          {sessionFolderPath && (
+            <button type="button" className="text-muted truncate hover:underline" onClick={() => onRevealInFinder?.(sessionFolderPath)}>
+              {t('chat.viewInFileManager', { fileManager })}
+            </button>
+          )}
+        </header>
+      )}
+      <div className="min-h-0 overflow-x-hidden overflow-y-auto">
+        <LiveTree key={sessionId} sessionId={sessionId} />
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,54 @@
+import { lazy, Suspense, useContext, type ComponentProps, type ComponentType, type ReactNode } from 'react';
+import { useIsCodeFenceIncomplete } from 'streamdown/core';
+import { DrawGuard } from '../../foreign/DrawGuard.tsx';
+import { usePlatform, type PlatformActions } from '../../platform/PlatformContext.tsx';
+import { CodeBlock } from '../CodeBlock.tsx';
+import { MermaidDiagram } from '../MermaidDiagram.tsx';
+import { InPreviewedFileContext, type BlockProps } from './BlockFrame.tsx';
+
+interface RichBlock {
+  Block: ComponentType<BlockProps>;
+  /** Without this action the block is not offered. */
+  needs?: keyof PlatformActions;
+}
+
+const FileBlock = lazy(() => import('./FileBlock.tsx'));
+const LatexBlock = lazy(() => import('./LatexBlock.tsx'));
+const TableBlock = lazy(() => import('./TableBlock.tsx'));
+
+const RICH_BLOCKS = new Map<string, RichBlock>([
+  ['diff', { Block: lazy(() => import('./DiffBlock.tsx')) }],
+  ['json', { Block: lazy(() => import('./JsonBlock.tsx')) }],
+  ['datatable', { Block: TableBlock }],
+  ['spreadsheet', { Block: TableBlock }],
+  ['html-preview', { Block: FileBlock, needs: 'onReadFile' }],
+  ['pdf-preview', { Block: FileBlock, needs: 'onReadFileBinary' }],
+  ['image-preview', { Block: FileBlock, needs: 'onReadFileDataUrl' }],
+  ['markdown-preview', { Block: FileBlock, needs: 'onReadFile' }],
+  ['latex', { Block: LatexBlock }],
+  ['math', { Block: LatexBlock }],
+]);
+
+const textOf = (children: ReactNode): string =>
+  Array.isArray(children) ? children.map(textOf).join('') : typeof children === 'string' ? children : '';
+
+/** A fenced block. It stays plain code while it is written, while its viewer loads, and when that fails. */
+export function BlockCode({ className, children }: ComponentProps<'code'>) {
+  const isIncomplete = useIsCodeFenceIncomplete();
+  const platform = usePlatform();
+  const isInPreviewedFile = useContext(InPreviewedFileContext);
+  const language = /language-([\w-]+)/.exec(className ?? '')?.[1] ?? '';
+  const code = textOf(children).replace(/\n$/, '');
+  if (language === 'mermaid') return <MermaidDiagram source={code} isIncomplete={isIncomplete} />;
+  const plain = <CodeBlock code={code} language={language || undefined} isIncomplete={isIncomplete} />;
+  const rich = RICH_BLOCKS.get(language);
+  if (!rich || isIncomplete || (rich.needs && !platform[rich.needs])) return plain;
+  if (language === 'markdown-preview' && isInPreviewedFile) return plain;
+  return (
+    <DrawGuard text={code} resetKey={code} fallback={plain}>
+      <Suspense fallback={plain}>
+        <rich.Block code={code} language={language} fallback={plain} />
+      </Suspense>
+    </DrawGuard>
+  );
+}

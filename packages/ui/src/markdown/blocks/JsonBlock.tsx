@@ -1,0 +1,17 @@
+import { useMemo } from 'react';
+import { parseJsonContainer } from '../../preview/json.ts';
+import { JsonViewer } from '../../preview/viewers/JsonViewer.tsx';
+import { CopyButton } from '../CopyButton.tsx';
+import { BlockFrame, type BlockProps } from './BlockFrame.tsx';
+
+export default function JsonBlock({ code, language, fallback }: BlockProps) {
+  const data = useMemo(() => parseJsonContainer(code), [code]);
+  if (!data) return fallback;
+  return (
+    <BlockFrame title={language} actions={<CopyButton text={code} />}>
+      <div className="max-h-[480px] overflow-auto">
+        <JsonViewer data={data} />
+      </div>
+    </BlockFrame>
+  );
+}

@@ -1,0 +1,18 @@
+import katex from 'katex';
+import 'katex/dist/katex.min.css';
+import { useMemo } from 'react';
+import type { BlockProps } from './BlockFrame.tsx';
+
+function typeset(code: string): string | undefined {
+  try {
+    return katex.renderToString(code, { displayMode: true, trust: false, strict: 'ignore', maxSize: 20 });
+  } catch {
+    // A whole LaTeX document, say, which is better read as source.
+    return undefined;
+  }
+}
+
+export default function LatexBlock({ code, fallback }: BlockProps) {
+  const html = useMemo(() => typeset(code), [code]);
+  return html ? <div className="overflow-x-auto contain-paint" dangerouslySetInnerHTML={{ __html: html }} /> : fallback;
+}

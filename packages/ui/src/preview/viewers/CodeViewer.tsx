@@ -1,0 +1,77 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { useContext, useMemo, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { cn } from '../../cn.ts';
+import { getLanguageFromPath } from '../../language.ts';
+import { CodeLine } from '../../markdown/CodeBlock.tsx';
+import { useHighlightedCode } from '../../markdown/highlight.ts';
+import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
+import { usePlatform } from '../../platform/PlatformContext.tsx';
+
+export interface CodeViewerProps {
+  code: string;
+  filePath?: string;
+  language?: string;
+  startLine?: number;
+  className?: string;
+}
+
+/** Up to here every line is drawn, so that all can be selected; beyond it only those in view. */
+const MAX_DRAWN_LINES = 1500;
+const MAX_COLOURED_LENGTH = 400_000;
+const LINE_HEIGHT = 20;
+
+function NoText({ filePath }: { filePath?: string }) {
+  const { t } = useTranslation();
+  const { onOpenFileExternal } = usePlatform();
+  return (
+    <div className="text-muted flex h-full flex-col items-center justify-center gap-2 p-8">
+      {t('fileViewer.notText')}
+      {filePath && onOpenFileExternal && (
+        <button type="button" className="text-accent-ink hover:underline" onClick={() => onOpenFileExternal(filePath)}>
+          {t('preview.openExternally')}
+        </button>
+      )}
+    </div>
+  );
+}
+
+function NumberedLines({ code, filePath = '', language, startLine = 1, className }: CodeViewerProps) {
+  const lines = useMemo(() => code.replace(/\r?\n$/, '').split(/\r?\n/), [code]);
+  const grammar = code.length > MAX_COLOURED_LENGTH ? undefined : getLanguageFromPath(filePath, language);
+  const tokens = useHighlightedCode(code, grammar, useContext(HighlightThemeContext), false);
+  const scroller = useRef<HTMLDivElement>(null);
+  const isLong = lines.length > MAX_DRAWN_LINES;
+  const virtualizer = useVirtualizer({
+    enabled: isLong,
+    count: lines.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => LINE_HEIGHT,
+    overscan: 40,
+  });
+  const drawn = isLong ? virtualizer.getVirtualItems().map(({ index }) => index) : [...lines.keys()];
+  const gutterWidth = `${String(startLine + lines.length).length + 4}ch`;
+  return (
+    <div ref={scroller} dir="ltr" tabIndex={0} className={cn('h-full overflow-auto py-3 outline-none', className)}>
+      <pre
+        className="font-mono text-[12.5px] leading-5"
+        style={isLong ? { height: lines.length * LINE_HEIGHT, paddingTop: (drawn[0] ?? 0) * LINE_HEIGHT } : undefined}
+      >
+        {drawn.map((index) => (
+          <div key={index} className="flex min-h-5">
+            <span aria-hidden className="text-faint shrink-0 pr-[2ch] text-right select-none" style={{ width: gutterWidth }}>
+              {startLine + index}
+            </span>
+            <code className={cn('pr-4', !isLong && 'min-w-0 [overflow-wrap:anywhere] whitespace-pre-wrap')}>
+              <CodeLine text={lines[index]!} tokens={tokens?.[index]} />
+            </code>
+          </div>
+        ))}
+      </pre>
+    </div>
+  );
+}
+
+export function CodeViewer(props: CodeViewerProps) {
+  return props.code.includes('\0') ? <NoText filePath={props.filePath} /> : <NumberedLines {...props} />;
+}

@@ -1,0 +1,22 @@
+import { Minus, Plus } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { IconButton } from '../../widgets/IconButton.tsx';
+
+export const ZOOM_STEP = 1.25;
+
+export function ZoomControls({ scale, onScale }: { scale: number; onScale: (scale: number) => void }) {
+  const { t } = useTranslation();
+  return (
+    <div className="bg-popover ring-line absolute right-4 bottom-3 z-10 flex items-center rounded-md p-0.5 ring-1">
+      <IconButton label={t('preview.zoomOut')} tooltip={false} onClick={() => onScale(scale / ZOOM_STEP)}>
+        <Minus />
+      </IconButton>
+      <button type="button" title={t('common.reset')} className="text-muted w-12 text-sm tabular-nums" onClick={() => onScale(1)}>
+        {Math.round(scale * 100)}%
+      </button>
+      <IconButton label={t('preview.zoomIn')} tooltip={false} onClick={() => onScale(scale * ZOOM_STEP)}>
+        <Plus />
+      </IconButton>
+    </div>
+  );
+}
