@@ -137,10 +137,13 @@ test.runIf(process.platform === 'linux')('file links start from the folder of th
   const files = ['notes.md', 'README.md', 'a b.md', 'x.desktop'];
   for (const name of files) writeFileSync(join(project, name), '');
   await ask({ text: `[one](./notes.md) [two](README.md:3) [three](file://${project}/a%20b.md) [four](x.desktop)` });
-  for (const [index, name] of ['one', 'two', 'three', 'four'].entries()) {
+  for (const [index, name] of ['one', 'two', 'three'].entries()) {
     await page.getByRole('link', { name }).click();
-    await expect.poll(opened, PATIENCE).toContain(join(project, files[index]!));
+    await page.getByRole('dialog').getByText(join(project, files[index]!)).waitFor();
+    await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
   }
+  await page.getByRole('link', { name: 'four' }).click();
+  await expect.poll(opened, PATIENCE).toContain(join(project, 'x.desktop'));
   expect(opened()).not.toMatch(/xdg-open .*x\.desktop/);
 });
 

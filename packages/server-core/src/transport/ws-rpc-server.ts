@@ -21,7 +21,7 @@ import {
   type ConnectedClientInfo,
 } from './server/client-connection.ts';
 import { ClientRegistry } from './server/client-registry.ts';
-import { eventSerializer } from './codec.ts';
+import { eventSerializer, serializeEnvelope } from './codec.ts';
 import { closeSocket, guardConnection } from './server/connection-gate.ts';
 import type { Replay } from './server/event-log.ts';
 import { Heartbeat } from './server/heartbeat.ts';

@@ -22,6 +22,11 @@ const drawTokens = (tokens: CodeToken[]) =>
     </span>
   ));
 
+/** Colours that belong to an earlier text would show that text's characters. */
+export function CodeLine({ text, tokens }: { text: string; tokens?: CodeToken[] }) {
+  return tokens && tokens.map(({ content }) => content).join('') === text ? drawTokens(tokens) : text;
+}
+
 /** Compared by value, since every colouring brings all lines anew. Out of sight it is not laid out. */
 const Run = memo(
   function Run({ lines, isLate }: { lines: Line[]; isLate: boolean }) {

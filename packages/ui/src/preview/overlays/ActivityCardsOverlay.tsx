@@ -63,7 +63,8 @@ function Output({ activity }: { activity: ActivityItem }) {
 export function ActivityCardsOverlay({ activity, ...frame }: OverlayProps & { activity: ActivityItem }) {
   const { t } = useTranslation();
   const { labelKey, name, target } = describeTool(activity);
-  const failureKey = setbackOf(activity) === 'blocked' ? 'activity.whyBlocked' : 'common.error';
+  const setback = setbackOf(activity);
+  const failureKey = setback === 'blocked' || setback === 'refused' ? 'activity.whyBlocked' : 'common.error';
   return (
     <OverlayFrame {...frame} title={labelKey ? t(labelKey) : name} subtitle={target} fitsContent>
       <Section title={t('activity.input')}>

@@ -1,7 +1,7 @@
 import { useContext, useEffect, useEffectEvent, type KeyboardEvent } from 'react';
 import { cn } from '../../cn.ts';
 import { LANGUAGE_MAP } from '../../language.ts';
-import { Lines } from '../../markdown/CodeBlock.tsx';
+import { CodeLine } from '../../markdown/CodeLines.tsx';
 import { useHighlightedCode } from '../../markdown/highlight.ts';
 import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 
@@ -38,8 +38,8 @@ export function CodeEditor(props: CodeEditorProps) {
   return (
     <div dir="ltr" className={cn('bg-background size-full overflow-auto', className)}>
       <div className="relative min-h-full">
-        <pre aria-hidden className={cn(LAYER, '[&>span]:min-h-lh')}>
-          <Lines code={value} lines={lines} />
+        <pre aria-hidden className={LAYER}>
+          {value.split('\n').map((text, index) => (<span key={index} className="block min-h-lh"><CodeLine text={text} tokens={lines?.[index]} /></span>))}
         </pre>
         <textarea
           value={value}

@@ -19,6 +19,8 @@ export interface TurnActions {
   openUrl: (url: string) => void;
   openActivity: (activity: ActivityItem, turn: AssistantTurn) => void;
   openChanges: (turn: AssistantTurn) => void;
+  popOut: (text: string, messageId: string) => void;
+  openDetails: (turn: AssistantTurn) => void;
   acceptPlan: (compactFirst: boolean, planPath?: string) => void;
   branch: (messageId: string, options?: BranchOptions) => void;
   shareBlock: (messageIds: string[]) => void;
@@ -58,6 +60,8 @@ function TurnContent(props: TurnViewProps) {
         onOpenUrl={actions.openUrl}
         onOpenActivityDetails={(activity) => actions.openActivity(activity, turn)}
         onOpenMultiFileDiff={() => actions.openChanges(turn)}
+        onPopOut={actions.popOut}
+        onOpenDetails={() => actions.openDetails(turn)}
         onBranch={props.canBranch ? actions.branch : undefined}
         onShareBlock={actions.shareBlock}
         onAcceptPlan={() => actions.acceptPlan(false, response?.planPath)}

@@ -1,6 +1,7 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import {
   collectFileChangesFromActivities,
+  formatTurnAsMarkdown,
   getFirstFileChangeIdForActivity,
   type ActivityItem,
   type FileChange,
@@ -18,7 +19,8 @@ import type { TurnActions } from './TurnView.tsx';
 
 export type OverlayState =
   | { type: 'activity'; activity: ActivityItem }
-  | { type: 'multi-diff'; changes: FileChange[]; consolidated: boolean; focusedChangeId?: string };
+  | { type: 'multi-diff'; changes: FileChange[]; consolidated: boolean; focusedChangeId?: string }
+  | { type: 'markdown'; content: string; title: string; forceCodeView?: boolean; messageId?: string };
 
 const isDocumentWrite = ({ toolName, toolInput }: ActivityItem): boolean =>
   toolName === 'Write' && /\.(md|txt)$/i.test(String(toolInput?.file_path ?? ''));
@@ -55,6 +57,10 @@ export function useTurnActions(session: Session) {
         const changes = collectFileChangesFromActivities(turn.activities);
         if (changes.length > 0) setOverlay({ type: 'multi-diff', changes, consolidated: true });
       },
+      popOut: (content, messageId) =>
+        setOverlay({ type: 'markdown', content, title: i18n.t('preview.response'), forceCodeView: true, messageId }),
+      openDetails: (turn) =>
+        setOverlay({ type: 'markdown', content: formatTurnAsMarkdown(turn), title: i18n.t('preview.turnDetails'), messageId: turn.response?.messageId }),
       acceptPlan: (compactFirst, planPath) =>
         approvePlan(compactFirst, { sessionId: latest().session.id, planPath, source: 'plan-card' }),
       branch: (messageId, options) =>

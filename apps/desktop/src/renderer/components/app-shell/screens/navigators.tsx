@@ -30,6 +30,10 @@ const NAVIGATORS: { [Type in NavigatorType]?: NavigatorRow<Type> } = {
     titleKey: 'sidebar.skills',
     channel: RPC_CHANNELS.skills.GET,
   },
+  terminals: {
+    List: lazyExport(() => import('../../terminal/TerminalsListPanel.tsx'), 'TerminalsListPanel'),
+    channel: RPC_CHANNELS.terminal.CREATE,
+  },
   projects: {
     List: lazyExport(() => import('../entity-lists/ProjectsListPanel.tsx'), 'ProjectsListPanel'),
     titleKey: 'sidebar.projects',

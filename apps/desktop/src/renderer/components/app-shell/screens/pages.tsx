@@ -1,7 +1,9 @@
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { ComponentType } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { ChatPage } from '../../../pages/ChatPage.tsx';
 import { StartPage } from '../../../pages/StartPage.tsx';
+import { lazyExport } from './lazy-export.ts';
 import type { PageId, PageProps } from './page-id.ts';
 
 interface PageRow<Id extends PageId> {
@@ -15,6 +17,7 @@ interface PageRow<Id extends PageId> {
 const PAGES: { [Id in PageId]?: PageRow<Id> } = {
   start: { Page: StartPage },
   session: { Page: ChatPage },
+  terminal: { Page: lazyExport(() => import('../../../pages/TerminalPage.tsx'), 'TerminalPage'), channel: RPC_CHANNELS.terminal.CREATE },
 };
 
 export function findPage(id: PageId): PageRow<PageId> | undefined {

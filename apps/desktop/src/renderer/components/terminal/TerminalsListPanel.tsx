@@ -1,0 +1,48 @@
+import { IconButton, StyledDropdownMenuItem } from '@velto/ui';
+import { Plus, SquareTerminal } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { terminalSelection } from '../../atoms/entity-selection.ts';
+import { navigate, routes } from '../../lib/navigate.ts';
+import { NavigatorPanel } from '../app-shell/panels/Panel.tsx';
+import type { NavigatorProps } from '../app-shell/screens/navigators.tsx';
+import { EntityPanel } from '../entities/EntityPanel.tsx';
+import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
+import { showFailure } from '../window/show-failure.ts';
+import { useTerminals } from './use-terminals.ts';
+
+const show = (id?: string) => navigate(routes.view.terminals(id));
+
+export function TerminalsListPanel({ state }: NavigatorProps<'terminals'>) {
+  const { t } = useTranslation();
+  const { terminals, add, close } = useTerminals();
+  const selectedId = state.details?.terminalId;
+  const closeAndLeave = (id: string) => close(id).then(() => id === selectedId && show(), showFailure);
+  const addButton = (
+    <IconButton label={t('terminal.new')} onClick={() => show(add())}>
+      <Plus />
+    </IconButton>
+  );
+  return (
+    <NavigatorPanel title={t('sidebar.terminals')} headerActions={addButton}>
+      <EntityPanel
+        items={terminals}
+        getId={({ id }) => id}
+        getLabel={({ title }) => title}
+        selection={terminalSelection}
+        selectedId={selectedId}
+        onItemClick={({ id }) => show(id)}
+        emptyState={<EntityListEmptyScreen icon={<SquareTerminal />} title={t('terminal.none')} />}
+        mapItem={({ id, title, cwd }) => ({
+          title,
+          subtitle: cwd,
+          icon: <SquareTerminal className="text-faint size-4" />,
+          menu: (
+            <StyledDropdownMenuItem variant="destructive" onClick={() => void closeAndLeave(id)}>
+              {t('terminal.close')}
+            </StyledDropdownMenuItem>
+          ),
+        })}
+      />
+    </NavigatorPanel>
+  );
+}

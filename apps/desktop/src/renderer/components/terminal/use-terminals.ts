@@ -1,0 +1,34 @@
+import { i18n } from '@velto/shared/i18n/instance';
+import { useAtom } from 'jotai';
+import { terminalsByWorkspaceAtom, type TerminalEntry } from '../../atoms/terminals.ts';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
+
+function freeTitle(terminals: TerminalEntry[]): string {
+  for (let number = 1; ; number++) {
+    const candidate = i18n.t('terminal.numbered', { number });
+    if (!terminals.some(({ title }) => title === candidate)) return candidate;
+  }
+}
+
+/** The terminal records of the window's workspace. A shell starts when its record is first shown. */
+export function useTerminals() {
+  const workspaceId = useAppShellContext().activeWorkspaceId ?? '';
+  const [byWorkspace, setByWorkspace] = useAtom(terminalsByWorkspaceAtom);
+  const terminals = byWorkspace[workspaceId] ?? [];
+  const change = (edit: (old: TerminalEntry[]) => TerminalEntry[]) =>
+    setByWorkspace((all) => ({ ...all, [workspaceId]: edit(all[workspaceId] ?? []) }));
+  return {
+    terminals,
+    add(): string {
+      const id = crypto.randomUUID();
+      change((old) => [...old, { id, title: freeTitle(old), createdAt: Date.now() }]);
+      return id;
+    },
+    /** The record goes last: without it a running shell could never be reached again. */
+    async close(id: string): Promise<void> {
+      await desktopApi().killTerminal(id);
+      change((old) => old.filter((terminal) => terminal.id !== id));
+    },
+  };
+}

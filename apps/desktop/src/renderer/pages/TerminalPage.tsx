@@ -1,0 +1,19 @@
+import { useTranslation } from 'react-i18next';
+import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
+import { TerminalView } from '../components/terminal/TerminalView.tsx';
+import { useTerminals } from '../components/terminal/use-terminals.ts';
+
+export function TerminalPage({ terminalId }: { terminalId: string }) {
+  const { t } = useTranslation();
+  const terminal = useTerminals().terminals.find(({ id }) => id === terminalId);
+  return (
+    <>
+      <PanelHeader title={terminal?.title ?? ''} />
+      {terminal ? (
+        <TerminalView id={terminal.id} cwd={terminal.cwd} className="min-h-0 flex-1" />
+      ) : (
+        <p className="text-muted m-auto p-8">{t('terminal.gone')}</p>
+      )}
+    </>
+  );
+}

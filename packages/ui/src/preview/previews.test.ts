@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest';
+import { filesOf } from '../markdown/blocks/block-files.ts';
+import { toColouredPieces } from './ansi.ts';
+import { deepParseJson } from './json.ts';
+import { sortRows, tableToMarkdown, toTableData } from './tables/table-data.ts';
+import { parseReadResult } from './tool-results.ts';
+
+it.each([
+  [' [1, 2] ', [1, 2]],
+  ['[1] and [2]', '[1] and [2]'],
+  ['12', '12'],
+  [{ a: JSON.stringify({ b: '[null]' }) }, { a: { b: [null] } }],
+])('opens the JSON inside %j', (value, expected) => expect(deepParseJson(value)).toEqual(expected));
+
+it.each([
+  ['    7\tone\n    8\t\n    9\t3\tx\n', { content: 'one\n\n3\tx', startLine: 7, numLines: 3 }],
+  ['1\tapples\n5\tpears', { content: '1\tapples\n5\tpears' }],
+  ['1\n2', { content: '1\n2' }],
+])('takes from %j only numbers that count its lines', (result, expected) => expect(parseReadResult(result)).toEqual(expected));
+
+it('lets the columns of a block choose from the rows of a file', () => {
+  const table = toTableData({ columns: [{ key: 'a', label: 'A' }] }, [{ a: 'x|y\nz', b: 1 }, { a: null }])!;
+  expect(tableToMarkdown(table)).toBe('| A |\n| --- |\n| x\\|y z |\n|  |');
+  expect(toTableData({}, { rows: [1, 2] })).toBeUndefined();
+});
+
+it('sorts numbers as numbers, and empty cells last', () => {
+  const rows = [{}, { n: -2 }, { n: 1.5 }, { n: 1.25 }];
+  expect(sortRows(rows, { key: 'n', direction: 'descending' }).map(({ n }) => n)).toEqual([1.5, 1.25, -2, undefined]);
+});
+
+it('reads no file of another machine for a block', () => {
+  const items = ['\\\\host\\a.png', '//host/a.png', 'https://x.example/a.png', '/a/b.png'].map((src) => ({ src }));
+  expect(filesOf({ items })).toEqual([{ src: '/a/b.png', label: 'b.png' }]);
+});
+
+it('turns escape sequences into colours', () => {
+  expect(toColouredPieces('\u001B[1;31mno\u001B[m\u001B[2K ok')).toEqual([
+    { text: 'no', className: 'text-destructive-ink' },
+    { text: ' ok', className: '' },
+  ]);
+});
