@@ -127,7 +127,13 @@ export class WsRpcServer implements RpcServer {
     if (live.length + retained.length === 0) return;
     try {
       if (UNKEPT_CHANNELS.has(channel)) {
-        const text = serializeEnvelope({ id: crypto.randomUUID(), type: 'event', channel, args, serverId: this.#serverId });
+        const text = serializeEnvelope({
+          id: crypto.randomUUID(),
+          type: 'event',
+          channel,
+          args,
+          serverId: this.#serverId,
+        });
         for (const client of live) sendText(client.ws, text);
         return;
       }

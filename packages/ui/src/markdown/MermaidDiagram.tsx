@@ -71,12 +71,13 @@ export function MermaidDiagram({ source, isIncomplete }: { source: string; isInc
   if (!svg) return <CodeBlock code={source} language="mermaid" isIncomplete={isIncomplete} />;
   return (
     <div className="relative">
-    <figure
-      className="ring-line flex justify-center overflow-x-auto rounded-md p-4 ring-1 ring-inset contain-paint [&>svg]:h-auto [&>svg]:max-w-full"
-      // The library cleans what it draws (security level "strict").
-      dangerouslySetInnerHTML={{ __html: svg }}
-    />
-<ExpandButton className="absolute top-1 right-1" onClick={() => setExpanded(true)} />
-<Suspense>{isExpanded && <DiagramOverlay svg={svg} onClose={() => setExpanded(false)} />}</Suspense></div>
+      <figure
+        className="ring-line flex justify-center overflow-x-auto rounded-md p-4 ring-1 ring-inset contain-paint [&>svg]:h-auto [&>svg]:max-w-full"
+        // The library cleans what it draws (security level "strict").
+        dangerouslySetInnerHTML={{ __html: svg }}
+      />
+      <ExpandButton className="absolute top-1 right-1" onClick={() => setExpanded(true)} />
+      <Suspense>{isExpanded && <DiagramOverlay svg={svg} onClose={() => setExpanded(false)} />}</Suspense>
+    </div>
   );
 }

@@ -2,7 +2,16 @@
 const SEQUENCE = /(\u001B\[[\d;?]*[A-Za-z])/;
 
 /** In the order of the eight terminal colours, as the theme's own, which stay readable in light and dark. */
-const COLOURS = ['text-faint', 'text-destructive-ink', 'text-success-ink', 'text-info-ink', 'text-accent-ink', 'text-accent-ink', 'text-accent-ink', ''];
+const COLOURS = [
+  'text-faint',
+  'text-destructive-ink',
+  'text-success-ink',
+  'text-info-ink',
+  'text-accent-ink',
+  'text-accent-ink',
+  'text-accent-ink',
+  '',
+];
 
 function colourAfter(sequence: string, before: string): string {
   if (!sequence.endsWith('m')) return before;

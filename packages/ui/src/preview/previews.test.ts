@@ -16,7 +16,9 @@ it.each([
   ['    7\tone\n    8\t\n    9\t3\tx\n', { content: 'one\n\n3\tx', startLine: 7, numLines: 3 }],
   ['1\tapples\n5\tpears', { content: '1\tapples\n5\tpears' }],
   ['1\n2', { content: '1\n2' }],
-])('takes from %j only numbers that count its lines', (result, expected) => expect(parseReadResult(result)).toEqual(expected));
+])('takes from %j only numbers that count its lines', (result, expected) =>
+  expect(parseReadResult(result)).toEqual(expected),
+);
 
 it('lets the columns of a block choose from the rows of a file', () => {
   const table = toTableData({ columns: [{ key: 'a', label: 'A' }] }, [{ a: 'x|y\nz', b: 1 }, { a: null }])!;

@@ -57,7 +57,11 @@ export function parseSearchResult(result: string): { output: string } {
 export function extractOverlayData({ toolName = '', toolInput, content = '' }: ActivityItem): OverlayData {
   const tool = toolName.toLowerCase();
   if (tool === 'read') {
-    return { type: 'code', filePath: String(toolInput?.file_path ?? toolInput?.path ?? ''), ...parseReadResult(content) };
+    return {
+      type: 'code',
+      filePath: String(toolInput?.file_path ?? toolInput?.path ?? ''),
+      ...parseReadResult(content),
+    };
   }
   if (tool === 'bash') return { type: 'terminal', ...parseBashResult(content) };
   if (tool === 'grep' || tool === 'glob') return { type: 'terminal', ...parseSearchResult(content) };

@@ -5,7 +5,8 @@ const MAX_PIECE = 64 * 1024;
 const MAX_WAITING = 1024 * 1024;
 
 /** Moves a cut that would part the two halves of a character. */
-const wholeAt = (text: string, index: number): number => (/[\uDC00-\uDFFF]/.test(text[index] ?? '') ? index + 1 : index);
+const wholeAt = (text: string, index: number): number =>
+  /[\uDC00-\uDFFF]/.test(text[index] ?? '') ? index + 1 : index;
 
 /** Begins with a line where there is one: half an escape sequence would be drawn as noise. */
 export function lastOf(text: string): string {

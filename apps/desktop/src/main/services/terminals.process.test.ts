@@ -11,7 +11,8 @@ let manager: PtyManager;
 let home: string;
 let heard: { clientId: string; data?: string; exitCode?: number }[];
 
-const open = (clientId = 'a') => manager.create('t', clientId, { shell: '/bin/sh', cwd: home, env: { HOME: home, ENV: '', TERM: 'dumb' } });
+const open = (clientId = 'a') =>
+  manager.create('t', clientId, { shell: '/bin/sh', cwd: home, env: { HOME: home, ENV: '', TERM: 'dumb' } });
 const textOf = (client: string) => heard.flatMap(({ clientId, data }) => (clientId === client && data) || []).join('');
 
 describe.skipIf(process.platform === 'win32')('a terminal', () => {
@@ -19,7 +20,10 @@ describe.skipIf(process.platform === 'win32')('a terminal', () => {
     home = mkdtempSync(join(tmpdir(), 'velto-terminal-'));
     heard = [];
     manager = new PtyManager();
-    manager.setEventSink(((_channel: string, target: object, payload: object) => void heard.push({ clientId: '', ...target, ...payload })) as EventSink);
+    manager.setEventSink(
+      ((_channel: string, target: object, payload: object) =>
+        void heard.push({ clientId: '', ...target, ...payload })) as EventSink,
+    );
   });
   afterEach(() => {
     manager.killAll();

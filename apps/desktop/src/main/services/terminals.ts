@@ -99,7 +99,8 @@ export class PtyManager {
   #adopt(id: string, pty: IPty): void {
     const viewers = new Set<string>();
     const output = new TerminalOutput(pty, (data) => {
-      for (const clientId of viewers) this.#push?.(RPC_CHANNELS.terminal.DATA, { to: 'client', clientId }, { id, data });
+      for (const clientId of viewers)
+        this.#push?.(RPC_CHANNELS.terminal.DATA, { to: 'client', clientId }, { id, data });
     });
     this.#terminals.set(id, { pty, output, viewers });
     pty.onData((data) => output.add(data));

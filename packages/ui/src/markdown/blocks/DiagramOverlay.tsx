@@ -8,7 +8,10 @@ export default function DiagramOverlay({ svg, onClose }: { svg: string; onClose:
   return (
     <OverlayFrame isOpen onClose={onClose} title={t('preview.diagram')}>
       <ZoomPane>
-        <div className="size-full contain-paint [&>svg]:size-full [&>svg]:max-w-none!" dangerouslySetInnerHTML={{ __html: svg }} />
+        <div
+          className="size-full contain-paint [&>svg]:size-full [&>svg]:max-w-none!"
+          dangerouslySetInnerHTML={{ __html: svg }}
+        />
       </ZoomPane>
     </OverlayFrame>
   );

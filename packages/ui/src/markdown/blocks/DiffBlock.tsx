@@ -12,7 +12,11 @@ function toChange(code: string): FileChange | undefined {
   const body = code.slice(header?.[0].length ?? 0);
   const hasMoreFiles = /^--- .*\n\+\+\+ /m.test(body);
   const lines = body.split('\n');
-  const without = (mark: string) => lines.filter((line) => !line.startsWith(mark)).map((line) => line.replace(/^[ +-]/, '')).join('\n');
+  const without = (mark: string) =>
+    lines
+      .filter((line) => !line.startsWith(mark))
+      .map((line) => line.replace(/^[ +-]/, ''))
+      .join('\n');
   const [original, modified] = [without('+'), without('-')];
   if (hasMoreFiles || original === modified) return undefined;
   return { id: '', toolType: 'Edit', filePath: header?.[1] ?? 'diff', original, modified };

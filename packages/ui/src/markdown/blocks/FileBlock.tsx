@@ -15,11 +15,19 @@ import { BlockFrame, ExpandButton, InPreviewedFileContext, type BlockProps } fro
 type ContentProps = BlockFile & { onExpand?: () => void };
 
 function Html({ src, label }: ContentProps) {
-  return <Loaded from={src} load={usePlatform().onReadFile}>{(html) => <HtmlFrame html={html} title={label} />}</Loaded>;
+  return (
+    <Loaded from={src} load={usePlatform().onReadFile}>
+      {(html) => <HtmlFrame html={html} title={label} />}
+    </Loaded>
+  );
 }
 
 function Pdf({ src }: ContentProps) {
-  return <Loaded from={src} load={usePlatform().onReadFileBinary}>{(bytes) => <PdfViewer bytes={bytes} />}</Loaded>;
+  return (
+    <Loaded from={src} load={usePlatform().onReadFileBinary}>
+      {(bytes) => <PdfViewer bytes={bytes} />}
+    </Loaded>
+  );
 }
 
 function Picture({ src, label, onExpand }: ContentProps) {
@@ -42,7 +50,9 @@ function MarkdownFile({ src }: ContentProps) {
   const { onReadFile } = usePlatform();
   return (
     <InPreviewedFileContext value>
-      <Loaded from={src} load={onReadFile}>{(text) => <MarkdownDocument content={text} filePath={src} />}</Loaded>
+      <Loaded from={src} load={onReadFile}>
+        {(text) => <MarkdownDocument content={text} filePath={src} />}
+      </Loaded>
     </InPreviewedFileContext>
   );
 }
@@ -68,11 +78,25 @@ export default function FileBlock({ code, language, fallback }: BlockProps) {
   const itemSwitch = <ItemSwitch items={files} index={index} onChange={setIndex} />;
   const expand = () => setExpanded(true);
   return (
-    <BlockFrame title={title} actions={<>{itemSwitch}<ExpandButton onClick={expand} /></>}>
+    <BlockFrame
+      title={title}
+      actions={
+        <>
+          {itemSwitch}
+          <ExpandButton onClick={expand} />
+        </>
+      }
+    >
       <div className={size}>
         <Content {...file} onExpand={expand} />
       </div>
-      <OverlayFrame isOpen={isExpanded} onClose={() => setExpanded(false)} title={title} filePath={file.src} actions={itemSwitch}>
+      <OverlayFrame
+        isOpen={isExpanded}
+        onClose={() => setExpanded(false)}
+        title={title}
+        filePath={file.src}
+        actions={itemSwitch}
+      >
         <Content {...file} />
       </OverlayFrame>
     </BlockFrame>

@@ -45,7 +45,15 @@ function Table({ block, data, isSheet }: TableProps & { data: TableData }) {
     </>
   );
   return (
-    <BlockFrame title={title} actions={<>{tools}<ExpandButton onClick={() => setExpanded(true)} /></>}>
+    <BlockFrame
+      title={title}
+      actions={
+        <>
+          {tools}
+          <ExpandButton onClick={() => setExpanded(true)} />
+        </>
+      }
+    >
       <TableView {...shown} isSheet={isSheet} className="-mb-px max-h-[400px]" />
       <OverlayFrame isOpen={isExpanded} onClose={() => setExpanded(false)} title={title} actions={tools}>
         <TableView {...shown} isSheet={isSheet} className="h-full" />
@@ -70,5 +78,9 @@ export default function TableBlock({ code, language, fallback }: BlockProps) {
   if (data) return <Table {...props} data={data} />;
   const [file] = filesOf(block);
   if (!file || !onReadFile) return fallback;
-  return <Loaded from={file.src} load={onReadFile}>{(text) => <TableOfFile {...props} text={text} />}</Loaded>;
+  return (
+    <Loaded from={file.src} load={onReadFile}>
+      {(text) => <TableOfFile {...props} text={text} />}
+    </Loaded>
+  );
 }

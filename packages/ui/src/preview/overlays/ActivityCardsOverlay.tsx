@@ -37,7 +37,11 @@ function Input({ toolName, toolInput = {} }: ActivityItem) {
   if (typeof command === 'string')
     return <CodeBlock code={command} language="bash" className="[&_pre]:whitespace-pre-wrap" />;
   if (toolName === 'Write' && typeof content === 'string')
-    return <div className={CARD}><MarkdownDocument content={content} filePath={String(path)} /></div>;
+    return (
+      <div className={CARD}>
+        <MarkdownDocument content={content} filePath={String(path)} />
+      </div>
+    );
   const isOnlyPath = typeof path === 'string' && Object.keys(toolInput).length === 1;
   if (isOnlyPath) return <CodeBlock code={path} />;
   return <CodeBlock code={JSON.stringify(toolInput, null, 2)} language="json" />;
@@ -49,7 +53,14 @@ function Output({ activity }: { activity: ActivityItem }) {
   if (activity.error !== undefined) return <TerminalOutput output={translateEngineText(activity.content!.trimEnd())} />;
   switch (shown.type) {
     case 'code':
-      return <CodeViewer code={shown.content} filePath={shown.filePath} startLine={shown.startLine} className="max-h-[60vh]" />;
+      return (
+        <CodeViewer
+          code={shown.content}
+          filePath={shown.filePath}
+          startLine={shown.startLine}
+          className="max-h-[60vh]"
+        />
+      );
     case 'terminal':
       return <TerminalOutput {...shown} />;
     case 'json':

@@ -17,12 +17,16 @@ export function CodePreviewOverlay(props: OverlayProps & ReadResult & { language
   const note = mode === 'write' ? t('preview.written') : undefined;
   return (
     <OverlayFrame {...props} subtitle={range ? t('preview.lineRange', range) : note} textToCopy={content}>
-      {(content || !props.error) && <CodeViewer code={content} filePath={filePath} language={language} startLine={startLine} />}
+      {(content || !props.error) && (
+        <CodeViewer code={content} filePath={filePath} language={language} startLine={startLine} />
+      )}
     </OverlayFrame>
   );
 }
 
-export function DocumentFormattedMarkdownOverlay(props: OverlayProps & MarkdownDocumentProps & { variant?: 'response' | 'plan' }) {
+export function DocumentFormattedMarkdownOverlay(
+  props: OverlayProps & MarkdownDocumentProps & { variant?: 'response' | 'plan' },
+) {
   const { t } = useTranslation();
   const untitled = props.filePath ? undefined : t('preview.response');
   const title = props.title ?? (props.variant === 'plan' ? t('preview.plan') : untitled);
@@ -54,7 +58,14 @@ interface TerminalPreviewProps extends OverlayProps {
   description?: string;
 }
 
-export function TerminalPreviewOverlay({ command, output, exitCode, toolType = 'bash', description, ...frame }: TerminalPreviewProps) {
+export function TerminalPreviewOverlay({
+  command,
+  output,
+  exitCode,
+  toolType = 'bash',
+  description,
+  ...frame
+}: TerminalPreviewProps) {
   const { t } = useTranslation();
   const title = t(toolType === 'bash' ? 'preview.command' : 'preview.search');
   return (

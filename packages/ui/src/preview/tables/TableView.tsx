@@ -25,7 +25,11 @@ function Heading({ column, sort, onSort }: { column: TableColumn; sort?: TableSo
   const direction = sort?.key === column.key ? sort.direction : undefined;
   const Arrow = direction === 'ascending' ? ArrowUp : ArrowDown;
   return (
-    <div role="columnheader" aria-sort={direction} className={cn(CELL, 'text-muted table-cell align-middle font-medium', isNumeric(column) && 'text-right')}>
+    <div
+      role="columnheader"
+      aria-sort={direction}
+      className={cn(CELL, 'text-muted table-cell align-middle font-medium', isNumeric(column) && 'text-right')}
+    >
       {onSort ? (
         <button type="button" className="hover:text-foreground inline-flex items-center gap-1" onClick={onSort}>
           {column.label}
@@ -41,8 +45,16 @@ function Heading({ column, sort, onSort }: { column: TableColumn; sort?: TableSo
 function Cell({ value, column }: { value: unknown; column: TableColumn }) {
   const text = formatCell(value, column, useTranslation().i18n.language);
   return (
-    <div role="cell" title={text.length > 40 ? text : undefined} className={cn(CELL, 'table-cell align-middle', isNumeric(column) && 'text-right tabular-nums')}>
-      {column.type === 'badge' && text ? <span className="bg-fill-2 rounded-full px-2 py-0.5 text-sm">{text}</span> : text}
+    <div
+      role="cell"
+      title={text.length > 40 ? text : undefined}
+      className={cn(CELL, 'table-cell align-middle', isNumeric(column) && 'text-right tabular-nums')}
+    >
+      {column.type === 'badge' && text ? (
+        <span className="bg-fill-2 rounded-full px-2 py-0.5 text-sm">{text}</span>
+      ) : (
+        text
+      )}
     </div>
   );
 }
@@ -54,6 +66,7 @@ export function TableView({ columns, rows, isSheet, className }: TableViewProps)
   const sorted = useMemo(() => (sort ? sortRows(rows, sort) : rows), [rows, sort]);
   const scroller = useRef<HTMLDivElement>(null);
   const isLong = rows.length > MAX_DRAWN_ROWS;
+  // oxlint-disable-next-line react/incompatible-library -- nothing of it is handed to a memoised child
   const virtualizer = useVirtualizer({
     enabled: isLong,
     count: rows.length,
@@ -64,18 +77,35 @@ export function TableView({ columns, rows, isSheet, className }: TableViewProps)
   const drawn = isLong ? virtualizer.getVirtualItems().map(({ index }) => index) : [...rows.keys()];
   const above = drawn[0] ?? 0;
   return (
-    <div ref={scroller} tabIndex={0} className={cn('overflow-auto text-base outline-none [overflow-anchor:none]', className)}>
-      <div role="table" aria-rowcount={rows.length + 1} className={cn('table min-w-full', isSheet && '[&_[role=row]>*]:border-r')}>
+    <div
+      ref={scroller}
+      tabIndex={0}
+      className={cn('overflow-auto text-base outline-none [overflow-anchor:none]', className)}
+    >
+      <div
+        role="table"
+        aria-rowcount={rows.length + 1}
+        className={cn('table min-w-full', isSheet && '[&_[role=row]>*]:border-r')}
+      >
         <div role="row" className="bg-popover sticky top-0 table-row">
           {isSheet && <div className={cn(CELL, ROW_NUMBER, 'table-cell')} />}
           {columns.map((column, index) => (
-            <Heading key={index} column={column} sort={sort} onSort={isSheet ? undefined : () => setSort(nextSort(sort, column.key))} />
+            <Heading
+              key={index}
+              column={column}
+              sort={sort}
+              onSort={isSheet ? undefined : () => setSort(nextSort(sort, column.key))}
+            />
           ))}
         </div>
         <div className="table-row" style={{ height: above * ROW_HEIGHT }} />
         {drawn.map((row) => (
           <div key={row} role="row" aria-rowindex={row + 2} className="hover:bg-fill-1 table-row">
-            {isSheet && <div role="rowheader" className={cn(CELL, ROW_NUMBER, 'table-cell align-middle')}>{row + 1}</div>}
+            {isSheet && (
+              <div role="rowheader" className={cn(CELL, ROW_NUMBER, 'table-cell align-middle')}>
+                {row + 1}
+              </div>
+            )}
             {columns.map((column, index) => (
               <Cell key={index} value={sorted[row]![column.key]} column={column} />
             ))}

@@ -25,7 +25,11 @@ export function toTableData(block: Record<string, unknown>, file?: unknown): Tab
   const given: Record<string, unknown>[] = Array.isArray(fields.columns)
     ? fields.columns.map((column: unknown) => (isRecord(column) ? column : { key: column }))
     : [...new Set(rows.flatMap(Object.keys))].map((key) => ({ key }));
-  const columns = given.map(({ key, label, type }) => ({ key: cellText(key), label: cellText(label ?? key), type: cellText(type) }));
+  const columns = given.map(({ key, label, type }) => ({
+    key: cellText(key),
+    label: cellText(label ?? key),
+    type: cellText(type),
+  }));
   return { columns, rows };
 }
 

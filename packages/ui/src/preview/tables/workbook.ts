@@ -15,19 +15,25 @@ function toSheet(label: string, sheet: WorkSheet): Sheet {
   const end = { r: Math.min(last.r, MAX_ROWS - 1), c: Math.min(last.c, MAX_COLUMNS - 1) };
   const range = { s: { r: 0, c: 0 }, e: end };
   const rows = utils.sheet_to_json<Record<string, unknown>>(sheet, { header: 'A', raw: false, blankrows: true, range });
-  const columns = Array.from({ length: end.c + 1 }, (_, index) => utils.encode_col(index)).map((key) => ({ key, label: key }));
+  const columns = Array.from({ length: end.c + 1 }, (_, index) => utils.encode_col(index)).map((key) => ({
+    key,
+    label: key,
+  }));
   return { label, columns, rows, isCut: last.r > end.r || last.c > end.c };
 }
 
 /** Separated values stay the texts they are: "007" is no number, "1-2" no date. */
 export function readWorkbook(bytes: Uint8Array, isText: boolean): Sheet[] {
   const options = { dense: true, sheetRows: MAX_ROWS + 1 };
-  const book = isText ? read(new TextDecoder().decode(bytes), { ...options, type: 'string', raw: true }) : read(bytes, options);
+  const book = isText
+    ? read(new TextDecoder().decode(bytes), { ...options, type: 'string', raw: true })
+    : read(bytes, options);
   return book.SheetNames.map((name) => toSheet(name, book.Sheets[name]!));
 }
 
 export function saveWorkbook({ columns, rows }: TableData, name: string): void {
-  const toCell = (value: unknown) => (typeof value === 'number' || typeof value === 'boolean' ? value : cellText(value));
+  const toCell = (value: unknown) =>
+    typeof value === 'number' || typeof value === 'boolean' ? value : cellText(value);
   const cells = [columns.map(({ label }) => label), ...rows.map((row) => columns.map(({ key }) => toCell(row[key])))];
   writeFile(utils.book_new(utils.aoa_to_sheet(cells)), `${name.replace(/\.(xlsx?|csv)$/i, '')}.xlsx`);
 }

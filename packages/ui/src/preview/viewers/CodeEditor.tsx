@@ -39,7 +39,11 @@ export function CodeEditor(props: CodeEditorProps) {
     <div dir="ltr" className={cn('bg-background size-full overflow-auto', className)}>
       <div className="relative min-h-full">
         <pre aria-hidden className={LAYER}>
-          {value.split('\n').map((text, index) => (<span key={index} className="block min-h-lh"><CodeLine text={text} tokens={lines?.[index]} /></span>))}
+          {value.split('\n').map((text, index) => (
+            <span key={index} className="block min-h-lh">
+              <CodeLine text={text} tokens={lines?.[index]} />
+            </span>
+          ))}
         </pre>
         <textarea
           value={value}

@@ -42,6 +42,7 @@ function NumberedLines({ code, filePath = '', language, startLine = 1, className
   const tokens = useHighlightedCode(code, grammar, useContext(HighlightThemeContext), false);
   const scroller = useRef<HTMLDivElement>(null);
   const isLong = lines.length > MAX_DRAWN_LINES;
+  // oxlint-disable-next-line react/incompatible-library -- nothing of it is handed to a memoised child
   const virtualizer = useVirtualizer({
     enabled: isLong,
     count: lines.length,
@@ -59,7 +60,11 @@ function NumberedLines({ code, filePath = '', language, startLine = 1, className
       >
         {drawn.map((index) => (
           <div key={index} className="flex min-h-5">
-            <span aria-hidden className="text-faint shrink-0 pr-[2ch] text-right select-none" style={{ width: gutterWidth }}>
+            <span
+              aria-hidden
+              className="text-faint shrink-0 pr-[2ch] text-right select-none"
+              style={{ width: gutterWidth }}
+            >
               {startLine + index}
             </span>
             <code className={cn('pr-4', !isLong && 'min-w-0 [overflow-wrap:anywhere] whitespace-pre-wrap')}>

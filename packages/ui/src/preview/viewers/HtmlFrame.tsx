@@ -3,5 +3,7 @@ const PREAMBLE = `<!doctype html><meta http-equiv="Content-Security-Policy" cont
 
 /** Never with scripts or the same origin: the page around it holds the client API. */
 export function HtmlFrame({ html, title }: { html: string; title: string }) {
-  return <iframe sandbox="" srcDoc={PREAMBLE + html} title={title} className="block size-full bg-[#fff] scheme-light" />;
+  return (
+    <iframe sandbox="" srcDoc={PREAMBLE + html} title={title} className="block size-full bg-[#fff] scheme-light" />
+  );
 }

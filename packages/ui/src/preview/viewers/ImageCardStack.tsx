@@ -20,7 +20,13 @@ const SWIPE_DISTANCE = 60;
 const VISIBLE_CARDS = 3;
 
 /** A swipe on the top card, or an arrow key, brings the next one. */
-export function ImageCardStack({ items, currentIndex, onIndexChange, maxRotate = 5, maxHeight = 320 }: ImageCardStackProps) {
+export function ImageCardStack({
+  items,
+  currentIndex,
+  onIndexChange,
+  maxRotate = 5,
+  maxHeight = 320,
+}: ImageCardStackProps) {
   const [drag, setDrag] = useState<{ from: number; by: number }>();
   const step = (by: number) => onIndexChange((currentIndex + by + items.length) % items.length);
   const grab = ({ currentTarget, pointerId, clientX }: PointerEvent) => {
@@ -46,7 +52,8 @@ export function ImageCardStack({ items, currentIndex, onIndexChange, maxRotate =
       {items.map(({ src, label, ratio }, index) => {
         const depth = (index - currentIndex + items.length) % items.length;
         if (depth >= VISIBLE_CARDS) return null;
-        const transform = depth === 0 ? `translateX(${drag?.by ?? 0}px)` : `rotate(${depth % 2 ? maxRotate : -maxRotate}deg)`;
+        const transform =
+          depth === 0 ? `translateX(${drag?.by ?? 0}px)` : `rotate(${depth % 2 ? maxRotate : -maxRotate}deg)`;
         return (
           <img
             key={index}

@@ -29,7 +29,8 @@ export function ZoomPane({ children }: { children: ReactNode }) {
   }, []);
   const setScale = (scale: number) => setView(scale === 1 ? FITTED : zoomed(view, scale / view.scale));
   const move = ({ currentTarget, pointerId, movementX, movementY }: PointerEvent) => {
-    if (currentTarget.hasPointerCapture(pointerId)) setView((old) => ({ ...old, x: old.x + movementX, y: old.y + movementY }));
+    if (currentTarget.hasPointerCapture(pointerId))
+      setView((old) => ({ ...old, x: old.x + movementX, y: old.y + movementY }));
   };
   const zoomByKey = (event: KeyboardEvent) => {
     const larger = view.scale * ZOOM_STEP;
@@ -48,7 +49,10 @@ export function ZoomPane({ children }: { children: ReactNode }) {
         onPointerMove={move}
         onDoubleClick={() => setView(FITTED)}
       >
-        <div className="size-full p-6" style={{ transform: `translate(${view.x}px, ${view.y}px) scale(${view.scale})` }}>
+        <div
+          className="size-full p-6"
+          style={{ transform: `translate(${view.x}px, ${view.y}px) scale(${view.scale})` }}
+        >
           {children}
         </div>
       </div>

@@ -31,7 +31,8 @@ const startsOpen = (level: number, value: unknown): boolean => level === 0 || JS
 /** Long lists come in folded ranges: a hundred thousand lines at once would stall the window. */
 function inRanges(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value;
-  if (!Array.isArray(value)) return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, inRanges(part)]));
+  if (!Array.isArray(value))
+    return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, inRanges(part)]));
   const items = value.map(inRanges);
   if (items.length <= GROUP_SIZE) return items;
   const ranges: Record<string, unknown[]> = {};
@@ -45,7 +46,8 @@ function inRanges(value: unknown): unknown {
 export function JsonViewer({ data }: { data: unknown }) {
   const { t } = useTranslation();
   const tree = useMemo(() => inRanges(deepParseJson(data)), [data]);
-  if (typeof tree !== 'object' || tree === null) return <pre className={`${LOOK.container} pl-5`}>{JSON.stringify(tree)}</pre>;
+  if (typeof tree !== 'object' || tree === null)
+    return <pre className={`${LOOK.container} pl-5`}>{JSON.stringify(tree)}</pre>;
   const style = { ...LOOK, ariaLables: { collapseJson: t('common.hide'), expandJson: t('common.show') } };
   return <JsonView data={tree} style={style} shouldExpandNode={startsOpen} clickToExpandNode />;
 }

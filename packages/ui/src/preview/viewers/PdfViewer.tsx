@@ -1,4 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
+// oxlint-disable-next-line import/default -- the bundler answers with the file's address
 import workerUrl from 'pdfjs-dist/build/pdf.worker.min.mjs?url';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -14,6 +15,7 @@ const MAX_FITTED_WIDTH = 860;
 const USUAL_PAGE_RATIO = 1.41;
 
 function Pages({ count, width, scroller }: { count: number; width: number; scroller: HTMLElement }) {
+  // oxlint-disable-next-line react/incompatible-library -- nothing of it is handed to a memoised child
   const virtualizer = useVirtualizer({
     count,
     getScrollElement: () => scroller,
@@ -26,7 +28,13 @@ function Pages({ count, width, scroller }: { count: number; width: number; scrol
   return (
     <div className="relative mx-auto" style={{ width, height: virtualizer.getTotalSize() }}>
       {virtualizer.getVirtualItems().map(({ index, start }) => (
-        <div key={index} ref={virtualizer.measureElement} data-index={index} className="ring-line absolute w-full bg-[#fff] ring-1" style={{ top: start }}>
+        <div
+          key={index}
+          ref={virtualizer.measureElement}
+          data-index={index}
+          className="ring-line absolute w-full bg-[#fff] ring-1"
+          style={{ top: start }}
+        >
           <Page pageNumber={index + 1} width={width} renderAnnotationLayer={false} loading={waiting} />
         </div>
       ))}

@@ -11,7 +11,12 @@ export function ZoomControls({ scale, onScale }: { scale: number; onScale: (scal
       <IconButton label={t('preview.zoomOut')} tooltip={false} onClick={() => onScale(scale / ZOOM_STEP)}>
         <Minus />
       </IconButton>
-      <button type="button" title={t('common.reset')} className="text-muted w-12 text-sm tabular-nums" onClick={() => onScale(1)}>
+      <button
+        type="button"
+        title={t('common.reset')}
+        className="text-muted w-12 text-sm tabular-nums"
+        onClick={() => onScale(1)}
+      >
         {Math.round(scale * 100)}%
       </button>
       <IconButton label={t('preview.zoomIn')} tooltip={false} onClick={() => onScale(scale * ZOOM_STEP)}>

@@ -210,7 +210,12 @@ export function ChatDisplay(props: ChatDisplayProps) {
           onClose={followUps.close}
         />
       )}
-      <ActivityOverlay overlay={overlay} onClose={closeOverlay} onOpenFile={actions.openFile} onShareBlock={(id) => actions.shareBlock([id])} />
+      <ActivityOverlay
+        overlay={overlay}
+        onClose={closeOverlay}
+        onOpenFile={actions.openFile}
+        onShareBlock={(id) => actions.shareBlock([id])}
+      />
     </div>
   );
 }

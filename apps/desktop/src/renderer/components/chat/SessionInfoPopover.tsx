@@ -1,9 +1,10 @@
 import { Drawer, DrawerContent, DrawerHeader, DrawerTitle, DrawerTrigger, type TriggerElement } from '@velto/ui';
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
 import { useLatest } from '../../lib/use-latest.ts';
+import { SessionFilesSection } from '../files/SessionFilesSection.tsx';
 import { Input } from '../ui/input.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx';
 
@@ -45,14 +46,13 @@ interface SessionInfoPopoverProps {
   sessionId: string;
   trigger: TriggerElement;
   side?: 'top' | 'bottom';
-  /** Below the title: the session's files. */
-  children?: ReactNode;
 }
 
 /** A popover, or a drawer in a narrow window. Closing it returns to the composer. */
-export function SessionInfoPopover({ sessionId, trigger, side = 'top', children }: SessionInfoPopoverProps) {
+export function SessionInfoPopover({ sessionId, trigger, side = 'top' }: SessionInfoPopoverProps) {
   const { t } = useTranslation();
   const { isCompactMode } = useAppShellContext();
+  const folder = useSession(sessionId)?.sessionFolderPath;
   const [open, setOpen] = useState(false);
   const onOpenChange = (isOpen: boolean) => {
     setOpen(isOpen);
@@ -61,7 +61,7 @@ export function SessionInfoPopover({ sessionId, trigger, side = 'top', children 
   const content = (
     <>
       <TitleField key={sessionId} sessionId={sessionId} />
-      {children}
+      <SessionFilesSection sessionId={sessionId} sessionFolderPath={folder} className="border-line border-t p-1.5" />
     </>
   );
   return isCompactMode ? (

@@ -60,7 +60,12 @@ export function useTurnActions(session: Session) {
       popOut: (content, messageId) =>
         setOverlay({ type: 'markdown', content, title: i18n.t('preview.response'), forceCodeView: true, messageId }),
       openDetails: (turn) =>
-        setOverlay({ type: 'markdown', content: formatTurnAsMarkdown(turn), title: i18n.t('preview.turnDetails'), messageId: turn.response?.messageId }),
+        setOverlay({
+          type: 'markdown',
+          content: formatTurnAsMarkdown(turn),
+          title: i18n.t('preview.turnDetails'),
+          messageId: turn.response?.messageId,
+        }),
       acceptPlan: (compactFirst, planPath) =>
         approvePlan(compactFirst, { sessionId: latest().session.id, planPath, source: 'plan-card' }),
       branch: (messageId, options) =>

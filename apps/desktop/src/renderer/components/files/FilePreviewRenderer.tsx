@@ -48,6 +48,12 @@ export default function FilePreviewRenderer({ state, onClose }: { state: FilePre
     case 'json':
       return <JsonFile {...frame} {...state} />;
     case 'markdown':
-      return <DocumentFormattedMarkdownOverlay {...frame} {...state} variant={PLAN_FILE.test(state.filePath) ? 'plan' : 'response'} />;
+      return (
+        <DocumentFormattedMarkdownOverlay
+          {...frame}
+          {...state}
+          variant={PLAN_FILE.test(state.filePath) ? 'plan' : 'response'}
+        />
+      );
   }
 }

@@ -24,7 +24,9 @@ export const FileThumbnail = memo(function FileThumbnail({ path }: { path: strin
       if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
       observer.disconnect();
       // Where it fails, the icon stays.
-      desktopApi().readFilePreviewDataUrl(path, THUMBNAIL_EDGE).then(setSrc, () => {});
+      desktopApi()
+        .readFilePreviewDataUrl(path, THUMBNAIL_EDGE)
+        .then(setSrc, () => {});
     });
     observer.observe(slot.current!);
     return () => observer.disconnect();
@@ -32,7 +34,13 @@ export const FileThumbnail = memo(function FileThumbnail({ path }: { path: strin
   return (
     <span ref={slot} className="relative size-3.5 shrink-0">
       <Icon className={cn('text-faint size-3.5 transition-opacity duration-200', src && 'opacity-0')} />
-      {src && <img src={src} alt="" className="absolute inset-0 size-3.5 rounded-[2px] object-cover transition-opacity duration-200 starting:opacity-0" />}
+      {src && (
+        <img
+          src={src}
+          alt=""
+          className="absolute inset-0 size-3.5 rounded-[2px] object-cover transition-opacity duration-200 starting:opacity-0"
+        />
+      )}
     </span>
   );
 });

@@ -103,7 +103,11 @@ export function SessionFilesSection({ sessionId, sessionFolderPath, hideHeader, 
         <header className="flex h-7 shrink-0 items-center justify-between gap-3 px-2 text-sm">
           <h3 className="text-faint font-medium">{t('chat.sessionFiles')}</h3>
           {sessionFolderPath && (
-            <button type="button" className="text-muted truncate hover:underline" onClick={() => onRevealInFinder?.(sessionFolderPath)}>
+            <button
+              type="button"
+              className="text-muted truncate hover:underline"
+              onClick={() => onRevealInFinder?.(sessionFolderPath)}
+            >
               {t('chat.viewInFileManager', { fileManager })}
             </button>
           )}

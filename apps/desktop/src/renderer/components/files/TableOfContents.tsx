@@ -16,7 +16,15 @@ interface TableOfContentsProps {
 }
 
 const INDENT = 12;
-const INLINE_MARKS = [/!?\[([^\]]*)\]\([^)]*\)/g, /\*\*([^*]+)\*\*/g, /__([^_]+)__/g, /\*([^*]+)\*/g, /\b_([^_]+)_\b/g, /`([^`]+)`/g, /~~([^~]+)~~/g];
+const INLINE_MARKS = [
+  /!?\[([^\]]*)\]\([^)]*\)/g,
+  /\*\*([^*]+)\*\*/g,
+  /__([^_]+)__/g,
+  /\*([^*]+)\*/g,
+  /\b_([^_]+)_\b/g,
+  /`([^`]+)`/g,
+  /~~([^~]+)~~/g,
+];
 
 export function extractHeadings(content: string): TocHeading[] {
   let openFence: string | undefined;
@@ -35,7 +43,8 @@ export function extractHeadings(content: string): TocHeading[] {
 export function TableOfContents({ content, cursorLine, onHeadingClick, className }: TableOfContentsProps) {
   const { t } = useTranslation();
   const headings = useMemo(() => extractHeadings(content), [content]);
-  if (headings.length === 0) return <p className={cn('text-faint p-6 text-center', className)}>{t('tableOfContents.noHeadings')}</p>;
+  if (headings.length === 0)
+    return <p className={cn('text-faint p-6 text-center', className)}>{t('tableOfContents.noHeadings')}</p>;
   const active = headings.findLast(({ line }) => line <= cursorLine);
   const topLevel = Math.min(...headings.map(({ level }) => level));
   return (
@@ -45,7 +54,10 @@ export function TableOfContents({ content, cursorLine, onHeadingClick, className
           key={line}
           type="button"
           aria-current={line === active?.line}
-          className={cn('hover:bg-fill-1 block w-full rounded-sm py-1 pr-2 text-left', line === active?.line ? 'bg-fill-1 font-medium' : 'text-muted')}
+          className={cn(
+            'hover:bg-fill-1 block w-full rounded-sm py-1 pr-2 text-left',
+            line === active?.line ? 'bg-fill-1 font-medium' : 'text-muted',
+          )}
           style={{ paddingLeft: (level - topLevel + 1) * INDENT }}
           onClick={() => onHeadingClick(line)}
         >

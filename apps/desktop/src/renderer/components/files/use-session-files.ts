@@ -6,7 +6,9 @@ import * as storage from '../../lib/storage.ts';
 const KEY = storage.KEYS.sessionFilesExpandedFolders;
 
 export const collectDirectoryPaths = (files: SessionFile[]): string[] =>
-  files.flatMap(({ type, path, children = [] }) => (type === 'directory' ? [path, ...collectDirectoryPaths(children)] : []));
+  files.flatMap(({ type, path, children = [] }) =>
+    type === 'directory' ? [path, ...collectDirectoryPaths(children)] : [],
+  );
 
 /** The server ends a watch with its connection. Never rejects. */
 export async function restoreSessionFileWatch(sessionId: string, reloadFiles: () => Promise<void>): Promise<void> {
@@ -40,7 +42,9 @@ export function useSessionFiles(sessionId: string) {
     let lastRequest = 0;
     const load = async () => {
       const request = ++lastRequest;
-      const list = await api.getSessionFiles(sessionId).catch((error: unknown) => console.error('Failed to load session files:', error));
+      const list = await api
+        .getSessionFiles(sessionId)
+        .catch((error: unknown) => console.error('Failed to load session files:', error));
       if (request !== lastRequest) return;
       setFiles(list ?? 'failed');
       const opened = expandAtFirstSight(sessionId, list ?? []);

@@ -54,7 +54,11 @@ export function TerminalView({ id, cwd, className }: { id: string; cwd?: string;
     if (shown.current) shown.current.options.theme = theme;
   }, [theme]);
   return (
-    <div data-terminal className={cn('size-full overflow-hidden py-2 pl-3', className)} style={{ background: theme.background }}>
+    <div
+      data-terminal
+      className={cn('size-full overflow-hidden py-2 pl-3', className)}
+      style={{ background: theme.background }}
+    >
       <div ref={container} className="size-full [&_.xterm-viewport]:bg-transparent!" />
     </div>
   );

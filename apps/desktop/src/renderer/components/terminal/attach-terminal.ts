@@ -6,7 +6,8 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 const GREY = 90;
 const RED = 31;
 const notice = (colour: number, text: string) => `\r\n\u001B[${colour}m[${text}]\u001B[0m\r\n`;
-const failureNotice = (reason?: string) => notice(RED, i18n.t('terminal.failedToStart') + (reason ? `: ${reason}` : ''));
+const failureNotice = (reason?: string) =>
+  notice(RED, i18n.t('terminal.failedToStart') + (reason ? `: ${reason}` : ''));
 const exitNotice = (code: number) => notice(GREY, i18n.t('terminal.exited') + (code ? ` (${code})` : ''));
 
 type Screen = Pick<Terminal, 'cols' | 'rows' | 'write' | 'reset' | 'onData' | 'onResize'>;

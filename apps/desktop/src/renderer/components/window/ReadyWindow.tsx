@@ -115,7 +115,14 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   if (!isLoaded) return <SplashScreen />;
   return (
     <AppShellProvider value={context}>
-      <PlatformProvider actions={platform}>{children}<Suspense>{previewState && <FilePreviewRenderer key={previewState.filePath} state={previewState} onClose={closePreview} />}</Suspense></PlatformProvider>
+      <PlatformProvider actions={platform}>
+        {children}
+        <Suspense>
+          {previewState && (
+            <FilePreviewRenderer key={previewState.filePath} state={previewState} onClose={closePreview} />
+          )}
+        </Suspense>
+      </PlatformProvider>
     </AppShellProvider>
   );
 }

@@ -17,7 +17,10 @@ interface PageRow<Id extends PageId> {
 const PAGES: { [Id in PageId]?: PageRow<Id> } = {
   start: { Page: StartPage },
   session: { Page: ChatPage },
-  terminal: { Page: lazyExport(() => import('../../../pages/TerminalPage.tsx'), 'TerminalPage'), channel: RPC_CHANNELS.terminal.CREATE },
+  terminal: {
+    Page: lazyExport(() => import('../../../pages/TerminalPage.tsx'), 'TerminalPage'),
+    channel: RPC_CHANNELS.terminal.CREATE,
+  },
 };
 
 export function findPage(id: PageId): PageRow<PageId> | undefined {

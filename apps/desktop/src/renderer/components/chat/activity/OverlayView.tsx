@@ -1,5 +1,10 @@
 import { IconButton } from '@velto/ui';
-import { ActivityCardsOverlay, CodePreviewOverlay, DocumentFormattedMarkdownOverlay, MultiDiffPreviewOverlay } from '@velto/ui/previews';
+import {
+  ActivityCardsOverlay,
+  CodePreviewOverlay,
+  DocumentFormattedMarkdownOverlay,
+  MultiDiffPreviewOverlay,
+} from '@velto/ui/previews';
 import { Share2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { OverlayState } from '../use-turn-actions.ts';

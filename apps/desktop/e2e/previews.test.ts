@@ -1,0 +1,104 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { utils, write } from '@e965/xlsx';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+
+const PATIENCE = { timeout: 20_000 };
+const PDF = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>endobj
+4 0 obj<</Length 41>>stream
+BT /F 18 Tf 30 150 Td (Signed here) Tj ET
+endstream endobj
+trailer<</Root 1 0 R>>`;
+
+const desktop = setUpDesktop({ prepare: (home) => void (home.env.SHELL = '/bin/sh') });
+const fetched: string[] = [];
+let page: Page;
+
+const block = (language: string, fields: object) => `\`\`\`${language}\n${JSON.stringify(fields)}\n\`\`\`\n\n`;
+const overlay = () => page.getByRole('dialog');
+
+function file(name: string, content: string | Uint8Array): string {
+  const path = join(desktop.home.path, name);
+  writeFileSync(path, content);
+  return path;
+}
+
+async function answer(text: string) {
+  desktop.answer({ text });
+  await send(page, 'Show me');
+}
+
+beforeAll(async () => {
+  page = desktop.page;
+  await page.route('https://*.example/**', (route) => {
+    fetched.push(route.request().url());
+    return route.abort();
+  });
+  await composer(page).waitFor();
+});
+
+test('files open in place, each in its viewer', async () => {
+  const book = utils.book_new(utils.aoa_to_sheet([['Rent', 1200]]));
+  const shownText = {
+    [file('main.ts', 'export const answer = 42;\n')]: 'answer',
+    [file('broken.json', '{ "half": ')]: 'half',
+    [file('noise.log', 'a\0b')]: 'This file is not text.',
+    [file('contract.pdf', PDF)]: 'Signed here',
+    [file('budget.xlsx', write(book, { type: 'buffer' }))]: 'Rent',
+    [file('codes.csv', 'code,name\n007,Zoë\n')]: '007',
+  };
+  const paths = Object.keys(shownText);
+  await answer(`${paths.map((path, index) => `[file ${index}](${path})`).join(' ')} These are all.`);
+  await said(page, 'These are all.').waitFor();
+  for (const [index, path] of paths.entries()) {
+    await page.getByRole('link', { name: `file ${index}` }).click();
+    await overlay().getByText(shownText[path]!).waitFor();
+    await overlay().getByRole('button', { name: 'Close' }).click();
+  }
+});
+
+test('a table of a file is sorted and filtered, and only its rows in view are drawn', async () => {
+  const rows = Array.from({ length: 5000 }, (_, amount) => ({ customer: `Customer ${amount}`, amount }));
+  await turnEnded(page);
+  await answer(block('datatable', { title: 'Orders', src: file('orders.json', JSON.stringify(rows)) }));
+  await button(page, 'amount').dblclick();
+  await page.getByRole('cell', { name: 'Customer 4999' }).waitFor();
+  expect(await page.getByRole('row').count()).toBeLessThan(100);
+  await page.getByLabel('Filter rows').fill('customer 1234');
+  await expect.poll(() => page.getByRole('cell').allTextContents(), PATIENCE).toEqual(['Customer 1234', '1234']);
+});
+
+test('a previewed page runs nothing and loads nothing, and a file that previews itself ends', async () => {
+  const html = '<h1>Report</h1><img src="https://leak.example/a.png"><script>document.body.remove()</script>';
+  const loop = block('markdown-preview', { src: join(desktop.home.path, 'loop.md') });
+  file('loop.md', `Once only.\n\n${loop}`);
+  await turnEnded(page);
+  await answer(block('html-preview', { src: file('report.html', html) }) + loop);
+  await page.frameLocator('iframe').getByText('Report').waitFor();
+  await page.getByText('Once only.').waitFor();
+  await turnEnded(page);
+  expect(await page.getByText('Once only.').count()).toBe(1);
+  expect(fetched).toEqual([]);
+});
+
+test.skipIf(process.platform === 'win32')('a terminal keeps its shell and its output over a reload', async () => {
+  const screen = () => page.locator('.xterm-rows').innerText();
+  await page.evaluate(`localStorage.setItem('velto-experience-level', '500')`);
+  await page.reload();
+  await page.getByText('Terminals', { exact: true }).click();
+  await button(page, 'New terminal').click();
+  await page.locator('.xterm-rows').waitFor();
+  await expect.poll(screen, PATIENCE).toMatch(/[$#]/);
+  await page.keyboard.type('kept=7; echo "sum $((6 * kept))"\n');
+  await expect.poll(screen, PATIENCE).toContain('sum 42');
+  await page.reload();
+  await expect.poll(screen, PATIENCE).toContain('sum 42');
+  await page.keyboard.type('exit $kept\n');
+  await expect.poll(screen, PATIENCE).toContain('[process exited (7)]');
+  expect((await screen()).match(/sum 42/g)).toHaveLength(1);
+});

@@ -1,0 +1,119 @@
+import { CodeBlock, InlineCode, Markdown, PlatformProvider, type PlatformActions } from '@velto/ui';
+import { CodeEditor, ImageCardStack } from '@velto/ui/previews';
+import { useState, type ReactNode } from 'react';
+import { entry } from '../registry/entry.ts';
+import { samplePicture } from '../samples/picture.ts';
+import { fenced, MARKDOWN_TOUR, PYTHON, TYPESCRIPT } from '../samples/texts.ts';
+
+const CARDS = [
+  { label: 'Lake', ratio: 4 / 3, src: samplePicture('#38bdf8', '#1e3a8a') },
+  { label: 'Forest', ratio: 3 / 4, src: samplePicture('#86efac', '#14532d') },
+  { label: 'Dunes', ratio: 14 / 9, src: samplePicture('#fde68a', '#b45309') },
+];
+const GALLERY = CARDS.map(({ label }, index) => ({ label, src: `/mock/images/gallery-${index + 1}.png` }));
+
+const ACTIONS: PlatformActions = {
+  async onReadFileDataUrl(path) {
+    const card = CARDS[GALLERY.findIndex(({ src }) => src === path)];
+    if (!card) throw new Error(`Mock image not found for: ${path}`);
+    return card.src;
+  },
+  onReadFile: async (path) => (path.endsWith('.md') ? MARKDOWN_TOUR : '<h1>Weekly report</h1><p>All is well.</p>'),
+};
+
+const Column = ({ children }: { children: ReactNode }) => (
+  <PlatformProvider actions={ACTIONS}>
+    <div className="mx-auto w-full max-w-[720px] p-4">{children}</div>
+  </PlatformProvider>
+);
+const IN_COLUMN = { category: 'Markdown', layout: 'top', wrapper: Column } as const;
+
+const INVOICES = {
+  title: 'Open invoices',
+  columns: [
+    { key: 'customer', label: 'Customer' },
+    { key: 'due', label: 'Due', type: 'date' },
+    { key: 'amount', label: 'Amount', type: 'currency' },
+    { key: 'state', label: 'State', type: 'badge' },
+  ],
+  rows: [
+    { customer: 'Acme', due: '2026-03-31', amount: 1250.5, state: 'late' },
+    { customer: 'Globex', due: '2026-04-02', amount: 80, state: 'sent' },
+  ],
+};
+
+const block = (language: string, fields: object) => ({ children: fenced(language, JSON.stringify(fields, null, 2)) });
+
+function CardStackDemo({ maxRotate }: { maxRotate: number }) {
+  const [index, setIndex] = useState(0);
+  return (
+    <>
+      <p className="text-muted mb-6 flex justify-between">
+        <span>
+          Active card: {index + 1} / {CARDS.length}
+        </span>
+        <span>Swipe left/right on top card</span>
+      </p>
+      <ImageCardStack items={CARDS} currentIndex={index} onIndexChange={setIndex} maxRotate={maxRotate} />
+    </>
+  );
+}
+
+export const entries = [
+  entry(Markdown, {
+    ...IN_COLUMN,
+    id: 'markdown',
+    name: 'Markdown',
+    description: 'The text of an answer.',
+    controls: { children: MARKDOWN_TOUR, isStreaming: false },
+    events: { onUrlClick: 'log', onFileClick: 'log' },
+  }),
+  entry(Markdown, {
+    ...IN_COLUMN,
+    id: 'rich-blocks',
+    name: 'Rich blocks',
+    description: 'Fenced blocks that are drawn as what they describe.',
+    controls: block('datatable', INVOICES),
+    variants: {
+      Spreadsheet: block('spreadsheet', INVOICES),
+      Images: block('image-preview', { title: 'Gallery', items: GALLERY }),
+      'Missing image': block('image-preview', { src: '/mock/images/gone.png' }),
+      Page: block('html-preview', { src: '/mock/report.html' }),
+      Document: block('markdown-preview', { src: '/mock/notes.md' }),
+      JSON: block('json', INVOICES),
+      Diff: { children: fenced('diff', ' const a = 1;\n-const b = 2;\n+const b = 3;') },
+      Formula: { children: fenced('latex', String.raw`\int_0^1 x^2\,dx = \frac{1}{3}`) },
+      Diagram: { children: fenced('mermaid', 'graph LR\n  Ask --> Plan --> Do') },
+    },
+  }),
+  entry(CodeBlock, {
+    ...IN_COLUMN,
+    id: 'code-block',
+    name: 'Code block',
+    description: 'Coloured code that can be copied.',
+    controls: { code: TYPESCRIPT, language: 'typescript' },
+    variants: { Python: { code: PYTHON, language: 'python' } },
+  }),
+  entry(InlineCode, {
+    ...IN_COLUMN,
+    id: 'inline-code',
+    name: 'Inline code',
+    description: 'Code within a line.',
+    controls: { children: 'npm start' },
+  }),
+  entry(CodeEditor, {
+    ...IN_COLUMN,
+    id: 'code-editor',
+    name: 'Code editor',
+    description: 'A text area with colours.',
+    controls: { value: TYPESCRIPT, language: 'ts', readOnly: false },
+    events: { onChange: (_, value) => ({ value }) },
+  }),
+  entry(CardStackDemo, {
+    ...IN_COLUMN,
+    id: 'image-card-stack',
+    name: 'Image cards',
+    description: 'Pictures to swipe through.',
+    controls: { maxRotate: { value: 5, min: 0, max: 20 } },
+  }),
+];
