@@ -1,0 +1,116 @@
+import { flowFolders } from '@velto/shared/flows/folders';
+import { replayFlowRunLog } from '@velto/shared/flows/run-log';
+import { newFlowRunId, readRunParams, readRunSpec, sweepFlowRuns } from '@velto/shared/flows/run-storage';
+import type { FlowSpec } from '@velto/shared/flows/spec';
+import { loadFlowSpec } from '@velto/shared/flows/storage';
+import { resolveParams } from '@velto/shared/flows/values';
+import type { FlowRerunResult, FlowRunRequest, FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
+import { inBackground } from '../runs/run-deps.ts';
+import { sessionLogger } from '../sessions/runtime-hooks.ts';
+import { ActiveFlowRun, type FlowRunDeps, type FlowStepSite } from './flow-run.ts';
+import type { FlowRunOptions } from './run-state.ts';
+import { FlowViews } from './views.ts';
+
+export const MAX_CONCURRENT_FLOW_RUNS = 8;
+export const DEFAULT_FLOW_RETENTION = 20;
+
+/** The flow runs of one workspace. */
+export class FlowRunner {
+  readonly root: string;
+  readonly views: FlowViews;
+  readonly #deps: FlowRunDeps;
+  readonly #runs = new Set<ActiveFlowRun>();
+  /** Kept after a run's end: an automation may hear of a step's last event only then. */
+  readonly #sites = new Map<string, FlowStepSite>();
+
+  constructor(deps: Omit<FlowRunDeps, 'onStepSession'>) {
+    this.root = deps.workspaceRoot;
+    this.#deps = { ...deps, onStepSession: (sessionId, site) => this.#sites.set(sessionId, site) };
+    this.views = new FlowViews(deps, (slug, runId) => this.get(slug, runId));
+  }
+
+  get(slug: string, runId: string): ActiveFlowRun | undefined {
+    return [...this.#runs].find((run) => run.slug === slug && run.runId === runId);
+  }
+
+  siteOfSession(sessionId: string | undefined): FlowStepSite | undefined {
+    return this.#sites.get(sessionId ?? '');
+  }
+
+  /** A refused start throws, and leaves nothing on the disk. */
+  run(spec: FlowSpec, slug: string, options: FlowRunOptions): ActiveFlowRun {
+    this.#forgetTerminated();
+    const other = [...this.#runs].find((run) => run.slug === slug);
+    if (spec.concurrency === 'single' && other) {
+      throw new Error(`Flow "${slug}" declares concurrency: single and run ${other.runId} is still active`);
+    }
+    if (this.#runs.size >= MAX_CONCURRENT_FLOW_RUNS) {
+      throw new Error(`Too many flow runs in flight (${MAX_CONCURRENT_FLOW_RUNS}); wait for one to finish`);
+    }
+    const run = new ActiveFlowRun(spec, slug, options.runId ?? newFlowRunId(), options, this.#deps);
+    if (run.folder.readLog().length > 0) throw new Error(`Flow "${slug}" already has a run ${run.runId}`);
+    this.#sweepRetention(spec, slug);
+    run.start();
+    this.#runs.add(run);
+    return run;
+  }
+
+  runFromWindow({ slug, params, input, runId }: FlowRunRequest): FlowRunSnapshotDto {
+    const spec = this.#specOrThrow(slug);
+    const resolved = resolveParams(spec, params);
+    if (!resolved.ok) throw new Error(resolved.error);
+    return this.run(spec, slug, { params: resolved.params, input, runId, invokedBy: { kind: 'ui' } }).snapshot();
+  }
+
+  /** With the params and the input of an earlier run, and the flow as it is now. */
+  rerun(slug: string, earlierId: string): FlowRerunResult {
+    const earlier = flowFolders.run(this.root, slug, earlierId);
+    const params = readRunParams(earlier);
+    if (!params) throw new Error(`Run "${earlierId}" has no recorded params to repeat`);
+    const spec = this.#specOrThrow(slug);
+    const previousRevision = readRunSpec(earlier)?.revision;
+    const input = replayFlowRunLog(earlier.readLog())?.input;
+    const { runId } = this.run(spec, slug, { params, input, invokedBy: { kind: 'ui' } });
+    const warnedRevisionChanged = previousRevision !== undefined && previousRevision !== spec.revision;
+    return { slug, runId, revision: spec.revision, warnedRevisionChanged, previousRevision };
+  }
+
+  /** A run that is no longer at work is rebuilt from its log. */
+  resume(slug: string, runId: string): void {
+    const held = this.get(slug, runId);
+    if (held) return held.resume();
+    const log = flowFolders.run(this.root, slug, runId).readLog();
+    const record = replayFlowRunLog(log);
+    if (!record) throw new Error(`Cannot resume "${slug}:${runId}": no run log`);
+    const { params = {}, input, invokedBy, cwd: callerCwd, triggeredBy } = record;
+    const options = { params, input, invokedBy, callerCwd, triggeredBy };
+    const run = new ActiveFlowRun(this.#specOrThrow(slug), slug, runId, options, this.#deps);
+    run.continueFrom(log);
+    this.#runs.add(run);
+    sessionLogger().info(`Resumed interrupted run ${slug}:${runId} from its log`);
+  }
+
+  detach(): void {
+    for (const run of this.#runs) run.detach();
+    this.#runs.clear();
+  }
+
+  #specOrThrow(slug: string): FlowSpec {
+    const loaded = loadFlowSpec(this.root, slug);
+    if (!loaded) throw new Error(`Flow "${slug}" not found`);
+    if (loaded.valid && loaded.spec) return loaded.spec;
+    throw new Error(`Refusing to run invalid flow "${slug}": ${loaded.errors.map(({ message }) => message).join('; ')}`);
+  }
+
+  #forgetTerminated(): void {
+    for (const run of this.#runs) if (run.isTerminal()) this.#runs.delete(run);
+  }
+
+  /** The sessions of steps are in no list, so nothing else would ever delete them. */
+  #sweepRetention({ retention = DEFAULT_FLOW_RETENTION }: FlowSpec, slug: string): void {
+    const protect = new Set([...this.#runs].map(({ runId }) => runId));
+    for (const { sessionIds } of sweepFlowRuns(this.root, slug, retention, { protect })) {
+      for (const id of sessionIds) inBackground(this.#deps.host.deleteSession(id));
+    }
+  }
+}

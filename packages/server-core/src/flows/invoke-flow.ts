@@ -1,0 +1,123 @@
+import type { FlowRequest } from '@velto/session-tools-core/types';
+import { messageOf } from '@velto/shared/config/checks/findings';
+import { loadFlowSpec } from '@velto/shared/flows/storage';
+import { resolveParams } from '@velto/shared/flows/values';
+import type { FlowRunSnapshotDto, FlowRunStatus, FlowRunSummary } from '@velto/shared/protocol/flows';
+import { inBackground } from '../runs/run-deps.ts';
+import type { ActiveFlowRun } from './flow-run.ts';
+import type { FlowRunner } from './flow-runner.ts';
+import type { FlowRunOptions } from './run-state.ts';
+
+export const MAX_FLOW_DEPTH = 2;
+const FLOW_SYNC_DEFAULT_WAIT_MS = 2 * 60_000;
+const FLOW_SYNC_MAX_WAIT_MS = 10 * 60_000;
+const MIN_WAIT_MS = 1000;
+const MAX_MESSAGE_LENGTH = 4000;
+
+export interface FlowCallRequest extends FlowRequest, Pick<FlowRunOptions, 'invokedBy' | 'callerCwd' | 'triggeredBy'> {
+  /** The checks of nesting start from it. */
+  callerSessionId?: string;
+  /** Gets a message when a run that was not waited for ends. */
+  notifySessionId?: string;
+}
+
+export interface FlowCallDeps {
+  runner: FlowRunner;
+  notify?(sessionId: string, text: string): Promise<void>;
+}
+
+/** Without a `runId` it is a refusal. */
+export interface FlowCallResult extends Partial<Pick<FlowRunSummary, 'outputs' | 'resultText' | 'steps' | 'tokensUsed'>> {
+  ok: boolean;
+  slug: string;
+  runId?: string;
+  status?: FlowRunStatus;
+  error?: string;
+  hint?: string;
+  timedOut?: true;
+}
+
+interface Refusal {
+  error: string;
+  hint?: string;
+}
+
+function refuseNesting(slug: string, ancestry: readonly string[]): Refusal | undefined {
+  if (ancestry.length >= MAX_FLOW_DEPTH) {
+    return {
+      error: `A flow may nest ${MAX_FLOW_DEPTH} level deep; this call would be level ${ancestry.length + 1}.`,
+      hint: 'Run this flow separately, or fold its steps into the current one.',
+    };
+  }
+  if (!ancestry.includes(slug)) return undefined;
+  return {
+    error: `Flow "${slug}" is already running further up this chain (${ancestry.join(' → ')}).`,
+    hint: 'A flow cannot invoke itself, directly or indirectly.',
+  };
+}
+
+function start(runner: FlowRunner, request: FlowCallRequest): ActiveFlowRun | Refusal {
+  const { slug, input, invokedBy, callerCwd, triggeredBy } = request;
+  const loaded = loadFlowSpec(runner.root, slug);
+  if (!loaded) return { error: `No flow named "${slug}" in this workspace.`, hint: 'Call list_flows to see what is available.' };
+  const { spec, valid, errors } = loaded;
+  if (!valid || !spec) return { error: `Flow "${slug}" does not validate: ${errors.map(({ message }) => message).join('; ')}` };
+  if (spec.ask && !input?.trim()) {
+    return {
+      error: `Flow "${slug}" asks for something before it runs, and nothing was given.`,
+      hint: 'Ask the user what this run should work on — a link, a name, a period — and pass it as `input`.',
+    };
+  }
+  const resolved = resolveParams(spec, request.params);
+  if (!resolved.ok) return { error: resolved.error, hint: 'Call list_flows to see this flow’s params and their types.' };
+  const site = runner.siteOfSession(request.callerSessionId);
+  const refusal = refuseNesting(slug, site?.ancestry ?? []);
+  if (refusal && site?.stepId) runner.get(site.slug, site.runId)?.noteNestedRefusal(site.stepId, slug, refusal.error);
+  const options = { params: resolved.params, input, invokedBy, callerCwd, triggeredBy, ancestry: site?.ancestry };
+  return refusal ?? runner.run(spec, slug, options);
+}
+
+function toSettled(snapshot: FlowRunSnapshotDto): FlowCallResult {
+  const { slug, runId, status, outputs, resultText, tokensUsed, failure: error } = snapshot;
+  const steps = snapshot.steps.map(({ id, state, attempt, failure }) => ({ id, state, attempt, failure }));
+  return { ok: status === 'completed', slug, runId, status, outputs, resultText, steps, tokensUsed, error };
+}
+
+/** Never rejects: a refusal is an answer. */
+export async function invokeFlow({ runner, notify }: FlowCallDeps, request: FlowCallRequest): Promise<FlowCallResult> {
+  const { slug, wait, timeoutSeconds = FLOW_SYNC_DEFAULT_WAIT_MS / 1000, notifySessionId } = request;
+  let run: ActiveFlowRun | Refusal;
+  try {
+    run = start(runner, request);
+  } catch (error) {
+    run = { error: messageOf(error) };
+  }
+  if ('error' in run) return { ok: false, slug, ...run };
+
+  const waitMs = Math.min(Math.max(timeoutSeconds * 1000, MIN_WAIT_MS), FLOW_SYNC_MAX_WAIT_MS);
+  if (wait) {
+    const { settled, snapshot } = await run.waitUntilSettled(waitMs);
+    if (settled || run.signal.aborted) return toSettled(snapshot);
+  }
+  if (notify && notifySessionId) {
+    inBackground(run.waitUntilSettled().then(async ({ settled, snapshot }) => {
+      if (settled) await notify(notifySessionId, summarizeForCaller(toSettled(snapshot)));
+    }));
+  }
+  const started = { ok: true, slug, runId: run.runId, status: run.status };
+  if (!wait) return { ...started, hint: 'Started. You will receive a message when it finishes; get_flow_run reads its state meanwhile.' };
+  const hint = `Still running after ${Math.round(waitMs / 1000)}s. It has not been stopped — you will receive a message when it finishes.`;
+  return { ...started, timedOut: true, hint };
+}
+
+export function summarizeForCaller(result: Omit<FlowCallResult, 'ok'>): string {
+  const { slug, status = 'unknown', runId = 'unknown', error, resultText, outputs = {}, steps = [] } = result;
+  const failed = steps.filter(({ state }) => state === 'failed').map(({ id, failure }) => `${id} (${failure ?? 'no reason recorded'})`);
+  const lines = [`Flow "${slug}" finished: ${status}.`];
+  if (error) lines.push(`Reason: ${error}`);
+  if (resultText) lines.push('', resultText);
+  if (Object.keys(outputs).length > 0) lines.push('Result:', '```json', JSON.stringify(outputs, null, 2), '```');
+  if (failed.length > 0) lines.push(`Failed steps: ${failed.join('; ')}`);
+  const text = [...lines, `Run id: ${runId}.`].join('\n');
+  return text.length > MAX_MESSAGE_LENGTH ? `${text.slice(0, MAX_MESSAGE_LENGTH)}\n…(truncated)` : text;
+}

@@ -1,0 +1,38 @@
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { getWorkspaceOrThrow } from '../../domain/index.ts';
+import { pushTyped } from '../../transport/push-typed.ts';
+import type { RpcServer } from '../../transport/types.ts';
+import type { HandlerDeps } from '../deps.ts';
+
+const C = RPC_CHANNELS.tasks;
+
+export const HANDLED_CHANNELS = [C.VALIDATE, C.CREATE, C.GENERATE, C.GET, C.LIST, C.GET_RESULTS, C.RUN, C.PAUSE, C.RESUME, C.STOP, C.APPROVE] as const;
+
+const editing = () => import('../../tasks/editing.ts');
+const rootOf = (workspaceId: string) => getWorkspaceOrThrow(workspaceId).rootPath;
+
+export function registerTasksHandlers(server: RpcServer, { sessionManager }: HandlerDeps): void {
+  const runner = (workspaceId: string) => sessionManager.taskRunnerForWorkspace(workspaceId);
+
+  server.handle(C.VALIDATE, async (_context, _workspaceId, yaml) => (await editing()).validateTask(yaml));
+  server.handle(C.CREATE, async (_context, id, request) => {
+    await sessionManager.waitForInit();
+    return (await editing()).createTask(sessionManager, getWorkspaceOrThrow(id), request);
+  });
+  server.handle(C.GENERATE, async (_context, id, request) => {
+    const { generateTask } = await import('../../tasks/generation.ts');
+    const workspaceId = getWorkspaceOrThrow(id).id;
+    return generateTask(sessionManager, workspaceId, request, (result) =>
+      pushTyped(server, C.GENERATED, { to: 'workspace', workspaceId }, workspaceId, result),
+    );
+  });
+  server.handle(C.GET, async (_context, id, slug, runId) => (await editing()).getTask(await runner(id), slug, runId));
+  server.handle(C.LIST, async (_context, id) => (await editing()).listTaskSlugs(rootOf(id)));
+  server.handle(C.GET_RESULTS, async (_context, id, slug, runId) => (await editing()).readTaskResults(rootOf(id), slug, runId));
+
+  server.handle(C.RUN, async (_context, id, request) => (await runner(id)).run(request).snapshot());
+  server.handle(C.PAUSE, async (_context, id, slug, runId) => (await runner(id)).get(slug, runId)?.pause());
+  server.handle(C.RESUME, async (_context, id, slug, runId) => (await runner(id)).resume(slug, runId));
+  server.handle(C.STOP, async (_context, id, slug, runId) => (await runner(id)).get(slug, runId)?.stop());
+  server.handle(C.APPROVE, async (_context, id, slug, runId, nodeId, decision, reason) => (await runner(id)).decideApproval(slug, runId, nodeId, decision, reason));
+}

@@ -1,0 +1,39 @@
+import type { SessionCompleteEvent, SessionHost } from '@velto/shared/protocol/sessions';
+
+/** The text of a turn that failed or said nothing is that of an earlier one, and must not count. */
+export const answerOf = ({ reason, isNewReply, finalText }: SessionCompleteEvent): string =>
+  reason === 'complete' && isNewReply ? (finalText ?? '') : '';
+
+/** A visible session goes on once its user has answered; nobody answers a hidden one. */
+export function isPause(host: SessionHost, sessionId: string, isAttended: boolean): boolean {
+  if (host.isAwaitingSourceActivation(sessionId)) return true;
+  return isAttended && (host.isAwaitingAuth(sessionId) || host.isAwaitingAnswer(sessionId));
+}
+
+export interface AskOptions {
+  isAttended: boolean;
+  timeout?: { ms: number; message: string };
+  /** Ends the wait with no answer; the session is left alone. */
+  signal?: AbortSignal;
+}
+
+/** The session's answer, empty when it gave none. Rejects when the message can't be sent or the time is up. */
+export async function askSession(host: SessionHost, id: string, text: string, options: AskOptions): Promise<string> {
+  const { isAttended, timeout, signal } = options;
+  if (signal?.aborted) return '';
+  const { promise, resolve, reject } = Promise.withResolvers<string>();
+  const giveUp = () => resolve('');
+  const timer = timeout && setTimeout(() => reject(new Error(timeout.message)), timeout.ms).unref();
+  const stopListening = host.onSessionComplete((event) => {
+    if (event.sessionId === id && !isPause(host, id, isAttended)) resolve(answerOf(event));
+  });
+  signal?.addEventListener('abort', giveUp);
+  try {
+    host.sendMessage(id, text).catch(reject);
+    return await promise;
+  } finally {
+    clearTimeout(timer);
+    stopListening();
+    signal?.removeEventListener('abort', giveUp);
+  }
+}

@@ -1,0 +1,33 @@
+import { inputSource, ownValue, type InputRef } from '@velto/shared/tasks/refs';
+
+export type Summarize = (text: string) => Promise<string>;
+
+export const skillsPreamble = (slugs: readonly string[] = []): string =>
+  slugs.length > 0 ? `Apply these skills: ${slugs.map((slug) => `[skill:${slug}]`).join(' ')}\n` : '';
+
+export const failureNotice = (reason: string): string =>
+  `Previous attempt failed: ${reason}. Address the cause before retrying.`;
+
+/** By the names that stand for them in a prompt, as "inputs.topic". */
+export async function resolveInputs(
+  inputs: Record<string, InputRef> | undefined,
+  interpolate: (text: string) => string,
+  summarize?: Summarize,
+): Promise<Record<string, string>> {
+  const resolved: Record<string, string> = {};
+  for (const [name, input] of Object.entries(inputs ?? {})) {
+    const text = interpolate(inputSource(input));
+    const isSummarized = typeof input !== 'string' && input.summarize;
+    resolved[`inputs.${name}`] = isSummarized && summarize ? await summarize(text) : text;
+  }
+  return resolved;
+}
+
+/** References and placeholders in one pass: what a step wrote is never read as one of them. */
+export function fillTemplate(
+  template: string,
+  placeholders: Record<string, string | undefined>,
+  interpolate: (text: string) => string,
+): string {
+  return template.replace(/\$\{([^${}]*)\}/g, (token, name: string) => ownValue(placeholders, name.trim()) ?? interpolate(token));
+}

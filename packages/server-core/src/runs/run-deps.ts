@@ -1,0 +1,21 @@
+import type { SessionHost } from '@velto/shared/protocol/sessions';
+import { sessionLogger } from '../sessions/runtime-hooks.ts';
+import type { Summarize } from './prompt-parts.ts';
+
+export interface RunDeps {
+  host: SessionHost;
+  workspaceId: string;
+  workspaceRoot: string;
+  summarize?: Summarize;
+}
+
+export const DEFAULT_MAX_PARALLEL = 4;
+/** Never the workspace's default: that may be "ask", and would stall a session that nobody watches. */
+export const AUTONOMOUS_DEFAULT_MODE = 'allow-all';
+
+export const now = (): string => new Date().toISOString();
+
+/** For calls whose failure changes nothing for the run. */
+export function inBackground(work: Promise<unknown>): void {
+  work.catch((error: unknown) => sessionLogger().warn('A side effect of a run failed:', error));
+}

@@ -1,0 +1,74 @@
+import type { Workspace } from '@velto/shared/config/types';
+import type { SessionHost } from '@velto/shared/protocol/sessions';
+import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
+import type { FlowCallRequest, FlowCallResult } from '../flows/invoke-flow.ts';
+import type { FlowRunner } from '../flows/flow-runner.ts';
+import type { SessionEngine } from '../sessions/engine.ts';
+import type { TaskRunner } from '../tasks/task-runner.ts';
+
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'requests' | 'watch'>;
+
+/** The one runner of flows and the one of tasks that each workspace has. Their code is loaded at the first use. */
+export class WorkspaceRuns {
+  readonly #engine: Engine;
+  readonly #host: SessionHost;
+  readonly #flows = new Map<string, FlowRunner>();
+  readonly #tasks = new Map<string, TaskRunner>();
+  #isClosed = false;
+
+  constructor(engine: Engine, host: SessionHost) {
+    this.#engine = engine;
+    this.#host = host;
+  }
+
+  async flowRunner(idOrName: string): Promise<FlowRunner> {
+    const { FlowRunner } = await import('../flows/flow-runner.ts');
+    const { events, watch } = this.#engine;
+    return this.#runner(this.#flows, idOrName, ({ id, rootPath }) => new FlowRunner({
+      host: this.#host,
+      workspaceId: id,
+      workspaceRoot: rootPath,
+      onRunUpdate: (snapshot) => events.push('flows:runUpdated', id, id, { snapshot }),
+      onStatusChange: (slug) => watch.notifyFileChange(rootPath, `flows/${slug}`),
+    }));
+  }
+
+  async taskRunner(idOrName: string): Promise<TaskRunner> {
+    const { TaskRunner } = await import('../tasks/task-runner.ts');
+    return this.#runner(this.#tasks, idOrName, ({ id, rootPath }) => new TaskRunner({ host: this.#host, workspaceId: id, workspaceRoot: rootPath }));
+  }
+
+  /** How agents and automations start a flow. A refusal is an answer. */
+  async invokeFlow(workspaceId: string, request: FlowCallRequest): Promise<FlowCallResult> {
+    const { invokeFlow } = await import('../flows/invoke-flow.ts');
+    const runner = await this.flowRunner(workspaceId);
+    const { sessions, requests } = this.#engine;
+    const notify = async (sessionId: string, text: string) => {
+      const session = sessions.get(sessionId);
+      if (session) await requests.resume(session, text);
+    };
+    const triggeredBy = request.triggeredBy ?? sessions.get(request.callerSessionId ?? '')?.triggeredBy;
+    return invokeFlow({ runner, notify }, { ...request, triggeredBy });
+  }
+
+  /** Before their agents end, which runs would log as failures: they stay interrupted, and can be resumed. */
+  detach(workspaceId: string): void {
+    for (const runners of [this.#flows, this.#tasks]) {
+      runners.get(workspaceId)?.detach();
+      runners.delete(workspaceId);
+    }
+  }
+
+  dispose(): void {
+    this.#isClosed = true;
+    for (const id of [...this.#flows.keys(), ...this.#tasks.keys()]) this.detach(id);
+  }
+
+  #runner<Runner>(runners: Map<string, Runner>, idOrName: string, create: (workspace: Workspace) => Runner): Runner {
+    if (this.#isClosed) throw new Error('The server is shutting down');
+    const workspace = getWorkspaceOrThrow(idOrName);
+    const runner = runners.get(workspace.id) ?? create(workspace);
+    runners.set(workspace.id, runner);
+    return runner;
+  }
+}

@@ -1,0 +1,62 @@
+import type { Workspace } from '@velto/shared/config/types';
+import type { TaskCreateRequest, TaskCreateResult, TaskGetResult, TaskValidationResultDto } from '@velto/shared/protocol/tasks';
+import type { TaskSpec } from '@velto/shared/tasks/spec';
+import { loadTaskSpec, parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
+import type { TaskValidation } from '@velto/shared/tasks/validation';
+import { notFound, toValidationDto } from '../runs/validation-dto.ts';
+import { sessionLogger } from '../sessions/runtime-hooks.ts';
+import type { SessionManager } from '../sessions/session-manager.ts';
+import type { TaskRunner } from './task-runner.ts';
+
+export { listTaskSlugs } from '@velto/shared/tasks/storage';
+export { readTaskResults } from './results.ts';
+
+type Sessions = Pick<SessionManager, 'getSessions' | 'createSession' | 'bindExistingSessionToTask' | 'adoptGeneratedTaskOrchestrator' | 'applyTaskLabel' | 'setSessionSources'>;
+
+export function toTaskValidationDto(result: TaskValidation): TaskValidationResultDto {
+  const nodes = result.spec?.nodes;
+  const estimate = nodes && { nodeCount: nodes.length, sessionNodeCount: nodes.filter(({ kind }) => kind === 'session').length };
+  return { ...toValidationDto(result), estimate };
+}
+
+export const validateTask = (yaml: string) => toTaskValidationDto(parseTaskYaml(yaml));
+
+export function getTask(runner: TaskRunner, slug: string, runId?: string): TaskGetResult {
+  const loaded = loadTaskSpec(runner.root, slug);
+  if (!loaded) return { slug, validation: notFound(`Task "${slug}" not found`), run: null };
+  const run = runner.get(slug, runId ?? '')?.snapshot() ?? null;
+  return { slug, validation: toTaskValidationDto(loaded), spec: loaded.spec, run };
+}
+
+const cannotAttach = (slug: string, sessionId: string) =>
+  new Error(`Cannot attach task "${slug}" to session ${sessionId}: session is missing or already bound to a different task.`);
+
+export async function createTask(sessions: Sessions, workspace: Workspace, request: TaskCreateRequest): Promise<TaskCreateResult> {
+  const parsed = parseTaskYaml(request.yaml);
+  const validation = toTaskValidationDto(parsed);
+  if (!parsed.valid || !parsed.spec) return { slug: '', orchestratorSessionId: '', validation };
+
+  const { attachToExistingSession: attachTo } = request;
+  const given = sessions.getSessions(workspace.id).find(({ id }) => id === (attachTo ?? request.orchestratorSessionId));
+  const isEdit = given?.taskSlug === parsed.spec.id;
+  // Before anything is written: a refusal leaves no task behind.
+  if (attachTo && (!given || (given.taskSlug && !isEdit))) throw cannotAttach(parsed.spec.id, attachTo);
+  const spec = isEdit ? parsed.spec : { ...parsed.spec, id: taskFolders.freeSlug(workspace.rootPath, parsed.spec.id) };
+  saveTaskSpec(workspace.rootPath, spec);
+
+  const sessionId = await findOrchestrator(sessions, workspace.id, spec, attachTo, given?.id);
+  const warn = (step: string) => (error: unknown) => void sessionLogger().warn(`${step} failed for orchestrator`, sessionId, error);
+  const label = await sessions.applyTaskLabel(sessionId).catch(warn('applyTaskLabel'));
+  if (spec.sources?.length) await sessions.setSessionSources(sessionId, spec.sources).catch(warn('setSessionSources'));
+  return { slug: spec.id, orchestratorSessionId: sessionId, validation, taskLabelId: label?.labelId };
+}
+
+async function findOrchestrator(sessions: Sessions, workspaceId: string, spec: TaskSpec, attachTo?: string, draft?: string): Promise<string> {
+  const settings = { name: spec.title, projectId: spec.project, workingDirectory: spec.cwd, ...spec.defaults };
+  if (attachTo) {
+    if (await sessions.bindExistingSessionToTask(attachTo, spec.id, settings)) return attachTo;
+    throw cannotAttach(spec.id, attachTo);
+  }
+  if (draft && (await sessions.adoptGeneratedTaskOrchestrator(draft, spec.id, settings))) return draft;
+  return (await sessions.createSession(workspaceId, { ...settings, sessionStatus: 'todo', taskSlug: spec.id })).id;
+}

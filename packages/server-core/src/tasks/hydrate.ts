@@ -1,0 +1,61 @@
+import type { NodeOutput } from '@velto/shared/tasks/refs';
+import { parseRoute } from '@velto/shared/tasks/replies';
+import type { TaskRunLogEntry } from '@velto/shared/tasks/run-log';
+import { failureNotice } from '../runs/prompt-parts.ts';
+import { rejectionNotice } from './prompts.ts';
+import type { NodeRecord, RunGraph } from './run-graph.ts';
+
+export const REPAIR_PREFIX = 'verdict-fail: ';
+
+function retryChanges({ attempt, reason, carry }: Extract<TaskRunLogEntry, { kind: 'node-retry' }>): Partial<NodeRecord> {
+  if (reason.startsWith('loop:')) return { iteration: attempt, carry, attempt: 0, lastFailure: undefined };
+  if (!reason.startsWith(REPAIR_PREFIX)) return { lastFailure: failureNotice(reason) };
+  return { lastFailure: rejectionNotice(reason.slice(REPAIR_PREFIX.length)), iteration: undefined, carry: undefined };
+}
+
+function changesOf(record: NodeRecord, entry: TaskRunLogEntry): Partial<NodeRecord> {
+  switch (entry.kind) {
+    case 'node-scheduled':
+      return { state: 'running', attempt: record.attempt + 1 };
+    case 'node-spawned':
+      return { sessionId: entry.sessionId };
+    case 'approval-requested':
+      return { approvalRequested: true };
+    case 'approval-decided':
+      return { approval: entry.decision };
+    case 'node-retry':
+      return { state: 'pending', ...retryChanges(entry) };
+    case 'node-finished':
+      return { state: entry.state, inputsHash: entry.inputsHash };
+    default:
+      return {};
+  }
+}
+
+function dropReplicas({ restored }: RunGraph, parentId: string): void {
+  for (const rid of restored.keys()) if (rid.startsWith(`${parentId}#`)) restored.delete(rid);
+}
+
+/** Brings a new graph to where its log ends. What was cut off runs again, and so does a node whose output is gone. */
+export function hydrate(graph: RunGraph, log: readonly TaskRunLogEntry[], loadOutput: (rid: string) => NodeOutput | undefined): void {
+  const { nodes, restored } = graph;
+  for (const entry of log) {
+    if (!('nodeId' in entry)) continue;
+    const { nodeId } = entry;
+    if (nodeId.includes('#') && !restored.has(nodeId)) restored.set(nodeId, { state: 'pending', attempt: 0 });
+    const record = nodes.get(nodeId) ?? restored.get(nodeId);
+    if (record) Object.assign(record, changesOf(record, entry));
+    if (entry.kind === 'node-finished') dropReplicas(graph, nodeId);
+  }
+  for (const [rid, record] of [...nodes, ...restored]) {
+    const output = record.state === 'done' ? loadOutput(rid) : undefined;
+    if (output) graph.nodeOutputs[rid] = output;
+    else if (record.state !== 'failed' && record.state !== 'skipped') record.state = 'pending';
+    if (output && nodes.get(rid)?.spec.kind === 'route') record.route = parseRoute(output.text);
+    if (record.approval === 'rejected') record.state = 'failed';
+  }
+  // What runs again may give other items.
+  for (const [rid, dependencies] of graph.edges) {
+    if ([...dependencies].some((id) => nodes.get(id)?.state === 'pending')) dropReplicas(graph, rid);
+  }
+}

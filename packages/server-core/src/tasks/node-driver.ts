@@ -1,0 +1,231 @@
+import { createHash } from 'node:crypto';
+import { messageOf } from '@velto/shared/config/checks/findings';
+import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
+import { parseRoute } from '@velto/shared/tasks/replies';
+import type { TaskRunEvent } from '@velto/shared/tasks/run-log';
+import { fansOut, isJoinKind, nodeTitle } from '@velto/shared/tasks/spec';
+import { writeNodeOutput, type TaskRunFolder } from '@velto/shared/tasks/storage';
+import { isTerminalDepState, type NodeRunState } from '@velto/shared/tasks/triggers';
+import { evaluateWhen, parseWhen } from '@velto/shared/tasks/when';
+import { answerOf } from '../runs/ask-session.ts';
+import { aggregatePreamble, behaviourFor } from '../runs/behaviour.ts';
+import { failureNotice, fillTemplate } from '../runs/prompt-parts.ts';
+import { AUTONOMOUS_DEFAULT_MODE, type RunDeps } from '../runs/run-deps.ts';
+import { REVIEW_STATUS, RUNNING_STATUS, type Board } from './board.ts';
+import { aggregationMessage, buildCore, nodeMessage } from './prompts.ts';
+import type { RunGraph, RuntimeNode } from './run-graph.ts';
+
+const MAX_REPLICAS = 24;
+const SEPARATOR = '\n\n---\n\n';
+
+export interface NodeOwner {
+  readonly slug: string;
+  readonly runId: string;
+  readonly orchestratorSessionId?: string;
+  readonly graph: RunGraph;
+  readonly folder: TaskRunFolder;
+  readonly board: Board;
+  /** Aborted when the run has ended or was let go. */
+  readonly signal: AbortSignal;
+  log(event: TaskRunEvent): void;
+  /** Makes the change, then starts what can start. */
+  advance(change?: () => void): void;
+}
+
+/** Takes each attempt of a node from its start to its end. */
+export class NodeDriver {
+  readonly #run: NodeOwner;
+  readonly #graph: RunGraph;
+  readonly #deps: RunDeps;
+  /** Attempts are numbered anew in each iteration of a loop, so their number doesn't tell them apart. */
+  readonly #attempts = new WeakMap<RuntimeNode, object>();
+
+  constructor(run: NodeOwner, deps: RunDeps) {
+    this.#run = run;
+    this.#graph = run.graph;
+    this.#deps = deps;
+  }
+
+  /** What needs no session is settled before this returns. */
+  start(node: RuntimeNode): void {
+    const { rid, spec } = node;
+    Object.assign(node, { state: 'running', attempt: node.attempt + 1, sessionId: undefined });
+    this.#run.log({ kind: 'node-scheduled', nodeId: rid });
+    if (fansOut(spec) && !node.replica) this.#expand(node);
+    else if (isJoinKind(spec.kind)) this.#combine(node, this.#graph.outputsOf(this.#graph.edges.get(rid) ?? []));
+    else if (spec.kind === 'approval' && !spec.prompt?.trim()) this.#succeed(node, 'approved');
+    else this.#attempt(node, 'dispatch', (isCurrent) => this.#dispatch(node, isCurrent));
+  }
+
+  joinFinishedFanOuts(): void {
+    for (const node of this.#graph.inState('running')) {
+      const { children } = node;
+      if (!children || node.isJoined || !children.every(({ state }) => isTerminalDepState(state))) continue;
+      node.isJoined = true;
+      const failed = children.filter(({ state }) => state === 'failed' || state === 'cancelled');
+      const done = children.filter(({ state }) => state === 'done').map(({ rid }) => rid);
+      if (failed.length > 0) this.fail(node, `${failed.length} of ${children.length} replicas failed`);
+      else this.#combine(node, this.#graph.outputsOf(done));
+    }
+  }
+
+  /** Asked before anything starts, so that a choice also holds after a restart and after a repair. */
+  applyRoutes(): void {
+    for (const node of this.#graph.inState('done')) {
+      if (!node.route) continue;
+      for (const { id } of this.#graph.branchesOf(node)) {
+        const branch = this.#graph.nodes.get(id)!;
+        if (id !== node.route && branch.state === 'pending') this.skip(branch, `route chose "${node.route}"`);
+      }
+    }
+  }
+
+  skip(node: RuntimeNode, reason: string): void {
+    // What it gave before a repair no longer holds.
+    delete this.#graph.nodeOutputs[node.rid];
+    node.sessionId = undefined;
+    this.#settle(node, 'skipped', reason);
+  }
+
+  cancel(node: RuntimeNode, reason: string): void {
+    this.#run.board.move(node.sessionId, 'todo');
+    this.#settle(node, 'cancelled', reason);
+  }
+
+  fail(node: RuntimeNode, reason: string): void {
+    const { rid, spec, attempt, sessionId } = node;
+    const { limit = -1, when = 'error' } = spec.retry ?? {};
+    if (attempt > limit || when !== 'error' || node.children || node.approval === 'rejected') {
+      this.#settle(node, 'failed', reason);
+      return this.#run.board.setStatus(sessionId, REVIEW_STATUS);
+    }
+    Object.assign(node, { state: 'pending', lastFailure: failureNotice(reason) });
+    this.#run.board.move(sessionId, 'todo');
+    this.#run.log({ kind: 'node-retry', nodeId: rid, attempt, reason });
+  }
+
+  complete(node: RuntimeNode, event: SessionCompleteEvent): void {
+    if (event.reason === 'interrupted') return this.cancel(node, event.reason);
+    if (event.reason !== 'complete') return this.fail(node, event.reason);
+    const reply = answerOf(event);
+    const rejection = this.#reject(node, reply);
+    if (rejection) return this.fail(node, rejection);
+    if (this.#maybeLoop(node, reply)) return;
+    if (node.spec.kind === 'route') node.route = parseRoute(reply);
+    this.#succeed(node, reply);
+    this.#run.board.showDone(node.sessionId);
+  }
+
+  #settle(node: RuntimeNode, state: NodeRunState, reason?: string): void {
+    node.state = state;
+    const { rid: nodeId, sessionId = '' } = node;
+    const inputsHash = state === 'done' ? node.inputsHash : undefined;
+    this.#run.log({ kind: 'node-finished', nodeId, sessionId, state, reason, inputsHash });
+  }
+
+  #succeed(node: RuntimeNode, text: string, reason?: string): void {
+    writeNodeOutput(this.#run.folder, node.rid, { text });
+    this.#graph.nodeOutputs[node.rid] = { text };
+    Object.assign(node, { mustRerun: false, inputsHash: node.pendingHash });
+    this.#settle(node, 'done', reason);
+  }
+
+  #reject(node: RuntimeNode, reply: string): string | undefined {
+    const { kind, outputs } = node.spec;
+    if (outputs?.length && !reply.trim()) return 'completed without producing declared output';
+    if (kind !== 'route') return behaviourFor(kind)?.read?.(reply);
+    const choice = parseRoute(reply);
+    if (!choice) return 'the reply named no branch (expected a ROUTE: <branch id> line)';
+    const ids = this.#graph.branchesOf(node).map(({ id }) => id);
+    return ids.includes(choice) ? undefined : `routed to "${choice}", which is not one of its branches (${ids.join(', ')})`;
+  }
+
+  /** False when the reply is the node's last. */
+  #maybeLoop(node: RuntimeNode, reply: string): boolean {
+    const { rid, spec: { loop }, iteration = 1 } = node;
+    if (!loop) return false;
+    this.#graph.nodeOutputs[rid] = { text: reply };
+    const resolve = (text: string) => fillTemplate(text, { output: reply }, this.#graph.interpolate);
+    const until = parseWhen(loop.until);
+    if ('error' in until || evaluateWhen(until, resolve)) return false;
+    if (iteration >= loop.max) {
+      this.fail(node, `loop ran ${loop.max} times without satisfying: ${loop.until}`);
+      return true;
+    }
+    const carry = loop.carry === undefined ? reply : resolve(loop.carry);
+    Object.assign(node, { state: 'pending', iteration: iteration + 1, attempt: 0, carry, lastFailure: undefined, inputsHash: undefined });
+    this.#run.board.move(node.sessionId, 'todo');
+    this.#run.log({ kind: 'node-retry', nodeId: rid, attempt: iteration + 1, reason: `loop: ${loop.until} not satisfied yet`, carry });
+    return true;
+  }
+
+  #expand(node: RuntimeNode): void {
+    const { items, total } = this.#graph.fanOutItems(node, MAX_REPLICAS);
+    if (items.length === 0) return this.#succeed(node, '', 'nothing to fan out over');
+    this.#graph.addReplicas(node, items);
+    // A repair has to reach those who do the work.
+    for (const replica of node.children!) replica.lastFailure ??= node.lastFailure;
+    this.#run.log({ kind: 'node-fanned-out', nodeId: node.rid, count: items.length, total });
+  }
+
+  #combine(node: RuntimeNode, parts: string[]): void {
+    const preamble = aggregatePreamble(node.spec.aggregate);
+    if (!preamble) return this.#succeed(node, parts.join(SEPARATOR));
+    const message = aggregationMessage(this.#graph, node, preamble, parts);
+    this.#attempt(node, 'aggregate', (isCurrent) => this.#spawn(node, message, isCurrent));
+  }
+
+  /** Sending settles with the turn, so its failure can come long after the node has moved on. */
+  #attempt(node: RuntimeNode, what: string, work: (isCurrent: () => boolean) => Promise<void>): void {
+    const attempt = {};
+    this.#attempts.set(node, attempt);
+    const isCurrent = () => !this.#run.signal.aborted && node.state === 'running' && this.#attempts.get(node) === attempt;
+    work(isCurrent).catch((error: unknown) => {
+      if (isCurrent()) this.#run.advance(() => this.fail(node, `${what} failed: ${messageOf(error)}`));
+    });
+  }
+
+  async #dispatch(node: RuntimeNode, isCurrent: () => boolean): Promise<void> {
+    const core = await buildCore(this.#graph, node, this.#deps.summarize);
+    if (!isCurrent()) return;
+    if (node.spec.cache === 'pure') {
+      node.pendingHash = createHash('sha256').update(`${node.rid}\n${core}`).digest('hex');
+      const output = this.#graph.nodeOutputs[node.rid];
+      if (output && !node.mustRerun && node.inputsHash === node.pendingHash) {
+        return this.#run.advance(() => this.#succeed(node, output.text, 'cache hit'));
+      }
+    }
+    await this.#spawn(node, nodeMessage(this.#graph, node, core), isCurrent);
+  }
+
+  async #spawn(node: RuntimeNode, message: string, isCurrent: () => boolean): Promise<void> {
+    const { host, workspaceId } = this.#deps;
+    const { id: sessionId } = await host.createSession(workspaceId, this.#sessionOptions(node));
+    if (!isCurrent()) return host.deleteSession(sessionId);
+    node.sessionId = sessionId;
+    this.#run.log({ kind: 'node-spawned', nodeId: node.rid, sessionId });
+    await host.setKanbanColumn(sessionId, 'in-progress');
+    if (isCurrent()) await host.sendMessage(sessionId, message);
+  }
+
+  #sessionOptions({ rid, spec, replica }: RuntimeNode): CreateSessionOptions {
+    const { slug, runId, orchestratorSessionId: parentSessionId, board } = this.#run;
+    const { defaults, sources, project, cwd } = this.#graph.spec;
+    return {
+      parentSessionId,
+      taskSlug: slug,
+      taskRunId: runId,
+      taskNodeId: rid,
+      name: replica ? `${nodeTitle(spec)} ${replica.index + 1}` : nodeTitle(spec),
+      model: spec.model ?? defaults?.model,
+      llmConnection: spec.llmConnection ?? defaults?.llmConnection,
+      permissionMode: spec.permissionMode ?? defaults?.permissionMode ?? AUTONOMOUS_DEFAULT_MODE,
+      labels: spec.labels,
+      applyTaskLabel: true,
+      enabledSourceSlugs: sources?.length ? sources : undefined,
+      projectId: project,
+      workingDirectory: (parentSessionId && this.#deps.host.getSessionWorkingDirectory(parentSessionId)) || cwd,
+      sessionStatus: board.known(RUNNING_STATUS),
+    };
+  }
+}

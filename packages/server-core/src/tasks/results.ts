@@ -1,0 +1,52 @@
+import type { TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
+import type { Verdict } from '@velto/shared/tasks/replies';
+import { hasEnded, loggedRunStatus } from '@velto/shared/tasks/run-log';
+import { maxRepairsOf, nodeTitle, type TaskSpec } from '@velto/shared/tasks/spec';
+import { readNodeOutput, readRunSpecSnapshot, taskFolders } from '@velto/shared/tasks/storage';
+
+function describe(spec: TaskSpec | undefined, rid: string): { title: string; prompt?: string } {
+  const [id, index] = rid.split('#');
+  const node = spec?.nodes.find((declared) => declared.id === id);
+  if (!node) return { title: rid };
+  return { title: index ? `${nodeTitle(node)} ${Number(index) + 1}` : nodeTitle(node), prompt: node.prompt };
+}
+
+/** From the disk alone, so that it works after a restart. Of the last run when none is named. */
+export function readTaskResults(root: string, slug: string, wanted?: string | null): TaskResultsDto {
+  const runIds = taskFolders.listRunIds(root, slug);
+  const runId = wanted ?? runIds.at(-1);
+  if (!runId) return { slug, runId: null, runIds, nodes: [] };
+  const folder = taskFolders.run(root, slug, runId);
+  const log = folder.readLog();
+  const spec = readRunSpecSnapshot(folder);
+  const nodes = new Map<string, TaskNodeResultDto>();
+  const verdicts: Verdict[] = [];
+  const open = new Set<string>();
+  for (const entry of log) {
+    if (entry.kind === 'verdict') verdicts.push({ result: entry.result, reason: entry.reason, nodes: entry.nodes });
+    else if (entry.kind === 'approval-requested') open.add(entry.nodeId);
+    else if (entry.kind === 'approval-decided') open.delete(entry.nodeId);
+    else if ('nodeId' in entry) {
+      const { nodeId: id } = entry;
+      const sessionId = ('sessionId' in entry && entry.sessionId) || nodes.get(id)?.sessionId;
+      const state = entry.kind === 'node-finished' ? entry.state : 'pending';
+      nodes.set(id, { id, title: describe(spec, id).title, state, sessionId });
+    }
+  }
+  const isRepairing = log.findLastIndex(({ kind }) => kind === 'node-retry') > log.findLastIndex(({ kind }) => kind === 'run-verifying');
+  const logged = loggedRunStatus(log);
+  const runStatus = logged === 'verifying' && isRepairing ? undefined : logged;
+  const approvals = hasEnded(runStatus) ? [] : [...open].map((nodeId) => ({ nodeId, ...describe(spec, nodeId) }));
+  return {
+    slug,
+    runId,
+    runIds,
+    verdict: verdicts.at(-1),
+    verdicts,
+    repair: { used: verdicts.filter(({ result }) => result === 'fail').length, max: maxRepairsOf(spec) },
+    runStatus,
+    acceptanceCriteria: spec?.acceptance_criteria,
+    pendingApprovals: approvals.length > 0 ? approvals : undefined,
+    nodes: [...nodes.values()].map((node) => ({ ...node, output: readNodeOutput(folder, node.id)?.text || undefined })),
+  };
+}

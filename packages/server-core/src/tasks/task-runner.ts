@@ -1,0 +1,89 @@
+import { resolveParams } from '@velto/shared/flows/values';
+import type { TaskRunRequest } from '@velto/shared/protocol/tasks';
+import type { Values } from '@velto/shared/tasks/refs';
+import { hasEnded, loggedRunStatus, type ApprovalDecision } from '@velto/shared/tasks/run-log';
+import type { TaskSpec } from '@velto/shared/tasks/spec';
+import { loadTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
+import type { RunDeps } from '../runs/run-deps.ts';
+import { ActiveRun } from './task-run.ts';
+
+function paramsOrThrow(spec: TaskSpec, given?: Values): Values {
+  const resolved = resolveParams(spec, given, 'task');
+  if (!resolved.ok) throw new Error(resolved.error);
+  return resolved.params;
+}
+
+/** The task runs of one workspace. */
+export class TaskRunner {
+  readonly root: string;
+  readonly #deps: RunDeps;
+  readonly #runs = new Map<string, ActiveRun>();
+
+  constructor(deps: RunDeps) {
+    this.root = deps.workspaceRoot;
+    this.#deps = deps;
+  }
+
+  get(slug: string, runId: string): ActiveRun | undefined {
+    return this.#runs.get(`${slug}:${runId}`);
+  }
+
+  run({ slug, runId = this.#newRunId(slug), orchestratorSessionId, params }: TaskRunRequest): ActiveRun {
+    const { spec, errors = [] } = loadTaskSpec(this.root, slug) ?? {};
+    if (!spec) throw new Error(`Task "${slug}" not found or has no valid task.yaml`);
+    if (errors.length > 0) {
+      throw new Error(`Refusing to run invalid task "${slug}": ${errors.map(({ message }) => message).join('; ')}`);
+    }
+    this.#assertFree(slug, orchestratorSessionId);
+    const run = new ActiveRun(spec, slug, runId, { orchestratorSessionId, params: paramsOrThrow(spec, params) }, this.#deps);
+    if (run.folder.readLog().length > 0) throw new Error(`Task "${slug}" already has a run ${runId}`);
+    run.start();
+    this.#runs.set(`${slug}:${runId}`, run);
+    return run;
+  }
+
+  resume(slug: string, runId: string): void {
+    const held = this.get(slug, runId);
+    if (held) held.resume();
+    else this.#rehydrate(slug, runId);
+  }
+
+  /** Also after a restart; an old question doesn't wake a run that has ended. */
+  decideApproval(slug: string, runId: string, nodeId: string, decision: ApprovalDecision, reason?: string): boolean {
+    if (decision !== 'approved' && decision !== 'rejected') throw new Error(`Unknown decision "${String(decision)}"`);
+    const held = this.get(slug, runId);
+    if (!held && hasEnded(loggedRunStatus(taskFolders.run(this.root, slug, runId).readLog()))) return false;
+    return (held ?? this.#rehydrate(slug, runId)).decideApproval(nodeId, decision, reason);
+  }
+
+  detach(): void {
+    for (const run of this.#runs.values()) run.detach();
+    this.#runs.clear();
+  }
+
+  #newRunId(slug: string): string {
+    let time = Date.now();
+    while (this.get(slug, `run-${time}`)) time++;
+    return `run-${time}`;
+  }
+
+  /** Two runs would take each other's verdicts. */
+  #assertFree(slug: string, orchestrator: string | undefined): void {
+    const other = [...this.#runs.values()].find((run) => run.orchestratorSessionId === orchestrator && !run.isTerminal());
+    if (!orchestrator || !other) return;
+    throw new Error(`Task "${slug}" already has an active run (${other.runId}) on this orchestrator; stop it before starting another.`);
+  }
+
+  #rehydrate(slug: string, runId: string): ActiveRun {
+    const { spec, valid } = loadTaskSpec(this.root, slug) ?? {};
+    if (!spec || !valid) throw new Error(`Cannot resume "${slug}:${runId}": task.yaml is missing or invalid`);
+    const log = taskFolders.run(this.root, slug, runId).readLog();
+    if (log.length === 0) throw new Error(`Cannot resume "${slug}:${runId}": no run-log found`);
+    const { orchestratorSessionId, params = paramsOrThrow(spec) } = log.find((entry) => entry.kind === 'run-started') ?? {};
+    this.#assertFree(slug, orchestratorSessionId);
+    const run = new ActiveRun(spec, slug, runId, { orchestratorSessionId, params }, this.#deps);
+    run.continueFrom(log);
+    this.#runs.set(`${slug}:${runId}`, run);
+    return run;
+  }
+}
