@@ -1,4 +1,5 @@
 import { z, type ZodObject } from 'zod';
+import { handleGetFlowRun, handleListFlows, handleRunFlow } from './handlers/flows.ts';
 import { handleAskUser, handleSubmitPlan } from './handlers/plans-and-questions.ts';
 import { handleSendDeveloperFeedback, handleUpdatePreferences } from './handlers/preferences.ts';
 import { handleRenderTemplate } from './handlers/render-template.ts';
@@ -94,9 +95,9 @@ export const SESSION_TOOL_DEFS: readonly SessionToolDef[] = [
   tool('list_sessions', schemas.ListSessionsSchema, read, self.handleListSessions),
   tool('list_background_tasks', schemas.ListBackgroundTasksSchema, read, self.handleListBackgroundTasks),
   tool('send_agent_message', schemas.SendAgentMessageSchema, block, self.handleSendAgentMessage),
-  tool('list_flows', schemas.ListFlowsSchema, read),
-  tool('get_flow_run', schemas.GetFlowRunSchema, read),
-  tool('run_flow', schemas.RunFlowSchema, block),
+  tool('list_flows', schemas.ListFlowsSchema, read, handleListFlows),
+  tool('get_flow_run', schemas.GetFlowRunSchema, read, handleGetFlowRun),
+  tool('run_flow', schemas.RunFlowSchema, block, handleRunFlow),
   tool('build_process', schemas.BuildAirProcessSchema, allow),
   tool('read_canvas', schemas.ReadAirCanvasSchema, read),
   tool('edit_canvas', schemas.EditAirCanvasSchema, allow),

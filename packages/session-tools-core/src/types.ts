@@ -171,7 +171,7 @@ export interface WorkspaceServices {
   getMessagingBindings?: (sessionId?: string) => MessagingBinding[];
   /** Gives the number of those removed. */
   unbindMessagingChannel?: (sessionId?: string, platform?: string) => number;
-  listFlows?: (search?: string) => unknown[];
+  listFlows?: (search?: string) => Promise<unknown[]>;
   runFlow?: (request: FlowRequest) => Promise<{ ok: boolean }>;
   /** The latest run when none is named. */
   getFlowRun?: (flow: string, runId?: string) => unknown;

@@ -14,6 +14,8 @@ import { registerSourcesHandlers } from './sources/index.ts';
 import { registerOnboardingHandlers } from './onboarding.ts';
 import { registerProjectsHandlers } from './projects.ts';
 import { registerResourcesHandlers } from './resources.ts';
+import { registerFlowsHandlers } from './runs/flows.ts';
+import { registerTasksHandlers } from './runs/tasks.ts';
 import { registerServerHandlers } from './server.ts';
 import { registerSessionsHandlers } from './sessions/index.ts';
 import { registerSettingsHandlers } from './settings/index.ts';
@@ -49,6 +51,8 @@ const CORE_GROUPS: readonly Register[] = [
   registerSourcesHandlers,
   registerStatusesHandlers,
   registerSystemCoreHandlers,
+  registerTasksHandlers,
+  registerFlowsHandlers,
   registerTransferHandlers,
   registerWorkspaceCoreHandlers,
   registerViewsHandlers,

@@ -1,3 +1,5 @@
+import type { WorkspaceRuns } from '../runs/workspace-runs.ts';
+import type { TaskSessions } from '../tasks/task-sessions.ts';
 import type { AgentRuntime } from './agents/agent-runtime.ts';
 import type { WorkspaceAutomations } from './automations/workspace-automations.ts';
 import type { BackgroundTasks } from './background/background-tasks.ts';
@@ -50,5 +52,7 @@ export interface SessionEngine {
   readonly exports: SessionExports;
   readonly imports: SessionImports;
   readonly watch: WorkspaceWatch;
+  readonly runs: WorkspaceRuns;
+  readonly taskSessions: TaskSessions;
   readonly automations: WorkspaceAutomations;
 }

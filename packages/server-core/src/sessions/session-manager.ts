@@ -24,6 +24,9 @@ import type {
 } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
+import type { FlowCallRequest } from '../flows/invoke-flow.ts';
+import { WorkspaceRuns } from '../runs/workspace-runs.ts';
+import { TaskSessions, type TaskSettings } from '../tasks/task-sessions.ts';
 import type { EventSink } from '../transport/types.ts';
 import { AgentRuntime, type CreateAgent } from './agents/agent-runtime.ts';
 import {
@@ -73,7 +76,7 @@ export interface SessionManagerOptions {
 
 type Mutable<T> = { -readonly [Key in keyof T]: T[Key] };
 
-function createEngine({ createAgent, viewerUrl }: SessionManagerOptions): SessionEngine {
+function createEngine({ createAgent, viewerUrl }: SessionManagerOptions, host: SessionHost): SessionEngine {
   const engine = { sessions: new Map() } as Partial<Mutable<SessionEngine>> as Mutable<SessionEngine>;
   engine.events = new SessionEvents();
   engine.completion = new CompletionListeners();
@@ -99,6 +102,8 @@ function createEngine({ createAgent, viewerUrl }: SessionManagerOptions): Sessio
   engine.imports = new SessionImports(engine);
   engine.watch = new WorkspaceWatch(engine);
   engine.automations = new WorkspaceAutomations(engine);
+  engine.runs = new WorkspaceRuns(engine, host);
+  engine.taskSessions = new TaskSessions(engine);
   return engine;
 }
 
@@ -111,7 +116,7 @@ export class SessionManager implements SessionHost {
   readonly #initGate = new InitGate();
 
   constructor(options: SessionManagerOptions = {}) {
-    this.#engine = createEngine(options);
+    this.#engine = createEngine(options, this);
   }
 
   /** Runs the change for a known session; answers nothing for any other. */
@@ -159,12 +164,14 @@ export class SessionManager implements SessionHost {
 
   /** After the last flush. Agents end with the process, or by `stopAgents` where it lives on. */
   cleanup(): void {
+    this.#engine.runs.dispose();
     this.#engine.automations.dispose();
     const { watch, background, events, permissions } = this.#engine;
     for (const concern of [watch, background, events, permissions]) concern.dispose();
   }
 
   async stopAgents(): Promise<void> {
+    this.#engine.runs.dispose();
     // Agents that end raise events, which must start no new sessions now.
     this.#engine.automations.dispose();
     const { sessions, agents, inbox } = this.#engine;
@@ -285,6 +292,25 @@ export class SessionManager implements SessionHost {
   isAwaitingAnswer = (sessionId: string) => this.#engine.sessions.get(sessionId)?.pendingQuestionRequest !== undefined;
   isAwaitingSourceActivation = (sessionId: string) =>
     this.#engine.sessions.get(sessionId)?.autoRetryPending?.committed === false;
+
+  // Flows and tasks.
+
+  async flowRunnerForWorkspace(workspaceId: string) {
+    await this.waitForInit();
+    return this.#engine.runs.flowRunner(workspaceId);
+  }
+  async taskRunnerForWorkspace(workspaceId: string) {
+    await this.waitForInit();
+    return this.#engine.runs.taskRunner(workspaceId);
+  }
+  invokeFlow = (workspaceId: string, request: FlowCallRequest) => this.#engine.runs.invokeFlow(workspaceId, request);
+  restSession = (sessionId: string): void => this.#with(sessionId, (session) => this.#engine.agents.rest(session));
+  applyTaskLabel = (sessionId: string, options?: { parentSessionId?: string }) =>
+    this.#engine.taskSessions.applyLabel(sessionId, options?.parentSessionId);
+  adoptGeneratedTaskOrchestrator = (sessionId: string, taskSlug: string, settings?: TaskSettings) =>
+    this.#engine.taskSessions.bind(sessionId, taskSlug, settings, { onlyDraft: true });
+  bindExistingSessionToTask = (sessionId: string, taskSlug: string, settings?: TaskSettings) =>
+    this.#engine.taskSessions.bind(sessionId, taskSlug, settings);
 
   // Background work.
 

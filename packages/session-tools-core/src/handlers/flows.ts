@@ -34,7 +34,7 @@ export async function handleRunFlow({ runFlow }: SessionToolContext, args: RunFl
 
 export async function handleGetFlowRun({ getFlowRun }: SessionToolContext, { flow, run_id: runId }: { flow: string; run_id?: string }): Promise<ToolResult> {
   if (!getFlowRun) return unavailable('get_flow_run');
-  return attempt('read flow run', async () => {
+  return attempt('read the run', async () => {
     const run = await getFlowRun(flow, runId);
     if (run) return jsonResponse(run);
     return errorResponse(runId ? `No run "${runId}" for flow "${flow}".` : `Flow "${flow}" has no runs yet.`);

@@ -414,6 +414,8 @@ export interface SessionCompleteEvent {
   finalMessageId?: string;
   /** Can belong to an earlier turn when this one produced no answer. */
   finalText?: string;
+  /** Whether `finalText` is of this turn. */
+  isNewReply?: boolean;
   tokenUsage?: CompletionTokenUsage;
 }
 
@@ -428,6 +430,8 @@ export interface SessionHost {
   sendMessage(sessionId: string, message: string): Promise<void>;
   cancelProcessing(sessionId: string, silent?: boolean): Promise<void>;
   deleteSession(sessionId: string): Promise<void>;
+  /** Its work is done: its agent's process may go, and takes no place among those that are kept. */
+  restSession(sessionId: string): void;
   onSessionComplete(listener: (event: SessionCompleteEvent) => void): () => void;
   /** A completion while one of these holds is a pause: the work goes on in a later turn. */
   isAwaitingAuth(sessionId: string): boolean;

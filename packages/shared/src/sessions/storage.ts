@@ -36,6 +36,7 @@ export type CreateStoredSessionOptions = Partial<
     | 'taskRunId'
     | 'taskNodeId'
     | 'taskDraft'
+    | 'triggeredBy'
   >
 >;
 

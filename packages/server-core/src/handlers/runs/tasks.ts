@@ -26,7 +26,7 @@ export function registerTasksHandlers(server: RpcServer, { sessionManager }: Han
       pushTyped(server, C.GENERATED, { to: 'workspace', workspaceId }, workspaceId, result),
     );
   });
-  server.handle(C.GET, async (_context, id, slug, runId) => (await editing()).getTask(await runner(id), slug, runId));
+  server.handle(C.GET, async (_context, id, slug, runId) => (await editing()).getTask(await runner(id), slug, runId ?? undefined));
   server.handle(C.LIST, async (_context, id) => (await editing()).listTaskSlugs(rootOf(id)));
   server.handle(C.GET_RESULTS, async (_context, id, slug, runId) => (await editing()).readTaskResults(rootOf(id), slug, runId));
 
@@ -34,5 +34,5 @@ export function registerTasksHandlers(server: RpcServer, { sessionManager }: Han
   server.handle(C.PAUSE, async (_context, id, slug, runId) => (await runner(id)).get(slug, runId)?.pause());
   server.handle(C.RESUME, async (_context, id, slug, runId) => (await runner(id)).resume(slug, runId));
   server.handle(C.STOP, async (_context, id, slug, runId) => (await runner(id)).get(slug, runId)?.stop());
-  server.handle(C.APPROVE, async (_context, id, slug, runId, nodeId, decision, reason) => (await runner(id)).decideApproval(slug, runId, nodeId, decision, reason));
+  server.handle(C.APPROVE, async (_context, id, slug, runId, nodeId, decision, reason) => (await runner(id)).decideApproval(slug, runId, nodeId, decision, reason ?? undefined));
 }

@@ -22,7 +22,7 @@ type Engine = Pick<
   | 'requests'
   | 'sources'
   | 'auth'
-  | 'properties'
+  | 'properties' | 'runs'
   | 'lifecycle'
 >;
 

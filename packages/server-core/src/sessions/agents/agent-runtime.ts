@@ -258,6 +258,13 @@ export class AgentRuntime {
     this.#idle.release();
   }
 
+  rest(session: ManagedSession): void {
+    this.#idle.noteDone(session);
+    this.#idle.release();
+    // Its turn may still be winding down, and an agent in a turn keeps its process.
+    setImmediate(() => this.#idle.release());
+  }
+
   /** Makes the session's agent the last used one, for which an older one may have to go. */
   noteUse(session: ManagedSession): void {
     this.#idle.noteUse(session);

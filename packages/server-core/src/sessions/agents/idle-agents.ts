@@ -13,6 +13,7 @@ export class IdleAgents {
   readonly #sessions: ReadonlyMap<string, ManagedSession>;
   /** When each session with a process was last used, the oldest first. */
   readonly #usedAt = new Map<string, number>();
+  readonly #done = new WeakSet<ManagedSession>();
 
   constructor(sessions: ReadonlyMap<string, ManagedSession>) {
     this.#sessions = sessions;
@@ -24,12 +25,17 @@ export class IdleAgents {
     this.#usedAt.set(session.id, now);
   }
 
+  /** Nobody will write to it soon, so it must not push out the agents of the user's own chats. */
+  noteDone(session: ManagedSession): void {
+    this.#done.add(session);
+  }
+
   release(now = Date.now()): void {
     let kept = 0;
     for (const [id, usedAt] of [...this.#usedAt].reverse()) {
       const session = this.#sessions.get(id);
       if (session && isBusy(session)) this.noteUse(session, now);
-      else if (session && kept < MAX_IDLE_AGENTS && now - usedAt <= IDLE_MS) kept++;
+      else if (session && !this.#done.has(session) && kept < MAX_IDLE_AGENTS && now - usedAt <= IDLE_MS) kept++;
       // An agent that knows of work of its own refuses, so it is asked again for as long as it exists.
       else if (session?.agent) session.agent.releaseIdleProcess?.();
       else this.#usedAt.delete(id);

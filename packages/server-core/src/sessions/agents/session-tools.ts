@@ -11,12 +11,13 @@ import type {
   SessionInfo,
   SessionPage,
   StatusResolution,
+  WorkspaceServices,
 } from '@velto/session-tools-core/types';
 import { readAgentAttachments } from './agent-attachments.ts';
 import type { SessionEngine } from '../engine.ts';
 import type { ManagedSession } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'requests' | 'sources' | 'properties'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'requests' | 'sources' | 'properties' | 'runs'>;
 
 const DEFAULT_PAGE = 20;
 const MAX_PAGE = 100;
@@ -93,6 +94,22 @@ async function sendToSession(
   return { delivery: targetBusy ? 'queued' : 'delivered', targetBusy };
 }
 
+function flowFunctions({ runs }: Engine, own: ManagedSession): WorkspaceServices {
+  const views = async () => (await runs.flowRunner(own.workspace.id)).views;
+  return {
+    listFlows: async (search) => (await views()).listFlowSummaries(search),
+    getFlowRun: async (slug, runId) => (await views()).runSummary(slug, runId),
+    runFlow: (request) =>
+      runs.invokeFlow(own.workspace.id, {
+        ...request,
+        invokedBy: { kind: 'session', id: own.id },
+        callerSessionId: own.id,
+        notifySessionId: own.id,
+        callerCwd: own.workingDirectory,
+      }),
+  };
+}
+
 /** Gives the tools of a session's agent their ways into the engine. */
 export function registerSessionTools(engine: Engine, own: ManagedSession): void {
   const { rootPath, id: workspaceId } = own.workspace;
@@ -125,7 +142,7 @@ export function registerSessionTools(engine: Engine, own: ManagedSession): void 
     setSessionStatus: async (sessionId, status) => engine.properties.setStatus(findOrThrow(sessionId), status),
     sendAgentMessage: (sessionId, message, attachments) => sendToSession(engine, own, sessionId, message, attachments),
   };
-  const named = Object.entries(functions).map(([name, use]) => [`${name}Fn`, use]);
+  const named = Object.entries({ ...functions, ...flowFunctions(engine, own) }).map(([name, use]) => [`${name}Fn`, use]);
   registerSessionScopedToolCallbacks(own.id, {
     ...Object.fromEntries(named),
     activateSourceInSessionFn: (slug: string) => engine.sources.activateTested(own, slug),

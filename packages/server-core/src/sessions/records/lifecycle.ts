@@ -33,6 +33,9 @@ type Engine = Pick<
   | 'permissions'
   | 'modes'
   | 'readState'
+  | 'completion'
+  | 'runs'
+  | 'taskSessions'
   | 'automations'
   | 'branching'
   | 'sharing'
@@ -140,6 +143,11 @@ export class SessionLifecycle {
     if (branch) await this.#engine.branching.establish(session, branch);
     else this.#engine.history.persist(session);
     if (emitCreatedEvent) this.#engine.events.emit(session, 'session_created', {});
+    if (options.applyTaskLabel) {
+      await this.#engine.taskSessions
+        .applyLabel(session.id, options.parentSessionId)
+        .catch((error: unknown) => sessionLogger().warn(`Session ${session.id} got no task label:`, error));
+    }
     return this.toSession(session);
   }
 
@@ -250,6 +258,7 @@ export class SessionLifecycle {
   async closeWorkspace(workspaceId: string): Promise<void> {
     const { sessions, turns, history, readState } = this.#engine;
     this.#engine.automations.close(workspaceId);
+    this.#engine.runs.detach(workspaceId);
     const close = async (session: ManagedSession) => {
       await this.#stop(session);
       if (session.turn && !session.turn.ended) turns.onProcessingStopped(session.id, 'interrupted');
@@ -274,6 +283,7 @@ export class SessionLifecycle {
   async #forget(session: ManagedSession, reason: string): Promise<void> {
     const { id } = session;
     const { events, history, permissions, agents, turns } = this.#engine;
+    const isPaused = session.pendingQuestionRequest ?? session.pendingAuthRequest ?? session.autoRetryPending;
     await history.abandon(session);
     // Whoever waits for its answer has to hear that none will come.
     if (session.turn && !session.turn.ended) turns.onProcessingStopped(id, 'interrupted');
@@ -285,6 +295,8 @@ export class SessionLifecycle {
     cleanupModeState(id);
     this.#engine.automations.forgetSession(session);
     this.#engine.sessions.delete(id);
+    // A run passed over the end of its last turn, and waits for the next.
+    if (isPaused) this.#engine.completion.emit({ sessionId: id, workspaceId: session.workspace.id, reason: 'interrupted' });
   }
 }
 

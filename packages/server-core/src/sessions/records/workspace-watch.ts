@@ -121,6 +121,7 @@ export class WorkspaceWatch {
       onSourceChange: () => tellSources(),
       onSkillsListChange: (skills) => tellSkills(skills),
       onSkillChange: () => tellSkills(),
+      onFlowsChange: () => this.#tell('flows:changed', workspaceId(), workspaceId()),
       onStatusConfigChange: tellStatuses,
       onStatusIconChange: tellStatuses,
       onLabelConfigChange: () => {

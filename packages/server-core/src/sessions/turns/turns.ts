@@ -206,6 +206,7 @@ export class Turns {
         reason,
         finalMessageId: final?.id,
         finalText: final?.content,
+        isNewReply,
         tokenUsage: tokenUsage && completionUsage(tokenUsage, turn?.run ?? emptyRunUsage()),
       });
     }

@@ -26,6 +26,7 @@ export interface ConfigWatcherCallbacks extends AppFileCallbacks {
   onWorkspacePermissionsChange?: (workspaceId: string) => void;
   onSourcePermissionsChange?: (sourceSlug: string) => void;
   onAutomationsConfigChange?: (workspaceId: string) => void;
+  onFlowsChange?: (workspaceId: string) => void;
   onSourceChange?: (slug: string, source: LoadedSource | null) => void;
   onSourcesListChange?: (sources: LoadedSource[]) => void;
   onSourceGuideChange?: (slug: string, guide: SourceGuide) => void;

@@ -167,6 +167,7 @@ export class ConfigWatcher {
       notify(this.#callbacks.onWorkspacePermissionsChange, this.#workspaceId);
     },
     'automations-config': () => notify(this.#callbacks.onAutomationsConfigChange, this.#workspaceId),
+    flow: () => notify(this.#callbacks.onFlowsChange, this.#workspaceId),
     'sources-dir': () => this.#sources.handleChange(),
     'source-config': (slug) => this.#handleSourceConfigChange(slug),
     'source-guide': (slug) => this.#handleSourceGuideChange(slug),

@@ -69,8 +69,8 @@ class FolderTree {
   #add(folder: string): void {
     try {
       this.#watch(folder);
-      // Nothing below a session's folder is watched, and looking into thousands of them would hold up the start.
-      if (!folder.startsWith('sessions/')) this.#addBelow(folder);
+      // Nothing below the folder of a session or a flow is watched, and looking into thousands of them would hold up the start.
+      if (!/^(?:sessions|flows)\//.test(folder)) this.#addBelow(folder);
     } catch (error) {
       debug('[ConfigWatcher] Error watching workspace directory:', error);
     }
@@ -92,8 +92,8 @@ class FolderTree {
     const prefix = folder && `${folder}/`;
     const folders = listFolders(join(this.#root, folder)).map((name) => prefix + name);
     const wanted = folders.filter(canHoldWatchedFiles);
-    if (folder !== 'sessions') return wanted.forEach((path) => this.#add(path));
-    // Thousands of sessions would hold up the start.
+    if (folder !== 'sessions' && folder !== 'flows') return wanted.forEach((path) => this.#add(path));
+    // Thousands of them would hold up the start.
     this.#waiting.push(...wanted);
     this.#next ??= setImmediate(() => this.#addWaiting());
   }

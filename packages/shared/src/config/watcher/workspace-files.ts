@@ -12,6 +12,7 @@ export type WorkspaceFileKind =
   | 'skills-dir'
   | 'skill'
   | 'skill-icon'
+  | 'flow'
   | 'session-meta'
   | 'statuses-config'
   | 'statuses-icon'
@@ -33,6 +34,8 @@ const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
   [/^skills\/[^/]+$/, 'skills-dir'],
   [/^skills\/([^/]+)\/SKILL\.md(?:\/|$)/, 'skill'],
   [/^skills\/([^/]+)\/icon\.(?:svg|png|jpe?g)(?:\/|$)/i, 'skill-icon'],
+  // Not the logs of runs: every line would make all windows read all flows.
+  [/^flows(?:\/[^/]+(?:\/flow\.yaml|\/runs\/[^/]+(?:\/result\.json)?)?)?$/, 'flow'],
   [/^sessions\/([^/]+)\/session\.jsonl(?:\/|$)/, 'session-meta'],
   [/^statuses\/config\.json$/, 'statuses-config'],
   [/^statuses\/icons\/([^/]+)$/, 'statuses-icon'],
@@ -49,7 +52,7 @@ export function classifyWorkspaceFile(path: string): WorkspaceFile | undefined {
   return undefined;
 }
 
-const FOLDERS = /^(?:sources|skills|sessions)(?:\/[^/]+)?$|^statuses(?:\/icons)?$|^labels$/;
+const FOLDERS = /^(?:sources|skills|sessions|flows)(?:\/[^/]+)?$|^statuses(?:\/icons)?$|^labels$/;
 
 /** Whether a folder is one in which anything is of interest. */
 export function canHoldWatchedFiles(folder: string): boolean {
@@ -86,8 +89,8 @@ export class KnownFiles {
   update(path: string): boolean {
     const state = describe(join(this.#root, path));
     if (this.#states.get(path) === state) return false;
-    // Sessions change all the time, and there can be thousands.
-    if (state && !path.startsWith('sessions/')) this.#states.set(path, state);
+    // Sessions and flows change all the time, and there can be thousands.
+    if (state && !/^(?:sessions|flows)\b/.test(path)) this.#states.set(path, state);
     else this.#states.delete(path);
     return true;
   }
@@ -97,7 +100,7 @@ function* walk(root: string, folder: string): Generator<string> {
   for (const name of listNames(join(root, folder))) {
     const path = folder ? `${folder}/${name}` : name;
     if (classifyWorkspaceFile(path)) yield path;
-    if (FOLDERS.test(path) && path !== 'sessions') yield* walk(root, path);
+    if (FOLDERS.test(path) && path !== 'sessions' && path !== 'flows') yield* walk(root, path);
   }
 }
 
