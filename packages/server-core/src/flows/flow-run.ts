@@ -2,7 +2,14 @@ import { messageOf } from '@velto/shared/config/checks/findings';
 import { flowFolders } from '@velto/shared/flows/folders';
 import { parseAcceptance } from '@velto/shared/flows/replies';
 import { replayFlowRunLog, type FlowRunEvent, type FlowRunLogEntry } from '@velto/shared/flows/run-log';
-import { readStepOutput, removeRunResult, writeRunParams, writeRunResult, writeRunSpec, type FlowRunFolder } from '@velto/shared/flows/run-storage';
+import {
+  readStepOutput,
+  removeRunResult,
+  writeRunParams,
+  writeRunResult,
+  writeRunSpec,
+  type FlowRunFolder,
+} from '@velto/shared/flows/run-storage';
 import type { FlowSpec } from '@velto/shared/flows/spec';
 import { resolveOutputs } from '@velto/shared/flows/values';
 import type { FlowRunSnapshotDto, FlowRunStatus } from '@velto/shared/protocol/flows';
@@ -271,12 +278,25 @@ export class ActiveFlowRun implements StepOwner {
       for (const step of running) this.#driver.markCancelled(step);
       this.log(status === 'failed' ? { kind: 'run-failed', reason: failure } : { kind: `run-${status}` });
       const { flowId, runId, revision, outputs = {}, startedAt, tokensUsed, costUsd } = this.snapshot();
-      writeRunResult(this.folder, { flowId, runId, revision, status, outputs, startedAt, settledAt, tokensUsed, costUsd, failure });
+      writeRunResult(this.folder, {
+        flowId,
+        runId,
+        revision,
+        status,
+        outputs,
+        startedAt,
+        settledAt,
+        tokensUsed,
+        costUsd,
+        failure,
+      });
     } catch (error) {
       sessionLogger().error(`The end of ${this.slug}:${this.runId} could not be recorded:`, error);
     }
     this.publish();
     this.#settled.resolve();
-    await Promise.allSettled(running.map(({ sessionId }) => sessionId && this.#deps.host.cancelProcessing(sessionId, true)));
+    await Promise.allSettled(
+      running.map(({ sessionId }) => sessionId && this.#deps.host.cancelProcessing(sessionId, true)),
+    );
   }
 }

@@ -99,7 +99,9 @@ export class FlowRunner {
     const loaded = loadFlowSpec(this.root, slug);
     if (!loaded) throw new Error(`Flow "${slug}" not found`);
     if (loaded.valid && loaded.spec) return loaded.spec;
-    throw new Error(`Refusing to run invalid flow "${slug}": ${loaded.errors.map(({ message }) => message).join('; ')}`);
+    throw new Error(
+      `Refusing to run invalid flow "${slug}": ${loaded.errors.map(({ message }) => message).join('; ')}`,
+    );
   }
 
   #forgetTerminated(): void {

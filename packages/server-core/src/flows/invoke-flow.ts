@@ -27,7 +27,9 @@ export interface FlowCallDeps {
 }
 
 /** Without a `runId` it is a refusal. */
-export interface FlowCallResult extends Partial<Pick<FlowRunSummary, 'outputs' | 'resultText' | 'steps' | 'tokensUsed'>> {
+export interface FlowCallResult extends Partial<
+  Pick<FlowRunSummary, 'outputs' | 'resultText' | 'steps' | 'tokensUsed'>
+> {
   ok: boolean;
   slug: string;
   runId?: string;
@@ -59,9 +61,11 @@ function refuseNesting(slug: string, ancestry: readonly string[]): Refusal | und
 function start(runner: FlowRunner, request: FlowCallRequest): ActiveFlowRun | Refusal {
   const { slug, input, invokedBy, callerCwd, triggeredBy } = request;
   const loaded = loadFlowSpec(runner.root, slug);
-  if (!loaded) return { error: `No flow named "${slug}" in this workspace.`, hint: 'Call list_flows to see what is available.' };
+  if (!loaded)
+    return { error: `No flow named "${slug}" in this workspace.`, hint: 'Call list_flows to see what is available.' };
   const { spec, valid, errors } = loaded;
-  if (!valid || !spec) return { error: `Flow "${slug}" does not validate: ${errors.map(({ message }) => message).join('; ')}` };
+  if (!valid || !spec)
+    return { error: `Flow "${slug}" does not validate: ${errors.map(({ message }) => message).join('; ')}` };
   if (spec.ask && !input?.trim()) {
     return {
       error: `Flow "${slug}" asks for something before it runs, and nothing was given.`,
@@ -69,7 +73,8 @@ function start(runner: FlowRunner, request: FlowCallRequest): ActiveFlowRun | Re
     };
   }
   const resolved = resolveParams(spec, request.params);
-  if (!resolved.ok) return { error: resolved.error, hint: 'Call list_flows to see this flow’s params and their types.' };
+  if (!resolved.ok)
+    return { error: resolved.error, hint: 'Call list_flows to see this flow’s params and their types.' };
   const site = runner.siteOfSession(request.callerSessionId);
   const refusal = refuseNesting(slug, site?.ancestry ?? []);
   if (refusal && site?.stepId) runner.get(site.slug, site.runId)?.noteNestedRefusal(site.stepId, slug, refusal.error);
@@ -100,19 +105,27 @@ export async function invokeFlow({ runner, notify }: FlowCallDeps, request: Flow
     if (settled || run.signal.aborted) return toSettled(snapshot);
   }
   if (notify && notifySessionId) {
-    inBackground(run.waitUntilSettled().then(async ({ settled, snapshot }) => {
-      if (settled) await notify(notifySessionId, summarizeForCaller(toSettled(snapshot)));
-    }));
+    inBackground(
+      run.waitUntilSettled().then(async ({ settled, snapshot }) => {
+        if (settled) await notify(notifySessionId, summarizeForCaller(toSettled(snapshot)));
+      }),
+    );
   }
   const started = { ok: true, slug, runId: run.runId, status: run.status };
-  if (!wait) return { ...started, hint: 'Started. You will receive a message when it finishes; get_flow_run reads its state meanwhile.' };
+  if (!wait)
+    return {
+      ...started,
+      hint: 'Started. You will receive a message when it finishes; get_flow_run reads its state meanwhile.',
+    };
   const hint = `Still running after ${Math.round(waitMs / 1000)}s. It has not been stopped — you will receive a message when it finishes.`;
   return { ...started, timedOut: true, hint };
 }
 
 export function summarizeForCaller(result: Omit<FlowCallResult, 'ok'>): string {
   const { slug, status = 'unknown', runId = 'unknown', error, resultText, outputs = {}, steps = [] } = result;
-  const failed = steps.filter(({ state }) => state === 'failed').map(({ id, failure }) => `${id} (${failure ?? 'no reason recorded'})`);
+  const failed = steps
+    .filter(({ state }) => state === 'failed')
+    .map(({ id, failure }) => `${id} (${failure ?? 'no reason recorded'})`);
   const lines = [`Flow "${slug}" finished: ${status}.`];
   if (error) lines.push(`Reason: ${error}`);
   if (resultText) lines.push('', resultText);

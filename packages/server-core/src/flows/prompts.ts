@@ -21,13 +21,16 @@ function upstreamContext(run: FlowRunState, step: FlowStep): string {
   if (extractFlowRefs(step.prompt).some(({ kind }) => kind === 'node')) return '';
   const { steps } = run.spec;
   const ancestors = upstreamOf(step.id, run.edges);
-  const inScope = ancestors.size > 0 ? steps.filter(({ id }) => ancestors.has(id)) : steps.slice(0, steps.indexOf(step));
+  const inScope =
+    ancestors.size > 0 ? steps.filter(({ id }) => ancestors.has(id)) : steps.slice(0, steps.indexOf(step));
   const transcript = stepTranscript(run, inScope);
   return transcript && `This is everything the earlier steps produced, in order. Use it:\n${transcript}\n`;
 }
 
 const attachmentsPreamble = ({ attachments = [] }: FlowStep) =>
-  attachments.length > 0 ? `Read these files before you begin:\n${attachments.map((path) => `- ${path}\n`).join('')}` : '';
+  attachments.length > 0
+    ? `Read these files before you begin:\n${attachments.map((path) => `- ${path}\n`).join('')}`
+    : '';
 
 export async function buildPrompt(run: FlowRunState, state: StepState, summarize?: Summarize): Promise<string> {
   const { spec: step, lastFailure } = state;

@@ -1,5 +1,11 @@
 import { interpolateFlowRefs, type FlowRefContext } from '@velto/shared/flows/refs';
-import { replayFlowRunLog, type FailureClass, type FlowRunLogEntry, type FlowRunStepRecord, type InvokedBy } from '@velto/shared/flows/run-log';
+import {
+  replayFlowRunLog,
+  type FailureClass,
+  type FlowRunLogEntry,
+  type FlowRunStepRecord,
+  type InvokedBy,
+} from '@velto/shared/flows/run-log';
 import { materializeStepDeps, type FlowSpec, type FlowStep } from '@velto/shared/flows/spec';
 import type { FlowStepSnapshotDto } from '@velto/shared/protocol/flows';
 import type { SessionTrigger } from '@velto/shared/protocol/sessions';
@@ -79,7 +85,8 @@ export class FlowRunState implements FlowRefContext {
   /** Once nothing can move; undefined when every step is done or skipped. */
   describeFailure(): string | undefined {
     const failed = this.inState('failed');
-    if (failed.length === 0) return this.inState('pending', 'cancelled').length > 0 ? 'the run did not complete' : undefined;
+    if (failed.length === 0)
+      return this.inState('pending', 'cancelled').length > 0 ? 'the run did not complete' : undefined;
     const reasons = failed.map(({ spec, failure }) => `${spec.id} (${failure ?? 'no reason recorded'})`);
     return `${failed.length} ${failed.length > 1 ? 'steps' : 'step'} failed: ${reasons.join('; ')}`;
   }
@@ -92,7 +99,8 @@ export class FlowRunState implements FlowRefContext {
       Object.assign(step, record, { failure: record.state === 'failed' ? reason : undefined });
       const output = step.state === 'done' ? loadOutput(id) : undefined;
       if (output) this.stepOutputs[id] = output;
-      else if (step.state !== 'failed' && step.state !== 'skipped') Object.assign(step, { state: 'pending', sessionId: undefined });
+      else if (step.state !== 'failed' && step.state !== 'skipped')
+        Object.assign(step, { state: 'pending', sessionId: undefined });
     }
     for (const entry of log) {
       const step = 'stepId' in entry && this.steps.get(entry.stepId);
@@ -106,7 +114,13 @@ export class FlowRunState implements FlowRefContext {
   stepSnapshots(): FlowStepSnapshotDto[] {
     return [...this.steps.values()].map(({ spec, lastFailure: _notice, isBackingOff: _waits, ...step }) => {
       const usage = this.usage.of(step.sessionId);
-      return { id: spec.id, title: nodeTitle(spec), ...step, tokens: usage?.tokens, costUsd: usage?.costUsd || undefined };
+      return {
+        id: spec.id,
+        title: nodeTitle(spec),
+        ...step,
+        tokens: usage?.tokens,
+        costUsd: usage?.costUsd || undefined,
+      };
     });
   }
 }

@@ -36,7 +36,8 @@ export class StepDriver {
   listen(): void {
     const stopListening = this.#deps.host.onSessionComplete((event) => {
       const step = this.#run.state.inState('running').find(({ sessionId }) => sessionId === event.sessionId);
-      if (step && !isPause(this.#deps.host, event.sessionId, false)) this.#run.advance(() => this.#complete(step, event));
+      if (step && !isPause(this.#deps.host, event.sessionId, false))
+        this.#run.advance(() => this.#complete(step, event));
     });
     this.#run.signal.addEventListener('abort', () => {
       stopListening();
@@ -81,7 +82,10 @@ export class StepDriver {
   }
 
   #after(step: StepState, delay: number, change?: () => void): void {
-    this.#timers.set(step, setTimeout(() => this.#run.advance(change), delay));
+    this.#timers.set(
+      step,
+      setTimeout(() => this.#run.advance(change), delay),
+    );
   }
 
   #settle(step: StepState, state: StepState['state']): void {
@@ -113,7 +117,14 @@ export class StepDriver {
     this.#settle(step, delay === undefined ? 'failed' : 'pending');
     if (delay === undefined) {
       Object.assign(step, { failure: reason, failureClass });
-      this.#run.log({ kind: 'step-finished', stepId, sessionId: step.sessionId, state: 'failed', reason, failureClass });
+      this.#run.log({
+        kind: 'step-finished',
+        stepId,
+        sessionId: step.sessionId,
+        state: 'failed',
+        reason,
+        failureClass,
+      });
     } else {
       Object.assign(step, { lastFailure: failureNotice(reason), isBackingOff: delay > 0 });
       this.#run.log({ kind: 'step-retry', stepId, attempt: step.attempt + 1, reason });

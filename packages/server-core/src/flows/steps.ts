@@ -17,7 +17,14 @@ export const toDelay = (seconds: number): number => Math.min(seconds * 1000, MAX
 /** The sessions of the closing passes only read, and get nothing that belongs to a step. */
 export function closingSessionOptions({ spec, cwd }: FlowRunState, label: string): CreateSessionOptions {
   const { model, llmConnection } = spec.defaults ?? {};
-  return { hidden: true, name: `${spec.title} · ${label}`, model, llmConnection, permissionMode: 'safe', workingDirectory: cwd };
+  return {
+    hidden: true,
+    name: `${spec.title} · ${label}`,
+    model,
+    llmConnection,
+    permissionMode: 'safe',
+    workingDirectory: cwd,
+  };
 }
 
 export function stepSessionOptions(run: FlowRunState, step: FlowStep): CreateSessionOptions {
@@ -39,7 +46,8 @@ export function readStepEnd({ kind, outputs = [] }: FlowStep, event: SessionComp
   const { reason } = event;
   if (reason !== 'complete') return { reason, failureClass: reason === 'timeout' ? 'timeout' : 'error' };
   const text = answerOf(event);
-  if (outputs.length > 0 && !text.trim()) return { reason: 'completed without producing declared output', failureClass: 'empty' };
+  if (outputs.length > 0 && !text.trim())
+    return { reason: 'completed without producing declared output', failureClass: 'empty' };
   const rejection = behaviourFor(kind)?.read?.(text);
   if (rejection) return { reason: rejection, failureClass: 'invalid' };
   const contract = readOutputContract(text, outputs);

@@ -1,10 +1,25 @@
 import { statSync } from 'node:fs';
 import { messageOf } from '@velto/shared/config/checks/findings';
 import { flowFolders, listFlowSlugs } from '@velto/shared/flows/folders';
-import { readFlowRun, readRunSpec, readStepOutput, RUN_RESULT, type StoredFlowRun } from '@velto/shared/flows/run-storage';
+import {
+  readFlowRun,
+  readRunSpec,
+  readStepOutput,
+  RUN_RESULT,
+  type StoredFlowRun,
+} from '@velto/shared/flows/run-storage';
 import type { FlowSpec } from '@velto/shared/flows/spec';
 import { loadFlowSpec } from '@velto/shared/flows/storage';
-import type { FlowRunHeadline, FlowRunListItemDto, FlowRunResultsDto, FlowRunSnapshotDto, FlowRunSummary, FlowStepSnapshotDto, FlowStepTranscriptDto, FlowSummaryDto } from '@velto/shared/protocol/flows';
+import type {
+  FlowRunHeadline,
+  FlowRunListItemDto,
+  FlowRunResultsDto,
+  FlowRunSnapshotDto,
+  FlowRunSummary,
+  FlowStepSnapshotDto,
+  FlowStepTranscriptDto,
+  FlowSummaryDto,
+} from '@velto/shared/protocol/flows';
 import { nodeTitle } from '@velto/shared/tasks/spec';
 import type { RunDeps } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
@@ -27,13 +42,32 @@ class FileCache<T> {
 }
 
 function summarize(root: string, slug: string): FlowSummaryDto {
-  const broken = (description = 'This flow does not validate.') => ({ slug, title: slug, description, revision: 0, valid: false, params: [], outputs: [], stepCount: 0 });
+  const broken = (description = 'This flow does not validate.') => ({
+    slug,
+    title: slug,
+    description,
+    revision: 0,
+    valid: false,
+    params: [],
+    outputs: [],
+    stepCount: 0,
+  });
   try {
     const { spec, valid = false, errors } = loadFlowSpec(root, slug) ?? {};
     if (!spec) return broken(errors?.[0]?.message);
     const { title, description, revision, params = [], ask, steps } = spec;
     const outputs = (spec.outputs ?? []).map(({ name, type, description }) => ({ name, type, description }));
-    return { slug, title, description, revision, valid, params, outputs, ask: ask || undefined, stepCount: steps.length };
+    return {
+      slug,
+      title,
+      description,
+      revision,
+      valid,
+      params,
+      outputs,
+      ask: ask || undefined,
+      stepCount: steps.length,
+    };
   } catch (error) {
     // One unreadable file must not take the list with it.
     return broken(messageOf(error));
@@ -69,7 +103,9 @@ export class FlowViews {
   listFlowSummaries(search = ''): FlowSummaryDto[] {
     const needle = search.trim().toLowerCase();
     return listFlowSlugs(this.#root)
-      .map((slug) => this.#summaries.get(slug, [flowFolders.specPath(this.#root, slug)], () => summarize(this.#root, slug)))
+      .map((slug) =>
+        this.#summaries.get(slug, [flowFolders.specPath(this.#root, slug)], () => summarize(this.#root, slug)),
+      )
       .filter(({ slug, title, description }) => `${slug} ${title} ${description}`.toLowerCase().includes(needle))
       .map((summary) => ({ ...summary, lastRun: this.#lastRunHeadline(summary.slug) }));
   }
@@ -77,7 +113,10 @@ export class FlowViews {
   /** The newest first. */
   listRuns(slug: string): FlowRunListItemDto[] {
     const runs = flowFolders.listRunIds(this.#root, slug).map((runId) => this.#read(slug, runId));
-    return runs.filter((run) => run !== undefined).map(toListItem).reverse();
+    return runs
+      .filter((run) => run !== undefined)
+      .map(toListItem)
+      .reverse();
   }
 
   /** Of the newest run when none is named. */

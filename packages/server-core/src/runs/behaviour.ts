@@ -24,7 +24,9 @@ const BEHAVIOURS: Partial<Record<NodeKind, KindBehaviour>> = {
   verify: judged('Verify the work described below. Check it for yourself; take no claim on trust.'),
   judge: judged('Judge the work described below against what was asked for, and give your reasons.'),
   synthesize: { preamble: 'Combine the material below into one coherent result. Say where it contradicts itself.\n\n' },
-  filter: { preamble: 'Keep only the items that meet the condition below. Reply with them alone, unchanged, one per line.\n\n' },
+  filter: {
+    preamble: 'Keep only the items that meet the condition below. Reply with them alone, unchanged, one per line.\n\n',
+  },
 };
 
 export const behaviourFor = (kind: NodeKind | undefined): KindBehaviour | undefined => kind && BEHAVIOURS[kind];

@@ -29,5 +29,8 @@ export function fillTemplate(
   placeholders: Record<string, string | undefined>,
   interpolate: (text: string) => string,
 ): string {
-  return template.replace(/\$\{([^${}]*)\}/g, (token, name: string) => ownValue(placeholders, name.trim()) ?? interpolate(token));
+  return template.replace(
+    /\$\{([^${}]*)\}/g,
+    (token, name: string) => ownValue(placeholders, name.trim()) ?? interpolate(token),
+  );
 }

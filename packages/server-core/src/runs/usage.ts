@@ -14,7 +14,10 @@ export class RunUsage implements Usage {
   add({ sessionId, tokenUsage }: SessionCompleteEvent): void {
     if (!tokenUsage) return;
     const before = this.#sessions.get(sessionId) ?? { tokens: 0, costUsd: 0 };
-    const now = { tokens: tokenUsage.inputTokens + tokenUsage.outputTokens, costUsd: tokenUsage.costUsd || before.costUsd };
+    const now = {
+      tokens: tokenUsage.inputTokens + tokenUsage.outputTokens,
+      costUsd: tokenUsage.costUsd || before.costUsd,
+    };
     this.tokens += Math.max(0, now.tokens - before.tokens);
     this.costUsd += Math.max(0, now.costUsd - before.costUsd);
     this.#sessions.set(sessionId, now);

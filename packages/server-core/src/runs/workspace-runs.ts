@@ -24,18 +24,27 @@ export class WorkspaceRuns {
   async flowRunner(idOrName: string): Promise<FlowRunner> {
     const { FlowRunner } = await import('../flows/flow-runner.ts');
     const { events, watch } = this.#engine;
-    return this.#runner(this.#flows, idOrName, ({ id, rootPath }) => new FlowRunner({
-      host: this.#host,
-      workspaceId: id,
-      workspaceRoot: rootPath,
-      onRunUpdate: (snapshot) => events.push('flows:runUpdated', id, id, { snapshot }),
-      onStatusChange: (slug) => watch.notifyFileChange(rootPath, `flows/${slug}`),
-    }));
+    return this.#runner(
+      this.#flows,
+      idOrName,
+      ({ id, rootPath }) =>
+        new FlowRunner({
+          host: this.#host,
+          workspaceId: id,
+          workspaceRoot: rootPath,
+          onRunUpdate: (snapshot) => events.push('flows:runUpdated', id, id, { snapshot }),
+          onStatusChange: (slug) => watch.notifyFileChange(rootPath, `flows/${slug}`),
+        }),
+    );
   }
 
   async taskRunner(idOrName: string): Promise<TaskRunner> {
     const { TaskRunner } = await import('../tasks/task-runner.ts');
-    return this.#runner(this.#tasks, idOrName, ({ id, rootPath }) => new TaskRunner({ host: this.#host, workspaceId: id, workspaceRoot: rootPath }));
+    return this.#runner(
+      this.#tasks,
+      idOrName,
+      ({ id, rootPath }) => new TaskRunner({ host: this.#host, workspaceId: id, workspaceRoot: rootPath }),
+    );
   }
 
   /** How agents and automations start a flow. A refusal is an answer. */

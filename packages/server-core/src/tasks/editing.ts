@@ -1,5 +1,10 @@
 import type { Workspace } from '@velto/shared/config/types';
-import type { TaskCreateRequest, TaskCreateResult, TaskGetResult, TaskValidationResultDto } from '@velto/shared/protocol/tasks';
+import type {
+  TaskCreateRequest,
+  TaskCreateResult,
+  TaskGetResult,
+  TaskValidationResultDto,
+} from '@velto/shared/protocol/tasks';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { loadTaskSpec, parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 import type { TaskValidation } from '@velto/shared/tasks/validation';
@@ -11,11 +16,22 @@ import type { TaskRunner } from './task-runner.ts';
 export { listTaskSlugs } from '@velto/shared/tasks/storage';
 export { readTaskResults } from './results.ts';
 
-type Sessions = Pick<SessionManager, 'getSessions' | 'createSession' | 'bindExistingSessionToTask' | 'adoptGeneratedTaskOrchestrator' | 'applyTaskLabel' | 'setSessionSources'>;
+type Sessions = Pick<
+  SessionManager,
+  | 'getSessions'
+  | 'createSession'
+  | 'bindExistingSessionToTask'
+  | 'adoptGeneratedTaskOrchestrator'
+  | 'applyTaskLabel'
+  | 'setSessionSources'
+>;
 
 export function toTaskValidationDto(result: TaskValidation): TaskValidationResultDto {
   const nodes = result.spec?.nodes;
-  const estimate = nodes && { nodeCount: nodes.length, sessionNodeCount: nodes.filter(({ kind }) => kind === 'session').length };
+  const estimate = nodes && {
+    nodeCount: nodes.length,
+    sessionNodeCount: nodes.filter(({ kind }) => kind === 'session').length,
+  };
   return { ...toValidationDto(result), estimate };
 }
 
@@ -29,9 +45,15 @@ export function getTask(runner: TaskRunner, slug: string, runId?: string): TaskG
 }
 
 const cannotAttach = (slug: string, sessionId: string) =>
-  new Error(`Cannot attach task "${slug}" to session ${sessionId}: session is missing or already bound to a different task.`);
+  new Error(
+    `Cannot attach task "${slug}" to session ${sessionId}: session is missing or already bound to a different task.`,
+  );
 
-export async function createTask(sessions: Sessions, workspace: Workspace, request: TaskCreateRequest): Promise<TaskCreateResult> {
+export async function createTask(
+  sessions: Sessions,
+  workspace: Workspace,
+  request: TaskCreateRequest,
+): Promise<TaskCreateResult> {
   const parsed = parseTaskYaml(request.yaml);
   const validation = toTaskValidationDto(parsed);
   if (!parsed.valid || !parsed.spec) return { slug: '', orchestratorSessionId: '', validation };
@@ -45,13 +67,20 @@ export async function createTask(sessions: Sessions, workspace: Workspace, reque
   saveTaskSpec(workspace.rootPath, spec);
 
   const sessionId = await findOrchestrator(sessions, workspace.id, spec, attachTo, given?.id);
-  const warn = (step: string) => (error: unknown) => void sessionLogger().warn(`${step} failed for orchestrator`, sessionId, error);
+  const warn = (step: string) => (error: unknown) =>
+    void sessionLogger().warn(`${step} failed for orchestrator`, sessionId, error);
   const label = await sessions.applyTaskLabel(sessionId).catch(warn('applyTaskLabel'));
   if (spec.sources?.length) await sessions.setSessionSources(sessionId, spec.sources).catch(warn('setSessionSources'));
   return { slug: spec.id, orchestratorSessionId: sessionId, validation, taskLabelId: label?.labelId };
 }
 
-async function findOrchestrator(sessions: Sessions, workspaceId: string, spec: TaskSpec, attachTo?: string, draft?: string): Promise<string> {
+async function findOrchestrator(
+  sessions: Sessions,
+  workspaceId: string,
+  spec: TaskSpec,
+  attachTo?: string,
+  draft?: string,
+): Promise<string> {
   const settings = { name: spec.title, projectId: spec.project, workingDirectory: spec.cwd, ...spec.defaults };
   if (attachTo) {
     if (await sessions.bindExistingSessionToTask(attachTo, spec.id, settings)) return attachTo;

@@ -43,18 +43,28 @@ function buildGeneratorPrompt({ goal, title }: TaskGenerateRequest): string {
 }
 
 const buildRepairPrompt = (errors: readonly ValidationIssue[]) =>
-  ['That task.yaml is not valid:', ...errors.map(({ path, message }) => `- ${path}: ${message}`), 'Reply with the whole corrected task.yaml in one fenced yaml block.'].join('\n');
+  [
+    'That task.yaml is not valid:',
+    ...errors.map(({ path, message }) => `- ${path}: ${message}`),
+    'Reply with the whole corrected task.yaml in one fenced yaml block.',
+  ].join('\n');
 
 /** Fences inside a prompt are indented, so only those at the start of a line count. */
 export const extractYaml = (reply: string): string =>
   ([...reply.matchAll(/^```(?:ya?ml|json)?[ \t]*\r?\n([^]*?)^```/gim)].at(-1)?.[1] ?? reply).trim();
 
-async function author(host: SessionHost, orchestratorSessionId: string, request: TaskGenerateRequest): Promise<TaskGenerateResult> {
+async function author(
+  host: SessionHost,
+  orchestratorSessionId: string,
+  request: TaskGenerateRequest,
+): Promise<TaskGenerateResult> {
   const startedAt = Date.now();
   const facts = () => ({ sessionId: orchestratorSessionId, elapsedMs: Date.now() - startedAt });
   try {
     for (let turns = 1, prompt = buildGeneratorPrompt(request); ; turns++) {
-      const yaml = extractYaml(await askSession(host, orchestratorSessionId, prompt, { isAttended: true, timeout: GENERATE_TIMEOUT }));
+      const yaml = extractYaml(
+        await askSession(host, orchestratorSessionId, prompt, { isAttended: true, timeout: GENERATE_TIMEOUT }),
+      );
       const failure = !yaml && host.getSessionLastError(orchestratorSessionId);
       if (failure) throw new Error(failure);
       const parsed = parseTaskYaml(yaml);

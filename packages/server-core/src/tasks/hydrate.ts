@@ -7,7 +7,11 @@ import type { NodeRecord, RunGraph } from './run-graph.ts';
 
 export const REPAIR_PREFIX = 'verdict-fail: ';
 
-function retryChanges({ attempt, reason, carry }: Extract<TaskRunLogEntry, { kind: 'node-retry' }>): Partial<NodeRecord> {
+function retryChanges({
+  attempt,
+  reason,
+  carry,
+}: Extract<TaskRunLogEntry, { kind: 'node-retry' }>): Partial<NodeRecord> {
   if (reason.startsWith('loop:')) return { iteration: attempt, carry, attempt: 0, lastFailure: undefined };
   if (!reason.startsWith(REPAIR_PREFIX)) return { lastFailure: failureNotice(reason) };
   return { lastFailure: rejectionNotice(reason.slice(REPAIR_PREFIX.length)), iteration: undefined, carry: undefined };
@@ -37,7 +41,11 @@ function dropReplicas({ restored }: RunGraph, parentId: string): void {
 }
 
 /** Brings a new graph to where its log ends. What was cut off runs again, and so does a node whose output is gone. */
-export function hydrate(graph: RunGraph, log: readonly TaskRunLogEntry[], loadOutput: (rid: string) => NodeOutput | undefined): void {
+export function hydrate(
+  graph: RunGraph,
+  log: readonly TaskRunLogEntry[],
+  loadOutput: (rid: string) => NodeOutput | undefined,
+): void {
   const { nodes, restored } = graph;
   for (const entry of log) {
     if (!('nodeId' in entry)) continue;

@@ -137,12 +137,18 @@ export class NodeDriver {
     const choice = parseRoute(reply);
     if (!choice) return 'the reply named no branch (expected a ROUTE: <branch id> line)';
     const ids = this.#graph.branchesOf(node).map(({ id }) => id);
-    return ids.includes(choice) ? undefined : `routed to "${choice}", which is not one of its branches (${ids.join(', ')})`;
+    return ids.includes(choice)
+      ? undefined
+      : `routed to "${choice}", which is not one of its branches (${ids.join(', ')})`;
   }
 
   /** False when the reply is the node's last. */
   #maybeLoop(node: RuntimeNode, reply: string): boolean {
-    const { rid, spec: { loop }, iteration = 1 } = node;
+    const {
+      rid,
+      spec: { loop },
+      iteration = 1,
+    } = node;
     if (!loop) return false;
     this.#graph.nodeOutputs[rid] = { text: reply };
     const resolve = (text: string) => fillTemplate(text, { output: reply }, this.#graph.interpolate);
@@ -153,9 +159,22 @@ export class NodeDriver {
       return true;
     }
     const carry = loop.carry === undefined ? reply : resolve(loop.carry);
-    Object.assign(node, { state: 'pending', iteration: iteration + 1, attempt: 0, carry, lastFailure: undefined, inputsHash: undefined });
+    Object.assign(node, {
+      state: 'pending',
+      iteration: iteration + 1,
+      attempt: 0,
+      carry,
+      lastFailure: undefined,
+      inputsHash: undefined,
+    });
     this.#run.board.move(node.sessionId, 'todo');
-    this.#run.log({ kind: 'node-retry', nodeId: rid, attempt: iteration + 1, reason: `loop: ${loop.until} not satisfied yet`, carry });
+    this.#run.log({
+      kind: 'node-retry',
+      nodeId: rid,
+      attempt: iteration + 1,
+      reason: `loop: ${loop.until} not satisfied yet`,
+      carry,
+    });
     return true;
   }
 
@@ -179,7 +198,8 @@ export class NodeDriver {
   #attempt(node: RuntimeNode, what: string, work: (isCurrent: () => boolean) => Promise<void>): void {
     const attempt = {};
     this.#attempts.set(node, attempt);
-    const isCurrent = () => !this.#run.signal.aborted && node.state === 'running' && this.#attempts.get(node) === attempt;
+    const isCurrent = () =>
+      !this.#run.signal.aborted && node.state === 'running' && this.#attempts.get(node) === attempt;
     work(isCurrent).catch((error: unknown) => {
       if (isCurrent()) this.#run.advance(() => this.fail(node, `${what} failed: ${messageOf(error)}`));
     });

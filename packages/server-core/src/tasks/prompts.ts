@@ -27,10 +27,22 @@ export function nodeMessage(graph: RunGraph, node: RuntimeNode, core: string): s
   return [skillsPreamble(graph.spec.skills), behaviourFor(kind)?.preamble, routing, noticeOf(node), core].join('');
 }
 
-export function aggregationMessage(graph: RunGraph, node: RuntimeNode, preamble: string, parts: readonly string[]): string {
+export function aggregationMessage(
+  graph: RunGraph,
+  node: RuntimeNode,
+  preamble: string,
+  parts: readonly string[],
+): string {
   const { kind, prompt = '' } = node.spec;
   const own = isJoinKind(kind) && prompt ? `${graph.interpolate(prompt)}\n\n` : '';
-  return [skillsPreamble(graph.spec.skills), preamble, behaviourFor(kind)?.read && behaviourFor(kind)?.preamble, noticeOf(node), own, renderParts(parts)].join('');
+  return [
+    skillsPreamble(graph.spec.skills),
+    preamble,
+    behaviourFor(kind)?.read && behaviourFor(kind)?.preamble,
+    noticeOf(node),
+    own,
+    renderParts(parts),
+  ].join('');
 }
 
 export function verificationRequest({ spec, nodeOutputs }: RunGraph): string {

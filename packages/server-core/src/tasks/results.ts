@@ -33,7 +33,8 @@ export function readTaskResults(root: string, slug: string, wanted?: string | nu
       nodes.set(id, { id, title: describe(spec, id).title, state, sessionId });
     }
   }
-  const isRepairing = log.findLastIndex(({ kind }) => kind === 'node-retry') > log.findLastIndex(({ kind }) => kind === 'run-verifying');
+  const isRepairing =
+    log.findLastIndex(({ kind }) => kind === 'node-retry') > log.findLastIndex(({ kind }) => kind === 'run-verifying');
   const logged = loggedRunStatus(log);
   const runStatus = logged === 'verifying' && isRepairing ? undefined : logged;
   const approvals = hasEnded(runStatus) ? [] : [...open].map((nodeId) => ({ nodeId, ...describe(spec, nodeId) }));

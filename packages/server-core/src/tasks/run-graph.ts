@@ -56,7 +56,9 @@ export class RunGraph {
     this.spec = spec;
     this.params = params;
     this.edges = materializeDeps(spec);
-    this.nodes = new Map(spec.nodes.map((node) => [node.id, { rid: node.id, spec: node, state: 'pending', attempt: 0 }]));
+    this.nodes = new Map(
+      spec.nodes.map((node) => [node.id, { rid: node.id, spec: node, state: 'pending', attempt: 0 }]),
+    );
   }
 
   interpolate = (text: string): string => interpolateRefs(text, this);
@@ -102,7 +104,11 @@ export class RunGraph {
   }
 
   fanOutItems({ spec: { for_each, replicas = 1 } }: RuntimeNode, limit: number): { items: string[]; total: number } {
-    if (!for_each) return { items: Array.from({ length: Math.min(replicas, limit) }, (_, index) => `${index + 1}`), total: replicas };
+    if (!for_each)
+      return {
+        items: Array.from({ length: Math.min(replicas, limit) }, (_, index) => `${index + 1}`),
+        total: replicas,
+      };
     const items = parseFanOutItems(this.interpolate(for_each));
     return { items: items.slice(0, limit), total: items.length };
   }

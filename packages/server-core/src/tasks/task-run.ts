@@ -1,7 +1,13 @@
 import type { SessionCompleteEvent } from '@velto/shared/protocol/sessions';
 import type { TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import type { Values } from '@velto/shared/tasks/refs';
-import { hasEnded, type ApprovalDecision, type TaskRunEvent, type TaskRunLogEntry, type TaskRunStatus } from '@velto/shared/tasks/run-log';
+import {
+  hasEnded,
+  type ApprovalDecision,
+  type TaskRunEvent,
+  type TaskRunLogEntry,
+  type TaskRunStatus,
+} from '@velto/shared/tasks/run-log';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { readNodeOutput, taskFolders, writeRunSpecSnapshot, type TaskRunFolder } from '@velto/shared/tasks/storage';
 import { isPause } from '../runs/ask-session.ts';
@@ -119,7 +125,15 @@ export class ActiveRun implements NodeOwner {
       const awaitingApproval = (approvalRequested && !approval && !this.isTerminal()) || undefined;
       return { id, state, sessionId, attempt, awaitingApproval };
     });
-    return { slug, runId, taskId: graph.spec.id, status: this.#status, orchestratorSessionId, tokensUsed: this.#usage.tokens, nodes };
+    return {
+      slug,
+      runId,
+      taskId: graph.spec.id,
+      status: this.#status,
+      orchestratorSessionId,
+      tokensUsed: this.#usage.tokens,
+      nodes,
+    };
   }
 
   log(event: TaskRunEvent): void {
@@ -159,7 +173,7 @@ export class ActiveRun implements NodeOwner {
     const { graph } = this;
     const { max_parallel: slots = DEFAULT_MAX_PARALLEL, token_budget: budget } = graph.spec;
     const gated = new Set<RuntimeNode>();
-    for (let hasMoved = true; hasMoved; ) {
+    for (let hasMoved = true; hasMoved;) {
       hasMoved = false;
       this.#driver.joinFinishedFanOuts();
       for (const node of graph.inState('pending')) {

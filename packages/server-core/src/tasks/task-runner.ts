@@ -35,7 +35,13 @@ export class TaskRunner {
       throw new Error(`Refusing to run invalid task "${slug}": ${errors.map(({ message }) => message).join('; ')}`);
     }
     this.#assertFree(slug, orchestratorSessionId);
-    const run = new ActiveRun(spec, slug, runId, { orchestratorSessionId, params: paramsOrThrow(spec, params) }, this.#deps);
+    const run = new ActiveRun(
+      spec,
+      slug,
+      runId,
+      { orchestratorSessionId, params: paramsOrThrow(spec, params) },
+      this.#deps,
+    );
     if (run.folder.readLog().length > 0) throw new Error(`Task "${slug}" already has a run ${runId}`);
     run.start();
     this.#runs.set(`${slug}:${runId}`, run);
@@ -69,9 +75,13 @@ export class TaskRunner {
 
   /** Two runs would take each other's verdicts. */
   #assertFree(slug: string, orchestrator: string | undefined): void {
-    const other = [...this.#runs.values()].find((run) => run.orchestratorSessionId === orchestrator && !run.isTerminal());
+    const other = [...this.#runs.values()].find(
+      (run) => run.orchestratorSessionId === orchestrator && !run.isTerminal(),
+    );
     if (!orchestrator || !other) return;
-    throw new Error(`Task "${slug}" already has an active run (${other.runId}) on this orchestrator; stop it before starting another.`);
+    throw new Error(
+      `Task "${slug}" already has an active run (${other.runId}) on this orchestrator; stop it before starting another.`,
+    );
   }
 
   #rehydrate(slug: string, runId: string): ActiveRun {
@@ -79,7 +89,8 @@ export class TaskRunner {
     if (!spec || !valid) throw new Error(`Cannot resume "${slug}:${runId}": task.yaml is missing or invalid`);
     const log = taskFolders.run(this.root, slug, runId).readLog();
     if (log.length === 0) throw new Error(`Cannot resume "${slug}:${runId}": no run-log found`);
-    const { orchestratorSessionId, params = paramsOrThrow(spec) } = log.find((entry) => entry.kind === 'run-started') ?? {};
+    const { orchestratorSessionId, params = paramsOrThrow(spec) } =
+      log.find((entry) => entry.kind === 'run-started') ?? {};
     this.#assertFree(slug, orchestratorSessionId);
     const run = new ActiveRun(spec, slug, runId, { orchestratorSessionId, params }, this.#deps);
     run.continueFrom(log);

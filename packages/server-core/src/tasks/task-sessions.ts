@@ -10,7 +10,10 @@ import type { ManagedSession } from '../sessions/types.ts';
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'properties' | 'modes' | 'watch'>;
 
 /** What a task's spec says about its orchestrator. */
-export type TaskSettings = Pick<CreateSessionOptions, 'name' | 'projectId' | 'workingDirectory' | 'model' | 'llmConnection' | 'permissionMode'>;
+export type TaskSettings = Pick<
+  CreateSessionOptions,
+  'name' | 'projectId' | 'workingDirectory' | 'model' | 'llmConnection' | 'permissionMode'
+>;
 
 /** Ties sessions to tasks. */
 export class TaskSessions {
@@ -39,7 +42,12 @@ export class TaskSessions {
   }
 
   /** A session never moves from one task to another. */
-  async bind(sessionId: string, taskSlug: string, settings: TaskSettings = {}, { onlyDraft = false } = {}): Promise<boolean> {
+  async bind(
+    sessionId: string,
+    taskSlug: string,
+    settings: TaskSettings = {},
+    { onlyDraft = false } = {},
+  ): Promise<boolean> {
     const session = this.#engine.sessions.get(sessionId);
     const refuse = (reason: string) => {
       sessionLogger().warn(`${onlyDraft ? 'adoptGeneratedTaskOrchestrator' : 'bindExistingSessionToTask'}: ${reason}`);
@@ -54,12 +62,23 @@ export class TaskSessions {
 
   async #reconcile(session: ManagedSession, taskSlug: string, settings: TaskSettings): Promise<void> {
     const { events, history, agents, properties, modes, watch } = this.#engine;
-    const changed = <Key extends keyof TaskSettings>(key: Key) => (settings[key] === session[key] ? undefined : settings[key]);
-    const [name, model, directory, mode] = [changed('name'), changed('model'), changed('workingDirectory'), changed('permissionMode')];
+    const changed = <Key extends keyof TaskSettings>(key: Key) =>
+      settings[key] === session[key] ? undefined : settings[key];
+    const [name, model, directory, mode] = [
+      changed('name'),
+      changed('model'),
+      changed('workingDirectory'),
+      changed('permissionMode'),
+    ];
     const wanted = changed('llmConnection');
     const llmConnection = wanted && !session.connectionLocked && getLlmConnection(wanted) ? wanted : undefined;
     const { projectId } = settings;
-    const binding = { taskSlug, taskDraft: false, ...(session.taskDraft && { hidden: false }), ...(projectId && { projectId }) };
+    const binding = {
+      taskSlug,
+      taskDraft: false,
+      ...(session.taskDraft && { hidden: false }),
+      ...(projectId && { projectId }),
+    };
     const changes = { ...binding, ...(name && { name }), ...(llmConnection && { llmConnection }) };
     Object.assign(session, changes);
     if (model) await properties.setModel(session, model);
@@ -69,7 +88,10 @@ export class TaskSessions {
     events.emit(session, 'session_metadata_changed', { changes: binding });
     if (name) events.emit(session, 'name_changed', { name });
     if (llmConnection) {
-      events.emit(session, 'connection_changed', { connectionSlug: llmConnection, supportsBranching: agents.supportsBranching(session) });
+      events.emit(session, 'connection_changed', {
+        connectionSlug: llmConnection,
+        supportsBranching: agents.supportsBranching(session),
+      });
     }
     watch.sessionFileChanged(session);
   }

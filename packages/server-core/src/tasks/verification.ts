@@ -31,7 +31,9 @@ export class Verification {
   hydrate(log: readonly TaskRunLogEntry[]): void {
     const results = log.flatMap((entry) => (entry.kind === 'verdict' ? [entry.result] : []));
     this.#repairsUsed = results.filter((result) => result === 'fail').length;
-    this.#unparsedReAsks = results.slice(results.lastIndexOf('pass') + 1).filter((result) => result === 'unparsed').length;
+    this.#unparsedReAsks = results
+      .slice(results.lastIndexOf('pass') + 1)
+      .filter((result) => result === 'unparsed').length;
   }
 
   /** Undefined when the run ended meanwhile. Rejects when the orchestrator can't be asked. */

@@ -11,7 +11,10 @@ async function attempt(what: string, work: () => Promise<ToolResult>): Promise<T
   }
 }
 
-export async function handleListFlows({ listFlows }: SessionToolContext, { search }: { search?: string }): Promise<ToolResult> {
+export async function handleListFlows(
+  { listFlows }: SessionToolContext,
+  { search }: { search?: string },
+): Promise<ToolResult> {
   if (!listFlows) return unavailable('list_flows');
   return attempt('list flows', async () => {
     const flows = await listFlows(search);
@@ -32,7 +35,10 @@ export async function handleRunFlow({ runFlow }: SessionToolContext, args: RunFl
   });
 }
 
-export async function handleGetFlowRun({ getFlowRun }: SessionToolContext, { flow, run_id: runId }: { flow: string; run_id?: string }): Promise<ToolResult> {
+export async function handleGetFlowRun(
+  { getFlowRun }: SessionToolContext,
+  { flow, run_id: runId }: { flow: string; run_id?: string },
+): Promise<ToolResult> {
   if (!getFlowRun) return unavailable('get_flow_run');
   return attempt('read the run', async () => {
     const run = await getFlowRun(flow, runId);

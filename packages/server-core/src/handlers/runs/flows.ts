@@ -6,14 +6,30 @@ import type { HandlerDeps } from '../deps.ts';
 
 const C = RPC_CHANNELS.flows;
 
-export const HANDLED_CHANNELS = [C.VALIDATE, C.SAVE, C.DELETE, C.GET, C.LIST, C.RUN, C.PAUSE, C.RESUME, C.STOP, C.RERUN, C.LIST_RUNS, C.GET_RUN, C.GET_RUN_RESULTS, C.GET_STEP_TRANSCRIPT] as const;
+export const HANDLED_CHANNELS = [
+  C.VALIDATE,
+  C.SAVE,
+  C.DELETE,
+  C.GET,
+  C.LIST,
+  C.RUN,
+  C.PAUSE,
+  C.RESUME,
+  C.STOP,
+  C.RERUN,
+  C.LIST_RUNS,
+  C.GET_RUN,
+  C.GET_RUN_RESULTS,
+  C.GET_STEP_TRANSCRIPT,
+] as const;
 
 const editing = () => import('../../flows/editing.ts');
 
 export function registerFlowsHandlers(server: RpcServer, { sessionManager }: HandlerDeps): void {
   const runner = (workspaceId: string) => sessionManager.flowRunnerForWorkspace(workspaceId);
   const views = async (workspaceId: string) => (await runner(workspaceId)).views;
-  const notifyChanged = (workspaceId: string) => pushTyped(server, C.CHANGED, { to: 'workspace', workspaceId }, workspaceId);
+  const notifyChanged = (workspaceId: string) =>
+    pushTyped(server, C.CHANGED, { to: 'workspace', workspaceId }, workspaceId);
 
   server.handle(C.VALIDATE, async (_context, _workspaceId, yaml) => (await editing()).validateFlow(yaml));
   server.handle(C.SAVE, async (_context, workspaceId, request) => {
@@ -38,5 +54,7 @@ export function registerFlowsHandlers(server: RpcServer, { sessionManager }: Han
   server.handle(C.LIST_RUNS, async (_context, id, slug) => (await views(id)).listRuns(slug));
   server.handle(C.GET_RUN, async (_context, id, slug, runId) => (await views(id)).snapshot(slug, runId));
   server.handle(C.GET_RUN_RESULTS, async (_context, id, slug, runId) => (await views(id)).results(slug, runId));
-  server.handle(C.GET_STEP_TRANSCRIPT, async (_context, id, slug, runId, stepId) => (await views(id)).transcript(slug, runId, stepId));
+  server.handle(C.GET_STEP_TRANSCRIPT, async (_context, id, slug, runId, stepId) =>
+    (await views(id)).transcript(slug, runId, stepId),
+  );
 }

@@ -6,7 +6,19 @@ import type { HandlerDeps } from '../deps.ts';
 
 const C = RPC_CHANNELS.tasks;
 
-export const HANDLED_CHANNELS = [C.VALIDATE, C.CREATE, C.GENERATE, C.GET, C.LIST, C.GET_RESULTS, C.RUN, C.PAUSE, C.RESUME, C.STOP, C.APPROVE] as const;
+export const HANDLED_CHANNELS = [
+  C.VALIDATE,
+  C.CREATE,
+  C.GENERATE,
+  C.GET,
+  C.LIST,
+  C.GET_RESULTS,
+  C.RUN,
+  C.PAUSE,
+  C.RESUME,
+  C.STOP,
+  C.APPROVE,
+] as const;
 
 const editing = () => import('../../tasks/editing.ts');
 const rootOf = (workspaceId: string) => getWorkspaceOrThrow(workspaceId).rootPath;
@@ -26,13 +38,19 @@ export function registerTasksHandlers(server: RpcServer, { sessionManager }: Han
       pushTyped(server, C.GENERATED, { to: 'workspace', workspaceId }, workspaceId, result),
     );
   });
-  server.handle(C.GET, async (_context, id, slug, runId) => (await editing()).getTask(await runner(id), slug, runId ?? undefined));
+  server.handle(C.GET, async (_context, id, slug, runId) =>
+    (await editing()).getTask(await runner(id), slug, runId ?? undefined),
+  );
   server.handle(C.LIST, async (_context, id) => (await editing()).listTaskSlugs(rootOf(id)));
-  server.handle(C.GET_RESULTS, async (_context, id, slug, runId) => (await editing()).readTaskResults(rootOf(id), slug, runId));
+  server.handle(C.GET_RESULTS, async (_context, id, slug, runId) =>
+    (await editing()).readTaskResults(rootOf(id), slug, runId),
+  );
 
   server.handle(C.RUN, async (_context, id, request) => (await runner(id)).run(request).snapshot());
   server.handle(C.PAUSE, async (_context, id, slug, runId) => (await runner(id)).get(slug, runId)?.pause());
   server.handle(C.RESUME, async (_context, id, slug, runId) => (await runner(id)).resume(slug, runId));
   server.handle(C.STOP, async (_context, id, slug, runId) => (await runner(id)).get(slug, runId)?.stop());
-  server.handle(C.APPROVE, async (_context, id, slug, runId, nodeId, decision, reason) => (await runner(id)).decideApproval(slug, runId, nodeId, decision, reason ?? undefined));
+  server.handle(C.APPROVE, async (_context, id, slug, runId, nodeId, decision, reason) =>
+    (await runner(id)).decideApproval(slug, runId, nodeId, decision, reason ?? undefined),
+  );
 }

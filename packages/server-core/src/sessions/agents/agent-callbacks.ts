@@ -22,7 +22,8 @@ type Engine = Pick<
   | 'requests'
   | 'sources'
   | 'auth'
-  | 'properties' | 'runs'
+  | 'properties'
+  | 'runs'
   | 'lifecycle'
 >;
 

@@ -142,7 +142,10 @@ export function registerSessionTools(engine: Engine, own: ManagedSession): void 
     setSessionStatus: async (sessionId, status) => engine.properties.setStatus(findOrThrow(sessionId), status),
     sendAgentMessage: (sessionId, message, attachments) => sendToSession(engine, own, sessionId, message, attachments),
   };
-  const named = Object.entries({ ...functions, ...flowFunctions(engine, own) }).map(([name, use]) => [`${name}Fn`, use]);
+  const named = Object.entries({ ...functions, ...flowFunctions(engine, own) }).map(([name, use]) => [
+    `${name}Fn`,
+    use,
+  ]);
   registerSessionScopedToolCallbacks(own.id, {
     ...Object.fromEntries(named),
     activateSourceInSessionFn: (slug: string) => engine.sources.activateTested(own, slug),

@@ -296,7 +296,8 @@ export class SessionLifecycle {
     this.#engine.automations.forgetSession(session);
     this.#engine.sessions.delete(id);
     // A run passed over the end of its last turn, and waits for the next.
-    if (isPaused) this.#engine.completion.emit({ sessionId: id, workspaceId: session.workspace.id, reason: 'interrupted' });
+    if (isPaused)
+      this.#engine.completion.emit({ sessionId: id, workspaceId: session.workspace.id, reason: 'interrupted' });
   }
 }
 

@@ -1,0 +1,192 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
+import { getWorkspaces } from '@velto/shared/config/workspaces';
+import type { FlowRunSnapshotDto, FlowSaveResult } from '@velto/shared/protocol/flows';
+import type { TaskCreateResult, TaskGenerateResult, TaskResultsDto, TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { FlowCallResult } from '../../flows/invoke-flow.ts';
+import type { Asked } from '../../sessions/engine-fixture.ts';
+import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
+
+let app: TestHandlers;
+let asked: string[];
+
+async function start(reply: (message: string, turn: Asked) => string | Promise<string>) {
+  asked = [];
+  app = await startHandlers(async function* (turn) {
+    asked.push(turn.message);
+    yield { type: 'text_complete', text: await reply(turn.message, turn) };
+    yield { type: 'complete' };
+  });
+}
+
+const root = () => getWorkspaces()[0]!.rootPath;
+const call = <T>(channel: string, ...args: unknown[]) => app.call<T>(channel, app.engine.workspaceId, ...args);
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
+const hang = (turn: Asked) => turn.stopped.then(() => '');
+
+afterEach(async () => {
+  const { manager } = app.engine;
+  await Promise.all(manager.getSessions().map(({ id }) => manager.deleteSession(id)));
+  await app.close();
+  for (const folder of ['flows', 'tasks', 'labels']) rmSync(join(root(), folder), { recursive: true, force: true });
+});
+
+const saveFlow = (spec: object, isNew = false) =>
+  call<FlowSaveResult>('flows:save', { yaml: JSON.stringify({ id: 'f', title: 'F', description: '', ...spec }), isNew });
+const runFlow = async (more = {}) => (await call<FlowRunSnapshotDto>('flows:run', { slug: 'f', ...more })).runId;
+const flowEnd = async (runId: string) =>
+  (await (await app.engine.manager.flowRunnerForWorkspace(app.engine.workspaceId)).get('f', runId)!.waitUntilSettled()).snapshot;
+
+test('a flow retries a broken contract, skips by its guard, and closes with a result and a judgement', async () => {
+  await start((message) => {
+    if (message.startsWith('Previous attempt failed')) return '{"n": "7"}';
+    return message.startsWith('A flow has finished') ? '{"results": [{"met": true}]}' : 'words';
+  });
+  await saveFlow({
+    result: 'Sum up',
+    acceptance: ['Good'],
+    outputs: [{ name: 'n', type: 'number', from: '${steps.a.output.n}' }],
+    steps: [
+      { id: 'a', prompt: 'A', outputs: [{ name: 'n', type: 'number' }], retry: { limit: 1, backoff: { base: 0.01 } } },
+      { id: 'b', prompt: 'B' },
+      { id: 'c', prompt: 'C', when: '${steps.a.output.n} != 7' },
+    ],
+  });
+  const runId = await runFlow({ input: ' May ' });
+  const end = await flowEnd(runId);
+  expect(end).toMatchObject({ status: 'completed', outputs: { n: 7 }, resultText: 'words', acceptance: [{ met: true }] });
+  expect(end.steps.map(({ state, attempt }) => `${state} ${attempt}`)).toEqual(['done 2', 'done 1', 'skipped 0']);
+  expect(asked[2]).toMatch(/^For this run:\nMay\n[^]*<step id="a">\n\{"n": "7"\}\n<\/step>\n\nB$/);
+  await until(() => expect(app.engine.manager.getSessions()).toHaveLength(3));
+  const again = await call<{ runId: string }>('flows:rerun', 'f', runId);
+  expect(await flowEnd(again.runId)).toMatchObject({ input: 'May' });
+  expect((await saveFlow({ steps: [{ id: 'a', prompt: 'A' }] }, true)).slug).toBe('f-2');
+});
+
+test('the end of a session that timed out does not settle the next attempt', async () => {
+  await start((_message, turn) => hang(turn));
+  await saveFlow({ steps: [{ id: 'a', prompt: 'A', timeout: 0.05, retry: { limit: 1 } }] });
+  const end = await flowEnd(await runFlow());
+  expect(end).toMatchObject({ failure: '1 step failed: a (timed out after 0.05s)', steps: [{ attempt: 2 }] });
+});
+
+test('quitting leaves a run interrupted, and it goes on where it was', async () => {
+  await start((message, turn) => (message.endsWith('A') ? 'one' : hang(turn)));
+  await saveFlow({ concurrency: 'single', steps: [{ id: 'a', prompt: 'A' }, { id: 'b', prompt: 'B ${steps.a.output}' }] });
+  const runId = await runFlow();
+  await until(() => expect(asked).toHaveLength(2));
+  await expect(runFlow()).rejects.toThrow('declares concurrency: single');
+  expect(await call('flows:list')).toMatchObject([{ lastRun: { status: 'running' } }]);
+  await app.close();
+  await start(() => 'two');
+  expect(await call('flows:listRuns', 'f')).toMatchObject([{ status: 'interrupted' }]);
+  await call('flows:resume', 'f', runId);
+  expect(await flowEnd(runId)).toMatchObject({ status: 'completed' });
+  expect(asked).toEqual(['B one']);
+});
+
+test('a run that cannot write its files fails', async () => {
+  await start(() => {
+    writeFileSync(join(root(), 'flows/f/runs/r/steps'), '');
+    return 'one';
+  });
+  await saveFlow({ steps: [{ id: 'a', prompt: 'A' }] });
+  expect((await flowEnd(await runFlow({ runId: 'r' }))).failure).toContain('could not be recorded');
+  await expect(runFlow({ runId: '../x' })).rejects.toThrow('Invalid name');
+});
+
+test('an agent hears of the flow that it started, whose step cannot start it again', async () => {
+  await start(async (message, { agent }) => {
+    if (message.startsWith('Flow "f"')) return 'Noted';
+    const run = getSessionScopedToolCallbacks(agent.config!.session!.id)!.runFlowFn as (request: object) => Promise<FlowCallResult>;
+    return (await run({ slug: 'f' })).error ?? 'Started';
+  });
+  await saveFlow({ outputs: [{ name: 'o', from: '${steps.a.output}' }], steps: [{ id: 'a', prompt: 'A' }] });
+  await app.engine.ask((await app.engine.manager.createSession(app.engine.workspaceId)).id, 'Go');
+  await until(() => expect(asked.at(-1)).toMatch(/^Flow "f" finished: completed[^]*further up this chain \(f\)/));
+});
+
+const createTask = (nodes: object[], more = {}, request = {}) =>
+  call<TaskCreateResult>('tasks:create', { yaml: JSON.stringify({ id: 't', title: 'T', goal: 'G', nodes, ...more }), ...request });
+async function runTask(nodes: object[], more = {}) {
+  const { slug, orchestratorSessionId } = await createTask(nodes, more);
+  const { runId } = await call<TaskRunSnapshotDto>('tasks:run', { slug, orchestratorSessionId });
+  return (await app.engine.manager.taskRunnerForWorkspace(app.engine.workspaceId)).get(slug, runId)!;
+}
+
+test('a repair lets a route choose the other branch, and starts a loop afresh', async () => {
+  const verdicts = ['No idea', 'VERDICT: FAIL — wrong way', 'VERDICT: PASS'];
+  await start((message) => {
+    if (message.includes('VERDICT')) return verdicts.shift()!;
+    if (message.includes('ROUTE')) return message.includes('wrong way') ? 'ROUTE: y' : 'ROUTE: x';
+    return `${message.split('\n').at(-1)}+`;
+  });
+  const run = await runTask([
+    { id: 'r', kind: 'route', prompt: 'R' },
+    { id: 'x', prompt: 'X', depends_on: ['r'] },
+    { id: 'y', prompt: 'Y${item}', depends_on: ['r'], replicas: 2, trigger: 'one_success' },
+    { id: 'l', prompt: 'L${carry}', loop: { until: '${output} contains ++', max: 2 } },
+  ]);
+  const { status, nodes } = await run.waitUntilSettled();
+  expect([status, ...nodes.map(({ state }) => state)]).toEqual(['completed', 'done', 'skipped', 'done', 'done']);
+  expect(asked.at(-1)).toContain('(x)\n(no output)\n### y (y)\nY1+\n\n---\n\nY2+\n### l (l)\nLL++');
+  expect(new Set(app.engine.manager.getSessions().map(({ labels }) => String(labels))).size).toBe(1);
+});
+
+test('an old verdict does not pass a later run', async () => {
+  let isBroken = false;
+  await start((message) => {
+    if (isBroken && message !== 'A') throw new Error('The model is away');
+    return 'VERDICT: PASS';
+  });
+  const { orchestratorSessionId, status } = await (await runTask([{ id: 'a', prompt: 'A' }])).waitUntilSettled();
+  expect(status).toBe('completed');
+  isBroken = true;
+  await call('tasks:run', { slug: 't', orchestratorSessionId });
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'failed' }));
+});
+
+test('an approval outlives a restart, but not a stop', async () => {
+  await start(() => 'VERDICT: PASS');
+  const nodes = [{ id: 'a', prompt: 'A', approval: true }, { id: 'z', kind: 'finally', prompt: 'Z', depends_on: ['a'] }];
+  const [waiting, stopped] = [await runTask(nodes), await runTask(nodes)];
+  await call('tasks:stop', 't-2', stopped.runId);
+  await app.close();
+  await start(() => 'Tidied');
+  expect((await call<TaskResultsDto>('tasks:getResults', 't-2')).pendingApprovals).toBeUndefined();
+  expect(await call('tasks:approve', 't-2', stopped.runId, 'a', 'approved')).toBe(false);
+  expect(await call('tasks:approve', 't', waiting.runId, 'a', 'rejected', 'No')).toBe(true);
+  expect(await call('tasks:approve', 't', waiting.runId, 'a', 'approved')).toBe(false);
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'failed' }));
+  expect(asked).toEqual(['Z']);
+});
+
+test('a long task holds no more agent processes than it runs at once, plus one', async () => {
+  const alive = new Set<object>();
+  let most = 0;
+  await start((_message, { agent }) => {
+    agent.releaseIdleProcess = () => void (agent.isProcessing() || alive.delete(agent));
+    most = Math.max(most, alive.add(agent).size);
+    return 'VERDICT: PASS';
+  });
+  const run = await runTask(['a', 'b', 'c'].map((id) => ({ id, prompt: id, replicas: 20 })), { max_parallel: 2 });
+  expect(await run.waitUntilSettled()).toMatchObject({ status: 'completed' });
+  expect(asked).toHaveLength(61);
+  expect(most).toBeLessThanOrEqual(3);
+}, 120_000);
+
+test('a generated task is repaired, and its hidden draft becomes its orchestrator', async () => {
+  await start((message) => (message.includes('not valid') ? '```yaml\n{id: t, title: T, goal: G, nodes: [{id: a, prompt: A}]}\n```' : 'id: t'));
+  const window = app.connect();
+  const generated = new Promise<TaskGenerateResult>((resolve) => window.on('tasks:generated', (_id, result) => resolve(result as TaskGenerateResult)));
+  await window.invoke('tasks:generate', app.engine.workspaceId, { goal: 'G' });
+  const { yaml, orchestratorSessionId } = await generated;
+  expect(app.engine.manager.getSessions()).toMatchObject([{ hidden: true }]);
+  expect(await call('tasks:create', { yaml, orchestratorSessionId })).toMatchObject({ slug: 't', orchestratorSessionId });
+  expect(app.engine.manager.getSessions()).toMatchObject([{ hidden: false, taskSlug: 't', name: 'T' }]);
+  const other = createTask([{ id: 'a', prompt: 'A' }], { id: 'u' }, { attachToExistingSession: orchestratorSessionId });
+  await expect(other).rejects.toThrow('Cannot attach');
+  expect(await call('tasks:list')).toEqual(['t']);
+});
