@@ -56,7 +56,7 @@ export class WorkspaceRuns {
       const session = sessions.get(sessionId);
       if (session) await requests.resume(session, text);
     };
-    const triggeredBy = request.triggeredBy ?? sessions.get(request.callerSessionId ?? '')?.triggeredBy;
+    const triggeredBy = sessions.get(request.callerSessionId ?? '')?.triggeredBy;
     return invokeFlow({ runner, notify }, { ...request, triggeredBy });
   }
 

@@ -42,6 +42,7 @@ type Engine = Pick<
   | 'sources'
   | 'auth'
   | 'properties'
+  | 'runs'
   | 'lifecycle'
 >;
 

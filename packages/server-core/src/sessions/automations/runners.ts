@@ -20,12 +20,8 @@ export interface AutomationFlowOutcome {
   error?: string;
 }
 
-export async function invokeAutomationFlow(
-  _engine: SessionEngine,
-  _workspaceId: string,
-  _call: AutomationFlowCall,
-): Promise<AutomationFlowOutcome> {
-  throw new Error('This version cannot run flows.');
+export function invokeAutomationFlow(engine: SessionEngine, workspaceId: string, call: AutomationFlowCall): Promise<AutomationFlowOutcome> {
+  return engine.runs.invokeFlow(workspaceId, { ...call, timeoutSeconds: call.timeoutSeconds || undefined });
 }
 
 export async function runAutomationAirGroup(
