@@ -69,7 +69,10 @@ async function sendByHand(client: WsRpcClient, workspaceId: string): Promise<voi
   for (const { id: name, prompt } of STEPS) {
     const { id } = (await client.invoke('sessions:create', workspaceId, { name })) as Session;
     const answered = Promise.withResolvers<void>();
-    const stop = client.on('sessions:event', (event) => (event as SessionEvent).type === 'complete' && answered.resolve());
+    const stop = client.on(
+      'sessions:event',
+      (event) => (event as SessionEvent).type === 'complete' && answered.resolve(),
+    );
     await client.invoke('sessions:sendMessage', id, prompt);
     await answered.promise;
     stop();
@@ -78,7 +81,9 @@ async function sendByHand(client: WsRpcClient, workspaceId: string): Promise<voi
 
 async function mostProcessesOfTask(client: WsRpcClient, workspaceId: string, pid: number): Promise<number> {
   const nodes = ['a', 'b', 'c'].map((id) => ({ id, prompt: 'Do', replicas: 20 }));
-  await client.invoke('tasks:create', workspaceId, { yaml: JSON.stringify({ id: 'bench', title: 'T', goal: 'G', nodes }) });
+  await client.invoke('tasks:create', workspaceId, {
+    yaml: JSON.stringify({ id: 'bench', title: 'T', goal: 'G', nodes }),
+  });
   await client.invoke('tasks:run', workspaceId, { slug: 'bench' });
   for (let most = 0; ; await sleep(200)) {
     most = Math.max(most, familyOf(pid).length - 1);

@@ -13,14 +13,21 @@ import { saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 const runId = process.argv[2]!;
 const tell = (kind: string, text = '') => writeSync(1, `${kind} ${text}\n`);
 
-/** Each step hangs on the two before it, so the last output shows any that went wrong. */
+/** Steps hang on those just before them, so the last outputs show any that went wrong. */
 const steps = (count: number, first: string) =>
   Array.from({ length: count }, (_, at) => ({
     id: `s${at}`,
-    prompt: at < 2 ? first : `\${nodes.s${at - 2}.output} ${at % 2 ? `\${nodes.s${at - 1}.output}` : ''}`,
+    prompt:
+      at === 0 ? first : `\${nodes.s${Math.max(0, at - 2)}.output} ${at % 2 ? `\${nodes.s${at - 1}.output}` : ''}`,
   }));
 
-const FLOW = FlowSpecSchema.parse({ id: 'flow', title: 'Flow', description: '', steps: steps(20, '${params.seed}'), params: [{ name: 'seed' }] });
+const FLOW = FlowSpecSchema.parse({
+  id: 'flow',
+  title: 'Flow',
+  description: '',
+  steps: steps(20, '${params.seed}'),
+  params: [{ name: 'seed' }],
+});
 const TASK = TaskSpecSchema.parse({
   id: 'task',
   title: 'Task',
@@ -50,7 +57,8 @@ saveTaskSpec(tasks.root, TASK);
 const flowLog = flowFolders.run(flows.root, 'flow', runId).readLog();
 const taskLog = taskFolders.run(tasks.root, 'task', runId).readLog();
 for (const entry of [...flowLog, ...taskLog]) {
-  if ('state' in entry && entry.state === 'done') tell('finished', 'nodeId' in entry ? entry.nodeId : `Flow · ${entry.stepId}`);
+  if ('state' in entry && entry.state === 'done')
+    tell('finished', 'nodeId' in entry ? entry.nodeId : `Flow · ${entry.stepId}`);
 }
 
 const params = { seed: 'seed' };

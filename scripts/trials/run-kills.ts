@@ -8,7 +8,9 @@ const WORKER = join(import.meta.dirname, '../lib/work-on-runs.ts');
 
 export default async function run(): Promise<string[]> {
   const rounds = await killRuns(50, 8);
-  return [`50 kills in ${rounds} runs of a flow and a task: no finished step ran twice, and every result was that of an undisturbed run`];
+  return [
+    `50 kills in ${rounds} runs of a flow and a task: no finished step ran twice, and every result was that of an undisturbed run`,
+  ];
 }
 
 /** Gives the number of runs that it took. Throws when a finished step runs again, or a result differs. */
@@ -19,7 +21,11 @@ export async function killRuns(kills: number, mostStepsPerLife: number): Promise
     if (!expected?.startsWith('["completed","completed"')) throw new Error(`Undisturbed, the runs gave ${expected}`);
     let rounds = 0;
     for (let left = kills; ; left--) {
-      const result = await live(home.env, `run-${rounds}`, left > 0 ? Math.ceil(Math.random() * mostStepsPerLife) : Infinity);
+      const result = await live(
+        home.env,
+        `run-${rounds}`,
+        left > 0 ? Math.ceil(Math.random() * mostStepsPerLife) : Infinity,
+      );
       if (result === undefined) continue;
       if (result !== expected) throw new Error(`The runs gave ${result} instead of ${expected}`);
       rounds++;

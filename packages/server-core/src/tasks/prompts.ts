@@ -34,11 +34,13 @@ export function aggregationMessage(
   parts: readonly string[],
 ): string {
   const { kind, prompt = '' } = node.spec;
+  // A reply that will be read for a verdict has to be asked for one.
+  const behaviour = behaviourFor(kind);
   const own = isJoinKind(kind) && prompt ? `${graph.interpolate(prompt)}\n\n` : '';
   return [
     skillsPreamble(graph.spec.skills),
     preamble,
-    behaviourFor(kind)?.read && behaviourFor(kind)?.preamble,
+    behaviour?.read && behaviour.preamble,
     noticeOf(node),
     own,
     renderParts(parts),

@@ -19,7 +19,10 @@ test('steps run in file order unless one says something of its order', () => {
 
 test.each([
   ['[a,\nb: : c', /^line \d+: Invalid YAML: /],
-  ['[{id: a, prompt: A}, {id: b, prompt: "${steps.a.output.x}"}]', /^steps.b.prompt: \$\{nodes.a.output.x\} reads field "x"/],
+  [
+    '[{id: a, prompt: A}, {id: b, prompt: "${steps.a.output.x}"}]',
+    /^steps.b.prompt: \$\{nodes.a.output.x\} reads field "x"/,
+  ],
   ['[{id: a, prompt: A, permissionMode: ask}]', /^steps.a.permissionMode: /],
 ])('a broken file names place and reason: %j', (steps, expected) => {
   const [error] = parseFlowFile(`id: f\ntitle: F\ndescription: D\nsteps: ${steps}`).errors;
@@ -36,9 +39,14 @@ test.each([
 });
 
 test('params are typed, and all their problems are told', () => {
-  const params = [{ name: 'n', type: 'number', default: '3' }, { name: 'on', type: 'boolean', required: true }] as const;
+  const params = [
+    { name: 'n', type: 'number', default: '3' },
+    { name: 'on', type: 'boolean', required: true },
+  ] as const;
   expect(resolveParams({ params }, { n: null, on: ' TRUE' })).toEqual({ ok: true, params: { n: 3, on: true } });
-  expect(resolveParams({ params }, { x: 1 })).toMatchObject({ error: '"on" is required; "x" is not a param of this flow' });
+  expect(resolveParams({ params }, { x: 1 })).toMatchObject({
+    error: '"on" is required; "x" is not a param of this flow',
+  });
 });
 
 test('a judge has to answer each criterion', () => {

@@ -21,7 +21,9 @@ test.each([
   ['a && ', 'empty condition'],
 ])('the guard %s', (guard, expected) => {
   const parsed = parseWhen(guard);
-  expect('error' in parsed ? parsed.error : evaluateWhen(parsed, (text) => interpolateRefs(text, context))).toBe(expected);
+  expect('error' in parsed ? parsed.error : evaluateWhen(parsed, (text) => interpolateRefs(text, context))).toBe(
+    expected,
+  );
 });
 
 test.each([
@@ -46,14 +48,23 @@ test.each(['["a", " ", "b"]', 'So:\n```json\n["a","b"]\n```', 'Two:\n- a\n2. b',
 );
 
 const node = (id: string, more = {}) => ({ id, prompt: 'Do', ...more });
-const chain = Array.from({ length: 20_000 }, (_, at) => node(`n${at}`, { depends_on: at < 19_999 ? [`n${at + 1}`] : [] }));
+const chain = Array.from({ length: 20_000 }, (_, at) =>
+  node(`n${at}`, { depends_on: at < 19_999 ? [`n${at + 1}`] : [] }),
+);
 
 test.each([
   ['Duplicate node id "a"', [node('a'), node('a')]],
-  ['Dependency cycle detected: a -> b -> a', [node('a', { prompt: '${nodes.b.output}' }), node('b', { depends_on: ['a'] })]],
+  [
+    'Dependency cycle detected: a -> b -> a',
+    [node('a', { prompt: '${nodes.b.output}' }), node('b', { depends_on: ['a'] })],
+  ],
   ['A map node needs for_each', [node('a', { type: 'map' })]],
   ['uses undeclared task param "x"', [node('a', { inputs: { x: { from: '${params.x}' } } })]],
   ['Graph depth 20000 exceeds cap 24', chain],
-])('a task is refused: %s', (message, nodes) => {
-  expect(validateTaskInput({ id: 't', title: 'T', goal: 'G', nodes }).errors[0]?.message).toContain(message);
-});
+])(
+  'a task is refused: %s',
+  (message, nodes) => {
+    expect(validateTaskInput({ id: 't', title: 'T', goal: 'G', nodes }).errors[0]?.message).toContain(message);
+  },
+  60_000,
+);

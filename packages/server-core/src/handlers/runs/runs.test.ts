@@ -3,7 +3,12 @@ import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { FlowRunSnapshotDto, FlowSaveResult } from '@velto/shared/protocol/flows';
-import type { TaskCreateResult, TaskGenerateResult, TaskResultsDto, TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
+import type {
+  TaskCreateResult,
+  TaskGenerateResult,
+  TaskResultsDto,
+  TaskRunSnapshotDto,
+} from '@velto/shared/protocol/tasks';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { FlowCallResult } from '../../flows/invoke-flow.ts';
 import type { Asked } from '../../sessions/engine-fixture.ts';
@@ -34,10 +39,14 @@ afterEach(async () => {
 });
 
 const saveFlow = (spec: object, isNew = false) =>
-  call<FlowSaveResult>('flows:save', { yaml: JSON.stringify({ id: 'f', title: 'F', description: '', ...spec }), isNew });
+  call<FlowSaveResult>('flows:save', {
+    yaml: JSON.stringify({ id: 'f', title: 'F', description: '', ...spec }),
+    isNew,
+  });
 const runFlow = async (more = {}) => (await call<FlowRunSnapshotDto>('flows:run', { slug: 'f', ...more })).runId;
 const flowEnd = async (runId: string) =>
-  (await (await app.engine.manager.flowRunnerForWorkspace(app.engine.workspaceId)).get('f', runId)!.waitUntilSettled()).snapshot;
+  (await (await app.engine.manager.flowRunnerForWorkspace(app.engine.workspaceId)).get('f', runId)!.waitUntilSettled())
+    .snapshot;
 
 test('a flow retries a broken contract, skips by its guard, and closes with a result and a judgement', async () => {
   await start((message) => {
@@ -56,7 +65,12 @@ test('a flow retries a broken contract, skips by its guard, and closes with a re
   });
   const runId = await runFlow({ input: ' May ' });
   const end = await flowEnd(runId);
-  expect(end).toMatchObject({ status: 'completed', outputs: { n: 7 }, resultText: 'words', acceptance: [{ met: true }] });
+  expect(end).toMatchObject({
+    status: 'completed',
+    outputs: { n: 7 },
+    resultText: 'words',
+    acceptance: [{ met: true }],
+  });
   expect(end.steps.map(({ state, attempt }) => `${state} ${attempt}`)).toEqual(['done 2', 'done 1', 'skipped 0']);
   expect(asked[2]).toMatch(/^For this run:\nMay\n[^]*<step id="a">\n\{"n": "7"\}\n<\/step>\n\nB$/);
   await until(() => expect(app.engine.manager.getSessions()).toHaveLength(3));
@@ -74,7 +88,13 @@ test('the end of a session that timed out does not settle the next attempt', asy
 
 test('quitting leaves a run interrupted, and it goes on where it was', async () => {
   await start((message, turn) => (message.endsWith('A') ? 'one' : hang(turn)));
-  await saveFlow({ concurrency: 'single', steps: [{ id: 'a', prompt: 'A' }, { id: 'b', prompt: 'B ${steps.a.output}' }] });
+  await saveFlow({
+    concurrency: 'single',
+    steps: [
+      { id: 'a', prompt: 'A' },
+      { id: 'b', prompt: 'B ${steps.a.output}' },
+    ],
+  });
   const runId = await runFlow();
   await until(() => expect(asked).toHaveLength(2));
   await expect(runFlow()).rejects.toThrow('declares concurrency: single');
@@ -100,7 +120,9 @@ test('a run that cannot write its files fails', async () => {
 test('an agent hears of the flow that it started, whose step cannot start it again', async () => {
   await start(async (message, { agent }) => {
     if (message.startsWith('Flow "f"')) return 'Noted';
-    const run = getSessionScopedToolCallbacks(agent.config!.session!.id)!.runFlowFn as (request: object) => Promise<FlowCallResult>;
+    const run = getSessionScopedToolCallbacks(agent.config!.session!.id)!.runFlowFn as (
+      request: object,
+    ) => Promise<FlowCallResult>;
     return (await run({ slug: 'f' })).error ?? 'Started';
   });
   await saveFlow({ outputs: [{ name: 'o', from: '${steps.a.output}' }], steps: [{ id: 'a', prompt: 'A' }] });
@@ -109,7 +131,10 @@ test('an agent hears of the flow that it started, whose step cannot start it aga
 });
 
 const createTask = (nodes: object[], more = {}, request = {}) =>
-  call<TaskCreateResult>('tasks:create', { yaml: JSON.stringify({ id: 't', title: 'T', goal: 'G', nodes, ...more }), ...request });
+  call<TaskCreateResult>('tasks:create', {
+    yaml: JSON.stringify({ id: 't', title: 'T', goal: 'G', nodes, ...more }),
+    ...request,
+  });
 async function runTask(nodes: object[], more = {}) {
   const { slug, orchestratorSessionId } = await createTask(nodes, more);
   const { runId } = await call<TaskRunSnapshotDto>('tasks:run', { slug, orchestratorSessionId });
@@ -150,7 +175,10 @@ test('an old verdict does not pass a later run', async () => {
 
 test('an approval outlives a restart, but not a stop', async () => {
   await start(() => 'VERDICT: PASS');
-  const nodes = [{ id: 'a', prompt: 'A', approval: true }, { id: 'z', kind: 'finally', prompt: 'Z', depends_on: ['a'] }];
+  const nodes = [
+    { id: 'a', prompt: 'A', approval: true },
+    { id: 'z', kind: 'finally', prompt: 'Z', depends_on: ['a'] },
+  ];
   const [waiting, stopped] = [await runTask(nodes), await runTask(nodes)];
   await call('tasks:stop', 't-2', stopped.runId);
   await app.close();
@@ -171,20 +199,30 @@ test('a long task holds no more agent processes than it runs at once, plus one',
     most = Math.max(most, alive.add(agent).size);
     return 'VERDICT: PASS';
   });
-  const run = await runTask(['a', 'b', 'c'].map((id) => ({ id, prompt: id, replicas: 20 })), { max_parallel: 2 });
+  const run = await runTask(
+    ['a', 'b', 'c'].map((id) => ({ id, prompt: id, replicas: 20 })),
+    { max_parallel: 2 },
+  );
   expect(await run.waitUntilSettled()).toMatchObject({ status: 'completed' });
   expect(asked).toHaveLength(61);
   expect(most).toBeLessThanOrEqual(3);
 }, 120_000);
 
 test('a generated task is repaired, and its hidden draft becomes its orchestrator', async () => {
-  await start((message) => (message.includes('not valid') ? '```yaml\n{id: t, title: T, goal: G, nodes: [{id: a, prompt: A}]}\n```' : 'id: t'));
+  await start((message) =>
+    message.includes('not valid') ? '```yaml\n{id: t, title: T, goal: G, nodes: [{id: a, prompt: A}]}\n```' : 'id: t',
+  );
   const window = app.connect();
-  const generated = new Promise<TaskGenerateResult>((resolve) => window.on('tasks:generated', (_id, result) => resolve(result as TaskGenerateResult)));
+  const generated = new Promise<TaskGenerateResult>((resolve) =>
+    window.on('tasks:generated', (_id, result) => resolve(result as TaskGenerateResult)),
+  );
   await window.invoke('tasks:generate', app.engine.workspaceId, { goal: 'G' });
   const { yaml, orchestratorSessionId } = await generated;
   expect(app.engine.manager.getSessions()).toMatchObject([{ hidden: true }]);
-  expect(await call('tasks:create', { yaml, orchestratorSessionId })).toMatchObject({ slug: 't', orchestratorSessionId });
+  expect(await call('tasks:create', { yaml, orchestratorSessionId })).toMatchObject({
+    slug: 't',
+    orchestratorSessionId,
+  });
   expect(app.engine.manager.getSessions()).toMatchObject([{ hidden: false, taskSlug: 't', name: 'T' }]);
   const other = createTask([{ id: 'a', prompt: 'A' }], { id: 'u' }, { attachToExistingSession: orchestratorSessionId });
   await expect(other).rejects.toThrow('Cannot attach');

@@ -20,7 +20,11 @@ export interface AutomationFlowOutcome {
   error?: string;
 }
 
-export function invokeAutomationFlow(engine: SessionEngine, workspaceId: string, call: AutomationFlowCall): Promise<AutomationFlowOutcome> {
+export function invokeAutomationFlow(
+  engine: SessionEngine,
+  workspaceId: string,
+  call: AutomationFlowCall,
+): Promise<AutomationFlowOutcome> {
   return engine.runs.invokeFlow(workspaceId, { ...call, timeoutSeconds: call.timeoutSeconds || undefined });
 }
 
