@@ -10,6 +10,7 @@ const LENGTHS = [12, 400, 10_000];
 const ROUNDS = 3;
 const ANSWER_LENGTH = 50_000;
 const LONG_FRAME_MS = 50;
+const STREAMS = 4;
 const END = 'That is all.';
 
 function repeated(line: (number: number) => string, length: number): string {
@@ -44,7 +45,7 @@ export default async function run(): Promise<string[]> {
   await seedConnection(home, model.url);
   // Each is opened once: the second time its messages are in the window.
   const lengths = [LENGTHS[0]!, ...Array.from({ length: ROUNDS }, () => LENGTHS).flat()];
-  const { chatIds, longChatIds } = seedUsedHome(home, { chats: 1, longChats: lengths });
+  const { chatIds, longChatIds } = seedUsedHome(home, { chats: 1 + STREAMS, longChats: lengths });
   const application = await startApplication(home);
   try {
     const page = await application.window();
@@ -61,6 +62,8 @@ export default async function run(): Promise<string[]> {
       answer = `${text}${END} (${name})`;
       lines.push(`streaming ${ANSWER_LENGTH} characters of ${name}: ${await watchFrames(page, `${END} (${name})`)}`);
     }
+    answer = ANSWERS.prose;
+    lines.push(`a key press while ${STREAMS} chats stream: ${await timeKeys(page, chatIds.slice(1))}`);
     return lines;
   } finally {
     await application.quit();
@@ -101,4 +104,28 @@ async function watchFrames(page: Page, end: string): Promise<string> {
   }, end);
   const long = frames.filter((gap) => gap > LONG_FRAME_MS).length;
   return `${long} of ${frames.length} frames over ${LONG_FRAME_MS} ms, the longest ${Math.max(...frames).toFixed(0)} ms`;
+}
+
+/** Each chat in a panel of its own; from the key to the frame after it. */
+async function timeKeys(page: Page, chatIds: string[]): Promise<string> {
+  const composers = page.getByRole('textbox', { name: 'Message' });
+  for (const [index, id] of chatIds.entries()) {
+    const detail = { route: `allSessions/session/${id}`, newPanel: true };
+    await page.evaluate((asked) => dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: asked })), detail);
+    await composers.nth(index + 1).waitFor();
+  }
+  for (const index of chatIds.keys()) {
+    await composers.nth(index + 1).fill('Write it all');
+    await composers.nth(index + 1).press('Enter');
+  }
+  for (const index of chatIds.keys()) await page.getByRole('log').nth(index + 1).getByText('Paragraph 1 says').waitFor();
+  const delays = await page.evaluateHandle(() => {
+    const noted: number[] = [];
+    const note = ({ timeStamp }: Event) => requestAnimationFrame(() => setTimeout(() => noted.push(performance.now() - timeStamp)));
+    addEventListener('keydown', note, { capture: true });
+    return noted;
+  });
+  await page.keyboard.type('and then the import', { delay: 80 });
+  const times = await delays.jsonValue();
+  return `${median(times).toFixed(0)} ms, the slowest ${Math.max(...times).toFixed(0)} ms`;
 }

@@ -19,3 +19,6 @@ export type SettingsFocus = 'ai.connections' | null;
 
 /** A request, not a route: the page that knows the section scrolls there and clears it. */
 export const settingsFocusAtom = atom<SettingsFocus>(null);
+
+/** A label that was just added in a composer. Its badge opens, if the label takes a value. */
+export const addedLabelAtom = atom<{ sessionId: string; labelId: string } | null>(null);

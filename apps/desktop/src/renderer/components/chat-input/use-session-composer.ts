@@ -2,9 +2,11 @@ import { isSessionConnectionUnavailable } from '@velto/shared/config/llm-connect
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { parseLabelEntry } from '@velto/shared/labels/values';
 import type { LoadedSkill } from '@velto/shared/skills/types';
+import { useSetAtom } from 'jotai';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
+import { addedLabelAtom } from '../../atoms/overlays.ts';
 import { useAppShellContext, useSessionOptionsFor } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -35,6 +37,7 @@ function useSkillsOfFolder(folder?: string): LoadedSkill[] {
 export function useWorkspaceComposer(draftId: string, workingDirectory?: string) {
   const shell = useAppShellContext();
   const { isFocusedPanel } = usePanel();
+  const setAddedLabel = useSetAtom(addedLabelAtom);
   return {
     sessionId: draftId,
     workspaceId: shell.activeWorkspaceId,
@@ -95,6 +98,7 @@ export function useSessionComposer(session: Session) {
     onSourcesChange: (slugs) => shell.onSessionSourcesChange(id, slugs),
     sessionLabels: labels,
     onLabelAdd(labelId) {
+      setAddedLabel({ sessionId: id, labelId });
       if (!labels.some((entry) => parseLabelEntry(entry).id === labelId))
         shell.onSessionLabelsChange(id, [...labels, labelId]);
     },

@@ -1,5 +1,7 @@
 import { flattenLabels, formatLabelEntry, parseLabelEntry } from '@velto/shared/labels/tree';
+import { useAtom } from 'jotai';
 import { memo, useMemo } from 'react';
+import { addedLabelAtom } from '../../../atoms/overlays.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useDynamicStack } from '../../../hooks/layout/use-dynamic-stack.ts';
 import { LabelBadge } from '../../entities/labels/LabelBadges.tsx';
@@ -8,14 +10,13 @@ import { ActiveTasksBar } from './ActiveTasksBar.tsx';
 interface ActiveOptionBadgesProps {
   sessionId: string;
   sessionLabels?: string[];
-  /** A label that was just added, and asks for its value. */
-  autoOpenLabelId?: string | null;
-  onAutoOpenConsumed?: () => void;
 }
 
 /** The row above the input: what runs in the background, and the chat's labels. */
 export const ActiveOptionBadges = memo(function ActiveOptionBadges(props: ActiveOptionBadgesProps) {
-  const { sessionId, sessionLabels = [], autoOpenLabelId, onAutoOpenConsumed } = props;
+  const { sessionId, sessionLabels = [] } = props;
+  const [added, setAdded] = useAtom(addedLabelAtom);
+  const autoOpenLabelId = added?.sessionId === sessionId ? added.labelId : undefined;
   const { labels, onSessionLabelsChange } = useAppShellContext();
   const byId = useMemo(() => new Map(flattenLabels(labels).map((label) => [label.id, label])), [labels]);
   const stack = useDynamicStack({ gap: 8, minVisible: 20 });
@@ -36,7 +37,7 @@ export const ActiveOptionBadges = memo(function ActiveOptionBadges(props: Active
                 label={label}
                 value={rawValue}
                 sessionId={sessionId}
-                onAutoOpen={label.valueType && label.id === autoOpenLabelId ? onAutoOpenConsumed : undefined}
+                onAutoOpen={label.valueType && label.id === autoOpenLabelId ? () => setAdded(null) : undefined}
                 onValueChange={(value) => change(sessionLabels.with(index, formatLabelEntry(label.id, value)))}
                 onRemove={() => change(sessionLabels.toSpliced(index, 1))}
               />
