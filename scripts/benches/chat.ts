@@ -118,10 +118,16 @@ async function timeKeys(page: Page, chatIds: string[]): Promise<string> {
     await composers.nth(index + 1).fill('Write it all');
     await composers.nth(index + 1).press('Enter');
   }
-  for (const index of chatIds.keys()) await page.getByRole('log').nth(index + 1).getByText('Paragraph 1 says').waitFor();
+  for (const index of chatIds.keys())
+    await page
+      .getByRole('log')
+      .nth(index + 1)
+      .getByText('Paragraph 1 says')
+      .waitFor();
   const delays = await page.evaluateHandle(() => {
     const noted: number[] = [];
-    const note = ({ timeStamp }: Event) => requestAnimationFrame(() => setTimeout(() => noted.push(performance.now() - timeStamp)));
+    const note = ({ timeStamp }: Event) =>
+      requestAnimationFrame(() => setTimeout(() => noted.push(performance.now() - timeStamp)));
     addEventListener('keydown', note, { capture: true });
     return noted;
   });

@@ -37,7 +37,6 @@ function useSkillsOfFolder(folder?: string): LoadedSkill[] {
 export function useWorkspaceComposer(draftId: string, workingDirectory?: string) {
   const shell = useAppShellContext();
   const { isFocusedPanel } = usePanel();
-  const setAddedLabel = useSetAtom(addedLabelAtom);
   return {
     sessionId: draftId,
     workspaceId: shell.activeWorkspaceId,
@@ -61,6 +60,7 @@ export function useWorkspaceComposer(draftId: string, workingDirectory?: string)
 export function useSessionComposer(session: Session) {
   const { t } = useTranslation();
   const shell = useAppShellContext();
+  const setAddedLabel = useSetAtom(addedLabelAtom);
   const { id, workspaceId, labels = [], tokenUsage } = session;
   const { options, setOptions, setPermissionMode } = useSessionOptionsFor(id);
   const fail = (error: unknown) => void toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
