@@ -29,7 +29,7 @@ export const SETTINGS_ICONS: Readonly<Record<SettingsSubpage, string>> = {
   whatsNew: 'FileText',
 };
 
-/** In the order in which the settings navigator lists them. */
+/** In the order in which menus list them. */
 export const SETTINGS_PAGES: readonly SettingsPageDefinition[] = VALID_SETTINGS_SUBPAGES.map((id) => ({
   id,
   labelKey: `settings.${id}.title`,
@@ -40,4 +40,10 @@ export const SETTINGS_PAGES: readonly SettingsPageDefinition[] = VALID_SETTINGS_
 export function getSettingsItems(isEmbeddedServerEnabled: boolean): SettingsMenuItem[] {
   const pages = SETTINGS_PAGES.filter(({ id }) => id !== 'server' || isEmbeddedServerEnabled);
   return pages.map((page) => ({ ...page, icon: SETTINGS_ICONS[page.id] }));
+}
+
+export function getSettingsPage(id: SettingsSubpage): SettingsPageDefinition {
+  const page = SETTINGS_PAGES.find((candidate) => candidate.id === id);
+  if (!page) throw new Error(`Unknown settings page: ${id}`);
+  return page;
 }

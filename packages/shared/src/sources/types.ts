@@ -110,3 +110,6 @@ export function sourceNeedsAuthentication({ config }: { config: SourceAuthState 
     config.type === 'mcp' ? config.mcp?.authType : config.type === 'api' ? config.api?.authType : undefined;
   return Boolean(authType && authType !== 'none' && !config.isAuthenticated);
 }
+
+/** With this text the server refuses to list a source's tools before a sign-in; the window knows it by its wording. */
+export const SOURCE_REQUIRES_AUTHENTICATION = 'Source requires authentication';

@@ -1,7 +1,6 @@
 import type { Workspace } from '@velto/shared/config/types';
 import { atom } from 'jotai';
-
-export type SettingsScope = 'app' | 'workspace';
+import type { SettingsScope } from '../../shared/settings-pages.ts';
 
 /** Set by the sidebar's two settings entries. No route holds it, so a link or a reload leads to "app". */
 export const settingsScopeAtom = atom<SettingsScope>('app');

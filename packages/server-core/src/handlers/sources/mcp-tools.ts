@@ -9,6 +9,7 @@ import { buildMcpServer, collectEnvSecrets } from '@velto/shared/sources/mcp-ser
 import { loadSource } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
 import type { FolderSourceConfig, LoadedSource } from '@velto/shared/sources/types';
+import { SOURCE_REQUIRES_AUTHENTICATION } from '@velto/shared/sources/types';
 import type { Logger } from '../../platform/types.ts';
 
 const AUTHENTICATION_FAILED = 'Authentication failed. Please re-authenticate with this source.';
@@ -42,7 +43,7 @@ export async function listMcpTools(
 function refusalOf({ type, mcp, connectionStatus, connectionError }: FolderSourceConfig): string | undefined {
   if (type !== 'mcp') return 'Source is not an MCP server';
   if (!mcp) return 'MCP config not found';
-  if (connectionStatus === 'needs_auth') return 'Source requires authentication';
+  if (connectionStatus === 'needs_auth') return SOURCE_REQUIRES_AUTHENTICATION;
   if (connectionStatus === 'failed') return connectionError || 'Connection failed';
   if (connectionStatus === 'untested') return 'Source has not been tested yet';
   if (mcp.transport === 'stdio')

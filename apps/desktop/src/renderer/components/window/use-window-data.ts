@@ -5,6 +5,7 @@ import { useAtomValue } from 'jotai';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { labelsAtom, skillsAtom, sourcesAtom, statusesAtom } from '../../atoms/workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { onSettingsChange } from '../../lib/settings-changes.ts';
 
 /** Connections with their sign-in state, kept current. Undefined until the first answer. */
 export function useLlmConnections() {
@@ -40,7 +41,7 @@ async function readChatSettings(workspaceId: string): Promise<ChatSettings> {
   };
 }
 
-/** No push tells of these, so they are read again with the connections and whenever the user comes back. */
+/** No push tells of these, so they are read again with the connections and whenever a setting may have changed. */
 function useChatSettings(workspaceId: string, connections: LlmConnectionWithStatus[]): ChatSettings {
   const [settings, setSettings] = useState<ChatSettings>({ enabledModes: [], sendMessageKey: 'enter' });
   useEffect(() => {
@@ -50,10 +51,10 @@ function useChatSettings(workspaceId: string, connections: LlmConnectionWithStat
     };
     const load = () => void readChatSettings(workspaceId).then(take, () => undefined);
     load();
-    window.addEventListener('focus', load);
+    const stop = onSettingsChange(load);
     return () => {
       isCurrent = false;
-      window.removeEventListener('focus', load);
+      stop();
     };
   }, [workspaceId, connections]);
   return settings;

@@ -3,7 +3,8 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NavigationState } from '../../../../shared/navigation-state.ts';
 import type { Route } from '../../../../shared/routes.ts';
-import { scopedProjectIdAtom, settingsScopeAtom, type SettingsScope } from '../../../atoms/shell.ts';
+import { resolveSettingsScope, type SettingsScope } from '../../../../shared/settings-pages.ts';
+import { scopedProjectIdAtom, settingsScopeAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { sidebarAtLevel, type ExperienceLevel } from '../../../lib/experience-levels.ts';
@@ -21,7 +22,9 @@ const isThere = ({ needs }: SidebarPlace): boolean => (needs === 'board' ? hasPa
 function getCurrentPlaceId(state: NavigationState, scope: SettingsScope): string | undefined {
   if (isBoardState(state)) return 'nav:tasks';
   if (state.navigator === 'sessions') return state.filter.kind === 'allSessions' ? 'nav:chats' : undefined;
-  if (state.navigator === 'settings') return state.subpage === 'whatsNew' ? 'nav:whats-new' : `nav:settings:${scope}`;
+  if (state.navigator === 'settings') {
+return state.subpage === 'whatsNew' ? 'nav:whats-new' : `nav:settings:${resolveSettingsScope(state.subpage ?? 'app', scope)}`;
+}
   return `nav:${state.navigator}`;
 }
 

@@ -1,0 +1,10 @@
+export { SettingsCard, SettingsCardContent, SettingsCardFooter, type SettingsCardProps } from './SettingsCard.tsx';
+export * from './SettingsInput.tsx';
+export * from './SettingsMenuSelect.tsx';
+export * from './SettingsPage.tsx';
+export * from './SettingsRadioGroup.tsx';
+export * from './SettingsRow.tsx';
+export * from './SettingsSection.tsx';
+export * from './SettingsSegmentedControl.tsx';
+export * from './SettingsSelect.tsx';
+export * from './SettingsToggle.tsx';
