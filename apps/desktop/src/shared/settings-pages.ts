@@ -24,9 +24,27 @@ export function isValidSettingsSubpage(value: string): value is SettingsSubpage 
 
 export type SettingsScope = 'app' | 'workspace';
 
-export const WORKSPACE_SETTINGS_PAGES: readonly SettingsSubpage[] = ['workspace', 'statuses', 'labels', 'messaging', 'triggers', 'ai', 'permissions'];
+export const WORKSPACE_SETTINGS_PAGES: readonly SettingsSubpage[] = [
+  'workspace',
+  'statuses',
+  'labels',
+  'messaging',
+  'triggers',
+  'ai',
+  'permissions',
+];
 
-export const APP_SETTINGS_PAGES: readonly SettingsSubpage[] = ['app', 'ai', 'appearance', 'input', 'permissions', 'shortcuts', 'preferences', 'server', 'whatsNew'];
+export const APP_SETTINGS_PAGES: readonly SettingsSubpage[] = [
+  'app',
+  'ai',
+  'appearance',
+  'input',
+  'permissions',
+  'shortcuts',
+  'preferences',
+  'server',
+  'whatsNew',
+];
 
 /** They edit the application's defaults in one scope, and the workspace's overrides of them in the other. */
 export const HYBRID_SETTINGS_PAGES: readonly SettingsSubpage[] = ['ai', 'permissions'];

@@ -36,7 +36,10 @@ export function showSettingFailure(failure: unknown): void {
 /** A stored value, read again whenever it may have changed. For another owner, mount its component with another key. */
 export function useSetting<Value>(source: SettingSource<Value>): Setting<Value> {
   const latest = useLatest(source);
-  const [state, setState] = useState<Pick<Setting<Value>, 'value' | 'isLoading' | 'error'>>({ value: source.initial, isLoading: true });
+  const [state, setState] = useState<Pick<Setting<Value>, 'value' | 'isLoading' | 'error'>>({
+    value: source.initial,
+    isLoading: true,
+  });
   const known = useRef({ stored: source.initial, isRead: false, turn: 0, writes: 0 });
 
   const reload = useCallback(async () => {
@@ -44,35 +47,40 @@ export function useSetting<Value>(source: SettingSource<Value>): Setting<Value> 
     // The answer could be older than what is being written.
     if (facts.writes > 0) return;
     const turn = ++facts.turn;
-    try {
-      const value = await latest().read();
+    const take = (value: Value) => {
       if (turn !== facts.turn) return;
       facts.stored = value;
       facts.isRead = true;
       setState({ value, isLoading: false });
-    } catch (failure) {
-      if (turn === facts.turn && !facts.isRead) setState({ value: facts.stored, isLoading: false, error: describeFailure(failure) });
-    }
+    };
+    const fail = (failure: unknown) => {
+      if (turn !== facts.turn || facts.isRead) return;
+      setState({ value: facts.stored, isLoading: false, error: describeFailure(failure) });
+    };
+    await latest().read().then(take, fail);
   }, [latest]);
 
-  const set = useCallback(async (value: Value) => {
-    const facts = known.current;
-    facts.turn += 1;
-    facts.writes += 1;
-    setState({ value, isLoading: false });
-    try {
-      throwIfRefused(await latest().write?.(value));
-      facts.stored = value;
-      return true;
-    } catch (failure) {
-      showSettingFailure(failure);
-      return false;
-    } finally {
-      facts.writes -= 1;
-      if (facts.writes === 0) setState({ value: facts.stored, isLoading: false });
-      announceSettingsChange();
-    }
-  }, [latest]);
+  const set = useCallback(
+    async (value: Value) => {
+      const facts = known.current;
+      facts.turn += 1;
+      facts.writes += 1;
+      setState({ value, isLoading: false });
+      try {
+        throwIfRefused(await latest().write?.(value));
+        facts.stored = value;
+        return true;
+      } catch (failure) {
+        showSettingFailure(failure);
+        return false;
+      } finally {
+        facts.writes -= 1;
+        if (facts.writes === 0) setState({ value: facts.stored, isLoading: false });
+        announceSettingsChange();
+      }
+    },
+    [latest],
+  );
 
   useEffect(() => {
     void reload();

@@ -13,5 +13,9 @@ interface BlockNoticeProps {
 export function BlockNotice({ loading, text, signInKey }: BlockNoticeProps) {
   const { t } = useTranslation();
   if (loading) return <LoadingIndicator className="py-8" />;
-  return <p className="text-muted px-4 py-4 wrap-anywhere">{text === SOURCE_REQUIRES_AUTHENTICATION ? t(signInKey) : text}</p>;
+  return (
+    <p className="text-muted px-4 py-4 wrap-anywhere">
+      {text === SOURCE_REQUIRES_AUTHENTICATION ? t(signInKey) : text}
+    </p>
+  );
 }

@@ -9,7 +9,10 @@ export function FullscreenButton({ onClick, className }: { onClick: () => void; 
     <IconButton
       data-touch-reveal
       label={t('table.viewFullscreen')}
-      className={cn('opacity-0 transition-opacity group-hover/block:opacity-100 focus-visible:opacity-100 [&>svg]:size-3.5', className)}
+      className={cn(
+        'opacity-0 transition-opacity group-hover/block:opacity-100 focus-visible:opacity-100 [&>svg]:size-3.5',
+        className,
+      )}
       onClick={onClick}
     >
       <Maximize2 />

@@ -16,15 +16,22 @@ export interface Info_AlertProps extends ComponentProps<'div'> {
 
 function Alert({ variant = 'warning', inline, icon, className, children, ...props }: Info_AlertProps) {
   return (
-    <div className={cn('flex gap-2.5 rounded-lg border px-4', inline ? 'py-2' : 'py-3', TONES[variant], className)} {...props}>
+    <div
+      className={cn('flex gap-2.5 rounded-lg border px-4', inline ? 'py-2' : 'py-3', TONES[variant], className)}
+      {...props}
+    >
       {icon && <span className="text-muted flex h-5 shrink-0 items-center [&>svg]:size-4">{icon}</span>}
       <div className="min-w-0 flex-1 wrap-anywhere">{children}</div>
     </div>
   );
 }
 
-const Title = ({ className, ...props }: ComponentProps<'span'>) => <span className={cn('font-medium', className)} {...props} />;
+const Title = ({ className, ...props }: ComponentProps<'span'>) => (
+  <span className={cn('font-medium', className)} {...props} />
+);
 
-const Description = ({ className, ...props }: ComponentProps<'p'>) => <p className={cn('text-muted mt-0.5', className)} {...props} />;
+const Description = ({ className, ...props }: ComponentProps<'p'>) => (
+  <p className={cn('text-muted mt-0.5', className)} {...props} />
+);
 
 export const Info_Alert = Object.assign(Alert, { Title, Description });

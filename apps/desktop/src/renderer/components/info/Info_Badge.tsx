@@ -20,7 +20,11 @@ export interface Info_BadgeProps extends ComponentProps<'span'> {
 export function Info_Badge({ color = 'default', icon, className, children, ...props }: Info_BadgeProps) {
   return (
     <span
-      className={cn('inline-flex items-center gap-1 rounded-sm px-2 py-0.5 text-sm font-medium whitespace-nowrap ring-1 ring-inset [&>svg]:size-3', COLORS[color], className)}
+      className={cn(
+        'inline-flex items-center gap-1 rounded-sm px-2 py-0.5 text-sm font-medium whitespace-nowrap ring-1 ring-inset [&>svg]:size-3',
+        COLORS[color],
+        className,
+      )}
       {...props}
     >
       {icon}
@@ -43,5 +47,9 @@ export interface Info_StatusBadgeProps extends Omit<Info_BadgeProps, 'children' 
 export function Info_StatusBadge({ status, label, ...props }: Info_StatusBadgeProps) {
   const { t } = useTranslation();
   const { color, labelKey } = STATUSES[status ?? 'allowed'];
-  return <Info_Badge {...props} color={color}>{label ?? t(labelKey)}</Info_Badge>;
+  return (
+    <Info_Badge {...props} color={color}>
+      {label ?? t(labelKey)}
+    </Info_Badge>
+  );
 }

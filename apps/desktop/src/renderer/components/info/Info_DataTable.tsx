@@ -24,21 +24,36 @@ export interface Info_DataTableProps<Data extends RowData> {
 }
 
 export function Info_DataTable<Data extends RowData>(props: Info_DataTableProps<Data>) {
-  const { columns, data, searchable, maxHeight, loading, error, emptyContent, floatingAction, getSubRows, className } = props;
+  const { columns, data, searchable, maxHeight, loading, error, emptyContent, floatingAction, getSubRows, className } =
+    props;
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
-  if (loading || error) return <BlockNotice loading={loading} text={error} signInKey="sourceInfo.authenticateToViewData" />;
+  if (loading || error)
+    return <BlockNotice loading={loading} text={error} signInKey="sourceInfo.authenticateToViewData" />;
   const { placeholder = t('common.search'), column } = typeof searchable === 'object' ? searchable : {};
   const hasSearch = Boolean(searchable) && data.length > 0;
   const filter = column ? { filterColumn: column, filterValue: query } : { globalFilter: query };
   return (
     <div className={cn('group/block relative isolate flex flex-col', className)}>
       {hasSearch && (
-        <ListSearchField value={query} onChange={setQuery} placeholder={placeholder} closeLabel={t('common.clear')} onClose={() => setQuery('')} trailing={floatingAction} />
+        <ListSearchField
+          value={query}
+          onChange={setQuery}
+          placeholder={placeholder}
+          closeLabel={t('common.clear')}
+          onClose={() => setQuery('')}
+          trailing={floatingAction}
+        />
       )}
       {!hasSearch && floatingAction && <div className="absolute top-0.5 right-1 z-20">{floatingAction}</div>}
       <div className="min-h-0 overflow-auto" style={{ maxHeight }}>
-        <DataTable {...{ columns, data, getSubRows }} {...filter} noBorder noWrapper emptyContent={data.length === 0 ? emptyContent : undefined} />
+        <DataTable
+          {...{ columns, data, getSubRows }}
+          {...filter}
+          noBorder
+          noWrapper
+          emptyContent={data.length === 0 ? emptyContent : undefined}
+        />
       </div>
     </div>
   );

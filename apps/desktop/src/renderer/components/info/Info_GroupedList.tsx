@@ -28,13 +28,17 @@ export interface Info_GroupedListProps extends Info_GroupedListItemProps {
 
 const isEmpty = (children: ReactNode) => Children.toArray(children).length === 0;
 
-const Item = ({ children, className }: Info_GroupedListItemProps) => <li className={cn('px-4 py-2', className)}>{children}</li>;
+const Item = ({ children, className }: Info_GroupedListItemProps) => (
+  <li className={cn('px-4 py-2', className)}>{children}</li>
+);
 
 function Group({ label, variant, count, children, className }: Info_GroupedListGroupProps) {
   if (isEmpty(children)) return null;
   return (
     <div className={className}>
-      <h4 className={cn('px-4 py-2 text-xs font-semibold tracking-wide uppercase', HEADERS[variant])}>{count === undefined ? label : `${label} (${count})`}</h4>
+      <h4 className={cn('px-4 py-2 text-xs font-semibold tracking-wide uppercase', HEADERS[variant])}>
+        {count === undefined ? label : `${label} (${count})`}
+      </h4>
       <ul className="divide-line divide-y">{children}</ul>
     </div>
   );
@@ -45,7 +49,8 @@ const isFilledGroup = (child: ReactNode) =>
 
 function List({ loading, error, empty, children, className }: Info_GroupedListProps) {
   const text = error || (Children.toArray(children).some(isFilledGroup) ? undefined : empty);
-  if (loading || text) return <BlockNotice loading={loading} text={text} signInKey="sourceInfo.authenticateToViewTools" />;
+  if (loading || text)
+    return <BlockNotice loading={loading} text={text} signInKey="sourceInfo.authenticateToViewTools" />;
   return <div className={cn('divide-line divide-y', className)}>{children}</div>;
 }
 

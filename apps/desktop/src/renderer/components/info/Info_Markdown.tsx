@@ -12,17 +12,28 @@ export interface Info_MarkdownProps {
   className?: string;
 }
 
-export function Info_Markdown({ children, maxHeight, mode = 'minimal', fullscreen, fullscreenTitle, className }: Info_MarkdownProps) {
+export function Info_Markdown({
+  children,
+  maxHeight,
+  mode = 'minimal',
+  fullscreen,
+  fullscreenTitle,
+  className,
+}: Info_MarkdownProps) {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   return (
     <div className={cn('group/block relative', className)}>
-      {fullscreen && <FullscreenButton className="bg-paper absolute top-2 right-2 z-10" onClick={() => setOpen(true)} />}
+      {fullscreen && (
+        <FullscreenButton className="bg-paper absolute top-2 right-2 z-10" onClick={() => setOpen(true)} />
+      )}
       <div className="overflow-y-auto px-5 py-4" style={{ maxHeight }}>
         <Markdown mode={mode}>{children}</Markdown>
       </div>
       <PreviewOverlay isOpen={isOpen} onClose={() => setOpen(false)} title={fullscreenTitle ?? t('table.document')}>
-        <Markdown mode="full" className="px-6 py-5">{children}</Markdown>
+        <Markdown mode="full" className="px-6 py-5">
+          {children}
+        </Markdown>
       </PreviewOverlay>
     </div>
   );

@@ -19,7 +19,9 @@ export interface Info_PageProps {
 export function PageColumn({ children, className }: { children: ReactNode; className?: string }) {
   return (
     <ScrollArea className="flex-1 scroll-py-8 mask-y-from-[calc(100%-24px)]">
-      <div className={cn('mx-auto flex flex-col gap-6 px-5 py-7 @max-md/panel:px-3', CHAT_LAYOUT.maxWidth, className)}>{children}</div>
+      <div className={cn('mx-auto flex flex-col gap-6 px-5 py-7 @max-md/panel:px-3', CHAT_LAYOUT.maxWidth, className)}>
+        {children}
+      </div>
     </ScrollArea>
   );
 }
@@ -29,7 +31,9 @@ export function PageFailure({ error, children }: { error: string; children?: Rea
   return (
     <Empty role="alert">
       <EmptyHeader>
-        <EmptyMedia variant="icon" className="text-destructive"><CircleAlert /></EmptyMedia>
+        <EmptyMedia variant="icon" className="text-destructive">
+          <CircleAlert />
+        </EmptyMedia>
         <EmptyTitle>{t('common.errorLoadingContent')}</EmptyTitle>
         <EmptyDescription>{error}</EmptyDescription>
       </EmptyHeader>

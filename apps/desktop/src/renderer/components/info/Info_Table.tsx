@@ -27,7 +27,9 @@ function Row({ label, value, children, className }: Info_TableRowProps) {
 function Table({ children, footer, labelWidth = 120, className }: Info_TableProps) {
   return (
     <div className={className}>
-      <dl className="divide-line divide-y px-4 py-1" style={{ '--label-width': `${labelWidth}px` } as CSSProperties}>{children}</dl>
+      <dl className="divide-line divide-y px-4 py-1" style={{ '--label-width': `${labelWidth}px` } as CSSProperties}>
+        {children}
+      </dl>
       {footer}
     </div>
   );

@@ -17,7 +17,9 @@ export function withDividers(children: ReactNode): ReactNode {
     const element = isValidElement(child) ? child : undefined;
     return (
       <Fragment key={element?.key ?? index}>
-        {index > 0 && element?.type !== SettingsCardFooter && <div data-slot="settings-divider" className="bg-line mx-4 h-px" />}
+        {index > 0 && element?.type !== SettingsCardFooter && (
+          <div data-slot="settings-divider" className="bg-line mx-4 h-px" />
+        )}
         {child}
       </Fragment>
     );
@@ -34,6 +36,13 @@ export function SettingsCardContent({ children, className }: BlockProps) {
 
 export function SettingsCardFooter({ children, className }: BlockProps) {
   return (
-    <div className={cn('border-line bg-fill-1 flex flex-wrap items-center justify-end gap-2 border-t px-4 py-3', className)}>{children}</div>
+    <div
+      className={cn(
+        'border-line bg-fill-1 flex flex-wrap items-center justify-end gap-2 border-t px-4 py-3',
+        className,
+      )}
+    >
+      {children}
+    </div>
   );
 }

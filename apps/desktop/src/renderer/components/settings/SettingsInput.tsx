@@ -24,12 +24,24 @@ interface FieldProps extends LabelledBlockProps {
   onBlur?: () => void;
 }
 
-export function LabelledBlock({ id, label, description, error, className, inCard, children }: LabelledBlockProps & { id: string; children: ReactNode }) {
+export function LabelledBlock({
+  id,
+  label,
+  description,
+  error,
+  className,
+  inCard,
+  children,
+}: LabelledBlockProps & { id: string; children: ReactNode }) {
   return (
     <div className={cn('flex flex-col gap-2', inCard && CARD_INSETS, className)}>
       {label && <SettingsRowLabel label={label} description={description} htmlFor={id} />}
       {children}
-      {error && <p role="alert" className={settingsUI.error}>{error}</p>}
+      {error && (
+        <p role="alert" className={settingsUI.error}>
+          {error}
+        </p>
+      )}
     </div>
   );
 }
@@ -58,7 +70,9 @@ export function SettingsInput(props: SettingsInputProps) {
   return (
     <LabelledBlock {...props} id={field.id}>
       <div className="flex items-center gap-2">
-        <div className="min-w-0 flex-1">{type === 'password' ? <SecretInput {...field} /> : <Input {...field} type={type} />}</div>
+        <div className="min-w-0 flex-1">
+          {type === 'password' ? <SecretInput {...field} /> : <Input {...field} type={type} />}
+        </div>
         {action}
       </div>
     </LabelledBlock>
@@ -109,7 +123,11 @@ export function SettingsTextarea(props: SettingsTextareaProps) {
           style={{ minHeight: `max(120px, ${rows}lh + 14px)` }}
         />
         {hasLimit && (
-          <span className={cn('tabular absolute right-3 bottom-2 text-xs', isOver ? 'text-destructive-ink' : 'text-faint')}>{value.length}/{maxLength}</span>
+          <span
+            className={cn('tabular absolute right-3 bottom-2 text-xs', isOver ? 'text-destructive-ink' : 'text-faint')}
+          >
+            {value.length}/{maxLength}
+          </span>
         )}
       </div>
     </LabelledBlock>

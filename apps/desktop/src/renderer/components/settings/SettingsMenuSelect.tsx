@@ -1,7 +1,15 @@
 import { Combobox } from '@base-ui/react/combobox';
 import {
-  cn, DropdownMenu, DropdownMenuRadioGroup, DropdownMenuTrigger, FLOATING_SURFACE, menuItemClass, POPUP_LAYER,
-  StyledDropdownMenuContent, StyledDropdownMenuRadioItem, type TriggerElement,
+  cn,
+  DropdownMenu,
+  DropdownMenuRadioGroup,
+  DropdownMenuTrigger,
+  FLOATING_SURFACE,
+  menuItemClass,
+  POPUP_LAYER,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuRadioItem,
+  type TriggerElement,
 } from '@velto/ui';
 import { Check, Search } from 'lucide-react';
 import { useEffect, type ReactNode } from 'react';
@@ -50,7 +58,9 @@ function ShortMenu<Value extends string>(props: MenuProps<Value>) {
       <StyledDropdownMenuContent align="end" style={{ width: menuWidth }} onMouseLeave={() => onHover?.(null)}>
         <DropdownMenuRadioGroup value={value} onValueChange={(next) => onValueChange(next as Value)}>
           {options.map(({ label, ...option }) => (
-            <StyledDropdownMenuRadioItem key={option.value} {...option} onFocus={() => onHover?.(option.value)}>{label}</StyledDropdownMenuRadioItem>
+            <StyledDropdownMenuRadioItem key={option.value} {...option} onFocus={() => onHover?.(option.value)}>
+              {label}
+            </StyledDropdownMenuRadioItem>
           ))}
         </DropdownMenuRadioGroup>
       </StyledDropdownMenuContent>
@@ -66,14 +76,24 @@ function SearchResult({ value, label, description, icon }: SettingsMenuSelectOpt
         <span className="truncate">{label}</span>
         {description && <span className={settingsUI.descriptionSmall}>{description}</span>}
       </span>
-      <Combobox.ItemIndicator><Check className="size-3.5" /></Combobox.ItemIndicator>
+      <Combobox.ItemIndicator>
+        <Check className="size-3.5" />
+      </Combobox.ItemIndicator>
     </Combobox.Item>
   );
 }
 
 function SearchMenu<Value extends string>(props: MenuProps<Value>) {
   const { t } = useTranslation();
-  const { value, onValueChange, options, menuWidth = 280, onHover, trigger, searchPlaceholder = t('common.search') } = props;
+  const {
+    value,
+    onValueChange,
+    options,
+    menuWidth = 280,
+    onHover,
+    trigger,
+    searchPlaceholder = t('common.search'),
+  } = props;
   const byValue = new Map(options.map((option) => [option.value, option]));
   return (
     <Combobox.Root<Value>
@@ -93,12 +113,19 @@ function SearchMenu<Value extends string>(props: MenuProps<Value>) {
           <Combobox.Popup
             data-slot="popover-content"
             aria-label={props.ariaLabel}
-            className={cn(FLOATING_SURFACE, 'flex max-h-[min(300px,var(--available-height))] max-w-(--available-width) flex-col')}
+            className={cn(
+              FLOATING_SURFACE,
+              'flex max-h-[min(300px,var(--available-height))] max-w-(--available-width) flex-col',
+            )}
             style={{ width: menuWidth }}
           >
             <div className="border-line flex shrink-0 items-center gap-2 border-b px-3">
               <Search className="text-faint size-3.5 shrink-0" />
-              <Combobox.Input aria-label={searchPlaceholder} placeholder={searchPlaceholder} className="placeholder:text-ghost h-9 w-full outline-none" />
+              <Combobox.Input
+                aria-label={searchPlaceholder}
+                placeholder={searchPlaceholder}
+                className="placeholder:text-ghost h-9 w-full outline-none"
+              />
             </div>
             <Combobox.Empty className="text-faint text-center not-empty:py-5">{t('common.noResults')}</Combobox.Empty>
             <Combobox.List className="scroll-py-1 overflow-y-auto p-1 empty:p-0">
@@ -121,7 +148,12 @@ export function SettingsMenuSelect<Value extends string>(props: SettingsMenuSele
   const chosen = options.find((option) => option.value === value);
   const text = chosen?.label || (placeholder ?? t('common.select'));
   const trigger = (
-    <SelectButton data-slot="select-trigger" aria-label={ariaLabel && `${ariaLabel}: ${text}`} disabled={disabled} className={cn('@md/panel:max-w-64', className)}>
+    <SelectButton
+      data-slot="select-trigger"
+      aria-label={ariaLabel && `${ariaLabel}: ${text}`}
+      disabled={disabled}
+      className={cn('@md/panel:max-w-64', className)}
+    >
       {chosen?.icon}
       <span className="truncate">{text}</span>
     </SelectButton>

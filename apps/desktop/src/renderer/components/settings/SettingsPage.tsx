@@ -29,7 +29,9 @@ function Body({ needs = [], children }: SettingsPageProps) {
   if (!error) return <PageColumn className="gap-8">{children}</PageColumn>;
   return (
     <PageFailure error={error}>
-      <Button variant="outline" onClick={() => needs.forEach((load) => load.reload())}>{t('common.retry')}</Button>
+      <Button variant="outline" onClick={() => needs.forEach((load) => load.reload())}>
+        {t('common.retry')}
+      </Button>
     </PageFailure>
   );
 }
@@ -39,7 +41,10 @@ export function SettingsPage(props: SettingsPageProps) {
   const { t } = useTranslation();
   return (
     <div className="flex h-full min-h-0 flex-col">
-      <PanelHeader title={t(getSettingsPage(props.id).labelKey)} actions={<HeaderMenu route={routes.view.settings(props.id)} />} />
+      <PanelHeader
+        title={t(getSettingsPage(props.id).labelKey)}
+        actions={<HeaderMenu route={routes.view.settings(props.id)} />}
+      />
       <Body {...props} />
     </div>
   );

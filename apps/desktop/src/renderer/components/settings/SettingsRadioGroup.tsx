@@ -12,7 +12,14 @@ const GroupContext = createContext<string | null>(null);
 const OPTION = `${CARD_INSETS} hover:bg-fill-1 flex w-full items-center gap-3.5 text-left -outline-offset-2 select-none data-disabled:pointer-events-none data-disabled:opacity-50`;
 
 export function RadioCircle({ isSelected }: { isSelected: boolean }) {
-  return <span className={cn('size-4 shrink-0 rounded-full', isSelected ? 'border-foreground border-5' : 'border-line-focus border')} />;
+  return (
+    <span
+      className={cn(
+        'size-4 shrink-0 rounded-full',
+        isSelected ? 'border-foreground border-5' : 'border-line-focus border',
+      )}
+    />
+  );
 }
 
 export interface SettingsRadioGroupProps<Value extends string = string> {
@@ -23,10 +30,21 @@ export interface SettingsRadioGroupProps<Value extends string = string> {
   ariaLabel?: string;
 }
 
-export function SettingsRadioGroup<Value extends string>({ value, onValueChange, children, className, ariaLabel }: SettingsRadioGroupProps<Value>) {
+export function SettingsRadioGroup<Value extends string>({
+  value,
+  onValueChange,
+  children,
+  className,
+  ariaLabel,
+}: SettingsRadioGroupProps<Value>) {
   return (
     <GroupContext value={value}>
-      <RadioGroup aria-label={ariaLabel} value={value} onValueChange={(next) => onValueChange(next as Value)} className={cn(CARD_SURFACE, className)}>
+      <RadioGroup
+        aria-label={ariaLabel}
+        value={value}
+        onValueChange={(next) => onValueChange(next as Value)}
+        className={cn(CARD_SURFACE, className)}
+      >
         {withDividers(children)}
       </RadioGroup>
     </GroupContext>
@@ -67,7 +85,19 @@ export interface SettingsRadioCardProps extends SettingsRadioOptionProps {
 }
 
 export function SettingsRadioCard(props: SettingsRadioCardProps) {
-  const { value, label, description, icon, badge, disabled, expandedContent, className, selected = false, onClick, inCard } = props;
+  const {
+    value,
+    label,
+    description,
+    icon,
+    badge,
+    disabled,
+    expandedContent,
+    className,
+    selected = false,
+    onClick,
+    inCard,
+  } = props;
   const chosen = useContext(GroupContext);
   const standsAlone = chosen === null;
   const isSelected = standsAlone ? selected : chosen === value;
@@ -75,7 +105,10 @@ export function SettingsRadioCard(props: SettingsRadioCardProps) {
     <>
       <RadioCircle isSelected={isSelected} />
       <span className="min-w-0 flex-1">
-        <span className={cn('flex flex-wrap items-center gap-x-2', settingsUI.label)}>{label}{badge}</span>
+        <span className={cn('flex flex-wrap items-center gap-x-2', settingsUI.label)}>
+          {label}
+          {badge}
+        </span>
         {description && <span className={cn('block', settingsUI.description)}>{description}</span>}
       </span>
       {icon}
@@ -84,11 +117,27 @@ export function SettingsRadioCard(props: SettingsRadioCardProps) {
   return (
     <div className={cn(standsAlone && !inCard && CARD_SURFACE, className)}>
       {standsAlone ? (
-        <button type="button" role="radio" aria-checked={isSelected} disabled={disabled} data-disabled={disabled || undefined} className={OPTION} onClick={onClick}>{content}</button>
+        <button
+          type="button"
+          role="radio"
+          aria-checked={isSelected}
+          disabled={disabled}
+          data-disabled={disabled || undefined}
+          className={OPTION}
+          onClick={onClick}
+        >
+          {content}
+        </button>
       ) : (
-        <Radio.Root value={value} disabled={disabled} className={OPTION}>{content}</Radio.Root>
+        <Radio.Root value={value} disabled={disabled} className={OPTION}>
+          {content}
+        </Radio.Root>
       )}
-      {expandedContent && <AnimatedCollapsibleContent isOpen={isSelected} className="pr-4 pb-3.5 pl-11.5">{expandedContent}</AnimatedCollapsibleContent>}
+      {expandedContent && (
+        <AnimatedCollapsibleContent isOpen={isSelected} className="pr-4 pb-3.5 pl-11.5">
+          {expandedContent}
+        </AnimatedCollapsibleContent>
+      )}
     </div>
   );
 }

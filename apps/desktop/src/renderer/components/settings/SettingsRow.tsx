@@ -16,9 +16,15 @@ export function SettingsRowLabel({ label, description, error, htmlFor, className
   const Label = htmlFor ? 'label' : 'div';
   return (
     <div className={cn('min-w-0', className)}>
-      <Label htmlFor={htmlFor} className={cn('block', settingsUI.label)}>{label}</Label>
+      <Label htmlFor={htmlFor} className={cn('block', settingsUI.label)}>
+        {label}
+      </Label>
       {description && <div className={settingsUI.description}>{description}</div>}
-      {error && <div role="alert" className={settingsUI.error}>{error}</div>}
+      {error && (
+        <div role="alert" className={settingsUI.error}>
+          {error}
+        </div>
+      )}
     </div>
   );
 }
@@ -48,7 +54,10 @@ export function SettingsRow({ children, onClick, action, className, inCard = tru
     >
       <SettingsRowLabel {...label} className="flex-1" />
       {(children || action) && (
-        <div data-layout="settings-control" className="flex shrink-0 flex-wrap items-center gap-3 @max-md/panel:*:data-[slot=select-trigger]:w-full">
+        <div
+          data-layout="settings-control"
+          className="flex shrink-0 flex-wrap items-center gap-3 @max-md/panel:*:data-[slot=select-trigger]:w-full"
+        >
           {children}
           {action}
         </div>

@@ -17,7 +17,12 @@ export function SettingsSection({ title, description, children, className, varia
     <section aria-labelledby={id} className={cn('flex flex-col gap-3', className)}>
       <div className="flex items-start gap-4 pl-1">
         <div className="min-w-0 flex-1">
-          <h3 id={id} className={cn('text-md font-semibold wrap-anywhere', variant === 'danger' && 'text-destructive-ink')}>{title}</h3>
+          <h3
+            id={id}
+            className={cn('text-md font-semibold wrap-anywhere', variant === 'danger' && 'text-destructive-ink')}
+          >
+            {title}
+          </h3>
           {description && <p className={settingsUI.description}>{description}</p>}
         </div>
         {action && <div className="shrink-0">{action}</div>}
@@ -36,10 +41,14 @@ export interface SettingsGroupProps {
 export function SettingsGroup({ title, children, className }: SettingsGroupProps) {
   return (
     <div className={cn('flex flex-col gap-8', className)}>
-      <h2 className="border-line text-muted -mb-3 border-b pb-2 text-xs font-semibold tracking-wider uppercase">{title}</h2>
+      <h2 className="border-line text-muted -mb-3 border-b pb-2 text-xs font-semibold tracking-wider uppercase">
+        {title}
+      </h2>
       {children}
     </div>
   );
 }
 
-export const SettingsDivider = ({ className }: { className?: string }) => <hr className={cn('border-line', className)} />;
+export const SettingsDivider = ({ className }: { className?: string }) => (
+  <hr className={cn('border-line', className)} />
+);

@@ -58,9 +58,18 @@ const COLUMNS = { 2: 'grid-cols-2', 3: 'grid-cols-3', 4: 'grid-cols-4' };
 export function SettingsSegmentedControlCard<Value extends string>(props: SettingsSegmentedControlCardProps<Value>) {
   const { value, onValueChange, options, columns = 3, className, ariaLabel } = props;
   return (
-    <RadioGroup aria-label={ariaLabel} value={value} onValueChange={(next) => onValueChange(next as Value)} className={cn('grid gap-2 @max-md/panel:grid-cols-1', COLUMNS[columns], className)}>
+    <RadioGroup
+      aria-label={ariaLabel}
+      value={value}
+      onValueChange={(next) => onValueChange(next as Value)}
+      className={cn('grid gap-2 @max-md/panel:grid-cols-1', COLUMNS[columns], className)}
+    >
       {options.map((option) => (
-        <Radio.Root key={option.value} value={option.value} className="bg-fill-1 hover:bg-fill-2 data-checked:bg-fill-3 flex items-center gap-2.5 rounded-lg px-3 py-2.5 transition-colors select-none [&>svg]:size-4">
+        <Radio.Root
+          key={option.value}
+          value={option.value}
+          className="bg-fill-1 hover:bg-fill-2 data-checked:bg-fill-3 flex items-center gap-2.5 rounded-lg px-3 py-2.5 transition-colors select-none [&>svg]:size-4"
+        >
           <RadioCircle isSelected={option.value === value} />
           <span className="min-w-0 flex-1 wrap-anywhere">{option.label}</span>
           {option.icon}

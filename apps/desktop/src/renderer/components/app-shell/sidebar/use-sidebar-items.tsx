@@ -23,8 +23,10 @@ function getCurrentPlaceId(state: NavigationState, scope: SettingsScope): string
   if (isBoardState(state)) return 'nav:tasks';
   if (state.navigator === 'sessions') return state.filter.kind === 'allSessions' ? 'nav:chats' : undefined;
   if (state.navigator === 'settings') {
-return state.subpage === 'whatsNew' ? 'nav:whats-new' : `nav:settings:${resolveSettingsScope(state.subpage ?? 'app', scope)}`;
-}
+    return state.subpage === 'whatsNew'
+      ? 'nav:whats-new'
+      : `nav:settings:${resolveSettingsScope(state.subpage ?? 'app', scope)}`;
+  }
   return `nav:${state.navigator}`;
 }
 

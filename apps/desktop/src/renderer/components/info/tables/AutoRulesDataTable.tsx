@@ -50,7 +50,13 @@ const columnsOf = (t: TFunction): ColumnDef<AutoRuleRow>[] => [
     minSize: 80,
     cell: ({ row }) => {
       const { valueTemplate } = row.original.rule;
-      return valueTemplate ? <Info_Badge color="muted" className="font-mono">{valueTemplate}</Info_Badge> : NO_VALUE;
+      return valueTemplate ? (
+        <Info_Badge color="muted" className="font-mono">
+          {valueTemplate}
+        </Info_Badge>
+      ) : (
+        NO_VALUE
+      );
     },
   },
   remarkColumn(t('common.description'), ({ rule }) => rule.description),
@@ -59,7 +65,10 @@ const columnsOf = (t: TFunction): ColumnDef<AutoRuleRow>[] => [
 export function AutoRulesDataTable({ data, ...options }: TableOptions & { data: LabelConfig[] }) {
   const { t } = useTranslation();
   const columns = useMemo(() => columnsOf(t), [t]);
-  const rows = useMemo(() => flattenLabels(data).flatMap((label) => (label.autoRules ?? []).map((rule) => ({ label, rule }))), [data]);
+  const rows = useMemo(
+    () => flattenLabels(data).flatMap((label) => (label.autoRules ?? []).map((rule) => ({ label, rule }))),
+    [data],
+  );
   return (
     <ExpandableTable
       fullscreenTitle={t('settings.labels.autoApplyRules')}

@@ -21,7 +21,16 @@ interface ExpandableTableProps<Data extends RowData>
 
 /** A table that can also be opened over the whole window. */
 export function ExpandableTable<Data extends RowData>(props: ExpandableTableProps<Data>) {
-  const { searchable, searchPlaceholder, maxHeight = 400, fullscreen, fullscreenTitle, subtitle, className, ...rest } = props;
+  const {
+    searchable,
+    searchPlaceholder,
+    maxHeight = 400,
+    fullscreen,
+    fullscreenTitle,
+    subtitle,
+    className,
+    ...rest
+  } = props;
   const [isOpen, setOpen] = useState(false);
   const table = { ...rest, searchable: searchable && { placeholder: searchPlaceholder } };
   const title = (
@@ -31,7 +40,12 @@ export function ExpandableTable<Data extends RowData>(props: ExpandableTableProp
   );
   return (
     <>
-      <Info_DataTable {...table} maxHeight={maxHeight} className={className} floatingAction={fullscreen && <FullscreenButton onClick={() => setOpen(true)} />} />
+      <Info_DataTable
+        {...table}
+        maxHeight={maxHeight}
+        className={className}
+        floatingAction={fullscreen && <FullscreenButton onClick={() => setOpen(true)} />}
+      />
       <PreviewOverlay isOpen={isOpen} onClose={() => setOpen(false)} title={title} className="h-full max-w-[1200px]">
         <Info_DataTable {...table} className="h-full" />
       </PreviewOverlay>

@@ -18,8 +18,16 @@ function nameCell(row: Row<LabelConfig>) {
   return (
     <div className="flex items-center gap-1" style={{ paddingLeft: row.depth * 16 }}>
       {row.getCanExpand() ? (
-        <button type="button" aria-label={name} aria-expanded={row.getIsExpanded()} className="text-faint hover:bg-fill-2 grid size-5 shrink-0 place-items-center rounded-sm" onClick={() => row.toggleExpanded()}>
-          <ChevronRight className={cn('size-3.5 transition-transform duration-150', row.getIsExpanded() && 'rotate-90')} />
+        <button
+          type="button"
+          aria-label={name}
+          aria-expanded={row.getIsExpanded()}
+          className="text-faint hover:bg-fill-2 grid size-5 shrink-0 place-items-center rounded-sm"
+          onClick={() => row.toggleExpanded()}
+        >
+          <ChevronRight
+            className={cn('size-3.5 transition-transform duration-150', row.getIsExpanded() && 'rotate-90')}
+          />
         </button>
       ) : (
         <span className="w-5 shrink-0" />
@@ -47,8 +55,18 @@ const columnsOf = (t: TFunction): ColumnDef<LabelConfig>[] => [
     accessorKey: 'valueType',
     header: sortableHeader(t('common.type')),
     minSize: 90,
-    cell: ({ row: { original: { valueType } } }) =>
-      valueType ? <Info_Badge color="muted" className="capitalize">{t(`sidebar.labelValueType.${valueType}`)}</Info_Badge> : NO_VALUE,
+    cell: ({
+      row: {
+        original: { valueType },
+      },
+    }) =>
+      valueType ? (
+        <Info_Badge color="muted" className="capitalize">
+          {t(`sidebar.labelValueType.${valueType}`)}
+        </Info_Badge>
+      ) : (
+        NO_VALUE
+      ),
   },
 ];
 

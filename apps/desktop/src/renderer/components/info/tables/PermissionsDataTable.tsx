@@ -42,10 +42,21 @@ interface AccessSwitchProps {
 function AccessSwitch({ label, denied, onChoose }: AccessSwitchProps) {
   const { t } = useTranslation();
   const part = (denies: boolean, text: string, tint: string) => (
-    <button type="button" aria-pressed={denied === denies} className={cn('rounded-xs px-1.5 py-0.5', denied === denies ? tint : 'text-faint hover:text-foreground')} onClick={() => onChoose(denies)}>{text}</button>
+    <button
+      type="button"
+      aria-pressed={denied === denies}
+      className={cn('rounded-xs px-1.5 py-0.5', denied === denies ? tint : 'text-faint hover:text-foreground')}
+      onClick={() => onChoose(denies)}
+    >
+      {text}
+    </button>
   );
   return (
-    <div role="group" aria-label={label} className="ring-line-strong flex w-fit rounded-sm p-0.5 text-sm font-medium whitespace-nowrap ring-1 select-none ring-inset">
+    <div
+      role="group"
+      aria-label={label}
+      className="ring-line-strong flex w-fit rounded-sm p-0.5 text-sm font-medium whitespace-nowrap ring-1 select-none ring-inset"
+    >
       {part(false, t('table.accessAllowed'), 'bg-accent/12 text-accent-ink')}
       {part(true, t('table.accessDenied'), 'bg-destructive/12 text-destructive-ink')}
     </div>
@@ -54,9 +65,16 @@ function AccessSwitch({ label, denied, onChoose }: AccessSwitchProps) {
 
 function AccessCell({ rule }: { rule: PermissionRow }) {
   const { onSetDenied } = useContext(RulesContext);
-  if (!onSetDenied || !isDeniable(rule)) return <Info_StatusBadge status={rule.access === 'allowed' ? 'allowed' : 'blocked'} />;
+  if (!onSetDenied || !isDeniable(rule))
+    return <Info_StatusBadge status={rule.access === 'allowed' ? 'allowed' : 'blocked'} />;
   const denied = rule.access === 'denied';
-  return <AccessSwitch label={rule.pattern} denied={denied} onChoose={(next) => next !== denied && onSetDenied(rule, next)} />;
+  return (
+    <AccessSwitch
+      label={rule.pattern}
+      denied={denied}
+      onChoose={(next) => next !== denied && onSetDenied(rule, next)}
+    />
+  );
 }
 
 function AccessHeader({ column }: { column: Column<PermissionRow> }) {
@@ -65,7 +83,13 @@ function AccessHeader({ column }: { column: Column<PermissionRow> }) {
   if (!onSetAllDenied) return <SortableHeader column={column} title={t('table.access')} />;
   const states = new Set(data.filter(isDeniable).map(({ access }) => access === 'denied'));
   if (states.size === 0) return null;
-  return <AccessSwitch label={t('table.allRules')} denied={states.size === 1 ? states.has(true) : undefined} onChoose={onSetAllDenied} />;
+  return (
+    <AccessSwitch
+      label={t('table.allRules')}
+      denied={states.size === 1 ? states.has(true) : undefined}
+      onChoose={onSetAllDenied}
+    />
+  );
 }
 
 function columnsOf(t: TFunction, hideTypeColumn?: boolean): ColumnDef<PermissionRow>[] {
@@ -73,7 +97,11 @@ function columnsOf(t: TFunction, hideTypeColumn?: boolean): ColumnDef<Permission
     accessorKey: 'type',
     header: sortableHeader(t('common.type')),
     minSize: 80,
-    cell: ({ row }) => <Info_Badge color="muted" className="capitalize">{row.original.type}</Info_Badge>,
+    cell: ({ row }) => (
+      <Info_Badge color="muted" className="capitalize">
+        {row.original.type}
+      </Info_Badge>
+    ),
   };
   return [
     {
@@ -97,7 +125,13 @@ export interface PermissionsDataTableProps extends Rules, TableOptions {
   hideTypeColumn?: boolean;
 }
 
-export function PermissionsDataTable({ data, hideTypeColumn, onSetDenied, onSetAllDenied, ...options }: PermissionsDataTableProps) {
+export function PermissionsDataTable({
+  data,
+  hideTypeColumn,
+  onSetDenied,
+  onSetAllDenied,
+  ...options
+}: PermissionsDataTableProps) {
   const { t } = useTranslation();
   const columns = useMemo(() => columnsOf(t, hideTypeColumn), [t, hideTypeColumn]);
   return (

@@ -34,5 +34,7 @@ type ToolsDataTableProps = Pick<Info_DataTableProps<ToolRow>, 'data' | 'loading'
 export function ToolsDataTable({ maxHeight = 400, ...props }: ToolsDataTableProps) {
   const { t } = useTranslation();
   const columns = useMemo(() => columnsOf(t), [t]);
-  return <Info_DataTable {...props} columns={columns} maxHeight={maxHeight} emptyContent={t('table.noToolsAvailable')} />;
+  return (
+    <Info_DataTable {...props} columns={columns} maxHeight={maxHeight} emptyContent={t('table.noToolsAvailable')} />
+  );
 }

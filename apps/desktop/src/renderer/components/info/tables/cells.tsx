@@ -13,7 +13,10 @@ export const sortableHeader = (title: string) =>
   };
 
 /** The last column: a remark on one line, in the width that the others leave. */
-export function remarkColumn<Data extends RowData>(header: string, textOf: (row: Data) => string | null | undefined): ColumnDef<Data> {
+export function remarkColumn<Data extends RowData>(
+  header: string,
+  textOf: (row: Data) => string | null | undefined,
+): ColumnDef<Data> {
   return {
     id: 'remark',
     header,
@@ -22,7 +25,13 @@ export function remarkColumn<Data extends RowData>(header: string, textOf: (row:
     meta: { fillWidth: true, truncate: true },
     cell: ({ row }) => {
       const text = textOf(row.original);
-      return text ? <span title={text} className="text-muted">{text}</span> : NO_VALUE;
+      return text ? (
+        <span title={text} className="text-muted">
+          {text}
+        </span>
+      ) : (
+        NO_VALUE
+      );
     },
   };
 }
@@ -49,5 +58,9 @@ export function PatternBadge({ pattern, maxWidth, tooltipFrom }: PatternBadgePro
       </Info_Badge>
     </button>
   );
-  return pattern.length < tooltipFrom ? badge : <Hint label={<code className="break-all">{pattern}</code>}>{badge}</Hint>;
+  return pattern.length < tooltipFrom ? (
+    badge
+  ) : (
+    <Hint label={<code className="break-all">{pattern}</code>}>{badge}</Hint>
+  );
 }
