@@ -30,6 +30,7 @@ export * from './markdown/Markdown.tsx';
 export * from './markdown/MarkdownContext.tsx';
 export * from './platform/PlatformContext.tsx';
 export * from './preview/classify-file.ts';
+export * from './preview/FileTypeIcon.tsx';
 export * from './preview/PreviewOverlay.tsx';
 export * from './widgets/Drawer.tsx';
 export * from './widgets/DropdownMenu.tsx';

@@ -1,0 +1,36 @@
+import type { TerminalCreateResult } from '@velto/shared/protocol/host';
+import { afterEach, expect, it, vi } from 'vitest';
+import { attachTerminal } from './attach-terminal.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const nothing = () => {};
+
+it.each([
+  ['stands in the snapshot', { ok: true, snapshot: 'old early' }, 'old early late'],
+  ['comes from a new shell', { ok: true }, 'early late'],
+])('writes output once that came before the answer and %s', async (_name, result, expected) => {
+  const answer = Promise.withResolvers<TerminalCreateResult>();
+  let print: (output: { id: string; data: string }) => void = nothing;
+  vi.stubGlobal('desktopAPI', {
+    createTerminal: () => answer.promise,
+    resizeTerminal: async () => {},
+    onTerminalData: (listener: typeof print) => {
+      print = listener;
+      return nothing;
+    },
+    onTerminalExit: () => nothing,
+    onReconnected: () => nothing,
+  });
+  let shown = '';
+  const listen = () => ({ dispose: nothing });
+  const write = (text: unknown) => void (shown += String(text));
+  const detach = attachTerminal({ cols: 80, rows: 24, write, reset: nothing, onData: listen, onResize: listen }, 't');
+  print({ id: 't', data: 'early' });
+  answer.resolve(result);
+  await expect.poll(() => shown).not.toBe('');
+  print({ id: 'another', data: 'foreign' });
+  print({ id: 't', data: ' late' });
+  detach();
+  expect(shown).toBe(expected);
+});
