@@ -1,6 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
+import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { FlowRunSnapshotDto, FlowSaveResult } from '@velto/shared/protocol/flows';
 import type {
@@ -9,7 +10,8 @@ import type {
   TaskResultsDto,
   TaskRunSnapshotDto,
 } from '@velto/shared/protocol/tasks';
-import { afterEach, expect, test, vi } from 'vitest';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FlowCallResult } from '../../flows/invoke-flow.ts';
 import type { Asked } from '../../sessions/engine-fixture.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
@@ -31,11 +33,17 @@ const call = <T>(channel: string, ...args: unknown[]) => app.call<T>(channel, ap
 const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
 const hang = (turn: Asked) => turn.stopped.then(() => '');
 
+beforeEach(() => {
+  freshConfigFolder();
+  ensureFirstWorkspace();
+});
+
 afterEach(async () => {
   const { manager } = app.engine;
   await Promise.all(manager.getSessions().map(({ id }) => manager.deleteSession(id)));
   await app.close();
-  for (const folder of ['flows', 'tasks', 'labels']) rmSync(join(root(), folder), { recursive: true, force: true });
+  for (const folder of ['flows', 'tasks', 'automations.json'])
+    rmSync(join(root(), folder), { recursive: true, force: true });
 });
 
 const saveFlow = (spec: object, isNew = false) =>
@@ -130,6 +138,21 @@ test('an agent hears of the flow that it started, whose step cannot start it aga
   await until(() => expect(asked.at(-1)).toMatch(/^Flow "f" finished: completed[^]*further up this chain \(f\)/));
 });
 
+test('an automation starts a flow, and windows hear of its run', async () => {
+  const automations = { FlagChange: [{ actions: [{ type: 'flow', flow: 'f' }] }] };
+  writeFileSync(join(root(), 'automations.json'), JSON.stringify({ version: 2, automations }));
+  await start(() => 'one');
+  await saveFlow({ steps: [{ id: 'a', prompt: 'A' }] });
+  const window = app.connect();
+  const changed = new Promise((resolve) => window.on('flows:changed', resolve));
+  await window.invoke('flows:list', app.engine.workspaceId);
+  const { id } = await app.engine.manager.createSession(app.engine.workspaceId, { hidden: true });
+  await app.engine.manager.flagSession(id);
+  await changed;
+  const run = { status: 'completed', invokedBy: { kind: 'automation' } };
+  await until(async () => expect(await call('flows:listRuns', 'f')).toMatchObject([run]));
+});
+
 const createTask = (nodes: object[], more = {}, request = {}) =>
   call<TaskCreateResult>('tasks:create', {
     yaml: JSON.stringify({ id: 't', title: 'T', goal: 'G', nodes, ...more }),
@@ -189,6 +212,20 @@ test('an approval outlives a restart, but not a stop', async () => {
   expect(await call('tasks:approve', 't', waiting.runId, 'a', 'approved')).toBe(false);
   await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'failed' }));
   expect(asked).toEqual(['Z']);
+});
+
+test('a node waits through a question, and ends when its session is deleted', async () => {
+  await start(async (_message, turn) => {
+    const sessionId = turn.agent.config!.session!.id;
+    await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId, question: 'Which?' } as never);
+    return 'Asked';
+  });
+  const { manager } = app.engine;
+  const run = await runTask([{ id: 'a', prompt: 'A' }]);
+  await until(() => expect(manager.isAwaitingAnswer(run.snapshot().nodes[0]!.sessionId!)).toBe(true));
+  expect(run.snapshot().status).toBe('running');
+  await manager.deleteSession(run.snapshot().nodes[0]!.sessionId!);
+  expect(await run.waitUntilSettled()).toMatchObject({ status: 'failed', nodes: [{ state: 'cancelled' }] });
 });
 
 test('a long task holds no more agent processes than it runs at once, plus one', async () => {
