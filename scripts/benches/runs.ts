@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
@@ -33,9 +33,7 @@ export default async function run(): Promise<string[]> {
     const byHand = await timed(() => sendByHand(client, id));
     client.destroy();
     await server.stop();
-    const without = await timeOfStart(home);
-    writeFlows(rootPath);
-    const withFlows = await timeOfStart(home);
+    const { withFlows, without } = await timesOfStart(home, rootPath);
     return [
       `flow of ${STEPS.length} steps: ${(flow / byHand).toFixed(2)} times the same messages sent to new chats by hand (${flow.toFixed(0)} ms, ${byHand.toFixed(0)} ms)`,
       `task of 60 steps, 4 at once: at most ${processes} processes below the server`,
@@ -93,15 +91,24 @@ async function mostProcessesOfTask(client: WsRpcClient, workspaceId: string, pid
   }
 }
 
-async function timeOfStart(home: TestHome): Promise<number> {
-  const times: number[] = [];
-  for (let round = 0; round < 3; round++) {
+/** In turns, so that a change of the machine's load meets both alike. */
+async function timesOfStart(home: TestHome, root: string): Promise<{ withFlows: number; without: number }> {
+  const timeOfStart = async () => {
     const start = performance.now();
     const server = await startTestServer(home);
-    times.push(performance.now() - start);
+    const time = performance.now() - start;
     await server.stop();
+    return time;
+  };
+  const withFlows: number[] = [];
+  const without: number[] = [];
+  for (let round = 0; round < 5; round++) {
+    rmSync(join(root, 'flows'), { recursive: true, force: true });
+    without.push(await timeOfStart());
+    writeFlows(root);
+    withFlows.push(await timeOfStart());
   }
-  return median(times);
+  return { withFlows: median(withFlows), without: median(without) };
 }
 
 function writeFlows(root: string): void {
