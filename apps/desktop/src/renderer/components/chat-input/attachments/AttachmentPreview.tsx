@@ -29,7 +29,7 @@ function Bubble({ attachment: { name, type, base64, mimeType, thumbnailBase64 } 
   }
   const Icon = type === 'audio' ? FileAudio : FileText;
   return (
-    <div className={`${BUBBLE} gap-2 px-2`} title={name}>
+    <div className={`${BUBBLE} gap-2 pr-3.5 pl-2`} title={name}>
       {thumbnail ? (
         <img src={thumbnail} alt="" className="h-8 w-6 rounded-xs object-cover object-top" />
       ) : (

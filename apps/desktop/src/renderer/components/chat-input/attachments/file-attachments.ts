@@ -30,12 +30,6 @@ export async function readFileAsAttachment(file: File, name = file.name): Promis
   const mimeType = file.type || 'application/octet-stream';
   // Also for a text: decoding would change a file that is not plain UTF-8.
   const base64 = await toBase64(file);
-  const thumbnail =
-    type === 'image'
-      ? await desktopApi()
-          .generateThumbnail(base64, mimeType)
-          .catch(() => null)
-      : null;
   return {
     type,
     path: desktopApi().getFilePath(file) ?? name,
@@ -44,7 +38,6 @@ export async function readFileAsAttachment(file: File, name = file.name): Promis
     size: file.size,
     base64,
     ...(type === 'text' && { text: await file.text() }),
-    ...(thumbnail && { thumbnailBase64: thumbnail }),
   };
 }
 

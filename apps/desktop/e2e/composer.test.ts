@@ -1,0 +1,145 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { button, composer, draftOf, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+
+const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+
+const desktop = setUpDesktop();
+const draft = () => expect.poll(() => draftOf(desktop.page));
+const option = (name: string | RegExp) => desktop.page.getByRole('listbox').getByRole('option', { name });
+const attachments = () => desktop.page.getByRole('list', { name: 'Attached files' }).last();
+const sentToModel = () => JSON.stringify(desktop.model.requests.map(({ body }) => body));
+
+function workIn(workingDirectory: string): void {
+  const workspaces = join(desktop.home.configDir, 'workspaces');
+  const file = join(workspaces, readdirSync(workspaces)[0]!, 'config.json');
+  const config = JSON.parse(readFileSync(file, 'utf8'));
+  writeFileSync(file, JSON.stringify({ ...config, defaults: { ...config.defaults, workingDirectory } }));
+}
+
+const giveFile = (how: 'paste' | 'drop', name: string, type: string, base64: string) =>
+  composer(desktop.page).evaluate(
+    (field, file) => {
+      const data = new DataTransfer();
+      data.items.add(new File([Uint8Array.from(atob(file.base64), (byte) => byte.charCodeAt(0))], file.name, file));
+      const init = { bubbles: true, cancelable: true, clipboardData: data, dataTransfer: data };
+      field.dispatchEvent(file.how === 'paste' ? new ClipboardEvent('paste', init) : new DragEvent('drop', init));
+    },
+    { how, name, type, base64 },
+  );
+
+test('a file is mentioned as a chip, which goes and comes back as one', async () => {
+  const { page, home } = desktop;
+  const project = join(home.path, 'project');
+  mkdirSync(join(project, 'src'), { recursive: true });
+  writeFileSync(join(project, 'src', 'ledger.ts'), '');
+  await composer(page).waitFor();
+  workIn(project);
+  await page.reload();
+  await page.getByRole('button', { name: /: project$/ }).waitFor();
+  await page.locator('.cm-content').click();
+  await page.keyboard.type('read @ledg');
+  const row = await option(/ledger\.ts/).getAttribute('id');
+  expect(await composer(page).getAttribute('aria-activedescendant')).toBe(row);
+  await page.keyboard.press('Enter');
+  await draft().toBe('Read [file:src/ledger.ts] ');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.press('Backspace');
+  await draft().toBe('Read ');
+  await composer(page).fill('Read [file:src/ledger.ts]');
+  expect(await composer(page).innerText()).toMatch(/^Read\s+ledger\.ts\s*$/);
+});
+
+test('text, a pasted picture and a dropped PDF outlive a crash and reach the model', async () => {
+  await giveFile('paste', 'image.png', 'image/png', PICTURE);
+  await attachments().getByRole('img').waitFor();
+  await giveFile('drop', 'terms.pdf', 'application/pdf', btoa('%PDF-1.4\n%%EOF'));
+  await expect.poll(() => readFileSync(join(desktop.home.configDir, 'drafts.json'), 'utf8')).toContain('terms.pdf');
+  await desktop.restart('kill');
+  await draft().toBe('Read [file:src/ledger.ts]');
+  await attachments().getByRole('img', { name: 'pasted-image-1.png' }).waitFor();
+  await attachments().getByText('terms.pdf').waitFor();
+  desktop.answer({ text: 'I have all three.' });
+  await composer(desktop.page).press('Enter');
+  await said(desktop.page, 'I have all three.').waitFor();
+  await turnEnded(desktop.page);
+  for (const name of ['ledger.ts', 'pasted-image-1.png', 'terms.pdf']) expect(sentToModel()).toContain(name);
+});
+
+test('a slash command sets the mode, and the picked model answers', async () => {
+  const { page } = desktop;
+  await composer(page).pressSequentially('/exec');
+  await option('Execute').click();
+  await page.getByRole('button', { name: /Execute/ }).waitFor();
+  await draft().toBe('');
+  await page.getByRole('button', { name: /^Model:/ }).click();
+  await page.getByRole('menuitemradio', { name: /Haiku/ }).first().click();
+  await page.getByRole('button', { name: /^Model: .*Haiku/ }).waitFor();
+  await desktop.chat('And now?', 'A quick one.');
+  expect(desktop.model.requests.findLast(({ body }) => (body.tools as unknown[])?.length)?.body.model).toContain('haiku');
+});
+
+test('an input method composes undisturbed', async () => {
+  const { page } = desktop;
+  const keyboard = await page.context().newCDPSession(page);
+  await composer(page).focus();
+  for (const text of ['n', 'に', 'にほん']) {
+    await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  }
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 });
+  await keyboard.send('Input.insertText', { text: '日本' });
+  await draft().toBe('日本');
+  await composer(page).fill('');
+});
+
+test('a question is answered, and a plan is accepted with what stands in the composer', async () => {
+  const { page, home } = desktop;
+  const planPath = join(home.path, 'project', 'plan.md');
+  writeFileSync(planPath, 'First the ledger.');
+  desktop.answer({ tools: [{ name: 'mcp__session__AskUser', input: { question: 'Which?', options: ['Old', 'Fresh'] } }] });
+  await send(page, 'Make a plan');
+  await page.getByRole('region', { name: 'Question' }).waitFor();
+  await turnEnded(page);
+  desktop.answer({ tools: [{ name: 'mcp__session__SubmitPlan', input: { planPath } }] });
+  await page.getByRole('button', { name: /Fresh/ }).click();
+  await button(page, 'Accept plan').waitFor();
+  await turnEnded(page);
+  await composer(page).fill('Keep it small');
+  await button(page, 'Accept plan').click();
+  await expect.poll(sentToModel).toContain('Keep it small');
+  await draft().toBe('');
+  await turnEnded(page);
+});
+
+test('Stop gives a queued message back', async () => {
+  const { page } = desktop;
+  desktop.answer({ tools: [{ name: 'Bash', input: { command: 'tail -f /dev/null' } }] });
+  await send(page, 'Take your time');
+  await said(page, 'tail -f /dev/null').waitFor();
+  await send(page, 'One more thing');
+  await said(page, 'Waiting for the current answer').waitFor();
+  await button(page, 'Stop').click();
+  await draft().toContain('One more thing');
+});
+
+test('a draft and its files are back after a switch of workspace', async () => {
+  const { page, home } = desktop;
+  await turnEnded(page);
+  await page.evaluate(
+    async (path) => {
+      await desktopAPI.createWorkspace(path, 'Garden');
+      dispatchEvent(new Event('focus'));
+    },
+    join(home.path, 'garden'),
+  );
+  await giveFile('paste', 'image.png', 'image/png', PICTURE);
+  await attachments().getByRole('img').waitFor();
+  await composer(page).fill('Not sent yet');
+  for (const name of [/Garden/, /My Workspace/]) {
+    await page.getByRole('button', { name: /^Switch workspace/ }).click();
+    await Promise.all([page.waitForEvent('load'), page.getByRole('menuitemradio', { name }).first().press('Enter')]);
+  }
+  await draft().toBe('Not sent yet');
+  await attachments().getByRole('img').waitFor();
+});
