@@ -77,7 +77,9 @@ test('a slash command sets the mode, and the picked model answers', async () => 
   await page.getByRole('menuitemradio', { name: /Haiku/ }).first().click();
   await page.getByRole('button', { name: /^Model: .*Haiku/ }).waitFor();
   await desktop.chat('And now?', 'A quick one.');
-  expect(desktop.model.requests.findLast(({ body }) => (body.tools as unknown[])?.length)?.body.model).toContain('haiku');
+  expect(desktop.model.requests.findLast(({ body }) => (body.tools as unknown[])?.length)?.body.model).toContain(
+    'haiku',
+  );
 });
 
 test('an input method composes undisturbed', async () => {
@@ -97,7 +99,9 @@ test('a question is answered, and a plan is accepted with what stands in the com
   const { page, home } = desktop;
   const planPath = join(home.path, 'project', 'plan.md');
   writeFileSync(planPath, 'First the ledger.');
-  desktop.answer({ tools: [{ name: 'mcp__session__AskUser', input: { question: 'Which?', options: ['Old', 'Fresh'] } }] });
+  desktop.answer({
+    tools: [{ name: 'mcp__session__AskUser', input: { question: 'Which?', options: ['Old', 'Fresh'] } }],
+  });
   await send(page, 'Make a plan');
   await page.getByRole('region', { name: 'Question' }).waitFor();
   await turnEnded(page);
@@ -138,7 +142,7 @@ test('a draft and its files are back after a switch of workspace', async () => {
   await composer(page).fill('Not sent yet');
   for (const name of [/Garden/, /My Workspace/]) {
     await page.getByRole('button', { name: /^Switch workspace/ }).click();
-    await Promise.all([page.waitForEvent('load'), page.getByRole('menuitemradio', { name }).first().press('Enter')]);
+    await Promise.all([page.waitForEvent('load'), page.getByRole('menuitem', { name }).first().click()]);
   }
   await draft().toBe('Not sent yet');
   await attachments().getByRole('img').waitFor();

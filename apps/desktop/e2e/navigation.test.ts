@@ -80,7 +80,7 @@ test('Back after a switch of workspace is served the old one again, and a switch
   );
   const switchTo = async (name: RegExp) => {
     await page.getByRole('button', { name: /^Switch workspace/ }).click();
-    await Promise.all([page.waitForEvent('load'), page.getByRole('menuitemradio', { name }).first().click()]);
+    await Promise.all([page.waitForEvent('load'), page.getByRole('menuitem', { name }).first().click()]);
   };
   await switchTo(/Garden/);
   await button(page, 'Back').click();

@@ -21,8 +21,15 @@ describe('the caret menus', () => {
     expect(trigger ? `${trigger.kind}:${trigger.query}` : undefined).toBe(expected);
   });
 
-  const children = [{ id: 'web', name: 'Web' }, { id: 'api', name: 'Api' }];
-  const labels = [{ id: 'area', name: 'Area', children }, { id: 'fix', name: 'hot_fix' }, { id: 'affix', name: 'Affix' }];
+  const children = [
+    { id: 'web', name: 'Web' },
+    { id: 'api', name: 'Api' },
+  ];
+  const labels = [
+    { id: 'area', name: 'Area', children },
+    { id: 'fix', name: 'hot_fix' },
+    { id: 'affix', name: 'Affix' },
+  ];
   it.each([
     ['/', ['affix', 'api', 'area', 'fix', 'web']],
     ['are/we', ['web']],
@@ -50,6 +57,14 @@ describe('the toolbar', () => {
 });
 
 it('numbers nameless pasted pictures after those that are attached', () => {
-  const files = [new File([], 'image.png', { type: 'image/png' }), new File([], '', { type: 'image/jpeg' }), new File([], 'a.pdf')];
-  expect(namePastedFiles(files, ['pasted-image-3.png'])).toEqual(['pasted-image-4.png', 'pasted-image-5.jpeg', 'a.pdf']);
+  const files = [
+    new File([], 'image.png', { type: 'image/png' }),
+    new File([], '', { type: 'image/jpeg' }),
+    new File([], 'a.pdf'),
+  ];
+  expect(namePastedFiles(files, ['pasted-image-3.png'])).toEqual([
+    'pasted-image-4.png',
+    'pasted-image-5.jpeg',
+    'a.pdf',
+  ]);
 });

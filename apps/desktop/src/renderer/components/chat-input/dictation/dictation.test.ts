@@ -6,7 +6,10 @@ afterEach(() => void vi.unstubAllGlobals());
 function setUp() {
   const track = { stop: vi.fn() };
   const permission = Promise.withResolvers<unknown>();
-  const recorder = Object.assign(new EventTarget(), { start: vi.fn(), stop: () => recorder.dispatchEvent(new Event('stop')) });
+  const recorder = Object.assign(new EventTarget(), {
+    start: vi.fn(),
+    stop: () => recorder.dispatchEvent(new Event('stop')),
+  });
   vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: () => permission.promise } });
   vi.stubGlobal('MediaRecorder', function MediaRecorder() {
     return recorder;

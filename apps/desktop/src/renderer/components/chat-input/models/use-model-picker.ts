@@ -73,7 +73,9 @@ export function useModelPicker(props: ModelProps) {
     return {
       id,
       label: modelLabel(model),
-      description: entry?.descriptionKey ? t(entry.descriptionKey, { defaultValue: entry.description }) : entry?.description,
+      description: entry?.descriptionKey
+        ? t(entry.descriptionKey, { defaultValue: entry.description })
+        : entry?.description,
       provider: entry ? entry.provider : of?.providerType,
       isCurrent: of === connection && id === currentId,
       vision:
