@@ -1,3 +1,4 @@
+import type { ActiveAirNode, AirBlock, AirCanvas, CanvasAssetInfo } from '../air/types.ts';
 import type { ThemeOverrides } from '../config/theme.ts';
 import type { EntityFolderKind, LoadedEntityFolder, LoadedFolder, LoadedProjectFolder } from '../folders/types.ts';
 import type { LoadedProject } from '../projects/types.ts';
@@ -47,10 +48,10 @@ export interface BroadcastEventMap {
   'llmConnections:copilotDeviceCode': [code: DeviceCodeNotice];
   'tasks:generated': [workspaceId: string, result: TaskGenerateResult];
 
-  'air:activeNodesChanged': [nodes: unknown[]];
-  'air:blockUpdated': [workspaceId: string, update: { canvasId: string; block: unknown }];
-  'air:canvasUpdated': [workspaceId: string, update: { canvasId: string; canvas: unknown }];
-  'air:canvasAssetsUpdated': [workspaceId: string, update: { canvasId: string; assets: unknown[] }];
+  'air:activeNodesChanged': [nodes: ActiveAirNode[]];
+  'air:blockUpdated': [workspaceId: string, update: { canvasId: string; block: AirBlock }];
+  'air:canvasUpdated': [workspaceId: string, update: { canvasId: string; canvas: AirCanvas }];
+  'air:canvasAssetsUpdated': [workspaceId: string, update: { canvasId: string; assets: CanvasAssetInfo[] }];
 
   'messaging:bindingChanged': [workspaceId: string];
   'messaging:pendingChanged': [workspaceId: string];

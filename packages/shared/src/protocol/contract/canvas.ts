@@ -1,27 +1,32 @@
+import type { ActiveAirNode, AirAnswerParts, AirAssistantConversation, AirBlock, AirBlockOutput, AirBlockVersion, AirCanvas, AirCanvasSummary, AirCodeResult, AirGroupRunResult, AirMade, AirRunRecord, CanvasAssetInfo, CanvasAssetUpload, CanvasChanges } from '../../air/spec.ts';
+import type { Colleague, ColleaguePatch, CreateColleagueRequest, CrystalliseRequest } from '../../colleagues/types.ts';
+
 type OfWorkspace<R> = (workspaceId: string) => R;
 type OfCanvas<R> = (workspaceId: string, canvasId: string) => R;
 type OfBlock<R> = (workspaceId: string, canvasId: string, blockId: string) => R;
 
 export interface CanvasContract {
-  'air:listCanvases': OfWorkspace<unknown[]>;
-  'air:listBinnedCanvases': OfWorkspace<unknown[]>;
-  'air:getCanvas': OfCanvas<unknown>;
-  'air:createCanvas': (workspaceId: string, name: string) => unknown;
-  'air:saveCanvas': (workspaceId: string, canvasId: string, canvas: object) => unknown;
-  'air:renameCanvas': (workspaceId: string, canvasId: string, name: string) => unknown;
-  'air:setCanvasIcon': (workspaceId: string, canvasId: string, icon: string | null) => unknown;
-  'air:setCanvasBinned': (workspaceId: string, canvasId: string, binned: boolean) => unknown;
+  'air:listCanvases': OfWorkspace<AirCanvasSummary[]>;
+  'air:listBinnedCanvases': OfWorkspace<AirCanvasSummary[]>;
+  'air:getCanvas': OfCanvas<AirCanvas>;
+  'air:createCanvas': (workspaceId: string, name: string) => AirCanvas;
+  'air:saveCanvas': (workspaceId: string, canvasId: string, canvas: AirCanvas) => AirCanvas;
+  /** Answers the stored canvas with the changes laid over it; the other windows get it as a push. */
+  'air:changeCanvas': (workspaceId: string, canvasId: string, changes: CanvasChanges) => AirCanvas;
+  'air:renameCanvas': (workspaceId: string, canvasId: string, name: string) => void;
+  'air:setCanvasIcon': (workspaceId: string, canvasId: string, icon: string | null) => void;
+  'air:setCanvasBinned': (workspaceId: string, canvasId: string, binned: boolean) => void;
   'air:destroyCanvas': OfCanvas<void>;
   /** Answers how many blocks moved. */
   'air:moveCanvasContents': (workspaceId: string, fromId: string, toId: string) => number;
   'air:moveBlocksToCanvas': (workspaceId: string, fromId: string, toId: string, blockIds: string[]) => number;
 
   /** Answers at once; the run goes on and is told by `onAirBlockUpdated`. */
-  'air:runBlock': OfBlock<unknown>;
+  'air:runBlock': OfBlock<AirBlock>;
   'air:warmBlock': OfBlock<void>;
-  'air:cancelBlock': OfBlock<unknown>;
+  'air:cancelBlock': OfBlock<AirBlock>;
   /** Answers after the whole run, however long it takes. */
-  'air:runGroup': (workspaceId: string, canvasId: string, blockIds: string[]) => { ran: unknown; failed: unknown };
+  'air:runGroup': (workspaceId: string, canvasId: string, blockIds: string[]) => AirGroupRunResult;
   'air:fanOutBlock': OfBlock<{ ids: string[] }>;
   'air:critiqueBlock': OfBlock<{ id: string }>;
   'air:runCode': (
@@ -30,41 +35,42 @@ export interface CanvasContract {
     blockId: string,
     language: string,
     source: string,
-  ) => { output?: string; error?: string; ms: number };
-  'air:restoreBlockVersion': (workspaceId: string, canvasId: string, blockId: string, version: object) => unknown;
+  ) => AirCodeResult;
+  'air:restoreBlockVersion': (workspaceId: string, canvasId: string, blockId: string, version: AirBlockVersion) => AirAnswerParts;
   'air:copyBlockOutput': (workspaceId: string, canvasId: string, fromBlockId: string, toBlockId: string) => boolean;
-  'air:readBlockOutput': OfBlock<unknown>;
-  'air:readBlockHistory': OfBlock<unknown>;
-  'air:readRunLog': OfCanvas<unknown>;
+  'air:readBlockOutput': OfBlock<AirBlockOutput | null>;
+  'air:readBlockOutputs': OfCanvas<AirBlockOutput[]>;
+  'air:readBlockHistory': OfBlock<AirBlockVersion[]>;
+  'air:readRunLog': OfCanvas<AirRunRecord[]>;
   'air:getLiveOutput': OfBlock<string | null | undefined>;
-  'air:getActiveNodes': () => unknown[];
+  'air:getActiveNodes': () => ActiveAirNode[];
   'air:crystallise': (
     workspaceId: string,
     canvasId: string,
-    request: { blockId: string; name: string; role: string; icon?: string },
-  ) => unknown;
+    request: CrystalliseRequest,
+  ) => Colleague;
 
   /** Answers the assistant's session id. */
   'air:askAssistant': (workspaceId: string, canvasId: string, prompt: string) => string;
   'air:readAssistant': (sessionId: string) => string;
-  'air:readAssistantMade': (sessionId: string) => unknown[];
-  'air:readAssistantTurns': OfCanvas<unknown>;
+  'air:readAssistantMade': (sessionId: string) => AirMade[];
+  'air:readAssistantTurns': OfCanvas<AirAssistantConversation | null>;
 
-  'air:listCanvasAssets': OfCanvas<unknown[]>;
+  'air:listCanvasAssets': OfCanvas<CanvasAssetInfo[]>;
   /** This and the two below answer the list after the change. */
   'air:uploadCanvasAsset': (
     workspaceId: string,
     canvasId: string,
-    asset: { filename: string; relativePath?: string; base64?: string; text?: string; sourcePath?: string },
-  ) => unknown[];
-  'air:deleteCanvasAsset': (workspaceId: string, canvasId: string, relativePath: string) => unknown[];
-  'air:deleteCanvasAssetFolder': (workspaceId: string, canvasId: string, topFolder: string) => unknown[];
+    asset: CanvasAssetUpload,
+  ) => CanvasAssetInfo[];
+  'air:deleteCanvasAsset': (workspaceId: string, canvasId: string, relativePath: string) => CanvasAssetInfo[];
+  'air:deleteCanvasAssetFolder': (workspaceId: string, canvasId: string, topFolder: string) => CanvasAssetInfo[];
 
-  'colleagues:list': OfWorkspace<unknown[]>;
-  'colleagues:get': (workspaceId: string, id: string) => unknown;
-  'colleagues:create': (workspaceId: string, request: object) => unknown;
-  'colleagues:update': (workspaceId: string, id: string, patch: object) => unknown;
+  'colleagues:list': OfWorkspace<Colleague[]>;
+  'colleagues:get': (workspaceId: string, id: string) => Colleague | null;
+  'colleagues:create': (workspaceId: string, request: CreateColleagueRequest) => Colleague;
+  'colleagues:update': (workspaceId: string, id: string, patch: ColleaguePatch) => Colleague;
   'colleagues:delete': (workspaceId: string, id: string) => void;
-  'colleagues:setAvatar': (workspaceId: string, id: string, path: string) => unknown;
+  'colleagues:setAvatar': (workspaceId: string, id: string, path: string) => Colleague;
   'colleagues:startChat': (workspaceId: string, id: string) => { sessionId: string };
 }
