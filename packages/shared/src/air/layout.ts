@@ -15,7 +15,9 @@ function cardsOf({ blocks, groups = [] }: AirCanvas) {
   const chats = groups.filter(({ blockIds }) => live.some(({ id }) => blockIds.includes(id)));
   return [
     ...chats.map(({ x, y, width = BLOCK_WIDTH, height = CHAT_HEIGHT }) => ({ x, y, width, height })),
-    ...live.filter(({ id }) => !grouped.has(id)).map(({ x, y, width = BLOCK_WIDTH }) => ({ x, y, width, height: ROW_Y })),
+    ...live
+      .filter(({ id }) => !grouped.has(id))
+      .map(({ x, y, width = BLOCK_WIDTH }) => ({ x, y, width, height: ROW_Y })),
   ];
 }
 

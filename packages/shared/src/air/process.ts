@@ -79,7 +79,12 @@ export function buildProcess(input: BuildInput & { steps: readonly ProcessStep[]
     const feeders = after.length === 0 && origin ? [origin.id] : [...new Set(after)].map(blockIdOf);
     return feeders.map((from) => ({ from, to: blockIdOf(id) }));
   });
-  const next = { ...canvas, blocks: [...canvas.blocks, ...created], edges: [...canvas.edges, ...edges], updatedAt: now };
+  const next = {
+    ...canvas,
+    blocks: [...canvas.blocks, ...created],
+    edges: [...canvas.edges, ...edges],
+    updatedAt: now,
+  };
   if (created.length > 1) {
     const frames = canvas.frames ?? [];
     const name = abstractName(frames.map((frame) => frame.name ?? ''));

@@ -71,7 +71,7 @@ function fieldChanges(id: string, before: Fields, after: Fields, ignored: readon
 }
 
 function applyFieldChanges<T extends Identified>(record: T, { set, unset, lists }: FieldChanges): T {
-  const fields: Fields = { ...record, ...set, id: record.id };
+  const fields: Fields = { ...(record as Fields), ...set, id: record.id };
   for (const field of unset) delete fields[field];
   for (const field of LIST_FIELDS) {
     const changes = lists[field];

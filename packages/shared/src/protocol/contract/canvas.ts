@@ -1,4 +1,20 @@
-import type { ActiveAirNode, AirAnswerParts, AirAssistantConversation, AirBlock, AirBlockOutput, AirBlockVersion, AirCanvas, AirCanvasSummary, AirCodeResult, AirGroupRunResult, AirMade, AirRunRecord, CanvasAssetInfo, CanvasAssetUpload, CanvasChanges } from '../../air/spec.ts';
+import type {
+  ActiveAirNode,
+  AirAnswerParts,
+  AirAssistantConversation,
+  AirBlock,
+  AirBlockOutput,
+  AirBlockVersion,
+  AirCanvas,
+  AirCanvasSummary,
+  AirCodeResult,
+  AirGroupRunResult,
+  AirMade,
+  AirRunRecord,
+  CanvasAssetInfo,
+  CanvasAssetUpload,
+  CanvasChanges,
+} from '../../air/spec.ts';
 import type { Colleague, ColleaguePatch, CreateColleagueRequest, CrystalliseRequest } from '../../colleagues/types.ts';
 
 type OfWorkspace<R> = (workspaceId: string) => R;
@@ -36,7 +52,12 @@ export interface CanvasContract {
     language: string,
     source: string,
   ) => AirCodeResult;
-  'air:restoreBlockVersion': (workspaceId: string, canvasId: string, blockId: string, version: AirBlockVersion) => AirAnswerParts;
+  'air:restoreBlockVersion': (
+    workspaceId: string,
+    canvasId: string,
+    blockId: string,
+    version: AirBlockVersion,
+  ) => AirAnswerParts;
   'air:copyBlockOutput': (workspaceId: string, canvasId: string, fromBlockId: string, toBlockId: string) => boolean;
   'air:readBlockOutput': OfBlock<AirBlockOutput | null>;
   'air:readBlockOutputs': OfCanvas<AirBlockOutput[]>;
@@ -44,11 +65,7 @@ export interface CanvasContract {
   'air:readRunLog': OfCanvas<AirRunRecord[]>;
   'air:getLiveOutput': OfBlock<string | null | undefined>;
   'air:getActiveNodes': () => ActiveAirNode[];
-  'air:crystallise': (
-    workspaceId: string,
-    canvasId: string,
-    request: CrystalliseRequest,
-  ) => Colleague;
+  'air:crystallise': (workspaceId: string, canvasId: string, request: CrystalliseRequest) => Colleague;
 
   /** Answers the assistant's session id. */
   'air:askAssistant': (workspaceId: string, canvasId: string, prompt: string) => string;
@@ -58,11 +75,7 @@ export interface CanvasContract {
 
   'air:listCanvasAssets': OfCanvas<CanvasAssetInfo[]>;
   /** This and the two below answer the list after the change. */
-  'air:uploadCanvasAsset': (
-    workspaceId: string,
-    canvasId: string,
-    asset: CanvasAssetUpload,
-  ) => CanvasAssetInfo[];
+  'air:uploadCanvasAsset': (workspaceId: string, canvasId: string, asset: CanvasAssetUpload) => CanvasAssetInfo[];
   'air:deleteCanvasAsset': (workspaceId: string, canvasId: string, relativePath: string) => CanvasAssetInfo[];
   'air:deleteCanvasAssetFolder': (workspaceId: string, canvasId: string, topFolder: string) => CanvasAssetInfo[];
 
