@@ -1,0 +1,60 @@
+/** What the forms of tasks and flows share: rows that depend on one another, and the ids they are saved under. */
+export interface GraphRow {
+  uid: string;
+  dependsOn: readonly string[];
+}
+
+const MAX_SLUG_LENGTH = 48;
+let lastRowNumber = 0;
+
+/** Rows refer to each other by these ids, which are never saved. */
+export const uid = (): string => `st-${++lastRowNumber}`;
+
+export const slugify = (text: string): string =>
+  text
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, MAX_SLUG_LENGTH);
+
+/**
+ * The id of each row in the file, by its uid. Carried ids are claimed first: prompts refer to them, so they must not
+ * give way to a new row of the same title.
+ */
+export function claimIds<Row extends { uid: string; title: string }>(
+  rows: readonly Row[],
+  carriedId: (row: Row) => string | undefined,
+  fallbackPrefix: string,
+): Map<string, string> {
+  const ids = new Map<string, string>();
+  const claimed = new Set<string>();
+  const claim = (row: Row, base: string) => {
+    let id = base;
+    for (let number = 2; claimed.has(id); number++) id = `${base}-${number}`;
+    claimed.add(id);
+    ids.set(row.uid, id);
+  };
+  for (const row of rows) {
+    const id = carriedId(row);
+    if (id) claim(row, id);
+  }
+  for (const [index, row] of rows.entries()) {
+    if (!ids.has(row.uid)) claim(row, slugify(row.title) || `${fallbackPrefix}-${index + 1}`);
+  }
+  return ids;
+}
+
+/** Without deleted rows, repeats and the row itself. */
+export function dependencyIds(row: GraphRow, ids: ReadonlyMap<string, string>): string[] {
+  return [...new Set(row.dependsOn)].flatMap((upstream) => (upstream === row.uid ? [] : (ids.get(upstream) ?? [])));
+}
+
+/** False where the edge would close a loop. */
+export function canDependOn(rows: readonly GraphRow[], dependentUid: string, candidateUid: string): boolean {
+  const edges = new Map(rows.map((row) => [row.uid, row.dependsOn]));
+  const reached = new Set([candidateUid]);
+  // A set's iterator also visits what is added on the way.
+  for (const current of reached) for (const upstream of edges.get(current) ?? []) reached.add(upstream);
+  return !reached.has(dependentUid);
+}
