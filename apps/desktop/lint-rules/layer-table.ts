@@ -20,7 +20,7 @@ export const LAYERS: Record<string, Layer> = {
 
   ground: {
     holds: shared(
-      'utils colors i18n icons docs mentions branding feature-flags version version-installer version-manifest',
+      'utils colors i18n icons docs mentions branding feature-flags subprocesses version version-installer version-manifest',
     ),
     standsOn: ['core'],
   },

@@ -1,8 +1,7 @@
 // Joins our own modules of the main process. What is imported dynamically stays a file of its own, and libraries stay
 // where they are installed, so the bundle behaves as the sources do.
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
-import { pathToFileURL } from 'node:url';
+import { basename, join, relative, resolve } from 'node:path';
 import { build, transform, type Plugin } from 'esbuild';
 import { BUNDLE_FOLDER, BUNDLE_RECORD, versionOf } from '../src/main/bundle.js';
 
@@ -12,6 +11,17 @@ const ENTRY = 'apps/desktop/src/main/launch.ts';
 const JOINED = /^(@velto\/|zod$|zod\/)/;
 /** An instance that still runs loads further files of the bundle that it started with. */
 const KEEP_OLD_MS = 7 * 24 * 3_600_000;
+
+/** The bundle names every file from its own folder, so that it still works in a release. */
+const fromBundle = (path: string) => relative(BUNDLE_FOLDER, path).replaceAll('\\', '/');
+const PLACE_OF = `
+import { dirname as __dirnameOf } from 'node:path';
+import { fileURLToPath as __pathOf } from 'node:url';
+function __placeOf(path) {
+  const url = new URL(path, import.meta.url).href;
+  return { url, filename: __pathOf(url), dirname: __dirnameOf(__pathOf(url)), main: false };
+}`;
+const PLACE_MEMBERS = ['dirname', 'filename', 'url', 'main'];
 
 const sources: Record<string, string> = {};
 for (const path of [import.meta.filename, join(ROOT, 'package-lock.json')]) sources[path] = versionOf(path);
@@ -24,7 +34,7 @@ const librariesStay: Plugin = {
       const found = await bundler.resolve(path, { kind, resolveDir, pluginData: true });
       // The bundle's folder sees only the libraries at the root, not a package's own version of one.
       const isNested = found.path.startsWith(ROOT) && !found.path.startsWith(join(ROOT, 'node_modules'));
-      return { path: isNested ? pathToFileURL(found.path).href : path, external: true };
+      return { path: isNested ? fromBundle(found.path) : path, external: true };
     });
   },
 };
@@ -38,11 +48,10 @@ const modulesKeepTheirPlace: Plugin = {
       sources[path] = versionOf(path);
       const text = readFileSync(path, 'utf8');
       if (!/\.[jt]s$/.test(path) || !text.includes('import.meta')) return undefined;
-      const place = { dirname: dirname(path), filename: path, url: pathToFileURL(path).href, main: false };
-      const define = Object.entries(place).map(([name, value]) => [`import.meta.${name}`, JSON.stringify(value)]);
+      const define = PLACE_MEMBERS.map((name) => [`import.meta.${name}`, `__place.${name}`]);
       const tsconfigRaw = { compilerOptions: { verbatimModuleSyntax: true } };
       const { code } = await transform(text, { loader: 'ts', define: Object.fromEntries(define), tsconfigRaw });
-      return { contents: code, loader: 'js' };
+      return { contents: `const __place = __placeOf(${JSON.stringify(fromBundle(path))});\n${code}`, loader: 'js' };
     });
   },
 };
@@ -58,6 +67,7 @@ const { metafile } = await build({
   format: 'esm',
   platform: 'node',
   conditions: [],
+  banner: { js: PLACE_OF },
   metafile: true,
   logLevel: 'error',
   plugins: [librariesStay, modulesKeepTheirPlace],
@@ -69,4 +79,5 @@ for (const name of readdirSync(BUNDLE_FOLDER)) {
   if (!outputs.has(path) && Date.now() - statSync(path).mtimeMs > KEEP_OLD_MS) rmSync(path);
 }
 const entry = [...outputs].find(([, { entryPoint }]) => entryPoint === ENTRY)![0];
-writeFileSync(BUNDLE_RECORD, JSON.stringify({ entry, sources }));
+const files = [...outputs.keys()].map((path) => basename(path));
+writeFileSync(BUNDLE_RECORD, JSON.stringify({ entry, files, sources }));

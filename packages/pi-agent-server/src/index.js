@@ -2,7 +2,7 @@
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 
-enableCompileCache(join(import.meta.dirname, '../../../.cache/compiled'));
+enableCompileCache(process.env.VELTO_COMPILE_CACHE ?? join(import.meta.dirname, '../../../.cache/compiled'));
 // The library would otherwise download helper programs and catalogues.
 process.env.PI_OFFLINE = '1';
 // Standard output belongs to the protocol, whatever a library thinks worth logging.

@@ -7,6 +7,7 @@ import { chromium, type Browser, type Page } from 'playwright-core';
 import type { TestHome } from './test-home.ts';
 
 const ROOT = join(import.meta.dirname, '../../..');
+const FROM_SOURCES = [process.execPath, join(ROOT, 'apps/desktop/src/main/index.js')];
 const START_MS = 45_000;
 
 export interface TestApplication {
@@ -22,11 +23,11 @@ export interface TestApplication {
 }
 
 /** Starts the whole desktop application in the given home, its windows in an invisible browser. */
-export async function startApplication(home: TestHome, env: Record<string, string> = {}): Promise<TestApplication> {
+export async function startApplication(home: TestHome, env: Record<string, string> = {}, [program, ...words] = FROM_SOURCES): Promise<TestApplication> {
   // The browser of a killed run may still listen at the old port, and answer nothing any more.
   rmSync(portFile(home.configDir), { force: true });
   const browser = process.env.VELTO_BROWSER;
-  const child = spawn(process.execPath, [join(ROOT, 'apps/desktop/src/main/index.js')], {
+  const child = spawn(program!, words, {
     cwd: ROOT,
     env: { ...home.env, ...(browser && { VELTO_BROWSER: browser }), VELTO_BROWSER_DEBUG_PORT: '0', ...env },
     stdio: ['ignore', 'pipe', 'pipe'],

@@ -20,6 +20,8 @@ export interface DesktopOptions {
   /** Puts files into the home before the application starts. */
   prepare?(home: TestHome): void | Promise<void>;
   env?: Record<string, string>;
+  /** Starts a release instead of the sources. */
+  command?: string[];
 }
 
 /** The whole application in a home of its own, talking to a fake model. */
@@ -82,7 +84,7 @@ export class Desktop {
   }
 
   async #launch(): Promise<void> {
-    this.app = await startApplication(this.home, this.#options.env);
+    this.app = await startApplication(this.home, this.#options.env, this.#options.command);
     this.page = await this.app.window();
   }
 

@@ -1,7 +1,9 @@
 import { flushDrafts } from '@velto/shared/config/drafts';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { releaseServerLock } from '@velto/server-core/bootstrap/index';
+import { checkVCRedistInstalled } from '@velto/server-core/handlers/system/vc-redist';
 import { getModelRefreshService } from '@velto/server-core/models/index';
+import { adviseRestartAfterExceptions } from './errors/restart-advice.ts';
 import { createBridgeScript } from './host/bridge-script.ts';
 import { serveBridgeMessages } from './host/bridge-messages.ts';
 import { serveOAuthCallbacks } from './host/callback-servers.ts';
@@ -12,16 +14,26 @@ import { WindowClients } from './host/window-clients.ts';
 import { WindowSession } from './host/window-session.ts';
 import { handleDeepLink } from './links/handle-deep-link.ts';
 import { mainLog } from './logger/index.ts';
+import { confirmStart } from './release/index.ts';
+import { createUpdateService } from './release/update-host.ts';
 import { applyConfiguredProxySettings } from './services/network-proxy.ts';
 import { NotificationService } from './services/notifications.ts';
 import { PowerManager } from './services/power-manager.ts';
 import { ptyManager } from './services/terminals.ts';
+import type { UpdateService } from './services/updates.ts';
 import type { Shell } from './shell/index.ts';
 import { registerThumbnailHandler } from './thumbnails/thumbnail-protocol.ts';
+import { Transcriber } from './voice/transcriber.ts';
 import { WindowManager } from './windows/window-manager.ts';
 
 /** The windows come first. */
 const PRELOAD_DELAY_MS = 1000;
+
+/** Each window reads these two as it loads. */
+function warnOfMissingLibraries(): void {
+  const { installed, downloadUrl } = checkVCRedistInstalled();
+  if (!installed) Object.assign(process.env, { VELTO_VCREDIST_MISSING: '1', VELTO_VCREDIST_URL: downloadUrl });
+}
 
 /** Everything between a started shell and the end of the process. */
 export class Application {
@@ -29,6 +41,8 @@ export class Application {
   readonly #pageOrigin: string;
   readonly #clients = new WindowClients();
   readonly #power: PowerManager;
+  readonly #updates: UpdateService;
+  readonly #transcriber = new Transcriber();
   #server: HostServer | undefined;
   #windows: WindowManager | undefined;
   #session: WindowSession | undefined;
@@ -37,6 +51,8 @@ export class Application {
     this.#shell = shell;
     this.#pageOrigin = pageOrigin;
     this.#power = new PowerManager(shell);
+    this.#updates = createUpdateService(shell, this.#push);
+    adviseRestartAfterExceptions(shell, async () => this.#server?.sessionManager.flushAllSessions());
     shell.on('second-instance', (argv) => this.#secondInstance(argv));
     shell.on('all-closed', () => {
       if (!process.env['VELTO_HEADLESS'] && process.platform !== 'darwin') void shell.quit();
@@ -47,6 +63,7 @@ export class Application {
   async start(link: string | undefined): Promise<void> {
     const shell = this.#shell;
     hydrateLanguage();
+    warnOfMissingLibraries();
     registerThumbnailHandler(shell);
     shell.registerScheme(DEEPLINK_SCHEME).catch((error) => mainLog.warn('Links could not be registered:', error));
     const devPageUrl = process.env['RENDERER_DEV_SERVER_URL'] || undefined;
@@ -68,6 +85,7 @@ export class Application {
       ),
       serveBridge: (page) => {
         page.on('navigated', () => this.#session?.scheduleSave());
+        page.on('ready', confirmStart);
         serveOAuthCallbacks(page);
         serveBridgeMessages(page, {
           shell,
@@ -82,7 +100,7 @@ export class Application {
     });
     this.#windows = windows;
     const notifications = new NotificationService(shell, windows);
-    const services = { windows, notifications, power: this.#power, shell };
+    const services = { windows, notifications, power: this.#power, updates: this.#updates, transcriber: this.#transcriber, shell };
     await applyConfiguredProxySettings(shell).catch((error) => mainLog.error('The proxy cannot be used:', error));
     this.#server = await startHostServer({ shell, services, clients: this.#clients });
     windows.setRpcEventSink(this.#push, this.#clients.resolve);
@@ -90,6 +108,7 @@ export class Application {
     this.#session = new WindowSession(shell, windows);
     await this.#session.restore();
     if (link) this.#openLink(link);
+    this.#updates.start();
     setTimeout(() => void this.#server?.sessionManager.preloadAgents().catch(mainLog.error), PRELOAD_DELAY_MS).unref();
   }
 
@@ -115,6 +134,8 @@ export class Application {
     ptyManager.killAll();
     this.#windows?.setAppQuitting(true);
     this.#session?.saveBeforeQuit();
+    this.#updates.dispose();
+    this.#transcriber.dispose();
     const server = this.#server;
     if (!server) return;
     await server.sessionManager

@@ -1,6 +1,6 @@
 // Plain JavaScript for any Node from 18 on: the scripts of a fresh clone ask it too.
 import { readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const ROOT = fileURLToPath(new URL('../../../..', import.meta.url));
@@ -17,7 +17,8 @@ export function versionOf(path) {
 /** The bundle's first file; undefined when there is none, or one of its sources has changed since. */
 export function findCurrentBundle(record = BUNDLE_RECORD) {
   try {
-    const { entry, sources } = JSON.parse(readFileSync(record, 'utf8'));
+    const { entry: named, sources } = JSON.parse(readFileSync(record, 'utf8'));
+    const entry = resolve(BUNDLE_FOLDER, named);
     // A copy of the project holds the bundle of the original.
     if (!entry.startsWith(BUNDLE_FOLDER)) return undefined;
     return Object.entries(sources).every(([path, version]) => versionOf(path) === version) ? entry : undefined;

@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { findCurrentBundle } from './bundle.js';
 
 // Halves the time until the engines are loaded. Everything else is imported after it.
-enableCompileCache(join(import.meta.dirname, '../../../../.cache/compiled'));
+enableCompileCache(process.env.VELTO_COMPILE_CACHE ?? join(import.meta.dirname, '../../../../.cache/compiled'));
 const bundle = findCurrentBundle();
 const { launch } = await (bundle ? import(pathToFileURL(bundle).href) : import('./launch.ts'));
 await launch(process.argv.slice(2));

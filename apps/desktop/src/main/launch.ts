@@ -3,10 +3,12 @@ import { surviveUncaughtErrors } from '@velto/server-core/platform/process-error
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { loadShellEnv } from './environment/shell-env.ts';
 import { setUpTools } from './environment/tools.ts';
+import { errorReports } from './errors/error-reports.ts';
 import { APP_NAME, deepLinkOf } from './host/identity.ts';
-import { APP_FOLDER, isPackaged, PAGES_FOLDER } from './host/paths.ts';
+import { APP_FOLDER, isPackaged, PAGES_FOLDER, PROJECT_ROOT } from './host/paths.ts';
 import { acceptedServerKey } from './host/server-key.ts';
 import { mainLog } from './logger/index.ts';
+import { confirmStart, startCommand } from './release/index.ts';
 import { startShell } from './shell/index.ts';
 import { loadWindowState } from './windows/window-state.ts';
 
@@ -15,10 +17,10 @@ import { loadWindowState } from './windows/window-state.ts';
  * browser to start, so they are loaded while it does.
  */
 export async function launch(argv: string[]): Promise<void> {
-  surviveUncaughtErrors(mainLog);
+  surviveUncaughtErrors(mainLog, (error) => void errorReports.capture(error, { errorSource: 'process' }));
   // Before anything that looks for a program.
   loadShellEnv();
-  setUpTools({ base: APP_FOLDER, appRoot: isPackaged ? APP_FOLDER : process.cwd(), isPackaged });
+  setUpTools({ base: APP_FOLDER, appRoot: isPackaged ? PROJECT_ROOT : process.cwd(), isPackaged });
   const started = await startShell({
     configDir: CONFIG_DIR,
     pagesFolder: PAGES_FOLDER,
@@ -27,7 +29,7 @@ export async function launch(argv: string[]): Promise<void> {
     debugPort: process.env['VELTO_BROWSER_DEBUG_PORT'],
     launcher: {
       name: APP_NAME,
-      command: [process.execPath, join(APP_FOLDER, 'src', 'main', 'index.js')],
+      command: startCommand(),
       folder: process.cwd(),
       env: givenVariables('VELTO_BROWSER', 'VELTO_CONFIG_DIR', 'VELTO_APP_NAME', 'VELTO_DEEPLINK_SCHEME'),
       icon: join(APP_FOLDER, 'resources', 'icon.svg'),
@@ -39,7 +41,10 @@ export async function launch(argv: string[]): Promise<void> {
     firstWindow: () => loadWindowState()?.windows[0]?.bounds,
     log: (level, message, ...values) => mainLog[level](message, ...values),
   });
-  if (!started) return mainLog.info('Another instance runs already and got the arguments');
+  if (!started) {
+    confirmStart();
+    return mainLog.info('Another instance runs already and got the arguments');
+  }
   const { shell, pageOrigin } = started;
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shell.quit());
   try {

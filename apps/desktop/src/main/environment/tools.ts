@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { delimiter, isAbsolute, join } from 'node:path';
 import { getAppVersion } from '@velto/shared/version';
 import { mainLog } from '../logger/index.ts';
 
@@ -23,14 +23,16 @@ export function toolEnvironment(
   const binFolder = join(base, 'resources', 'bin');
   const uvFolder = join(binFolder, `${platform}-${arch}`);
   const uv = join(uvFolder, `uv${ending}`);
-  const runtime = join(base, 'vendor', `node${ending}`);
+  const runtime = join(appRoot, 'vendor', 'node', `node${ending}`);
+  // A release runs no script with a bare command, so there the user's own uv is named by its path.
+  const usersUv = isPackaged ? path.split(delimiter).map((folder) => join(folder, `uv${ending}`)) : [];
   const reference = isPackaged ? base : join(appRoot, 'apps', 'desktop');
   const docs = join(reference, 'resources', 'docs', 'velto-cli.md');
   return {
     VELTO_IS_PACKAGED: String(isPackaged),
     VELTO_RESOURCES_BASE: base,
     VELTO_APP_ROOT: appRoot,
-    VELTO_UV: exists(uv) ? uv : 'uv',
+    VELTO_UV: [uv, ...usersUv.filter(isAbsolute)].find(exists) ?? 'uv',
     ...(exists(runtime) ? { VELTO_SCRIPT_RUNTIME: runtime } : {}),
     VELTO_SCRIPTS: join(base, 'resources', 'scripts'),
     VELTO_COMMANDS_ENTRY: join(appRoot, 'packages', 'velto-agents-commands', 'src', 'main.ts'),

@@ -5,14 +5,17 @@ import { getNotificationsEnabled } from '@velto/shared/config/settings';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { createUpdateService } from '../release/update-host.ts';
 import { NotificationService } from '../services/notifications.ts';
 import { PowerManager } from '../services/power-manager.ts';
 import { type FakePage, FakeShell } from '../shell/fake/fake-shell.ts';
+import { Transcriber } from '../voice/transcriber.ts';
 import { WindowManager } from '../windows/window-manager.ts';
 import { registerGuiRpcHandlers } from './index.ts';
 import { GUI_HANDLED_CHANNELS as SETTINGS_CHANNELS } from './settings.ts';
 import { GUI_HANDLED_CHANNELS as SYSTEM_CHANNELS } from './system.ts';
 import { GUI_HANDLED_CHANNELS as TERMINAL_CHANNELS } from './terminal.ts';
+import { HANDLED_CHANNELS as VOICE_CHANNELS } from './voice.ts';
 import { GUI_HANDLED_CHANNELS as WORKSPACE_CHANNELS } from './workspace.ts';
 
 const { menu: MENU, notification: NOTIFICATION, window: WINDOW, power: POWER } = RPC_CHANNELS;
@@ -42,7 +45,7 @@ beforeEach(async () => {
   power = new PowerManager(shell, false);
   const server = { handle: (channel: string, handler: HandlerFn) => void handlers.set(channel, handler) };
   const deps = { platform: { quit } } as unknown as HandlerDeps;
-  registerGuiRpcHandlers(server as RpcServer, deps, { windows, notifications, power, shell });
+  registerGuiRpcHandlers(server as RpcServer, deps, { updates: createUpdateService(shell, push), transcriber: new Transcriber(), windows, notifications, power, shell });
   page = (await windows.createWindow({ workspaceId: 'a' })) as FakePage;
 });
 
@@ -50,7 +53,7 @@ const call = (channel: string, ...args: unknown[]) =>
   handlers.get(channel)!({ clientId: 'c', workspaceId: 'a', webContentsId: page.id }, ...args);
 
 it('registers exactly the channels that it declares', () => {
-  const declared = [...SYSTEM_CHANNELS, ...WORKSPACE_CHANNELS, ...SETTINGS_CHANNELS, ...TERMINAL_CHANNELS];
+  const declared = [...SYSTEM_CHANNELS, ...VOICE_CHANNELS, ...WORKSPACE_CHANNELS, ...SETTINGS_CHANNELS, ...TERMINAL_CHANNELS];
   expect([...handlers.keys()].toSorted()).toEqual(declared.toSorted());
 });
 

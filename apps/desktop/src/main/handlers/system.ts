@@ -10,7 +10,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { RequestChannel, RequestResult } from '@velto/shared/protocol/contract/index';
 import type { NotificationService } from '../services/notifications.ts';
-import { getUpdateInfo, installUpdate } from '../services/updates.ts';
+import type { UpdateService } from '../services/updates.ts';
 import type { EditCommand, Page } from '../shell/types.ts';
 import { resetZoom, zoomIn, zoomOut } from '../windows/shortcuts.ts';
 import type { WindowManager } from '../windows/window-manager.ts';
@@ -59,8 +59,9 @@ export function registerSystemGuiHandlers(
   deps: HandlerDeps,
   windows: WindowManager,
   notifications: NotificationService,
+  updates: UpdateService,
 ): void {
-  registerUpdates(server);
+  registerUpdates(server, updates);
   registerMenu(server, deps, windows);
 
   server.handle(NOTIFICATION.SHOW, (_context, title, body, workspaceId, sessionId, route) =>
@@ -85,10 +86,10 @@ export function registerSystemGuiHandlers(
   server.handle(WINDOW.GET_FOCUS_STATE, () => notifications.isAnyWindowFocused());
 }
 
-function registerUpdates(server: RpcServer): void {
-  server.handle(UPDATE.CHECK, () => getUpdateInfo());
-  server.handle(UPDATE.GET_INFO, () => getUpdateInfo());
-  server.handle(UPDATE.INSTALL, () => installUpdate());
+function registerUpdates(server: RpcServer, updates: UpdateService): void {
+  server.handle(UPDATE.CHECK, () => updates.checkForUpdates());
+  server.handle(UPDATE.GET_INFO, () => updates.getUpdateInfo());
+  server.handle(UPDATE.INSTALL, () => updates.installUpdate());
   server.handle(UPDATE.DISMISS, (_context, version) => setDismissedUpdateVersion(version));
   server.handle(UPDATE.GET_DISMISSED, () => getDismissedUpdateVersion());
 }

@@ -2,6 +2,7 @@ import { getWorkspaceByNameOrId, removeWorkspace } from '@velto/shared/config/wo
 import { getSetAsideFiles } from '@velto/shared/utils/json-store';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
 import type { BridgeMessages, BridgeRequests, TransportStatusReport } from '../../bridge/contract.ts';
+import { errorReports } from '../errors/error-reports.ts';
 import { mainLog, unscopedLog } from '../logger/index.ts';
 import type { Page, Shell } from '../shell/types.ts';
 import { changeLanguage } from './language.ts';
@@ -32,7 +33,10 @@ export function serveBridgeMessages(
 ): void {
   const answers: Answers & Notices = {
     '__transport:status': logTransportStatus,
-    '__window:error': ({ message, stack }) => unscopedLog.error(`[window ${page.id}]`, stack ?? message),
+    '__window:error': ({ message, stack }) => {
+      unscopedLog.error(`[window ${page.id}]`, stack ?? message);
+      void errorReports.capture({ message, stack }, { errorSource: 'window' });
+    },
     '__dialog:showMessageBox': async (spec) => ({
       response: await shell.messageBox({ ...spec, type: spec.type as 'question' }, page),
     }),

@@ -11,12 +11,13 @@ import { createDesktopPlatform, type PlatformServices } from '@velto/server-core
 import { setSessionRuntimeHooks } from '@velto/server-core/sessions/runtime-hooks';
 import { SessionManager } from '@velto/server-core/sessions/session-manager';
 import { createTriggerHost } from '@velto/server-core/triggers/host';
+import { errorReports, type ErrorTags } from '../errors/error-reports.ts';
 import { type DesktopServices, registerGuiRpcHandlers } from '../handlers/index.ts';
 import { registerServerConfigHandlers } from '../handlers/server-config.ts';
 import { ptyManager } from '../services/terminals.ts';
 import { getLogFilePath, isDebugMode, mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';
-import { APP_FOLDER, isPackaged } from './paths.ts';
+import { APP_FOLDER, isPackaged, PROJECT_ROOT } from './paths.ts';
 import { decideServerSettings, ownServerSettings, type RunningServer, type ServerSettings } from './server-settings.ts';
 import type { WindowClients } from './window-clients.ts';
 
@@ -98,13 +99,14 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
 
 function createPlatform(shell: Shell): PlatformServices {
   return createDesktopPlatform({
-    appRootPath: isPackaged ? APP_FOLDER : process.cwd(),
+    appRootPath: isPackaged ? PROJECT_ROOT : process.cwd(),
     resourcesPath: APP_FOLDER,
     isPackaged,
     appVersion: getAppVersion(),
     logger: mainLog,
     isDebugMode,
     getLogFilePath,
+    captureError: (error) => captureException(error, { errorSource: 'platform' }),
     shell: {
       openExternal: (url) => shell.openExternal(url),
       openPath: async (path) => void (await shell.openPath(path)),
@@ -119,5 +121,10 @@ function applyPlatform(platform: PlatformServices, { notifications, power }: Des
   applyPlatformToServer(platform);
   const { updateBadgeCount } = notifications;
   const { onSessionStarted, onSessionStopped } = power;
-  setSessionRuntimeHooks({ updateBadgeCount, onSessionStarted, onSessionStopped });
+  setSessionRuntimeHooks({ updateBadgeCount, onSessionStarted, onSessionStopped, captureException });
+}
+
+function captureException(error: unknown, tags: ErrorTags): void {
+  mainLog.error('Unexpected failure:', tags, error);
+  void errorReports.capture(error, tags);
 }

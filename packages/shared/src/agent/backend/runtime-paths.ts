@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { SUBPROCESSES, type SubprocessName } from '../../subprocesses.ts';
 import { setPathToClaudeCodeExecutable } from '../claude/options.ts';
 
 /** Where the hosting process keeps its files. */
@@ -66,24 +67,16 @@ export function resolveClaudeBinaryPath({ appRootPath, isPackaged }: BackendHost
 export function resolveInterceptorBundlePath(host: BackendHostRuntimeContext): string | undefined {
   if (host.interceptorBundlePath && existsSync(host.interceptorBundlePath)) return host.interceptorBundlePath;
   const source = join('packages', 'shared', 'src', 'unified-network-interceptor.ts');
-  return (
-    (host.isPackaged ? undefined : resolveUpwards(host.appRootPath, source, WALK_LEVELS)) ??
-    resolveUpwards(host.appRootPath, join('dist', 'interceptor.cjs')) ??
-    resolveUpwards(host.appRootPath, join('apps', 'desktop', 'dist', 'interceptor.cjs'))
-  );
+  return resolveUpwards(host.appRootPath, source, host.isPackaged ? 0 : WALK_LEVELS);
 }
 
-export function resolveServerPath({ appRootPath, isPackaged }: BackendHostRuntimeContext, name: string) {
-  const inProject = (folder: string) => resolveUpwards(appRootPath, join('packages', name, folder, 'index.js'));
-  if (!isPackaged) return inProject('dist') ?? inProject('src');
-  const entry = join('resources', name, 'index.js');
-  return firstExistingPath([join(appRootPath, entry), join(appRootPath, 'dist', entry)]);
+export function resolveServerPath({ appRootPath, isPackaged }: BackendHostRuntimeContext, name: SubprocessName) {
+  return resolveUpwards(appRootPath, SUBPROCESSES[name], isPackaged ? 0 : WALK_LEVELS);
 }
 
 /** A script runtime of ours: the machine's own may be too old for the servers that it is to run. */
 export function resolveBundledRuntimePath(host: BackendHostRuntimeContext): string | undefined {
-  const base = isWindows && host.resourcesPath ? host.resourcesPath : host.appRootPath;
-  const shipped = join(base, 'vendor', 'node', executable('node'));
+  const shipped = join(host.appRootPath, 'vendor', 'node', executable('node'));
   if (existsSync(shipped)) return shipped;
   if (host.isPackaged) return undefined;
   return resolveUpwards(host.appRootPath, join(DEPENDENCIES, 'node', 'bin', executable('node')), WALK_LEVELS);

@@ -1,4 +1,5 @@
 import type { PageProfile, ProxyRules } from '../types.ts';
+import { withoutLogin } from './proxy-login.ts';
 
 export interface BrowserFlagOptions {
   profile: PageProfile;
@@ -57,12 +58,18 @@ function placeFlags(place: BrowserFlagOptions['firstWindow']): string[] {
   return [`--window-size=${width},${height}`, ...position];
 }
 
+/** In the browser's list a domain covers only itself; for our own requests it covers what lies below it. */
+function withSubdomains(entry: string): string[] {
+  const domain = /^\.?([\w.-]*[a-z][\w.-]*(:\d+)?)$/i.exec(entry)?.[1];
+  return domain ? [domain, `*.${domain}`] : [entry];
+}
+
 function proxyFlags(proxy: ProxyRules | null | undefined): string[] {
   const servers = [
-    proxy?.httpProxy && `http=${proxy.httpProxy}`,
-    proxy?.httpsProxy && `https=${proxy.httpsProxy}`,
+    proxy?.httpProxy && `http=${withoutLogin(proxy.httpProxy)}`,
+    proxy?.httpsProxy && `https=${withoutLogin(proxy.httpsProxy)}`,
   ].filter(Boolean);
   if (servers.length === 0) return [];
-  const bypass = proxy?.noProxy?.length ? [`--proxy-bypass-list=${proxy.noProxy.join(';')}`] : [];
+  const bypass = proxy?.noProxy?.length ? [`--proxy-bypass-list=${proxy.noProxy.flatMap(withSubdomains).join(';')}`] : [];
   return [`--proxy-server=${servers.join(';')}`, ...bypass];
 }

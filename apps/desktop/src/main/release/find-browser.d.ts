@@ -1,0 +1,3 @@
+export const NO_BROWSER: string;
+export function isProgram(file: string): boolean;
+export function findBrowser(): string | undefined;
