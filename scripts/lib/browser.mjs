@@ -14,7 +14,5 @@ export function ensureBrowser() {
     const installed = findBrowser();
     if (installed) return installed;
   }
-  return fail(
-    NO_BROWSER,
-  );
+  return fail(NO_BROWSER);
 }

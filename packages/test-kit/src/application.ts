@@ -23,7 +23,11 @@ export interface TestApplication {
 }
 
 /** Starts the whole desktop application in the given home, its windows in an invisible browser. */
-export async function startApplication(home: TestHome, env: Record<string, string> = {}, [program, ...words] = FROM_SOURCES): Promise<TestApplication> {
+export async function startApplication(
+  home: TestHome,
+  env: Record<string, string> = {},
+  [program, ...words] = FROM_SOURCES,
+): Promise<TestApplication> {
   // The browser of a killed run may still listen at the old port, and answer nothing any more.
   rmSync(portFile(home.configDir), { force: true });
   const browser = process.env.VELTO_BROWSER;

@@ -100,7 +100,14 @@ export class Application {
     });
     this.#windows = windows;
     const notifications = new NotificationService(shell, windows);
-    const services = { windows, notifications, power: this.#power, updates: this.#updates, transcriber: this.#transcriber, shell };
+    const services = {
+      windows,
+      notifications,
+      power: this.#power,
+      updates: this.#updates,
+      transcriber: this.#transcriber,
+      shell,
+    };
     await applyConfiguredProxySettings(shell).catch((error) => mainLog.error('The proxy cannot be used:', error));
     this.#server = await startHostServer({ shell, services, clients: this.#clients });
     windows.setRpcEventSink(this.#push, this.#clients.resolve);

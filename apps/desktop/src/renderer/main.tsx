@@ -6,7 +6,7 @@ import { Toaster } from './components/ui/toaster.tsx';
 import { CrashGuard } from './components/window/CrashGuard.tsx';
 import { ThemeProvider } from './context/ThemeContext.tsx';
 import { desktopApi } from './lib/desktop-api.ts';
-import { LANGUAGE_KEY } from './lib/page-setup/language-detector.ts';
+import { passErrorsToHost } from './lib/error-reporter.ts';
 import { restCaret } from './lib/page-setup/resting-caret.ts';
 import { setupTranslations } from './lib/page-setup/translations.ts';
 import './styles/index.css';
@@ -20,13 +20,14 @@ function Root() {
   );
 }
 
+passErrorsToHost();
 const i18n = await setupTranslations();
 const { language } = i18n;
 /** Screen readers choose their voice by it, and Chinese and Japanese share characters that they draw differently. */
 const tellLanguage = (code: string) => void (document.documentElement.lang = code);
 tellLanguage(language);
 i18n.on('languageChanged', tellLanguage);
-console.info('[i18n] renderer bootstrap push', { language, stored: localStorage.getItem(LANGUAGE_KEY) });
+console.info('[i18n] renderer bootstrap push', { language });
 // The main process names sessions and menus in this language.
 if (language)
   void desktopApi()

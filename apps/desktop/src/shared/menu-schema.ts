@@ -173,6 +173,8 @@ export const DEBUG_MENU: MenuSection = {
     action(['checkForUpdates', 'app.checkForUpdates'], 'menu.checkForUpdates', 'Download'),
     action(['installUpdate', 'app.installUpdate'], 'menu.installUpdate', 'Download'),
     SEPARATOR,
+    action(['resetToDefaults', 'app.resetToDefaults'], 'menu.resetToDefaults', 'Undo2'),
+    action(['reload', 'app.reload'], 'menu.reload', 'RotateCcw'),
     action(['toggleDevTools', 'app.toggleDevTools'], 'menu.toggleDevTools', 'Bug', MENU.TOGGLE_DEV_TOOLS, [
       '',
       '⌥⌘I',

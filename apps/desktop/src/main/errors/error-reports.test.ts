@@ -26,6 +26,8 @@ it('sends type, frames and version once, and nothing of the message or the home 
     release: expect.stringMatching(/^\d/),
     user: { id: expect.stringMatching(/^[\da-f]{16}$/) },
     tags: { errorSource: 'chat-queue', sessionId: 's1' },
-    exception: { values: [{ type: 'TypeError', stacktrace: { frames: [{ filename: '~/velto/save.ts', lineno: 12 }] } }] },
+    exception: {
+      values: [{ type: 'TypeError', stacktrace: { frames: [{ filename: '~/velto/save.ts', lineno: 12 }] } }],
+    },
   });
 });

@@ -5,9 +5,9 @@ import {
   type Event,
   getEnvelopeEndpointWithUrlEncodedAuth,
   makeDsn,
-  nodeStackLineParser,
   uuid4,
 } from '@sentry/core';
+import { nodeStackLineParser } from '@sentry/core/server';
 
 const TIMEOUT_MS = 10_000;
 

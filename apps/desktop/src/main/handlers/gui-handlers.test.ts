@@ -45,7 +45,14 @@ beforeEach(async () => {
   power = new PowerManager(shell, false);
   const server = { handle: (channel: string, handler: HandlerFn) => void handlers.set(channel, handler) };
   const deps = { platform: { quit } } as unknown as HandlerDeps;
-  registerGuiRpcHandlers(server as RpcServer, deps, { updates: createUpdateService(shell, push), transcriber: new Transcriber(), windows, notifications, power, shell });
+  registerGuiRpcHandlers(server as RpcServer, deps, {
+    updates: createUpdateService(shell, push),
+    transcriber: new Transcriber(),
+    windows,
+    notifications,
+    power,
+    shell,
+  });
   page = (await windows.createWindow({ workspaceId: 'a' })) as FakePage;
 });
 
@@ -53,7 +60,13 @@ const call = (channel: string, ...args: unknown[]) =>
   handlers.get(channel)!({ clientId: 'c', workspaceId: 'a', webContentsId: page.id }, ...args);
 
 it('registers exactly the channels that it declares', () => {
-  const declared = [...SYSTEM_CHANNELS, ...VOICE_CHANNELS, ...WORKSPACE_CHANNELS, ...SETTINGS_CHANNELS, ...TERMINAL_CHANNELS];
+  const declared = [
+    ...SYSTEM_CHANNELS,
+    ...VOICE_CHANNELS,
+    ...WORKSPACE_CHANNELS,
+    ...SETTINGS_CHANNELS,
+    ...TERMINAL_CHANNELS,
+  ];
   expect([...handlers.keys()].toSorted()).toEqual(declared.toSorted());
 });
 

@@ -9,7 +9,12 @@ export function registerVoiceHandlers(server: RpcServer, transcriber: Transcribe
   server.handle(RPC_CHANNELS.voice.TRANSCRIBE, async ({ clientId }, bytes, mimeType, language) => {
     const audio = Buffer.from(bytes);
     try {
-      return await transcriber.transcribe({ clientId, audio, mimeType: mimeType ?? '', language: language || undefined });
+      return await transcriber.transcribe({
+        clientId,
+        audio,
+        mimeType: mimeType ?? '',
+        language: language || undefined,
+      });
     } catch (error) {
       mainLog.error('[voice] transcription failed:', error);
       throw error;

@@ -94,11 +94,11 @@ async function upload(client: WsRpcClient, workspaceId: string, bundle: SessionB
   return result;
 }
 
-async function withConnection<T>(server: RemoteServer, use: (client: WsRpcClient) => Promise<T>): Promise<T> {
+async function withConnection<T>(server: RemoteServer, work: (client: WsRpcClient) => Promise<T>): Promise<T> {
   const { client, error } = await connectToRemote(server.url, server.token, server.remoteWorkspaceId);
   if (!client) throw new Error(error);
   try {
-    return await use(client);
+    return await work(client);
   } finally {
     client.destroy();
   }

@@ -2,7 +2,8 @@
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-export const NO_BROWSER = 'Velto shows its windows with Chromium, Google Chrome or Microsoft Edge. Install one of them, or set VELTO_BROWSER to its program file.';
+export const NO_BROWSER =
+  'Velto shows its windows with Chromium, Google Chrome or Microsoft Edge. Install one of them, or set VELTO_BROWSER to its program file.';
 
 const names = [
   'chromium',
@@ -52,4 +53,3 @@ export function findBrowser() {
     .flatMap((folder) => names.map((name) => join(folder, name + ending)));
   return [...onPath, ...usualPlaces()].find(isProgram);
 }
-

@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setupI18n } from '@velto/shared/i18n/setup';
 import { afterAll, afterEach, expect, it, vi } from 'vitest';
 import { APP_FOLDER } from '../host/paths.ts';
 import { Transcriber } from './transcriber.ts';
@@ -66,6 +67,7 @@ it('gives a late answer to nobody, and ends an idle process', async () => {
 });
 
 it('says how to get uv', async () => {
+  await setupI18n().changeLanguage('en');
   transcriber = new Transcriber({ VELTO_UV: join(folder, 'missing') });
   expect(await outcome('hello')).toMatch(/^Dictation needs uv.*https:/);
 });

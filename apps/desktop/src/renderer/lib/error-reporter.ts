@@ -18,3 +18,11 @@ export function setErrorSink(next: ErrorSink): () => void {
     sink = writeToConsole;
   };
 }
+
+/** The bridge hands what nothing caught to the main process, which logs and reports it; caught bugs go the same way. */
+export function passErrorsToHost(): void {
+  setErrorSink((error, context) => {
+    writeToConsole(error, context);
+    window.dispatchEvent(new ErrorEvent('error', { error, message: String(error) }));
+  });
+}

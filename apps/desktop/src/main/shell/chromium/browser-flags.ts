@@ -70,6 +70,8 @@ function proxyFlags(proxy: ProxyRules | null | undefined): string[] {
     proxy?.httpsProxy && `https=${withoutLogin(proxy.httpsProxy)}`,
   ].filter(Boolean);
   if (servers.length === 0) return [];
-  const bypass = proxy?.noProxy?.length ? [`--proxy-bypass-list=${proxy.noProxy.flatMap(withSubdomains).join(';')}`] : [];
+  const bypass = proxy?.noProxy?.length
+    ? [`--proxy-bypass-list=${proxy.noProxy.flatMap(withSubdomains).join(';')}`]
+    : [];
   return [`--proxy-server=${servers.join(';')}`, ...bypass];
 }

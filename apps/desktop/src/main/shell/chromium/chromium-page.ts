@@ -1,15 +1,26 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { Emitter } from '../emitter.ts';
-import type { Bounds, EditCommand, MessageHandler, OpenPageOptions, Page, PageEvents, PageState } from '../types.ts';
+import type {
+  Bounds,
+  EditCommand,
+  MessageHandler,
+  OpenPageOptions,
+  Page,
+  PageEvents,
+  PageState,
+  ProxyRules,
+} from '../types.ts';
 import type { Target, TargetListener } from './browser.ts';
 import type { CdpEvent } from './cdp-connection.ts';
 import { PageLine, type PageNotice } from './page-line.ts';
+import { ProxyLogin } from './proxy-login.ts';
 import { answerRequest, decideRequest, type PausedRequest, type ServeImage, watchRequests } from './request-guard.ts';
 import { WindowPlacement } from './window-placement.ts';
 
 /** What all pages share. */
 export interface PageContext {
   imageSchemes: ReadonlyMap<string, ServeImage>;
+  proxy(): ProxyRules | null;
   /** Windows begin with it. */
   startUrl: string;
   /** Nobody sees the dialogs of an invisible browser, so they must be answered. */
@@ -80,7 +91,8 @@ export class ChromiumPage implements Page {
       this.#registerScript(target);
     }
     if (this.profile === 'app') watchRequests(target, this.#context.imageSchemes.keys());
-    return { event: (event) => this.#event(target, event), detached: () => this.#closed() };
+    const login = this.profile === 'pane' ? ProxyLogin.watch(target, this.#context.proxy()) : undefined;
+    return { event: (event) => login?.take(event) || this.#event(target, event), detached: () => this.#closed() };
   };
 
   /** The browser is gone, the page is not: it waits for the next `adopt`. */

@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type PageServer, startPageServer } from '../page-server.ts';
 import type { Page } from '../types.ts';
 import { ChromiumShell } from './chromium-shell.ts';
@@ -83,6 +83,20 @@ function killBrowser(): void {
   const line = listed.split('\n').find((text) => text.includes(`--user-data-dir=${join(folder, 'app')}`));
   process.kill(Number.parseInt(line!, 10), 'SIGKILL');
 }
+
+it("signs a pane in at the user's proxy", async () => {
+  const proxy = createServer(({ headers }, response) => {
+    const isSignedIn = headers['proxy-authorization'] === `Basic ${btoa('me:p@ss')}`;
+    if (isSignedIn) response.writeHead(200, { 'Content-Type': 'text/html' }).end('<title>let through</title>');
+    else response.writeHead(407, { 'Proxy-Authenticate': 'Basic realm="office"' }).end();
+  });
+  await new Promise<void>((listening) => proxy.listen(0, '127.0.0.1', listening));
+  onTestFinished(() => void proxy.close());
+  shell.setProxy({ httpProxy: `http://me:p%40ss@127.0.0.1:${(proxy.address() as AddressInfo).port}` });
+  const pane = await shell.open({ url: 'http://far.example/', bounds: { width: 700, height: 500 }, profile: 'pane' });
+  onTestFinished(() => pane.destroy());
+  await vi.waitFor(async () => expect(await evaluate(pane, 'document.title')).toBe('let through'), 30_000);
+});
 
 describe('a window in the real browser', () => {
   it('talks with its own bridge, and leaves nothing of it to frames', async () => {

@@ -67,6 +67,7 @@ export class ChromiumShell implements Shell {
     this.#keepAwake = new KeepAwake(() => void this.#wakeFromPage().catch(report));
     this.#context = {
       imageSchemes: this.#imageSchemes,
+      proxy: () => this.#proxy,
       startUrl: options.startUrl,
       visible: options.visible,
       report,

@@ -46,7 +46,12 @@ export async function playTurn({ sessionId, emit, askPermission, isStopped }: Mo
     }
     send('text_complete', { text, isIntermediate, turnId, messageId: `a-${turnId}`, timestamp: Date.now() });
   };
-  const use = async (toolName: string, toolInput: Record<string, unknown>, ms: number, run?: () => Promise<string>) => {
+  const callTool = async (
+    toolName: string,
+    toolInput: Record<string, unknown>,
+    ms: number,
+    run?: () => Promise<string>,
+  ) => {
     calls += 1;
     const toolUseId = `${turnId}-${calls}`;
     send('tool_start', { toolUseId, toolName, toolInput, turnId, timestamp: Date.now() });
@@ -58,12 +63,12 @@ export async function playTurn({ sessionId, emit, askPermission, isStopped }: Mo
 
   await wait(700);
   await say(OPENING, true);
-  await use('Grep', { pattern: 'SIGTERM' }, 300);
-  await use('Read', { file_path: '/home/ada/shop/src/server.ts' }, 250);
-  await use('Read', { file_path: '/home/ada/shop/src/database.ts' }, 250);
-  await use('Read', { file_path: '/home/ada/shop/src/requests.ts' }, 250);
-  await use('Glob', { pattern: 'test/**/*.ts' }, 250);
-  await use(
+  await callTool('Grep', { pattern: 'SIGTERM' }, 300);
+  await callTool('Read', { file_path: '/home/ada/shop/src/server.ts' }, 250);
+  await callTool('Read', { file_path: '/home/ada/shop/src/database.ts' }, 250);
+  await callTool('Read', { file_path: '/home/ada/shop/src/requests.ts' }, 250);
+  await callTool('Glob', { pattern: 'test/**/*.ts' }, 250);
+  await callTool(
     'Edit',
     {
       file_path: '/home/ada/shop/src/server.ts',
@@ -72,7 +77,7 @@ export async function playTurn({ sessionId, emit, askPermission, isStopped }: Mo
     },
     300,
   );
-  await use('Bash', { command: 'npm test -- server' }, 100, async () => {
+  await callTool('Bash', { command: 'npm test -- server' }, 100, async () => {
     const isAllowed = await askPermission('npm test -- server', 'Execute: npm test -- server');
     return isAllowed ? 'Tests  12 passed (12)' : 'Denied by the user';
   });

@@ -27,6 +27,7 @@ import {
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { isMac } from '../../../lib/platform.ts';
+import { AboutItems } from './AboutItems.tsx';
 import { AppearanceMenu } from './AppearanceMenu.tsx';
 import { hasPage } from '../screens/pages.tsx';
 import { chooseLanguage, DEBUG_COMMANDS, ROLE_COMMANDS, run, useDebugMode } from './menu-commands.ts';
@@ -132,6 +133,8 @@ function HelpMenu() {
           {t('menu.keyboardShortcuts')}
           <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.keyboardShortcuts')}</DropdownMenuShortcut>
         </StyledDropdownMenuItem>
+        <StyledDropdownMenuSeparator />
+        <AboutItems />
       </StyledDropdownMenuSubContent>
     </DropdownMenuSub>
   );

@@ -4,6 +4,7 @@ import type { MenuRole } from '../../../../shared/menu-schema.ts';
 import { checkForUpdates, installUpdate } from '../../../hooks/desktop/use-update-checker.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
+import { toast } from '../../ui/toaster.tsx';
 
 export const ROLE_COMMANDS: Readonly<Record<MenuRole, () => Promise<unknown>>> = {
   undo: () => desktopApi().menuUndo(),
@@ -21,6 +22,9 @@ export const ROLE_COMMANDS: Readonly<Record<MenuRole, () => Promise<unknown>>> =
 export const DEBUG_COMMANDS: Readonly<Record<string, () => Promise<unknown>>> = {
   checkForUpdates,
   installUpdate,
+  resetToDefaults: async () =>
+    toast.info(i18n.t('menu.resetToDefaultsTitle'), { description: i18n.t('menu.resetToDefaultsDetail') }),
+  reload: async () => location.reload(),
   toggleDevTools: () => desktopApi().menuToggleDevTools(),
 };
 export const run = (command: () => Promise<unknown>) => void command().catch(reportError);

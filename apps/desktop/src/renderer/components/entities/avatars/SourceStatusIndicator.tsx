@@ -25,6 +25,7 @@ export function deriveConnectionStatus(
   if (config.mcp?.transport === 'stdio' && !localMcpEnabled) return 'local_disabled';
   if (config.connectionStatus) return config.connectionStatus;
   const authType = config.mcp?.authType ?? config.api?.authType ?? 'none';
+  // oxlint-disable-next-line velto-sources/no-inline-source-auth-check -- a source that is switched off has a status too
   return authType === 'none' || config.isAuthenticated ? 'connected' : 'needs_auth';
 }
 
