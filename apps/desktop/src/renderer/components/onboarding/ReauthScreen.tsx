@@ -1,8 +1,10 @@
-import { isAnthropicProvider, type LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
-import { CircleAlert } from 'lucide-react';
+import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import { CircleAlert, RefreshCw } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../ui/button.tsx';
-import { ConnectionForm } from './ConnectionForm.tsx';
+import { ConnectionWizard } from './ConnectionWizardDialog.tsx';
+import { ContinueButton, StepFormLayout } from './steps/primitives.tsx';
 
 interface ReauthScreenProps {
   connections: LlmConnectionWithStatus[];
@@ -13,24 +15,31 @@ interface ReauthScreenProps {
 /** For an installation whose connections have all lost their sign-in. */
 export function ReauthScreen({ connections, onConnected, onReset }: ReauthScreenProps) {
   const { t } = useTranslation();
-  const connection = connections.find(
-    ({ providerType, authType }) => isAnthropicProvider(providerType) && authType.startsWith('api_key'),
-  );
+  const [isSigningIn, setSigningIn] = useState(false);
+  const connection = connections.find(({ isDefault }) => isDefault) ?? connections[0];
   return (
-    <main className="flex h-full overflow-y-auto p-6">
-      <div className="m-auto flex w-full max-w-[380px] flex-col pb-[8vh]">
-        <CircleAlert className="text-muted size-8" strokeWidth={1.5} />
-        <h1 className="mt-6 text-xl font-semibold tracking-[-0.015em]">{t('onboarding.reauth.title')}</h1>
-        <p className="text-muted text-md mt-1.5 mb-7 text-pretty">
-          {t('onboarding.reauth.expired')} {t('onboarding.reauth.preserved')}
-        </p>
-        <ConnectionForm connection={connection} onConnected={onConnected} />
-        {onReset && (
-          <Button variant="ghost" size="sm" className="mt-3" onClick={onReset}>
-            {t('onboarding.reauth.resetApp')}
-          </Button>
-        )}
-      </div>
+    <main className="grid h-full place-items-center overflow-y-auto p-6">
+      <StepFormLayout
+        iconElement={<CircleAlert className="bg-info/12 text-info-ink size-16 rounded-full p-4" strokeWidth={1.5} />}
+        title={t('onboarding.reauth.title')}
+        description={`${t('onboarding.reauth.expired')} ${t('onboarding.reauth.preserved')}`}
+        actions={
+          <ContinueButton autoFocus onClick={() => setSigningIn(true)}>
+            <RefreshCw />
+            {t('onboarding.reauth.title')}
+          </ContinueButton>
+        }
+        footer={
+          onReset && (
+            <Button variant="ghost" size="sm" onClick={onReset}>
+              {t('onboarding.reauth.resetApp')}
+            </Button>
+          )
+        }
+      />
+      {isSigningIn && (
+        <ConnectionWizard connection={connection} onSaved={onConnected} onClose={() => setSigningIn(false)} />
+      )}
     </main>
   );
 }

@@ -1,0 +1,58 @@
+import { isLoopbackBaseUrl, type LlmConnection } from '@velto/shared/config/llm-connections';
+import { i18n } from '@velto/shared/i18n/instance';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import type { ApiKeyMethod, ApiKeySubmitData, LocalModelSubmitData } from '../records.ts';
+import { saveConnection, throwIfRefused, type Attempt } from './attempt.ts';
+
+async function testKey(method: ApiKeyMethod, data: ApiKeySubmitData): Promise<void> {
+  const { apiKey, baseUrl, piAuthProvider, customEndpoint, models } = data;
+  const result = await desktopApi().testLlmConnectionSetup({
+    provider: customEndpoint || method === 'pi_api_key' ? 'pi' : 'anthropic',
+    apiKey,
+    baseUrl,
+    piAuthProvider,
+    customEndpoint,
+    model: models?.[0],
+  });
+  throwIfRefused(result, 'onboarding.errors.testFailed');
+}
+
+/** A stored key may only ever go to the server that it was given for. */
+function isSameServer(stored: LlmConnection, { baseUrl, piAuthProvider }: ApiKeySubmitData): boolean {
+  if ((stored.baseUrl || undefined) !== baseUrl) return false;
+  return baseUrl !== undefined || stored.piAuthProvider === piAuthProvider;
+}
+
+/** Claude's own backend serves Anthropic's keys, and goes on serving a connection that reaches it through a gateway. */
+function staysWithClaude(data: ApiKeySubmitData, stored: LlmConnection | undefined): boolean {
+  if (!stored) return data.piAuthProvider === 'anthropic' && !data.baseUrl;
+  const speaksAnthropic = data.customEndpoint?.api === 'anthropic-messages';
+  return stored.providerType === 'anthropic' && speaksAnthropic && isSameServer(stored, data);
+}
+
+export async function connectWithKey(attempt: Attempt, chosen: ApiKeyMethod, entered: ApiKeySubmitData): Promise<void> {
+  const api = desktopApi();
+  const connections = attempt.editingSlug ? await api.listLlmConnectionsWithStatus() : [];
+  const stored = connections.find(({ slug }) => slug === attempt.editingSlug);
+  const isClaude = staysWithClaude(entered, stored);
+  const method = isClaude ? 'anthropic_api_key' : chosen;
+  const data: ApiKeySubmitData = isClaude ? { apiKey: entered.apiKey, baseUrl: entered.baseUrl } : entered;
+  const { apiKey, ...options } = data;
+
+  if (data.bedrockAuthMethod) return saveConnection(attempt, method, options);
+  if (!apiKey && stored && isSameServer(stored, data)) {
+    await saveConnection(attempt, method, options);
+    return throwIfRefused(await api.testLlmConnection(stored.slug), 'onboarding.errors.testFailed');
+  }
+  if (!apiKey && !isLoopbackBaseUrl(data.baseUrl)) {
+    throw new Error(i18n.t(stored ? 'onboarding.errors.keyForNewServer' : 'onboarding.errors.keyRequired'));
+  }
+  await testKey(method, data);
+  return saveConnection(attempt, method, { ...options, credential: apiKey || undefined });
+}
+
+export async function connectLocalModel(attempt: Attempt, { baseUrl, model, models }: LocalModelSubmitData) {
+  const endpoint = { baseUrl, models, customEndpoint: { api: 'anthropic-messages' as const } };
+  await testKey('anthropic_api_key', { ...endpoint, apiKey: '', piAuthProvider: 'anthropic' });
+  await saveConnection(attempt, 'anthropic_api_key', { ...endpoint, connectionDefaultModel: model });
+}

@@ -1,0 +1,66 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Input } from '../../ui/input.tsx';
+import { parseModelList } from '../api-key/submit-helpers.ts';
+import type { CredentialStatus, LocalModelSubmitData } from '../records.ts';
+import { Field, VERBATIM } from './Field.tsx';
+import { BackButton, ContinueButton, StepFormLayout } from './primitives.tsx';
+
+interface LocalModelStepProps {
+  status?: CredentialStatus;
+  errorMessage?: string;
+  onSubmit: (data: LocalModelSubmitData) => void;
+  onBack: () => void;
+}
+
+export function LocalModelStep({ status, errorMessage, onSubmit, onBack }: LocalModelStepProps) {
+  const { t } = useTranslation();
+  const [endpoint, setEndpoint] = useState('http://localhost:11434');
+  const [modelText, setModelText] = useState('qwen3-coder');
+  const [wasSubmitted, setSubmitted] = useState(false);
+  const isBusy = status === 'validating';
+  const baseUrl = endpoint.trim();
+  const models = parseModelList(modelText);
+  const submit = (event: React.FormEvent) => {
+    event.preventDefault();
+    setSubmitted(true);
+    if (baseUrl && models[0] && !isBusy) onSubmit({ baseUrl, model: models[0], models });
+  };
+  // Read-only rather than disabled, which would take the focus away.
+  const input = { ...VERBATIM, readOnly: isBusy };
+  return (
+    <StepFormLayout
+      title={t('onboarding.localModel.title')}
+      description={t('onboarding.localModel.description')}
+      actions={
+        <>
+          <BackButton onClick={onBack} />
+          <ContinueButton form="local-model-form" loading={isBusy} loadingText={t('onboarding.connecting')} />
+        </>
+      }
+    >
+      <form id="local-model-form" className="flex flex-col gap-4" onSubmit={submit}>
+        <Field
+          label={t('onboarding.localModel.endpoint')}
+          hint={t('onboarding.localModel.endpointHelper')}
+          error={
+            wasSubmitted && !baseUrl ? t('onboarding.localModel.endpointRequired') : status === 'error' && errorMessage
+          }
+        >
+          {(control) => (
+            <Input {...control} {...input} autoFocus value={endpoint} onChange={(e) => setEndpoint(e.target.value)} />
+          )}
+        </Field>
+        <Field
+          label={t('onboarding.model')}
+          hint={t('apiSetup.modelsHint')}
+          error={wasSubmitted && models.length === 0 && t('onboarding.localModel.modelRequired')}
+        >
+          {(control) => (
+            <Input {...control} {...input} value={modelText} onChange={(e) => setModelText(e.target.value)} />
+          )}
+        </Field>
+      </form>
+    </StepFormLayout>
+  );
+}

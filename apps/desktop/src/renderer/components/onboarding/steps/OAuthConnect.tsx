@@ -1,0 +1,49 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Input } from '../../ui/input.tsx';
+import type { CredentialStatus } from '../records.ts';
+import { ErrorText, Field, VERBATIM } from './Field.tsx';
+
+export const AUTH_CODE_FORM = 'auth-code-form';
+
+interface OAuthConnectProps {
+  status: CredentialStatus;
+  errorMessage?: string;
+  isWaitingForCode?: boolean;
+  onSubmitAuthCode?: (code: string) => void;
+}
+
+/** The field for the code that a provider's page shows; while none is awaited, only what went wrong. */
+export function OAuthConnect({ status, errorMessage, isWaitingForCode, onSubmitAuthCode }: OAuthConnectProps) {
+  const { t } = useTranslation();
+  const [code, setCode] = useState('');
+  const error = status === 'error' && errorMessage;
+  if (!isWaitingForCode) {
+    return error ? (
+      <div className="bg-destructive/8 rounded-lg p-3 text-center">
+        <ErrorText>{error}</ErrorText>
+      </div>
+    ) : null;
+  }
+  const submit = (event: React.FormEvent) => {
+    event.preventDefault();
+    if (code.trim()) onSubmitAuthCode?.(code.trim());
+  };
+  return (
+    <form id={AUTH_CODE_FORM} onSubmit={submit}>
+      <Field label={t('apiSetup.authorizationCode')} hint={t('apiSetup.pasteAuthCode')} error={error}>
+        {(control) => (
+          <Input
+            {...control}
+            {...VERBATIM}
+            autoFocus
+            readOnly={status === 'validating'}
+            className="font-mono"
+            value={code}
+            onChange={(event) => setCode(event.target.value)}
+          />
+        )}
+      </Field>
+    </form>
+  );
+}

@@ -1,0 +1,82 @@
+import type { RemoteServerConfig, Workspace } from '@velto/shared/config/types';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { IconButton } from '@velto/ui';
+import { X } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { useWorkspaceCreation } from '../app-shell/workspaces/use-workspace-creation.ts';
+import { Dialog, DialogContent } from '../ui/dialog.tsx';
+import { toast } from '../ui/toaster.tsx';
+import { ChoiceStep, type CreationStep } from './ChoiceStep.tsx';
+import { ConnectRemoteStep } from './ConnectRemoteStep.tsx';
+import { CreateNewStep } from './CreateNewStep.tsx';
+import { OpenFolderStep } from './OpenFolderStep.tsx';
+
+export interface StepProps {
+  isCreating: boolean;
+  onBack: () => void;
+  onCreate: (folderPath: string, name: string, remoteServer?: RemoteServerConfig) => Promise<void>;
+}
+
+interface WorkspaceCreationScreenProps {
+  /** Opens at the remote step, to give this workspace another address or token. */
+  reconnectWorkspace?: Workspace;
+  onWorkspaceCreated: (workspace: Workspace) => void;
+  onReconnectWorkspace: (workspaceId: string, server: RemoteServerConfig) => Promise<void>;
+  onClose: () => void;
+}
+
+export function WorkspaceCreationScreen(props: WorkspaceCreationScreenProps) {
+  const { reconnectWorkspace, onWorkspaceCreated, onReconnectWorkspace, onClose } = props;
+  const { t } = useTranslation();
+  const [step, setStep] = useState<CreationStep>(reconnectWorkspace ? 'remote' : 'choice');
+  const [isCreating, setCreating] = useState(false);
+  const running = useRef<Promise<void>>(undefined);
+  /** A step may ask twice before it has seen that it is busy. */
+  const once = (work: () => Promise<void>) => {
+    setCreating(true);
+    running.current ??= work().finally(() => {
+      running.current = undefined;
+      setCreating(false);
+    });
+    return running.current;
+  };
+  const report = (error: unknown) =>
+    void toast.error(t('toast.failedToCreateWorkspace'), { description: describeFailure(error) });
+  const stepProps: StepProps = {
+    isCreating,
+    onBack: reconnectWorkspace ? onClose : () => setStep('choice'),
+    onCreate: (...workspace) => once(() => desktopApi().createWorkspace(...workspace).then(onWorkspaceCreated, report)),
+  };
+  return (
+    <Dialog open onOpenChange={() => isCreating || onClose()}>
+      <DialogContent
+        aria-label={t('workspace.addWorkspace')}
+        showCloseButton={false}
+        className="bg-background size-full max-h-none max-w-none overflow-hidden rounded-none p-0"
+      >
+        <div aria-hidden className="violet-mesh" />
+        <div className="relative flex h-full overflow-y-auto px-4 py-12">
+          {step === 'choice' && <ChoiceStep onChoose={setStep} />}
+          {step === 'create' && <CreateNewStep {...stepProps} />}
+          {step === 'open' && <OpenFolderStep {...stepProps} />}
+          {step === 'remote' && (
+            <ConnectRemoteStep
+              {...stepProps}
+              reconnectWorkspace={reconnectWorkspace}
+              onUpdate={(id, server) => once(() => onReconnectWorkspace(id, server))}
+            />
+          )}
+        </div>
+        <IconButton label={t('common.close')} className="absolute top-3 right-3" disabled={isCreating} onClick={onClose}>
+          <X />
+        </IconButton>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+export function WorkspaceCreationHost() {
+  return <WorkspaceCreationScreen {...useWorkspaceCreation()} />;
+}

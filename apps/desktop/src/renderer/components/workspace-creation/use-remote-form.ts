@@ -1,0 +1,65 @@
+import type { RemoteServerConfig, Workspace } from '@velto/shared/config/types';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { i18n } from '@velto/shared/i18n/instance';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { RemoteWorkspaceSummary } from '@velto/shared/protocol/host';
+import { useState } from 'react';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { findFolderForRemote } from './folder-names.ts';
+import type { StepProps } from './WorkspaceCreationScreen.tsx';
+
+export const CREATE_NEW_VALUE = '__create_new__';
+
+export interface RemoteStepProps extends StepProps {
+  reconnectWorkspace?: Workspace;
+  onUpdate: (workspaceId: string, server: RemoteServerConfig) => Promise<void>;
+}
+
+export function useRemoteForm({ reconnectWorkspace, onCreate, onUpdate }: RemoteStepProps) {
+  const known = reconnectWorkspace?.remoteServer;
+  const [typed, setTyped] = useState({ url: known?.url ?? '', token: known?.token ?? '' });
+  const [server, setServer] = useState<{ version?: string; workspaces: RemoteWorkspaceSummary[] }>();
+  const [selected, setSelected] = useState<string>();
+  const [newName, setNewName] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<string>();
+  const url = typed.url.trim();
+  const token = typed.token.trim();
+
+  const test = async () => {
+    const result = await desktopApi().testRemoteConnection(url, token);
+    if (!result.ok) throw new Error(result.error);
+    const workspaces = result.remoteWorkspaces ?? [];
+    setServer({ version: result.serverVersion, workspaces });
+    setSelected(workspaces.length > 1 ? undefined : (workspaces[0]?.id ?? CREATE_NEW_VALUE));
+  };
+  /** It is then chosen, so that a second try after a local failure doesn't make another one. */
+  const createOnServer = async () => {
+    const answer = await desktopApi().invokeOnServer(url, token, RPC_CHANNELS.server.CREATE_WORKSPACE, newName.trim());
+    const made = answer as RemoteWorkspaceSummary;
+    setServer((tested) => tested && { ...tested, workspaces: [...tested.workspaces, made] });
+    setSelected(made.id);
+    return made;
+  };
+  const proceed = async () => {
+    if (known) return onUpdate(reconnectWorkspace.id, { url, token, remoteWorkspaceId: known.remoteWorkspaceId });
+    if (!server) return test();
+    const { id, name } = server.workspaces.find((workspace) => workspace.id === selected) ?? (await createOnServer());
+    return onCreate((await findFolderForRemote(name)).path, name, { url, token, remoteWorkspaceId: id });
+  };
+  const submit = () => {
+    setBusy(true);
+    setError(undefined);
+    proceed()
+      .catch((failure: unknown) => setError(describeFailure(failure) ?? i18n.t('toast.serverUnreachable')))
+      .finally(() => setBusy(false));
+  };
+  /** What was found out belongs to the old address. */
+  const type = (changes: Partial<typeof typed>) => {
+    setTyped({ ...typed, ...changes });
+    setServer(undefined);
+  };
+  const hasChoice = selected === CREATE_NEW_VALUE ? newName.trim() : selected;
+  const canSubmit = Boolean(url && token && (!server || hasChoice));
+  return { typed, type, server, selected, setSelected, newName, setNewName, isBusy, error, canSubmit, submit };
+}
