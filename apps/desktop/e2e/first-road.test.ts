@@ -1,11 +1,11 @@
 import { existsSync, globSync, readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { answerPermission, composer, said, send, setUpDesktop } from './support/index.ts';
+import { answerPermission, button, composer, said, send, setUpDesktop } from './support/index.ts';
 
 // One person's first day, in order: each step goes on where the one before it ended.
 const KEY = 'sk-ant-api03-a-key-that-must-stay-secret';
-const desktop = setUpDesktop({ connected: false });
+const desktop = setUpDesktop({ connected: false, internet: true });
 
 /** The running browser deletes some of its files at any moment. */
 function readIfThere(path: string): Buffer {
@@ -22,10 +22,11 @@ function storedSessions(): string {
 }
 
 test('the first start asks for a key and leads to a first answer', async () => {
+  await button(desktop.page, 'Get started').click();
+  await desktop.page.getByRole('button', { name: /^API key/ }).click();
   await desktop.page.getByLabel('API key').fill(KEY);
-  await desktop.page.getByRole('button', { name: 'Use another endpoint' }).click();
-  await desktop.page.getByLabel('Base URL').fill(desktop.model.url);
-  await desktop.page.getByRole('button', { name: 'Connect' }).click();
+  await button(desktop.page, 'Connect').click();
+  await button(desktop.page, 'Get started').click();
 
   desktop.answer({ text: '**Hello!** I am ready.' });
   await composer(desktop.page).waitFor();

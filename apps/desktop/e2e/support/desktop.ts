@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { startApplication, type TestApplication } from '@velto/test-kit/application';
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import { startFakeInternet, type FakeInternet } from '@velto/test-kit/fake-internet';
 import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
 import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/scripted-turn';
@@ -17,6 +18,8 @@ export interface DesktopOptions {
   connected?: boolean;
   /** What the fake model speaks, and so which backend answers. */
   protocol?: 'anthropic' | 'openai';
+  /** The providers' real addresses lead to fakes too. */
+  internet?: boolean;
   /** Puts files into the home before the application starts. */
   prepare?(home: TestHome): void | Promise<void>;
   env?: Record<string, string>;
@@ -28,6 +31,7 @@ export interface DesktopOptions {
 export class Desktop {
   home!: TestHome;
   model!: FakeModelServer;
+  internet?: FakeInternet;
   app!: TestApplication;
   /** The first window; another one after each restart. */
   page!: Page;
@@ -44,6 +48,7 @@ export class Desktop {
     const startModel = protocol === 'openai' ? startFakeOpenAi : startFakeAnthropic;
     this.model = await startModel((request) => this.#respond(request));
     if (connected) await seedConnection(this.home, this.model.url, protocol);
+    if (this.#options.internet) this.internet = await startFakeInternet(this.home, this.model);
     await prepare?.(this.home);
     await this.#launch();
   }
@@ -79,6 +84,7 @@ export class Desktop {
   /** Also after a start that failed half-way. */
   async dispose(): Promise<void> {
     await this.app?.quit();
+    await this.internet?.close();
     await this.model?.close();
     this.home?.dispose();
   }

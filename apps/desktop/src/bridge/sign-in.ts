@@ -14,6 +14,8 @@ interface StartedFlow {
 
 interface LoopbackFlow<R> {
   callback: CallbackServerOptions;
+  /** Ends the run by closing its callback server. */
+  signal?: AbortSignal;
   start(callbackUrl: string): Promise<unknown>;
   cancel(flow: StartedFlow): Promise<unknown>;
   complete(flow: StartedFlow, code: string): Promise<R>;
@@ -25,6 +27,8 @@ interface LoopbackFlow<R> {
  */
 export function signInMethods(client: RpcClient, native: Pick<BridgeNative, 'invoke'>) {
   const openLink = (url: string) => native.invoke('__shell:openExternal', url);
+
+  let chatGptRun: AbortController | undefined;
 
   return {
     async performOAuth({
@@ -57,8 +61,12 @@ export function signInMethods(client: RpcClient, native: Pick<BridgeNative, 'inv
     },
 
     async startChatGptOAuth(connectionSlug: string): Promise<SignInResult> {
+      // Nothing tells that a consent page was closed, and its run would hold the one port for minutes.
+      chatGptRun?.abort();
+      chatGptRun = new AbortController();
       const flow: LoopbackFlow<SignInResult> = {
         callback: CHATGPT_CALLBACK,
+        signal: chatGptRun.signal,
         start: () => client.invoke(C.chatgpt.START_OAUTH, connectionSlug),
         cancel: ({ state }) => client.invoke(C.chatgpt.CANCEL_OAUTH, { state }),
         async complete({ flowId, state }, code) {
@@ -82,8 +90,13 @@ async function runLoopbackFlow<R extends SignInResult>(
 ): Promise<R | SignInResult> {
   let server: { id: string; url: string } | undefined;
   let started: StartedFlow | undefined;
+  const close = () => {
+    if (server) native.invoke('__oauth:closeCallbackServer', server.id).catch(() => {});
+  };
+  flow.signal?.addEventListener('abort', close);
   try {
     server = await native.invoke('__oauth:openCallbackServer', flow.callback);
+    flow.signal?.throwIfAborted();
     started = (await flow.start(server.url)) as StartedFlow;
     await native.invoke('__shell:openExternal', webAddress(started.authUrl));
     const { query } = await withinLimit(native.invoke('__oauth:waitForCallback', server.id));
@@ -97,7 +110,8 @@ async function runLoopbackFlow<R extends SignInResult>(
     if (started) flow.cancel(started).catch(() => {});
     return failure(error, fallback);
   } finally {
-    if (server) native.invoke('__oauth:closeCallbackServer', server.id).catch(() => {});
+    flow.signal?.removeEventListener('abort', close);
+    close();
   }
 }
 

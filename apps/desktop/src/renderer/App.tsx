@@ -1,11 +1,9 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { TooltipProvider } from '@velto/ui';
-import { useCallback, useState } from 'react';
+import { Suspense, useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ActionRegistryProvider } from './actions/registry.tsx';
-import { ApiKeyScreen } from './components/onboarding/ApiKeyScreen.tsx';
-import { ReauthScreen } from './components/onboarding/ReauthScreen.tsx';
-import { WorkspacePicker } from './components/onboarding/WorkspacePicker.tsx';
+import { lazyExport } from './components/app-shell/screens/lazy-export.ts';
 import { Button } from './components/ui/button.tsx';
 import { ConfirmDialogHost } from './components/ui/confirm-dialog.tsx';
 import { ShareDialogHost } from './components/ui/share-dialog.tsx';
@@ -22,6 +20,10 @@ import { useWindowCloseHandler } from './components/window/use-window-close.ts';
 import { useLlmConnections } from './components/window/use-window-data.ts';
 import { useNotificationNavigation } from './hooks/use-notifications.ts';
 import { desktopApi } from './lib/desktop-api.ts';
+
+const OnboardingScreen = lazyExport(() => import('./components/onboarding/OnboardingScreen.tsx'), 'OnboardingScreen');
+const ReauthScreen = lazyExport(() => import('./components/onboarding/ReauthScreen.tsx'), 'ReauthScreen');
+const WorkspacePicker = lazyExport(() => import('./components/workspace-creation/WorkspacePicker.tsx'), 'WorkspacePicker');
 
 function StartError({ message, onRetry }: { message: string; onRetry: () => void }) {
   const { t } = useTranslation();
@@ -46,7 +48,7 @@ async function resetApplication(): Promise<void> {
 function Screen({ onReset }: { onReset: () => void }) {
   const { state, error, load, refresh: refreshWorkspaces, select } = useWindowWorkspace();
   const { connections, refresh } = useLlmConnections();
-  const appState = useAppState(connections);
+  const { appState, finishOnboarding } = useAppState(connections);
   useWindowCloseHandler();
   useSystemWarnings();
   useDeepLinks();
@@ -55,11 +57,11 @@ function Screen({ onReset }: { onReset: () => void }) {
   if (!state || !connections || appState === 'loading') return <SplashScreen />;
   const { workspaces, workspaceId, isThinClient } = state;
   const reset = isThinClient ? undefined : onReset;
-  if (appState === 'onboarding') return <ApiKeyScreen onConnected={refresh} />;
-  if (appState === 'reauth') return <ReauthScreen connections={connections} onConnected={refresh} onReset={reset} />;
-  if (!workspaceId) {
-    return <WorkspacePicker workspaces={workspaces} onSelectWorkspace={(id) => void select(id).catch(showFailure)} />;
+  if (appState === 'onboarding') {
+    return <OnboardingScreen onConfigSaved={() => void refresh().catch(showFailure)} onComplete={finishOnboarding} />;
   }
+  if (appState === 'reauth') return <ReauthScreen connections={connections} onConnected={refresh} onReset={reset} />;
+  if (!workspaceId) return <WorkspacePicker onSelectWorkspace={select} />;
   return (
     <ReadyWindow
       workspaces={workspaces}
@@ -83,7 +85,7 @@ export function App() {
   return (
     <ActionRegistryProvider>
       <TooltipProvider delay={400}>
-        <Screen onReset={askForReset} />
+        <Suspense fallback={<SplashScreen />}><Screen onReset={askForReset} /></Suspense>
         <ResetConfirmationDialog open={asksForReset} onConfirm={reset} onCancel={() => setAsksForReset(false)} />
         <ConfirmDialogHost />
         <ShareDialogHost />

@@ -3,6 +3,7 @@ import type {
   ConnectionModel,
   CustomEndpointConfig,
   LlmAuthType,
+  LlmConnection,
   ModelSelectionMode,
 } from '../config/llm-connections.ts';
 
@@ -37,6 +38,9 @@ export interface LlmConnectionSetup {
   /** What a pasted Claude credential turned out to be. */
   anthropicAuthType?: Extract<LlmAuthType, 'oauth' | 'bearer_token' | 'api_key'>;
 }
+
+/** Only what changes: a whole record from a window would bring back the models that it saw last. */
+export type LlmConnectionChange = Pick<LlmConnection, 'slug'> & Partial<LlmConnection>;
 
 export interface TestLlmConnectionParams {
   /** The backend that will serve the connection. */

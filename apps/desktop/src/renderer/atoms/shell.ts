@@ -9,7 +9,9 @@ export const settingsScopeAtom = atom<SettingsScope>('app');
 export const scopedProjectIdAtom = atom<string | null>(null);
 
 export const shortcutsDialogOpenAtom = atom(false);
-export const connectionDialogOpenAtom = atom(false);
+
+/** Opens the wizard of connections. Without a slug, "edit" and "reauth" mean the one that new chats use. */
+export const connectionWizardAtom = atom<{ kind: 'add' | 'edit' | 'reauth'; slug?: string } | null>(null);
 export const newLabelAtom = atom<{ parentId?: string } | null>(null);
 
 /** Set to add a workspace, or to give a remote one whose server is gone a new address. */

@@ -1,11 +1,15 @@
 import { isConnectionAuthenticated } from '@velto/shared/auth/state';
 import { getDefaultLlmConnection, getLlmConnections } from '@velto/shared/config/llm-connection-store';
-import type { LlmConnection, LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import { getDefaultModelsForConnection, isPiProvider, type LlmConnection, type LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 
 async function withStatus(connection: LlmConnection, defaultSlug: string | null): Promise<LlmConnectionWithStatus> {
   const isAuthenticated = await isConnectionAuthenticated(connection);
+  const { providerType, piAuthProvider, models } = connection;
+  // A window can't ask the provider library itself.
+  const needsModels = isPiProvider(providerType) && !models?.length;
   return {
     ...connection,
+    ...(needsModels && { models: getDefaultModelsForConnection(providerType, piAuthProvider) }),
     isAuthenticated,
     ...(!isAuthenticated && { authError: 'No credentials configured' }),
     isDefault: connection.slug === defaultSlug,

@@ -55,7 +55,9 @@ export function planSetup(setup: LlmConnectionSetup, situation: SetupSituation):
   if (!stored && !updates.name && baseUrl?.toLowerCase().includes(MANIFEST_ROUTER_DOMAIN)) {
     updates.name = 'Manifest';
   }
+  if (stored && !changesProvider(stored, updates)) delete updates.name;
   if (setup.bedrockAuthMethod) updates.authType = setup.bedrockAuthMethod;
+  else if (stored?.piAuthProvider === 'amazon-bedrock' && newCredential(setup)) updates.authType ??= 'api_key';
   Object.assign(updates, identityChanges(setup));
   if (!baseUrl && isAnthropicProvider(updates.providerType ?? connection.providerType)) {
     // An account's identity comes only with a sign-in, which replaces a key pasted earlier.
@@ -66,6 +68,11 @@ export function planSetup(setup: LlmConnectionSetup, situation: SetupSituation):
   if ((updates.providerType ?? connection.providerType) === 'pi') writePiModelIds(setup, connection, updates);
   return finishPlan(setup, connection, updates, stored === null);
 }
+
+/** Otherwise a connection keeps the name that the user may have given it. */
+const changesProvider = (stored: LlmConnection, { providerType, piAuthProvider }: LlmConnectionUpdate): boolean =>
+  (providerType ?? stored.providerType) !== stored.providerType ||
+  (piAuthProvider ?? stored.piAuthProvider) !== stored.piAuthProvider;
 
 function baseUrlChanges(
   setup: LlmConnectionSetup,

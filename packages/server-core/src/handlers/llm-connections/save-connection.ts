@@ -1,13 +1,11 @@
 import {
-  addLlmConnection,
   deleteLlmConnection,
   getDefaultLlmConnection,
   getLlmConnection,
   setDefaultLlmConnection,
   updateLlmConnection,
 } from '@velto/shared/config/llm-connection-store';
-import type { LlmConnection } from '@velto/shared/config/llm-connections';
-import type { ConnectionActionResult } from '@velto/shared/protocol/llm-connections';
+import type { ConnectionActionResult, LlmConnectionChange } from '@velto/shared/protocol/llm-connections';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { getModelRefreshService } from '../../models/index.ts';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
@@ -15,18 +13,14 @@ import { messageOf, type LlmConnectionsDeps } from './deps.ts';
 
 const failure = (error: string): ConnectionActionResult => ({ success: false, error });
 
-/** Stores a whole record as a window edited it. */
+/** Changes the given fields. A connection that another window has deleted doesn't come back. */
 export async function saveConnection(
-  connection: LlmConnection,
+  { slug, ...fields }: LlmConnectionChange,
   { sessionManager, platform: { logger } }: LlmConnectionsDeps,
 ): Promise<ConnectionActionResult> {
-  const { slug, ...fields } = connection;
   try {
-    if (getLlmConnection(slug)) {
-      if (!updateLlmConnection(slug, fields)) return failure('Failed to update connection');
-    } else if (!addLlmConnection(connection)) {
-      return failure('Connection with this slug already exists');
-    }
+    if (!getLlmConnection(slug)) return failure('Connection not found');
+    if (!updateLlmConnection(slug, fields)) return failure('Failed to update connection');
     logger.info(`LLM connection saved: ${slug}`);
     sessionManager
       .refreshConnectionRuntime(slug)

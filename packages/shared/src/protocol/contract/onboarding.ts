@@ -1,10 +1,11 @@
-import type { LlmConnection, LlmConnectionWithStatus } from '../../config/llm-connections.ts';
+import type { LlmConnectionWithStatus } from '../../config/llm-connections.ts';
 import type { GitBashStatus, OnboardingState } from '../host.ts';
 import type {
   ChatGptOAuthStart,
   ClaudeCodeExchangeResult,
   ClaudeOAuthStartResult,
   ConnectionActionResult,
+  LlmConnectionChange,
   LlmConnectionSetup,
   PiProviderModels,
   TestLlmConnectionParams,
@@ -30,7 +31,7 @@ export interface OnboardingContract {
   'auth:showDeleteSessionConfirmation': (name: string) => boolean;
 
   'llmConnections:list': () => LlmConnectionWithStatus[];
-  'llmConnections:save': (connection: LlmConnection) => ConnectionActionResult;
+  'llmConnections:save': (change: LlmConnectionChange) => ConnectionActionResult;
   'llmConnections:delete': ConnectionAction;
   'llmConnections:setDefault': ConnectionAction;
   'llmConnections:setWorkspaceDefault': (workspaceId: string, slug: string | null) => ConnectionActionResult;

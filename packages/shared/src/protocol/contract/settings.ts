@@ -29,7 +29,7 @@ export interface SettingsContract {
   'caching:setEnable1mContext': SetSwitch;
   'rtk:getEnabled': GetSwitch;
   'rtk:setEnabled': SetSwitch;
-  'rtk:getStatus': (options?: { refresh?: boolean }) => unknown;
+  'rtk:getStatus': (options?: { refresh?: boolean }) => { path: string | null; version: string | null };
   'rtk:getGain': () => RtkGain | null;
   'appearance:getRichToolDescriptions': GetSwitch;
   'appearance:setRichToolDescriptions': SetSwitch;

@@ -4,7 +4,7 @@ import { routes } from '../../../shared/routes.ts';
 import { useAction, useActionRegistry } from '../../actions/registry.tsx';
 import { focusedSessionIdAtom, focusNextPanelAtom, focusPrevPanelAtom } from '../../atoms/panel-stack.ts';
 import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
-import { connectionDialogOpenAtom, shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
+import { connectionWizardAtom, shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useTheme } from '../../context/ThemeContext.tsx';
@@ -89,6 +89,6 @@ export function useShellCommands(toggleSidebar: () => void, toggleFocusMode: () 
   useAction('app.keyboardShortcuts', () => store.set(shortcutsDialogOpenAtom, (isOpen) => !isOpen));
   useAction('app.settings', () => {
     if (hasNavigator('settings')) navigate(routes.view.settings());
-    else store.set(connectionDialogOpenAtom, true);
+    else store.set(connectionWizardAtom, { kind: 'edit' });
   });
 }

@@ -154,6 +154,9 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
       await new Promise((resolve) => setTimeout(resolve, 600));
       return apiKey === 'wrong' ? { success: false, error: 'Invalid API key' } : { success: true };
     },
+    isCursorInstalled: async () => ({ installed: true }),
+    checkGitBash: async () => ({ found: true, path: null, platform: 'linux' }),
+    getPiProviderModels: async () => ({ models: [], totalCount: 0 }),
     setupLlmConnection: async () => {
       isConnected = true;
       return { success: true };

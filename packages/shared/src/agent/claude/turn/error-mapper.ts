@@ -221,7 +221,7 @@ const MAPPINGS: Record<string, Mapping> = {
     title: 'Billing Error',
     message: 'Your account has a billing issue.',
     details: ['Check your account billing status'],
-    actions: [{ key: 's', label: 'Update credentials', action: 'settings' }],
+    actions: [{ key: 's', label: 'Update credentials', action: 'reauth' }],
     canRetry: false,
   }),
   rate_limit: rateLimited,

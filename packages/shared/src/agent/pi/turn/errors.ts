@@ -14,7 +14,7 @@ const INVALID_KEY: TypedError = {
   code: 'invalid_api_key',
   title: 'Invalid API Key',
   message: 'Your API key was rejected. Check your credentials in Settings.',
-  actions: [{ key: 's', label: 'Update API key', command: '/settings', action: 'settings' }],
+  actions: [{ key: 's', label: 'Update API key', action: 'reauth' }],
   canRetry: false,
 };
 

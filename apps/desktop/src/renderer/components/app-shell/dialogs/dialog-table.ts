@@ -3,12 +3,13 @@ import type { ComponentType } from 'react';
 import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
 import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
 import {
-  connectionDialogOpenAtom,
+  connectionWizardAtom,
   folderDeletionAtom,
   newLabelAtom,
   projectDeletionAtom,
   sendResourceAtom,
   shortcutsDialogOpenAtom,
+  workspaceCreationAtom,
 } from '../../../atoms/shell.ts';
 import { lazyExport } from '../screens/lazy-export.ts';
 
@@ -28,7 +29,8 @@ function row<Name extends string>(
 
 export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
   row(shortcutsDialogOpenAtom, 'ShortcutsHost', () => import('./simple-hosts.tsx')),
-  row(connectionDialogOpenAtom, 'ConnectionHost', () => import('./simple-hosts.tsx')),
+  row(connectionWizardAtom, 'ConnectionWizardDialog', () => import('../../onboarding/ConnectionWizardDialog.tsx')),
+  row(workspaceCreationAtom, 'WorkspaceCreationHost', () => import('../../workspace-creation/WorkspaceCreationScreen.tsx')),
   row(newLabelAtom, 'NewLabelDialog', () => import('./NewLabelDialog.tsx')),
   row(shareManagerOpenAtom, 'ShareManagerDialog', () => import('./ShareManagerDialog.tsx')),
   row(sendToWorkspaceAtom, 'SendToWorkspaceDialog', () => import('../sending/SendToWorkspaceDialog.tsx')),

@@ -11,9 +11,9 @@ export function useModelVisionToggle() {
   return async (connectionSlug: string, modelId: string, enabled: boolean): Promise<void> => {
     const listed = shell?.llmConnections.find(({ slug }) => slug === connectionSlug);
     if (!listed) return;
-    const { isAuthenticated: _signedIn, authError: _error, isDefault: _default, ...stored } = listed;
+    const { slug, models } = setModelSupportsImages(listed, modelId, enabled);
     try {
-      const { success, error } = await desktopApi().saveLlmConnection(setModelSupportsImages(stored, modelId, enabled));
+      const { success, error } = await desktopApi().saveLlmConnection({ slug, models });
       if (!success) throw new Error(error);
       await shell?.refreshLlmConnections();
     } catch (error) {

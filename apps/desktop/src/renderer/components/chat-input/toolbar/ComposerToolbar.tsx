@@ -6,6 +6,8 @@ import type { FreeFormInputProps } from '../composer/composer-props.ts';
 import type { Composer } from '../composer/use-composer.ts';
 import { DictationButton } from '../dictation/DictationButton.tsx';
 import { CompactModelSelector } from '../models/CompactModelSelector.tsx';
+import { ConnectModelButton } from '../models/ConnectModelButton.tsx';
+import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { ModelMenu } from '../models/ModelMenu.tsx';
 import { CompactPermissionModeSelector } from '../pickers/CompactPermissionModeSelector.tsx';
 import { PermissionModeDropdown } from '../pickers/PermissionModeDropdown.tsx';
@@ -95,6 +97,8 @@ function SendControls({ composer, isProcessing, onStop, sendMessageKey }: Toolba
 
 export function ComposerToolbar(props: ToolbarProps) {
   const { compactMode, onModelChange, isCollapsedInCompact, composer } = props;
+  const hasConnection = useOptionalAppShellContext()?.llmConnections.length !== 0;
+  const picksModel = hasConnection && onModelChange;
   // Collapsed, it keeps the way to stop the agent, at the end of the strip.
   const layout = isCollapsedInCompact
     ? 'absolute right-2.5 bottom-1.5'
@@ -105,8 +109,9 @@ export function ComposerToolbar(props: ToolbarProps) {
         <ContextControls {...props} />
         <span className="min-w-0 flex-1" />
         <ContextUsageBadge {...props} />
-        {onModelChange && !compactMode && <ModelMenu {...props} />}
-        {onModelChange && compactMode && props.enableCompactModelPicker && <CompactModelSelector {...props} />}
+        {onModelChange && !hasConnection && <ConnectModelButton />}
+        {picksModel && !compactMode && <ModelMenu {...props} />}
+        {picksModel && compactMode && props.enableCompactModelPicker && <CompactModelSelector {...props} />}
         {!props.disabled && <DictationButton field={composer.field} />}
       </div>
       {!props.hideSend && <SendControls {...props} />}

@@ -1,10 +1,13 @@
 import type { Message } from '@velto/core/index';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { cn } from '@velto/ui';
+import { useStore } from 'jotai';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useActionRegistry } from '../../../actions/registry.tsx';
+import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
+import { connectionWizardAtom } from '../../../atoms/shell.ts';
+import { navigate, routes } from '../../../lib/navigate.ts';
 import { Button } from '../../ui/button.tsx';
 import { canRunErrorMessageAction, handleErrorMessageAction } from './error-message-actions.ts';
 
@@ -26,8 +29,10 @@ interface ErrorMessageProps {
 
 export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMessageProps) {
   const { t } = useTranslation();
-  const registry = useActionRegistry();
-  const onOpenSettings = () => registry.execute('app.settings');
+  const store = useStore();
+  const onReauthenticate = () =>
+    store.set(connectionWizardAtom, { kind: 'reauth', slug: store.get(sessionMetaMapAtom).get(sessionId)?.llmConnection });
+  const onOpenSettings = () => navigate(routes.view.settings('ai'));
   const [isOpen, setOpen] = useState(false);
   const details = getTechnicalDetails(message);
   const actions = (message.errorActions ?? []).filter((action) => canRunErrorMessageAction(action, { onOpenUrl }));
@@ -46,7 +51,7 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
             key={action.key}
             variant="outline"
             size="sm"
-            onClick={() => handleErrorMessageAction(action, { sessionId, onOpenUrl, onOpenSettings, onRetry })}
+            onClick={() => handleErrorMessageAction(action, { sessionId, onOpenUrl, onOpenSettings, onReauthenticate, onRetry })}
           >
             {translateEngineText(action.label)}
             {action.action === 'open_url' && ' ↗'}

@@ -5,6 +5,7 @@ export interface HandleErrorMessageActionOptions {
   sessionId?: string;
   onOpenUrl?: (url: string) => void;
   onOpenSettings?: () => void;
+  onReauthenticate?: () => void;
   onRetryFocus?: (target: { sessionId?: string }) => void;
   onRetry?: () => void;
 }
@@ -22,7 +23,7 @@ export function handleErrorMessageAction(
 ): void {
   const { sessionId, onOpenUrl, onOpenSettings, onRetry, onRetryFocus = dispatchFocusInputEvent } = options;
   if (action === 'open_url' && url) onOpenUrl?.(url);
-  // Credentials are entered again where connections are set up.
-  if (action === 'settings' || action === 'reauth') onOpenSettings?.();
+  if (action === 'settings') onOpenSettings?.();
+  if (action === 'reauth') (options.onReauthenticate ?? onOpenSettings)?.();
   if (action === 'retry') (onRetry ?? (() => onRetryFocus({ sessionId })))();
 }

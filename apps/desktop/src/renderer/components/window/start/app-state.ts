@@ -16,17 +16,17 @@ export async function decideAppState(connections: Connections): Promise<AppState
   return connections.length === 0 ? 'onboarding' : 'reauth';
 }
 
-/** Decided again with each new list of connections, until it is ready: then the window holds the user's work. */
-export function useAppState(connections: Connections | undefined): AppState {
+/** Decided again with each new list of connections, until the window holds the wizard or the user's work. */
+export function useAppState(connections: Connections | undefined) {
   const [state, setState] = useState<AppState>('loading');
-  const isReady = state === 'ready';
+  const isSettled = state === 'ready' || state === 'onboarding';
   useEffect(() => {
-    if (!connections || isReady) return undefined;
+    if (!connections || isSettled) return undefined;
     let isCurrent = true;
     void decideAppState(connections).then((decided) => isCurrent && setState(decided));
     return () => {
       isCurrent = false;
     };
-  }, [connections, isReady]);
-  return state;
+  }, [connections, isSettled]);
+  return { appState: state, finishOnboarding: () => setState('ready') };
 }
