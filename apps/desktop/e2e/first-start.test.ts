@@ -24,7 +24,7 @@ const internet = () => desktop.internet!;
 const serve = (address: string, body: unknown) => internet().pages.set(address, () => ({ body }));
 const card = (name: string) => desktop.page.getByRole('button', { name: new RegExp(`^${name}`) });
 const field = (name: string) => desktop.page.getByLabel(name, { exact: true });
-const connections = () => desktop.page.evaluate<{ slug: string }[]>('API.listLlmConnectionsWithStatus()');
+const connections = () => desktop.page.evaluate<{ slug: string }[]>('desktopAPI.listLlmConnectionsWithStatus()');
 
 async function enter(name: string, text: string) {
   await field(name).fill(text);
@@ -45,8 +45,8 @@ async function expectAnswer(connection: object) {
   await said(desktop.page, HELLO).waitFor();
   await turnEnded(desktop.page);
   await desktop.page.evaluate(`(async () => {
-    for (const { id } of await API.getSessions()) await API.deleteSession(id);
-    for (const { slug } of await API.listLlmConnectionsWithStatus()) await API.deleteLlmConnection(slug);
+    for (const { id } of await desktopAPI.getSessions()) await desktopAPI.deleteSession(id);
+    for (const { slug } of await desktopAPI.listLlmConnectionsWithStatus()) await desktopAPI.deleteLlmConnection(slug);
   })()`);
   await desktop.page.reload();
   await button(desktop.page, 'Get started').click();

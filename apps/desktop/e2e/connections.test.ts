@@ -1,0 +1,58 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { button, composer, send, setUpDesktop } from './support/index.ts';
+
+const desktop = setUpDesktop();
+const field = (name: string) => desktop.page.getByLabel(name, { exact: true });
+const stored = () => JSON.parse(readFileSync(join(desktop.home.configDir, 'config.json'), 'utf8')).llmConnections;
+
+async function chooseForRow(name: string, item: string) {
+  await button(desktop.page, `More: ${name}`).click();
+  await desktop.page.getByRole('menuitem', { name: item }).click();
+}
+
+test('a refused key is replaced from the error itself, and the chat goes on', async () => {
+  desktop.answer({ status: 401 });
+  await send(desktop.page, 'Hello');
+  await desktop.page.getByRole('alert').getByRole('button', { name: /^Update/ }).click();
+  await field('API key').fill('sk-ant-api03-new');
+  await field('API key').press('Enter');
+  await button(desktop.page, 'Get started').click();
+  await desktop.chat('Hello again', 'Here I am.');
+  expect(desktop.model.requests.at(-1)?.headers['x-api-key']).toBe('sk-ant-api03-new');
+});
+
+test('a connection is added and renamed, keeps its name through an edit, and is deleted', async () => {
+  await desktop.page.keyboard.press('Control+,');
+  await desktop.page.getByText('AI', { exact: true }).first().click();
+  await button(desktop.page, 'Add connection').click();
+  await desktop.page.getByRole('button', { name: /^Local model/ }).click();
+  await field('Endpoint').fill(desktop.model.url);
+  await field('Endpoint').press('Enter');
+  await button(desktop.page, 'Get started').click();
+
+  await chooseForRow('Local Model', 'Rename');
+  await desktop.page.getByRole('textbox', { name: 'Rename' }).fill('Mine');
+  await button(desktop.page, 'Save').click();
+  await chooseForRow('Mine', 'Edit');
+  await field('Model').fill('other');
+  await button(desktop.page, 'Save').click();
+  await button(desktop.page, 'Get started').click();
+  expect(stored()[1]).toMatchObject({ name: 'Mine', defaultModel: 'other' });
+
+  await chooseForRow('Mine', 'Delete');
+  await button(desktop.page, 'Delete').click();
+  await expect.poll(stored).toHaveLength(1);
+});
+
+test('a workspace with a name in another script gets a folder and opens', async () => {
+  await desktop.page.getByRole('button', { name: /^Switch workspace/ }).click();
+  await desktop.page.getByRole('menuitem', { name: 'Add workspace' }).click();
+  await desktop.page.getByRole('button', { name: /^Create new/ }).click();
+  await field('Workspace name').fill('仕事');
+  await field('Workspace name').press('Enter');
+  await button(desktop.page, 'Switch workspace: 仕事').waitFor();
+  await composer(desktop.page).waitFor();
+  expect(existsSync(join(desktop.home.configDir, 'workspaces/workspace'))).toBe(true);
+});

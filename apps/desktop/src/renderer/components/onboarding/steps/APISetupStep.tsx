@@ -1,0 +1,59 @@
+import { CircleCheck } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../ui/display/tabs.tsx';
+import type { ApiSetupMethod } from '../records.ts';
+import { BackButton, ChoiceCard, ContinueButton, StepFormLayout } from './primitives.tsx';
+import { optionForMethod, optionName } from './provider-cards.tsx';
+
+const SEGMENTS: Record<'anthropic' | 'pi', ApiSetupMethod[]> = {
+  anthropic: ['claude_oauth', 'anthropic_api_key'],
+  pi: ['pi_chatgpt_oauth', 'pi_copilot_oauth', 'pi_xai_oauth', 'pi_kimi_oauth', 'pi_api_key'],
+};
+
+interface APISetupStepProps {
+  selectedMethod: ApiSetupMethod | null;
+  initialSegment?: keyof typeof SEGMENTS;
+  onSelect: (method: ApiSetupMethod) => void;
+  onContinue: () => void;
+  onBack: () => void;
+}
+
+/** The ways to connect by backend. The wizard asks by provider instead. */
+export function APISetupStep({ selectedMethod, initialSegment = 'anthropic', ...on }: APISetupStepProps) {
+  const { t } = useTranslation();
+  const card = (method: ApiSetupMethod) => {
+    const option = optionForMethod(method === 'anthropic_api_key' ? 'pi_api_key' : method);
+    return (
+      <ChoiceCard
+        key={method}
+        aria-pressed={method === selectedMethod}
+        icon={method === selectedMethod ? <CircleCheck /> : option.icon}
+        title={optionName(option, t)}
+        onClick={() => on.onSelect(method)}
+      />
+    );
+  };
+  return (
+    <StepFormLayout
+      title={t('onboarding.connectModel')}
+      actions={
+        <>
+          <BackButton onClick={on.onBack} />
+          <ContinueButton disabled={!selectedMethod} onClick={on.onContinue} />
+        </>
+      }
+    >
+      <Tabs defaultValue={initialSegment} className="min-h-72 text-center">
+        <TabsList>
+          <TabsTrigger value="anthropic">Claude</TabsTrigger>
+          <TabsTrigger value="pi">Velto Backend</TabsTrigger>
+        </TabsList>
+        {Object.entries(SEGMENTS).map(([segment, methods]) => (
+          <TabsContent key={segment} value={segment} className="flex flex-col gap-1.5">
+            {methods.map(card)}
+          </TabsContent>
+        ))}
+      </Tabs>
+    </StepFormLayout>
+  );
+}

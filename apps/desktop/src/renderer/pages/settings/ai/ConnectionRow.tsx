@@ -1,0 +1,147 @@
+import { resolveMidStreamBehavior, type LlmConnectionWithStatus, type MidStreamBehavior } from '@velto/shared/config/llm-connections';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import {
+  cn,
+  DropdownMenu,
+  DropdownMenuRadioGroup,
+  DropdownMenuSub,
+  DropdownMenuTrigger,
+  Hint,
+  IconButton,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem as Item,
+  StyledDropdownMenuRadioItem,
+  StyledDropdownMenuSeparator,
+  StyledDropdownMenuSubContent,
+  StyledDropdownMenuSubTrigger,
+} from '@velto/ui';
+import { Ellipsis, TriangleAlert } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Badge } from '../../../components/ui/display/badge.tsx';
+import { ConnectionIcon } from '../../../components/ui/display/connection-icon.tsx';
+import { throwIfRefused } from '../../../hooks/use-setting.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { describeConnection, joinParts } from './describe-connection.ts';
+
+interface ConnectionRowProps {
+  connection: LlmConnectionWithStatus;
+  isLastConnection: boolean;
+  isDuplicateAccount: boolean;
+  onRenameClick: () => void;
+  onSetDefault: () => void;
+  onEdit: () => void;
+  onSetMidStreamBehavior: (behavior: MidStreamBehavior) => void;
+  onDelete: () => void;
+}
+
+interface Validation {
+  state: 'validating' | 'success' | 'error';
+  text: string;
+}
+
+function useValidation(slug: string) {
+  const { t } = useTranslation();
+  const [validation, setValidation] = useState<Validation>();
+  useEffect(() => {
+    if (!validation || validation.state === 'validating') return undefined;
+    const timer = setTimeout(() => setValidation(undefined), validation.state === 'success' ? 3000 : 5000);
+    return () => clearTimeout(timer);
+  }, [validation]);
+  const validate = async () => {
+    setValidation({ state: 'validating', text: t('common.checking') });
+    try {
+      throwIfRefused(await desktopApi().testLlmConnection(slug));
+      setValidation({ state: 'success', text: t('settings.ai.connectionValid') });
+    } catch (failure) {
+      setValidation({ state: 'error', text: describeFailure(failure) ?? t('onboarding.errors.testFailed') });
+    }
+  };
+  return { validation, validate: () => void validate() };
+}
+
+function useProviderUrl({ providerType, piAuthProvider }: LlmConnectionWithStatus) {
+  const provider = providerType === 'pi' ? piAuthProvider : undefined;
+  const [known, setKnown] = useState<{ provider: string; url?: string | null }>();
+  useEffect(() => {
+    if (!provider) return;
+    desktopApi()
+      .getPiProviderBaseUrl(provider)
+      .then((url) => setKnown({ provider, url }))
+      .catch(() => undefined);
+  }, [provider]);
+  return known?.provider === provider ? known?.url : undefined;
+}
+
+function RowMenu({ connection, validation, validate, ...props }: ConnectionRowProps & ReturnType<typeof useValidation>) {
+  const { t } = useTranslation();
+  const { name, isDefault, authType, providerType } = connection;
+  return (
+    <DropdownMenu modal={false}>
+      <DropdownMenuTrigger>
+        <IconButton label={`${t('common.more')}: ${name}`} tooltip={false}>
+          <Ellipsis />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="end">
+        <Item onClick={props.onRenameClick}>{t('common.rename')}</Item>
+        {!isDefault && <Item onClick={props.onSetDefault}>{t('settings.ai.setAsDefault')}</Item>}
+        {providerType !== 'cursor' && (
+          <Item onClick={props.onEdit}>{t(authType === 'oauth' ? 'onboarding.reauth.title' : 'common.edit')}</Item>
+        )}
+        <Item disabled={validation?.state === 'validating'} onClick={validate}>
+          {t('settings.ai.validateConnection')}
+        </Item>
+        <DropdownMenuSub>
+          <StyledDropdownMenuSubTrigger>{t('settings.ai.midStream.title')}</StyledDropdownMenuSubTrigger>
+          <StyledDropdownMenuSubContent>
+            <DropdownMenuRadioGroup
+              value={resolveMidStreamBehavior(connection)}
+              onValueChange={(behavior) => props.onSetMidStreamBehavior(behavior as MidStreamBehavior)}
+            >
+              <StyledDropdownMenuRadioItem value="steer">{t('settings.ai.midStream.steer')}</StyledDropdownMenuRadioItem>
+              <StyledDropdownMenuRadioItem value="queue">{t('settings.ai.midStream.queue')}</StyledDropdownMenuRadioItem>
+            </DropdownMenuRadioGroup>
+          </StyledDropdownMenuSubContent>
+        </DropdownMenuSub>
+        <StyledDropdownMenuSeparator />
+        <Item variant="destructive" disabled={props.isLastConnection} onClick={props.onDelete}>
+          {t('common.delete')}
+        </Item>
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+const TONES = { validating: 'text-muted', success: 'text-success-ink', error: 'text-destructive-ink' };
+
+export function ConnectionRow(props: ConnectionRowProps) {
+  const { connection, isDuplicateAccount } = props;
+  const { name, isDefault, authType, oauthAccountEmail, oauthOrganizationName } = connection;
+  const { t } = useTranslation();
+  const { validation, validate } = useValidation(connection.slug);
+  const providerUrl = useProviderUrl(connection);
+  return (
+    <div className="flex items-center gap-4 px-4 py-3">
+      <div className="min-w-0 flex-1 wrap-anywhere">
+        <div className="flex items-center gap-2 font-medium">
+          <ConnectionIcon connection={connection} size={14} />
+          {name}
+          {isDefault && <Badge variant="secondary">{t('common.default')}</Badge>}
+          {isDuplicateAccount && (
+            <Hint label={t('settings.ai.duplicateAccount')}>
+              <TriangleAlert aria-label={t('settings.ai.duplicateAccount')} className="text-info-ink size-3.5 shrink-0" />
+            </Hint>
+          )}
+        </div>
+        {authType === 'oauth' && oauthAccountEmail && (
+          <p className="text-muted">{joinParts([oauthAccountEmail, oauthOrganizationName])}</p>
+        )}
+        <p role="status" className={cn(validation ? TONES[validation.state] : 'text-muted')}>
+          {validation?.text ?? describeConnection(connection, providerUrl)}
+        </p>
+      </div>
+      <RowMenu {...props} validation={validation} validate={validate} />
+    </div>
+  );
+}

@@ -1,0 +1,51 @@
+import { DEFAULT_THINKING_LEVEL } from '@velto/shared/config/thinking';
+import { useTranslation } from 'react-i18next';
+import { SettingsCard, SettingsMenuSelectRow, SettingsSection } from '../../../components/settings/index.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useSetting } from '../../../hooks/use-setting.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { getConnectionOptions, getModelOptionsForConnection, getThinkingOptions } from './describe-connection.ts';
+import { useConnectionChange } from './use-connection-change.ts';
+
+export function DefaultsSection() {
+  const { t } = useTranslation();
+  const api = desktopApi();
+  const { llmConnections } = useAppShellContext();
+  const { change } = useConnectionChange();
+  const thinking = useSetting({
+    initial: DEFAULT_THINKING_LEVEL,
+    read: () => api.getDefaultThinkingLevel(),
+    write: (level) => api.setDefaultThinkingLevel(level),
+  });
+  const connection = llmConnections.find(({ isDefault }) => isDefault) ?? llmConnections[0];
+  return (
+    <SettingsSection title={t('common.default')} description={t('settings.ai.defaultDesc')}>
+      <SettingsCard>
+        {connection && (
+          <SettingsMenuSelectRow
+            label={t('onboarding.connection')}
+            value={connection.slug}
+            options={getConnectionOptions(llmConnections)}
+            onValueChange={(slug) => change(api.setDefaultLlmConnection(slug))}
+          />
+        )}
+        {connection && (
+          <SettingsMenuSelectRow
+            label={t('onboarding.model')}
+            value={connection.defaultModel ?? ''}
+            placeholder={connection.defaultModel}
+            options={getModelOptionsForConnection(connection)}
+            onValueChange={(defaultModel) => change(api.saveLlmConnection({ slug: connection.slug, defaultModel }))}
+          />
+        )}
+        <SettingsMenuSelectRow
+          label={t('thinking.title')}
+          description={thinking.error}
+          value={thinking.value}
+          options={getThinkingOptions()}
+          onValueChange={(level) => void thinking.set(level)}
+        />
+      </SettingsCard>
+    </SettingsSection>
+  );
+}

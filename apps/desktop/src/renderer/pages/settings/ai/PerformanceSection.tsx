@@ -1,0 +1,68 @@
+import { useTranslation } from 'react-i18next';
+import { SettingsCard, SettingsRow, SettingsSection, SettingsToggle } from '../../../components/settings/index.ts';
+import { useSetting, type SettingSource } from '../../../hooks/use-setting.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+
+function formatTokenCount(count: number): string {
+  if (count < 1000) return String(count);
+  return count < 1_000_000 ? `${(count / 1000).toFixed(1)}K` : `${(count / 1_000_000).toFixed(1)}M`;
+}
+
+interface StoredToggleProps extends Omit<SettingSource<boolean>, 'initial'> {
+  label: string;
+  description: string;
+  /** It can still be switched off. */
+  isUnavailable?: boolean;
+}
+
+function StoredToggle({ label, description, isUnavailable, ...source }: StoredToggleProps) {
+  const { value, set, isLoading, error } = useSetting({ initial: false, ...source });
+  return (
+    <SettingsToggle
+      label={label}
+      description={error ?? description}
+      checked={value}
+      disabled={isLoading || Boolean(error) || (isUnavailable && !value)}
+      onCheckedChange={(isOn) => void set(isOn)}
+    />
+  );
+}
+
+export function PerformanceSection() {
+  const { t } = useTranslation();
+  const api = desktopApi();
+  const rtk = useSetting({ initial: null, read: () => api.getRtkStatus({ refresh: true }) });
+  const { value: gain } = useSetting({ initial: null, read: () => api.getRtkGain() });
+  const isMissing = rtk.value?.path === null;
+  return (
+    <SettingsSection title={t('settings.ai.performance')}>
+      <SettingsCard>
+        <StoredToggle
+          label={t('settings.ai.extendedPromptCache')}
+          description={t('settings.ai.extendedPromptCacheDesc')}
+          read={() => api.getExtendedPromptCache()}
+          write={(isOn) => api.setExtendedPromptCache(isOn)}
+        />
+        <StoredToggle
+          label={t('settings.ai.longContext')}
+          description={t('settings.ai.longContextDesc')}
+          read={() => api.getEnable1MContext()}
+          write={(isOn) => api.setEnable1MContext(isOn)}
+        />
+        <StoredToggle
+          label={t('settings.ai.rtk')}
+          description={t(isMissing ? 'settings.ai.rtkMissing' : 'settings.ai.rtkDesc')}
+          isUnavailable={isMissing}
+          read={() => api.getRtkEnabled()}
+          write={(isOn) => api.setRtkEnabled(isOn)}
+        />
+        {gain && gain.totalCommands > 0 && (
+          <SettingsRow label={t('settings.ai.rtkSaved', { tokens: formatTokenCount(gain.totalSaved) })}>
+            <meter aria-label={t('settings.ai.rtk')} value={gain.avgSavingsPct} max={100} className="w-32" />
+            <span className="tabular">{Math.round(gain.avgSavingsPct)} %</span>
+          </SettingsRow>
+        )}
+      </SettingsCard>
+    </SettingsSection>
+  );
+}
