@@ -70,7 +70,7 @@ test('without a network and with a wrong key nothing is saved; the right key ans
 test('the key of another provider, with three of its models', async () => {
   await card('API key').click();
   await choose('Provider', 'OpenAI EU');
-  await field('Best model').waitFor();
+  await desktop.page.getByText('Best model').waitFor();
   await enter('API key', 'sk-openai');
   await expectAnswer({ piAuthProvider: 'openai', modelSelectionMode: 'userDefined3Tier' });
   expect(internet().requests).toContainEqual({ address: 'eu.api.openai.com/v1/responses', secret: 'sk-openai' });

@@ -15,6 +15,7 @@ const HOSTS = [
   'api.anthropic.com',
   'platform.claude.com',
   '*.openai.com',
+  '*.api.openai.com',
   'chatgpt.com',
   'github.com',
   'api.github.com',
