@@ -52,13 +52,9 @@ async function expectAnswer(connection: object) {
   await button(desktop.page, 'Get started').click();
 }
 
-test('without a network and with a wrong key nothing is saved; the right key answers', async () => {
+test('a wrong key is not saved; the right key answers', async () => {
   await button(desktop.page, 'Get started').click();
   await card('API key').click();
-  internet().isOffline = true;
-  await enter('API key', 'sk-ant-api03-wrong');
-  await desktop.page.getByRole('alert').waitFor();
-  internet().isOffline = false;
   desktop.model.script({ status: 401 });
   await enter('API key', 'sk-ant-api03-wrong');
   await desktop.page.getByRole('alert').getByText(/key/i).waitFor();
@@ -67,10 +63,14 @@ test('without a network and with a wrong key nothing is saved; the right key ans
   await expectAnswer({ providerType: 'anthropic', authType: 'api_key' });
 });
 
-test('the key of another provider, with three of its models', async () => {
+test('the key of another provider, first without a network', async () => {
   await card('API key').click();
   await choose('Provider', 'OpenAI EU');
   await desktop.page.getByText('Best model').waitFor();
+  internet().isOffline = true;
+  await enter('API key', 'sk-openai');
+  await desktop.page.getByRole('alert').waitFor();
+  internet().isOffline = false;
   await enter('API key', 'sk-openai');
   await expectAnswer({ piAuthProvider: 'openai', modelSelectionMode: 'userDefined3Tier' });
   expect(internet().requests).toContainEqual({ address: 'eu.api.openai.com/v1/responses', secret: 'sk-openai' });
@@ -100,7 +100,10 @@ test('a sign-in with a pasted code', async () => {
 
 test('a sign-in whose consent page was closed can be begun again at once', async () => {
   serve('auth.openai.com/oauth/token', TOKENS);
-  const consentPages = () => internet().openedPages().filter((page) => page.startsWith('https://auth.openai.com'));
+  const consentPages = () =>
+    internet()
+      .openedPages()
+      .filter((page) => page.startsWith('https://auth.openai.com'));
   await card('ChatGPT').click();
   await expect.poll(consentPages).toHaveLength(1);
   await button(desktop.page, 'Back').click();

@@ -70,7 +70,8 @@ export async function startFakeInternet(home: TestHome, anthropic: FakeModelServ
     const address = host + pathname;
     internet.requests.push({ address, secret: String(key ?? authorization?.replace('Bearer ', '') ?? '') });
     const page = internet.pages.get(address)?.();
-    if (page) response.writeHead(page.status ?? 200, { 'content-type': 'application/json' }).end(JSON.stringify(page.body));
+    if (page)
+      response.writeHead(page.status ?? 200, { 'content-type': 'application/json' }).end(JSON.stringify(page.body));
     else if (pathname.endsWith('/responses')) forward(incoming, response, `${responses.url}/v1/responses`);
     else if (pathname.endsWith('/completions')) forward(incoming, response, `${completions.url}/v1/chat/completions`);
     else forward(incoming, response, anthropic.url + pathname.replace(/^.*(?=\/v1\/)/, '') + search);

@@ -23,7 +23,10 @@ import { desktopApi } from './lib/desktop-api.ts';
 
 const OnboardingScreen = lazyExport(() => import('./components/onboarding/OnboardingScreen.tsx'), 'OnboardingScreen');
 const ReauthScreen = lazyExport(() => import('./components/onboarding/ReauthScreen.tsx'), 'ReauthScreen');
-const WorkspacePicker = lazyExport(() => import('./components/workspace-creation/WorkspacePicker.tsx'), 'WorkspacePicker');
+const WorkspacePicker = lazyExport(
+  () => import('./components/workspace-creation/WorkspacePicker.tsx'),
+  'WorkspacePicker',
+);
 
 function StartError({ message, onRetry }: { message: string; onRetry: () => void }) {
   const { t } = useTranslation();
@@ -85,7 +88,9 @@ export function App() {
   return (
     <ActionRegistryProvider>
       <TooltipProvider delay={400}>
-        <Suspense fallback={<SplashScreen />}><Screen onReset={askForReset} /></Suspense>
+        <Suspense fallback={<SplashScreen />}>
+          <Screen onReset={askForReset} />
+        </Suspense>
         <ResetConfirmationDialog open={asksForReset} onConfirm={reset} onCancel={() => setAsksForReset(false)} />
         <ConfirmDialogHost />
         <ShareDialogHost />

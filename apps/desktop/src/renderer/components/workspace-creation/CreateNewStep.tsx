@@ -2,7 +2,13 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { showFailure } from '../window/show-failure.ts';
 import { findFolderForName } from './folder-names.ts';
-import { AddWorkspaceContainer, AddWorkspacePrimaryButton, BrowseButton, NameField, RadioOption } from './primitives.tsx';
+import {
+  AddWorkspaceContainer,
+  AddWorkspacePrimaryButton,
+  BrowseButton,
+  NameField,
+  RadioOption,
+} from './primitives.tsx';
 import { useFolderPicker } from './use-folder-picker.tsx';
 import type { StepProps } from './WorkspaceCreationScreen.tsx';
 

@@ -47,7 +47,12 @@ export function WorkspaceCreationScreen(props: WorkspaceCreationScreenProps) {
   const stepProps: StepProps = {
     isCreating,
     onBack: reconnectWorkspace ? onClose : () => setStep('choice'),
-    onCreate: (...workspace) => once(() => desktopApi().createWorkspace(...workspace).then(onWorkspaceCreated, report)),
+    onCreate: (...workspace) =>
+      once(() =>
+        desktopApi()
+          .createWorkspace(...workspace)
+          .then(onWorkspaceCreated, report),
+      ),
   };
   return (
     <Dialog open onOpenChange={() => isCreating || onClose()}>
@@ -69,7 +74,12 @@ export function WorkspaceCreationScreen(props: WorkspaceCreationScreenProps) {
             />
           )}
         </div>
-        <IconButton label={t('common.close')} className="absolute top-3 right-3" disabled={isCreating} onClick={onClose}>
+        <IconButton
+          label={t('common.close')}
+          className="absolute top-3 right-3"
+          disabled={isCreating}
+          onClick={onClose}
+        >
           <X />
         </IconButton>
       </DialogContent>

@@ -30,7 +30,11 @@ function row<Name extends string>(
 export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
   row(shortcutsDialogOpenAtom, 'ShortcutsHost', () => import('./simple-hosts.tsx')),
   row(connectionWizardAtom, 'ConnectionWizardDialog', () => import('../../onboarding/ConnectionWizardDialog.tsx')),
-  row(workspaceCreationAtom, 'WorkspaceCreationHost', () => import('../../workspace-creation/WorkspaceCreationScreen.tsx')),
+  row(
+    workspaceCreationAtom,
+    'WorkspaceCreationHost',
+    () => import('../../workspace-creation/WorkspaceCreationScreen.tsx'),
+  ),
   row(newLabelAtom, 'NewLabelDialog', () => import('./NewLabelDialog.tsx')),
   row(shareManagerOpenAtom, 'ShareManagerDialog', () => import('./ShareManagerDialog.tsx')),
   row(sendToWorkspaceAtom, 'SendToWorkspaceDialog', () => import('../sending/SendToWorkspaceDialog.tsx')),

@@ -31,7 +31,10 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
   const { t } = useTranslation();
   const store = useStore();
   const onReauthenticate = () =>
-    store.set(connectionWizardAtom, { kind: 'reauth', slug: store.get(sessionMetaMapAtom).get(sessionId)?.llmConnection });
+    store.set(connectionWizardAtom, {
+      kind: 'reauth',
+      slug: store.get(sessionMetaMapAtom).get(sessionId)?.llmConnection,
+    });
   const onOpenSettings = () => navigate(routes.view.settings('ai'));
   const [isOpen, setOpen] = useState(false);
   const details = getTechnicalDetails(message);
@@ -51,7 +54,9 @@ export function ErrorMessage({ message, sessionId, onOpenUrl, onRetry }: ErrorMe
             key={action.key}
             variant="outline"
             size="sm"
-            onClick={() => handleErrorMessageAction(action, { sessionId, onOpenUrl, onOpenSettings, onReauthenticate, onRetry })}
+            onClick={() =>
+              handleErrorMessageAction(action, { sessionId, onOpenUrl, onOpenSettings, onReauthenticate, onRetry })
+            }
           >
             {translateEngineText(action.label)}
             {action.action === 'open_url' && ' ↗'}

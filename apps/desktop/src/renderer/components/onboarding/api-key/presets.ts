@@ -17,7 +17,12 @@ const PRESETS: readonly Preset[] = [
   { key: 'openai', label: 'OpenAI', url: 'https://api.openai.com/v1', placeholder: 'sk-...' },
   { key: 'openai-eu', label: 'OpenAI EU', url: 'https://eu.api.openai.com/v1', placeholder: 'sk-...' },
   { key: 'openai-us', label: 'OpenAI US', url: 'https://us.api.openai.com/v1', placeholder: 'sk-...' },
-  { key: 'google', label: 'Google AI Studio', url: 'https://generativelanguage.googleapis.com/v1beta', placeholder: 'AIza...' },
+  {
+    key: 'google',
+    label: 'Google AI Studio',
+    url: 'https://generativelanguage.googleapis.com/v1beta',
+    placeholder: 'AIza...',
+  },
   { key: 'openrouter', label: 'OpenRouter', url: 'https://openrouter.ai/api/v1', placeholder: 'sk-or-...' },
   { key: 'azure-openai-responses', label: 'Azure OpenAI', url: '' },
   { key: BEDROCK, label: 'Amazon Bedrock', url: 'https://bedrock-runtime.us-east-1.amazonaws.com' },

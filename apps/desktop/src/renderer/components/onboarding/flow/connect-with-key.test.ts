@@ -84,7 +84,10 @@ test.each<[KeyForm, object]>([
   [{ ...changeBaseUrl(fresh, 'https://own.test'), modelText: ' , ' }, { field: 'modelText' }],
   [changeBaseUrl(selectPreset(fresh, 'azure-openai-responses'), 'https://own.test'), { field: 'modelText' }],
   [selectPreset(fresh, 'amazon-bedrock'), { field: 'accessKeyId' }],
-  [{ ...selectPreset(fresh, 'amazon-bedrock'), bedrockAuthMethod: 'environment', awsRegion: ' ' }, { awsRegion: 'us-east-1' }],
+  [
+    { ...selectPreset(fresh, 'amazon-bedrock'), bedrockAuthMethod: 'environment', awsRegion: ' ' },
+    { awsRegion: 'us-east-1' },
+  ],
 ])('the form hands over or refuses (%#)', (form, expected) => expect(submitKeyForm(form)).toMatchObject(expected));
 
 test.each([

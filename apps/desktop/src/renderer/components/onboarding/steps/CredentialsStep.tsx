@@ -32,7 +32,11 @@ function KeyStep({ apiSetupMethod, editInitialValues, onBack, status, errorMessa
       actions={
         <>
           <BackButton onClick={onBack}>{editInitialValues && t('common.cancel')}</BackButton>
-          <ContinueButton form={API_KEY_FORM} loading={status === 'validating'} loadingText={t('onboarding.connecting')}>
+          <ContinueButton
+            form={API_KEY_FORM}
+            loading={status === 'validating'}
+            loadingText={t('onboarding.connecting')}
+          >
             {t(editInitialValues ? 'common.save' : 'onboarding.connect')}
           </ContinueButton>
         </>

@@ -1,4 +1,8 @@
-import { resolveMidStreamBehavior, type LlmConnectionWithStatus, type MidStreamBehavior } from '@velto/shared/config/llm-connections';
+import {
+  resolveMidStreamBehavior,
+  type LlmConnectionWithStatus,
+  type MidStreamBehavior,
+} from '@velto/shared/config/llm-connections';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import {
   cn,
@@ -73,7 +77,12 @@ function useProviderUrl({ providerType, piAuthProvider }: LlmConnectionWithStatu
   return known?.provider === provider ? known?.url : undefined;
 }
 
-function RowMenu({ connection, validation, validate, ...props }: ConnectionRowProps & ReturnType<typeof useValidation>) {
+function RowMenu({
+  connection,
+  validation,
+  validate,
+  ...props
+}: ConnectionRowProps & ReturnType<typeof useValidation>) {
   const { t } = useTranslation();
   const { name, isDefault, authType, providerType } = connection;
   return (
@@ -99,8 +108,12 @@ function RowMenu({ connection, validation, validate, ...props }: ConnectionRowPr
               value={resolveMidStreamBehavior(connection)}
               onValueChange={(behavior) => props.onSetMidStreamBehavior(behavior as MidStreamBehavior)}
             >
-              <StyledDropdownMenuRadioItem value="steer">{t('settings.ai.midStream.steer')}</StyledDropdownMenuRadioItem>
-              <StyledDropdownMenuRadioItem value="queue">{t('settings.ai.midStream.queue')}</StyledDropdownMenuRadioItem>
+              <StyledDropdownMenuRadioItem value="steer">
+                {t('settings.ai.midStream.steer')}
+              </StyledDropdownMenuRadioItem>
+              <StyledDropdownMenuRadioItem value="queue">
+                {t('settings.ai.midStream.queue')}
+              </StyledDropdownMenuRadioItem>
             </DropdownMenuRadioGroup>
           </StyledDropdownMenuSubContent>
         </DropdownMenuSub>
@@ -130,7 +143,10 @@ export function ConnectionRow(props: ConnectionRowProps) {
           {isDefault && <Badge variant="secondary">{t('common.default')}</Badge>}
           {isDuplicateAccount && (
             <Hint label={t('settings.ai.duplicateAccount')}>
-              <TriangleAlert aria-label={t('settings.ai.duplicateAccount')} className="text-info-ink size-3.5 shrink-0" />
+              <TriangleAlert
+                aria-label={t('settings.ai.duplicateAccount')}
+                className="text-info-ink size-3.5 shrink-0"
+              />
             </Hint>
           )}
         </div>

@@ -30,7 +30,10 @@ export function CredentialHealthBanner() {
   const key = ISSUE_KEYS.get(issue.type);
   const slug = llmConnections.find(({ isDefault }) => isDefault)?.slug;
   return (
-    <div role="alert" className="bg-info/8 ring-info/25 flex flex-wrap items-center gap-3 rounded-lg p-4 ring-1 ring-inset">
+    <div
+      role="alert"
+      className="bg-info/8 ring-info/25 flex flex-wrap items-center gap-3 rounded-lg p-4 ring-1 ring-inset"
+    >
       <TriangleAlert className="text-info-ink size-4 shrink-0" />
       <div className="min-w-48 flex-1">
         <p className="font-medium">{t('settings.ai.credentialIssue')}</p>

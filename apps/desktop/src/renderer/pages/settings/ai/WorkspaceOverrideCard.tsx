@@ -5,11 +5,20 @@ import type { Workspace } from '@velto/shared/config/types';
 import { ChevronRight } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { WorkspacePicture } from '../../../components/app-shell/workspaces/WorkspaceMarks.tsx';
-import { SettingsCard, SettingsMenuSelectRow, type SettingsMenuSelectOption } from '../../../components/settings/index.ts';
+import {
+  SettingsCard,
+  SettingsMenuSelectRow,
+  type SettingsMenuSelectOption,
+} from '../../../components/settings/index.ts';
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '../../../components/ui/display/collapsible.tsx';
 import { useSetting, type Setting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { getConnectionOptions, getModelOptionsForConnection, getThinkingOptions, joinParts } from './describe-connection.ts';
+import {
+  getConnectionOptions,
+  getModelOptionsForConnection,
+  getThinkingOptions,
+  joinParts,
+} from './describe-connection.ts';
 
 /** Stands for no override in the menus, and is never stored. */
 const GLOBAL = 'global';
@@ -47,7 +56,9 @@ export function WorkspaceOverrideCard({ workspace, llmConnections }: WorkspaceOv
   const model = useOverride(workspace.id, 'model');
   const thinking = useOverride(workspace.id, 'thinkingLevel');
   const levels = getThinkingOptions();
-  const effective = llmConnections.find(({ slug, isDefault }) => (connection.value ? slug === connection.value : isDefault));
+  const effective = llmConnections.find(({ slug, isDefault }) =>
+    connection.value ? slug === connection.value : isDefault,
+  );
   const overrides = joinParts([
     connection.value && (effective?.name ?? connection.value),
     model.value && getModelShortName(model.value),
@@ -59,7 +70,10 @@ export function WorkspaceOverrideCard({ workspace, llmConnections }: WorkspaceOv
       {/* Open at first, since it is all that its page holds. */}
       <Collapsible defaultOpen>
         <CollapsibleTrigger>
-          <button type="button" className="group hover:bg-fill-1 flex w-full items-center gap-3 px-4 py-3 text-left -outline-offset-2">
+          <button
+            type="button"
+            className="group hover:bg-fill-1 flex w-full items-center gap-3 px-4 py-3 text-left -outline-offset-2"
+          >
             <WorkspacePicture workspace={workspace} isLarge />
             <span className="min-w-0 flex-1 wrap-anywhere">
               <span className="block font-medium">{workspace.name}</span>
@@ -69,8 +83,16 @@ export function WorkspaceOverrideCard({ workspace, llmConnections }: WorkspaceOv
           </button>
         </CollapsibleTrigger>
         <CollapsibleContent className="border-line border-t">
-          <OverrideRow label={t('onboarding.connection')} setting={connection} options={getConnectionOptions(llmConnections)} />
-          <OverrideRow label={t('onboarding.model')} setting={model} options={getModelOptionsForConnection(effective)} />
+          <OverrideRow
+            label={t('onboarding.connection')}
+            setting={connection}
+            options={getConnectionOptions(llmConnections)}
+          />
+          <OverrideRow
+            label={t('onboarding.model')}
+            setting={model}
+            options={getModelOptionsForConnection(effective)}
+          />
           <OverrideRow label={t('thinking.title')} setting={thinking} options={levels} />
         </CollapsibleContent>
       </Collapsible>

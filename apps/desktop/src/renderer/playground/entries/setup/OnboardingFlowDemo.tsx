@@ -23,7 +23,9 @@ function StepIndicator({ step }: { step: OnboardingStep }) {
   return steps.map(([id, label], index) => (
     <Fragment key={id}>
       {index > 0 && <span className="text-ghost">→</span>}
-      <span className={index === current ? 'font-semibold' : index < current ? 'text-muted' : 'text-ghost'}>{label}</span>
+      <span className={index === current ? 'font-semibold' : index < current ? 'text-muted' : 'text-ghost'}>
+        {label}
+      </span>
     </Fragment>
   ));
 }
@@ -55,7 +57,11 @@ export function OnboardingFlowDemo() {
         state={state}
         copilotDeviceCode={showsCode ? SAMPLE_DEVICE_CODE : undefined}
         onSelectProvider={(choice) =>
-          setState({ ...state, step: choice === 'local' ? 'local-model' : 'credentials', apiSetupMethod: CHOICE_TO_METHOD[choice] })
+          setState({
+            ...state,
+            step: choice === 'local' ? 'local-model' : 'credentials',
+            apiSetupMethod: CHOICE_TO_METHOD[choice],
+          })
         }
         onContinue={toProviders}
         onBack={toProviders}

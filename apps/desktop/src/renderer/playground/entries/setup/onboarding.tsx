@@ -12,7 +12,10 @@ const about = (id: string, name: string, description: string) =>
   ({ id, name, description, category: 'Onboarding', holdsSecrets: true }) as const;
 
 export const entries = [
-  entry(OnboardingFlowDemo, { ...about('onboarding-flow', 'Flow', 'The first start to click through'), layout: 'full' }),
+  entry(OnboardingFlowDemo, {
+    ...about('onboarding-flow', 'Flow', 'The first start to click through'),
+    layout: 'full',
+  }),
   entry(OnboardingWizard, {
     ...about('onboarding-wizard', 'OnboardingWizard', 'Shows the step of its state'),
     layout: 'full',
@@ -63,7 +66,11 @@ export const entries = [
     sample: { apiSetupMethod: 'pi_api_key' },
     variants: {
       'Pasted code': { apiSetupMethod: 'claude_oauth', isWaitingForCode: true },
-      'Device code': { apiSetupMethod: 'pi_copilot_oauth', status: 'validating', copilotDeviceCode: SAMPLE_DEVICE_CODE },
+      'Device code': {
+        apiSetupMethod: 'pi_copilot_oauth',
+        status: 'validating',
+        copilotDeviceCode: SAMPLE_DEVICE_CODE,
+      },
       Failed: { apiSetupMethod: 'pi_chatgpt_oauth', status: 'error' },
     },
     events: { onSubmit: 'log', onBack: 'log', onStartOAuth: 'log', onSubmitAuthCode: 'log' },
