@@ -3,4 +3,4 @@ import { ensurePages } from './lib/pages.mjs';
 
 ensurePackages();
 ensurePages();
-runNode('apps/desktop/scripts/release/package.ts', [], {});
+runNode('apps/desktop/scripts/release/package.ts', process.argv.slice(2));

@@ -91,7 +91,10 @@ it("signs a pane in at the user's proxy", async () => {
     else response.writeHead(407, { 'Proxy-Authenticate': 'Basic realm="office"' }).end();
   });
   await new Promise<void>((listening) => proxy.listen(0, '127.0.0.1', listening));
-  onTestFinished(() => void proxy.close());
+  onTestFinished(() => {
+    proxy.close();
+    shell.setProxy(null);
+  });
   shell.setProxy({ httpProxy: `http://me:p%40ss@127.0.0.1:${(proxy.address() as AddressInfo).port}` });
   const pane = await shell.open({ url: 'http://far.example/', bounds: { width: 700, height: 500 }, profile: 'pane' });
   onTestFinished(() => pane.destroy());
