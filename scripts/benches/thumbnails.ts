@@ -11,6 +11,7 @@ const COUNT = 1000;
 const SCROLL = `async (urls) => {
   const grid = document.body.appendChild(document.createElement('div'));
   grid.style.cssText = 'position: fixed; inset: 0; overflow: auto; z-index: 9999; background: white';
+  Object.assign(grid.style, { display: 'grid', gridTemplateColumns: 'repeat(8, 128px)', gridAutoRows: '96px' });
   const began = performance.now();
   const arrivals = urls.map((src) => new Promise((onload, onerror) => {
     grid.append(Object.assign(new Image(128, 96), { loading: 'lazy', src, onload, onerror }));

@@ -46,6 +46,7 @@ export async function checkForUpdates(): Promise<UpdateInfo | undefined> {
     const version = readyVersionOf(info);
     if (info.downloadState === 'error') tellFailure(i18n.t('toast.failedToCheckUpdates'), info.error);
     else if (version) announce(version);
+    else if (info.latestVersion === null) toast.info(i18n.t('toast.noUpdateFeed'));
     else if (!info.available) {
       const description = i18n.t('toast.versionIsLatest', { version: info.currentVersion });
       toast.success(i18n.t('toast.upToDate'), { description, duration: 3000 });
