@@ -14,6 +14,7 @@ import { thumbnailUrl } from '../../apps/desktop/src/shared/thumbnail-url.ts';
 const PROBE = `
 const { parseMermaid } = await import('./packages/session-tools-core/src/mermaid/parse.ts');
 const { resolveRipgrepPath } = await import('@velto/shared/agent/backend/runtime-paths');
+await import('@lydell/node-pty');
 await parseMermaid('graph TD; a-->b');
 if (!resolveRipgrepPath({ appRootPath: process.cwd(), isPackaged: true })) throw new Error('No ripgrep');
 `;

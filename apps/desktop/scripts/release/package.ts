@@ -33,6 +33,8 @@ export async function packageRelease(output: string, env: NodeJS.ProcessEnv, { d
 }
 
 if (import.meta.main) {
-  const archive = await packageRelease(join(PROJECT_ROOT, 'dist'), process.env, { deb: process.argv.includes('--deb') });
+  const archive = await packageRelease(join(PROJECT_ROOT, 'dist'), process.env, {
+    deb: process.argv.includes('--deb'),
+  });
   console.log(`${archive} (${Math.round(statSync(archive).size / 1e6)} MB)`);
 }

@@ -19,8 +19,6 @@ it('has a handler on the desktop for every operation that a page can ask for', (
   registerCoreRpcHandlers(server, anything as HandlerDeps, anything as ServerHandlerContext);
   registerGuiRpcHandlers(server, anything as HandlerDeps, anything as DesktopServices);
   registerServerConfigHandlers(server, anything as Parameters<typeof registerServerConfigHandlers>[1]);
-  // The output of background tasks comes with the sessions.
-  served.delete('tasks:getOutput');
   // A group without any handler belongs to a feature that is not built yet; one that has begun must be whole.
   const begun = new Set(Array.from(served, groupOf));
   const wanted = Object.values(CHANNEL_MAP).filter(
