@@ -1,3 +1,5 @@
+import { cn } from '@velto/ui';
+import type { ComponentType, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { actionsByCategory, type ActionId } from '../actions/definitions.ts';
 import { splitHotkey } from '../actions/hotkeys.ts';
@@ -51,10 +53,23 @@ const FIXED_SECTIONS: ReadonlyArray<{
   },
 ];
 
-function Section({ title, shortcuts }: { title: string; shortcuts: Shortcut[] }) {
+export interface ShortcutsFrameProps {
+ title: string;
+ children: ReactNode;
+}
+
+type Frame = ComponentType<ShortcutsFrameProps>;
+
+const PlainFrame: Frame = ({ title, children }) => (
+<section>
+<h3 className="text-faint mb-1.5 text-xs font-medium">{title}</h3>
+{children}
+</section>
+);
+
+function Section({ title, shortcuts, Frame }: { title: string; shortcuts: Shortcut[]; Frame: Frame }) {
   return (
-    <section>
-      <h3 className="text-faint mb-1.5 text-xs font-medium">{title}</h3>
+    <Frame title={title}>
       <dl className="divide-line divide-y">
         {shortcuts.map(({ label, keys }) => (
           <div key={label + keys.join('')} className="flex min-h-8 items-center justify-between gap-4">
@@ -67,16 +82,16 @@ function Section({ title, shortcuts }: { title: string; shortcuts: Shortcut[] })
           </div>
         ))}
       </dl>
-    </section>
+    </Frame>
   );
 }
 
 /** Every key that is in force, for the dialog and for pages. */
-export function ShortcutsReference() {
+export function ShortcutsReference({ Frame = PlainFrame, className }: { Frame?: Frame; className?: string }) {
   const { t } = useTranslation();
   const registry = useActionRegistry();
   return (
-    <div className="flex flex-col gap-5">
+    <div className={cn('flex flex-col gap-5', className)}>
       {[...actionsByCategory].map(([category, actions]) => {
         const shortcuts = actions.flatMap(({ id }) => {
           const hotkey = registry.getHotkey(id as ActionId);
@@ -84,13 +99,13 @@ export function ShortcutsReference() {
         });
         return (
           shortcuts.length > 0 && (
-            <Section key={category} title={t(`shortcuts.category.${category}`)} shortcuts={shortcuts} />
+            <Section Frame={Frame} key={category} title={t(`shortcuts.category.${category}`)} shortcuts={shortcuts} />
           )
         );
       })}
       {FIXED_SECTIONS.map(({ titleKey, shortcuts }) => (
         <Section
-          key={titleKey}
+          key={titleKey} Frame={Frame}
           title={t(titleKey)}
           shortcuts={shortcuts.map(([keys, labelKey]) => ({ keys: keys.map((key) => t(key)), label: t(labelKey) }))}
         />

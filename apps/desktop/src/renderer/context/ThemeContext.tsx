@@ -17,8 +17,8 @@ import {
   useState,
   type ReactNode,
 } from 'react';
+import { showSettingFailure } from '../hooks/use-setting.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
-import { reportError } from '../lib/error-reporter.ts';
 import { decideLook, layOver, type ColorMode } from '../lib/theme/document-look.ts';
 import { keepLooks, paintDocument } from '../lib/theme/paint-document.ts';
 import {
@@ -105,8 +105,12 @@ function useThemePreferences(defaults: StoredTheme) {
       setMode: (mode: ThemeMode) => change({ mode, isUserOverride: true }),
       setFont: (font: FontFamily) => change({ font, isUserOverride: true }),
       setColorTheme: (colorTheme: string) => {
+        const before = loadStoredTheme()?.colorTheme ?? 'default';
         change({ colorTheme, isUserOverride: true });
-        desktopApi().setColorTheme(colorTheme).catch(reportError);
+        desktopApi().setColorTheme(colorTheme).catch((failure) => {
+ change({ colorTheme: before });
+ showSettingFailure(failure);
+ });
       },
     }),
     [change],

@@ -2,6 +2,7 @@ import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { atom, useAtom, useStore } from 'jotai';
 import { useEffect } from 'react';
 import { desktopApi } from '../lib/desktop-api.ts';
+import { onSettingsChange } from '../lib/settings-changes.ts';
 import { reportError } from '../lib/error-reporter.ts';
 
 // Both outlive the start page, as its text does.
@@ -32,8 +33,7 @@ export function useNewChatOptions(workspaceId: string) {
   useEffect(() => {
     const load = () => void loadDefaults(workspaceId).then(setDefaults, reportError);
     load();
-    window.addEventListener('focus', load);
-    return () => window.removeEventListener('focus', load);
+    return onSettingsChange(load);
   }, [workspaceId, setDefaults]);
   return {
     shown: { ...defaults, ...chosen },

@@ -67,9 +67,13 @@ export function registerPermissionFileHandlers(server: RpcServer, logger: Logger
 /** With every key that the user wrote. Throws for a damaged file, so that it is never written over. */
 function readFile(path: string): PermissionsConfigFile | null {
   if (!existsSync(path)) return null;
-  const config = readJsonFileSync(path);
-  if (!isRecord(config)) throw new Error(`Not a permissions file: ${path}`);
-  return config;
+  try {
+    const config = readJsonFileSync(path);
+    if (isRecord(config)) return config;
+  } catch (cause) {
+    throw new Error(`Not a permissions file: ${path} (${messageOf(cause)})`, { cause });
+  }
+  throw new Error(`Not a permissions file: ${path}`);
 }
 
 function toggled(config: PermissionsConfigFile | null, { type = 'mcp', pattern, denied, applyToAll }: DeniedToggle) {

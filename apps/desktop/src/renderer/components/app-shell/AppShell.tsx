@@ -19,6 +19,7 @@ import { useShellLayout } from './use-shell-layout.ts';
 import { useStrayFiles } from './use-stray-files.ts';
 import { useUnusedChats } from './use-unused-chats.ts';
 import { useToastAfterReload } from './workspaces/toast-after-reload.ts';
+import { useRemovedWorkspaces } from './workspaces/use-workspace-removal.ts';
 
 type Layout = ReturnType<typeof useShellLayout>;
 
@@ -54,6 +55,7 @@ export function AppShell() {
   useStrayFiles();
   useUnusedChats();
   useToastAfterReload();
+  useRemovedWorkspaces();
   const sidebarResize = { label: t('sidebar.resize'), min: 180, max: 320, onCommit: layout.setSidebarWidth };
   return (
     <div className="flex h-full flex-col">

@@ -20,6 +20,10 @@ export interface NavigatorRow<Type extends NavigatorType> {
 /** The list beside the panels, by navigator. */
 const NAVIGATORS: { [Type in NavigatorType]?: NavigatorRow<Type> } = {
   sessions: { List: ({ state }) => <SessionsNavigator filter={state.filter} /> },
+  settings: {
+    List: lazyExport(() => import('../../../pages/settings/SettingsNavigator.tsx'), 'SettingsList'),
+    titleKey: 'sidebar.settings',
+  },
   sources: {
     List: lazyExport(() => import('../entity-lists/SourcesListPanel.tsx'), 'SourcesListPanel'),
     titleKey: 'sidebar.sources',

@@ -2,6 +2,7 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { ComponentType } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { ChatPage } from '../../../pages/ChatPage.tsx';
+import { SettingsPanel } from '../../../pages/settings/SettingsPanel.tsx';
 import { StartPage } from '../../../pages/StartPage.tsx';
 import { lazyExport } from './lazy-export.ts';
 import type { PageId, PageProps } from './page-id.ts';
@@ -15,6 +16,7 @@ interface PageRow<Id extends PageId> {
 
 /** What a panel shows, by what its route opens. */
 const PAGES: { [Id in PageId]?: PageRow<Id> } = {
+  settings: { Page: SettingsPanel },
   start: { Page: StartPage },
   session: { Page: ChatPage },
   terminal: {

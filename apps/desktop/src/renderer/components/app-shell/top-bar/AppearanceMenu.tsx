@@ -19,7 +19,7 @@ import type { ThemeMode } from '../../../lib/theme/stored-theme.ts';
 const MODES: ThemeMode[] = ['system', 'light', 'dark'];
 
 /** The theme's ground and its accent, as the window would show them now. */
-function Swatch({ theme, isDark }: { theme: ThemeFile; isDark: boolean }) {
+export function ThemeSwatch({ theme, isDark }: { theme: ThemeFile; isDark: boolean }) {
   const { paper, background, accent } = isDark ? { ...theme, ...theme.dark } : theme;
   return (
     <span
@@ -55,7 +55,7 @@ function ThemeItems() {
           <StyledDropdownMenuRadioItem
             key={id}
             value={id}
-            icon={<Swatch theme={preset} isDark={theme.resolvedMode === 'dark'} />}
+            icon={<ThemeSwatch theme={preset} isDark={theme.resolvedMode === 'dark'} />}
             onFocus={() => theme.setPreviewColorTheme(id)}
           >
             {preset.name || id}

@@ -14,7 +14,7 @@ import {
   StyledDropdownMenuSubTrigger,
   VeltoMark,
 } from '@velto/ui';
-import { AppWindow, CircleHelp, ExternalLink, Keyboard, KeyRound, Languages, LogOut } from 'lucide-react';
+import { AppWindow, CircleHelp, ExternalLink, Keyboard, Languages, LogOut, Settings } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import {
   DEBUG_MENU,
@@ -29,7 +29,6 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { isMac } from '../../../lib/platform.ts';
 import { AboutItems } from './AboutItems.tsx';
 import { AppearanceMenu } from './AppearanceMenu.tsx';
-import { hasPage } from '../screens/pages.tsx';
 import { chooseLanguage, DEBUG_COMMANDS, ROLE_COMMANDS, run, useDebugMode } from './menu-commands.ts';
 import { MenuIcon } from './MenuIcon.tsx';
 
@@ -98,7 +97,7 @@ function LanguageMenu() {
   );
 }
 
-/** What a window without settings pages must still let the user change. */
+/** What is changed most often, and the way to all the rest. */
 function QuickSettings() {
   const { t } = useTranslation();
   const registry = useActionRegistry();
@@ -107,8 +106,8 @@ function QuickSettings() {
       <AppearanceMenu />
       <LanguageMenu />
       <StyledDropdownMenuItem onClick={() => registry.execute('app.settings')}>
-        <KeyRound />
-        {t('onboarding.connection')}
+        <Settings />
+        {t('menu.settings')}
         <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.settings')}</DropdownMenuShortcut>
       </StyledDropdownMenuItem>
     </>
@@ -164,7 +163,7 @@ export function DesktopAppMenu() {
           <SectionMenu key={section.id} section={section} />
         ))}
         <StyledDropdownMenuSeparator />
-        {!hasPage('settings') && <QuickSettings />}
+        <QuickSettings />
         <HelpMenu />
         {isDebugMode && <SectionMenu section={DEBUG_MENU} />}
         <StyledDropdownMenuSeparator />

@@ -3,12 +3,11 @@ import { useCallback, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { routes } from '../../../../shared/routes.ts';
-import { getSettingsItems } from '../../../../shared/settings-registry.ts';
 import { useActionRegistry } from '../../../actions/registry.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { useTheme } from '../../../context/ThemeContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { hasPage } from '../screens/pages.tsx';
+import { getOfferedSettingsItems } from '../../../pages/settings/page-table.ts';
 import { chooseLanguage, DEBUG_COMMANDS, run, useDebugMode } from './menu-commands.ts';
 import { MenuIcon } from './MenuIcon.tsx';
 import { buildMobileMenuPages, type MobileMenuPageId, type MobileMenuRow } from './mobile-menu-pages.ts';
@@ -48,7 +47,7 @@ function Row({ iconName, labelKey, action, onPush, onClose }: RowProps) {
 function Sheet({ isDebugMode, onClose }: { isDebugMode: boolean; onClose: () => void }) {
   const { t } = useTranslation();
   const [stack, setStack] = useState<MobileMenuPageId[]>(['root']);
-  const settingsItems = hasPage('settings') ? getSettingsItems(desktopApi().isEmbeddedServerEnabled()) : [];
+  const settingsItems = getOfferedSettingsItems();
   const pages = buildMobileMenuPages({ isDebugMode, settingsItems });
   const push = (page: MobileMenuPageId) => setStack((open) => (open.at(-1) === page ? open : [...open, page]));
   const pop = useCallback(() => setStack((open) => (open.length > 1 ? open.slice(0, -1) : open)), []);

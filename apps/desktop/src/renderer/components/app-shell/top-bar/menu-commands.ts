@@ -2,6 +2,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import { useEffect, useState } from 'react';
 import type { MenuRole } from '../../../../shared/menu-schema.ts';
 import { checkForUpdates, installUpdate } from '../../../hooks/desktop/use-update-checker.ts';
+import { showSettingFailure } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { toast } from '../../ui/toaster.tsx';
@@ -30,8 +31,14 @@ export const DEBUG_COMMANDS: Readonly<Record<string, () => Promise<unknown>>> = 
 export const run = (command: () => Promise<unknown>) => void command().catch(reportError);
 
 export async function chooseLanguage(code: string): Promise<void> {
-  await i18n.changeLanguage(code);
-  await desktopApi().changeLanguage(code);
+  const before = i18n.language;
+  try {
+    await i18n.changeLanguage(code);
+    await desktopApi().changeLanguage(code);
+  } catch (failure) {
+    await i18n.changeLanguage(before);
+    showSettingFailure(failure);
+  }
 }
 
 export function useDebugMode(): boolean {

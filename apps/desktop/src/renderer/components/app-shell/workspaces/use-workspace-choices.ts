@@ -8,9 +8,9 @@ import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../../window/show-failure.ts';
-import { confirmDeletion } from '../dialogs/confirm-deletion.ts';
 import { hasDialog } from '../dialogs/dialog-table.ts';
 import { useRemoteHealth } from './use-remote-health.ts';
+import { useWorkspaceRemoval } from './use-workspace-removal.ts';
 
 /** What the switcher knows while its list is closed. */
 export interface SwitcherFacts {
@@ -46,16 +46,12 @@ export function useUnreadWorkspaces(): SwitcherFacts['unread'] {
 /** The rows of an open list, with what can be done to each. */
 export function useWorkspaceChoices({ unread, activeProblemKey }: SwitcherFacts) {
   const { t } = useTranslation();
-  const { workspaces, activeWorkspaceId, onSelectWorkspace, onRefreshWorkspaces } = useAppShellContext();
+  const { workspaces, activeWorkspaceId, onSelectWorkspace } = useAppShellContext();
   const showCreation = useSetAtom(workspaceCreationAtom);
   const healthOf = useRemoteHealth(workspaces.filter(({ id }) => id !== activeWorkspaceId));
   const canCreate = hasDialog(workspaceCreationAtom);
 
-  const remove = async ({ id, name }: Workspace) => {
-    if (!(await confirmDeletion(name)) || !(await desktopApi().removeWorkspace(id))) return;
-    toast.success(t('toast.removedWorkspace', { name }));
-    await onRefreshWorkspaces();
-  };
+  const remove = useWorkspaceRemoval();
   const choices = workspaces.map((workspace) => {
     const isActive = workspace.id === activeWorkspaceId;
     const ownProblemKey = healthOf(workspace) === 'error' ? 'toast.disconnected' : undefined;
@@ -72,7 +68,7 @@ export function useWorkspaceChoices({ unread, activeProblemKey }: SwitcherFacts)
       problemKey,
       hasUnread,
       open,
-      remove: () => void remove(workspace).catch(showFailure),
+      remove: () => remove(workspace),
     };
   });
   return { choices, add: canCreate ? () => showCreation({}) : undefined };

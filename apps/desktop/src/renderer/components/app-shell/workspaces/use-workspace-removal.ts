@@ -1,0 +1,51 @@
+import type { Workspace } from '@velto/shared/config/types';
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { confirm } from '../../ui/confirm-dialog.tsx';
+import { toast } from '../../ui/toaster.tsx';
+import { showFailure } from '../../window/show-failure.ts';
+import { withToastAfterReload } from './toast-after-reload.ts';
+
+/** Only the other windows hear of a write to the browser's store. */
+const REMOVED_KEY = 'velto-removed-workspace';
+
+function tellOtherWindows(id: string): void {
+  localStorage.setItem(REMOVED_KEY, id);
+  localStorage.removeItem(REMOVED_KEY);
+}
+
+/** Asks, takes a workspace off the list, and only then leaves it: leaving loads the page anew. */
+export function useWorkspaceRemoval(): (workspace: Workspace) => void {
+  const { t } = useTranslation();
+  const { workspaces, activeWorkspaceId, onSelectWorkspace, onRefreshWorkspaces } = useAppShellContext();
+  const remove = async (id: string, name: string) => {
+    const other = workspaces.find((workspace) => workspace.id !== id);
+    if (!other) return void toast.error(t('toast.cannotRemoveOnlyWorkspace'));
+    const question = { title: t('dialog.deleteEntity.title', { name }), description: t('settings.workspace.removeDesc') };
+    if (!(await confirm({ ...question, confirmLabel: t('common.delete'), destructive: true }))) return;
+    if (!(await desktopApi().removeWorkspace(id))) return void toast.error(t('toast.actionFailed'));
+    tellOtherWindows(id);
+    window.dispatchEvent(new CustomEvent('velto:workspace-deleted', { detail: { id } }));
+    const done = t('toast.removedWorkspace', { name });
+    if (id === activeWorkspaceId) return withToastAfterReload(done, () => onSelectWorkspace(other.id));
+    toast.success(done);
+    await onRefreshWorkspaces();
+  };
+  return ({ id, name }) => void remove(id, name || t('settings.workspace.untitled')).catch(showFailure);
+}
+
+/** Once in a window: follows a removal in another one. */
+export function useRemovedWorkspaces(): void {
+  const { workspaces, activeWorkspaceId, onSelectWorkspace, onRefreshWorkspaces } = useAppShellContext();
+  useEffect(() => {
+    const follow = ({ key, newValue: removedId }: StorageEvent) => {
+      if (key !== REMOVED_KEY || !removedId) return;
+      const next = removedId === activeWorkspaceId && workspaces.find(({ id }) => id !== removedId);
+      (next ? onSelectWorkspace(next.id) : onRefreshWorkspaces()).catch(showFailure);
+    };
+    window.addEventListener('storage', follow);
+    return () => window.removeEventListener('storage', follow);
+  }, [workspaces, activeWorkspaceId, onSelectWorkspace, onRefreshWorkspaces]);
+}

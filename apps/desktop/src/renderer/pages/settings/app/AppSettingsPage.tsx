@@ -1,0 +1,53 @@
+import { useTranslation } from 'react-i18next';
+import { SettingsCard, SettingsPage, SettingsRow, SettingsSection } from '../../../components/settings/index.ts';
+import { Button } from '../../../components/ui/button.tsx';
+import { useUpdateChecker } from '../../../hooks/desktop/use-update-checker.ts';
+import { useSetting } from '../../../hooks/use-setting.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { StoredToggle } from '../StoredToggle.tsx';
+import { toProxyForm, toProxySettings } from './proxy-form.ts';
+import { ProxySection } from './ProxySection.tsx';
+
+/** Only a feed names a latest version. Without one a check would say "up to date" and know nothing. */
+function About() {
+  const { t } = useTranslation();
+  const { updateInfo, isDownloading, isReadyToInstall, downloadProgress, checkForUpdates, installUpdate } = useUpdateChecker();
+  if (!updateInfo) return null;
+  const { currentVersion, latestVersion, available } = updateInfo;
+  const offer = available ? t('update.availableDesc', { version: latestVersion }) : undefined;
+  return (
+    <SettingsSection title={t('settings.app.about')}>
+      <SettingsCard>
+        <SettingsRow label={t('settings.app.version')} description={isDownloading ? t('update.downloadingDesc', { progress: downloadProgress }) : offer}>
+          <span className="text-muted tabular">{currentVersion}</span>
+          {isReadyToInstall && <Button size="sm" onClick={() => void installUpdate()}>{t('update.restartToUpdate')}</Button>}
+          {latestVersion && !available && <Button size="sm" variant="outline" onClick={() => void checkForUpdates()}>{t('menu.checkForUpdates')}</Button>}
+        </SettingsRow>
+      </SettingsCard>
+    </SettingsSection>
+  );
+}
+
+export function AppSettingsPage() {
+  const { t } = useTranslation();
+  const api = desktopApi();
+  const notifications = useSetting({ initial: true, read: api.getNotificationsEnabled, write: api.setNotificationsEnabled });
+  const keepAwake = useSetting({ initial: false, read: api.getKeepAwake, write: api.setKeepAwake });
+  const proxy = useSetting({
+    initial: toProxyForm(),
+    read: () => api.getNetworkProxy().then(toProxyForm),
+    write: (form) => api.setNetworkProxy(toProxySettings(form)),
+  });
+  return (
+    <SettingsPage id="app" needs={[notifications, keepAwake, proxy]}>
+      <SettingsSection title={t('settings.app.general')}>
+        <SettingsCard>
+          <StoredToggle setting={notifications} label={t('settings.app.notifications')} description={t('settings.app.notificationsDesc')} />
+          <StoredToggle setting={keepAwake} label={t('settings.app.keepAwake')} description={t('settings.app.keepAwakeDesc')} />
+        </SettingsCard>
+      </SettingsSection>
+      <ProxySection proxy={proxy} />
+      <About />
+    </SettingsPage>
+  );
+}

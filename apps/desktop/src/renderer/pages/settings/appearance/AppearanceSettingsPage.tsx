@@ -1,0 +1,102 @@
+import type { PresetTheme } from '@velto/shared/config/theme';
+import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/languages';
+import { useAtom } from 'jotai';
+import { Monitor, Moon, Sun } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { projectColorTreatmentAtom, showBackgroundFinishedChipAtom } from '../../../atoms/appearance.ts';
+import { ThemeSwatch } from '../../../components/app-shell/top-bar/AppearanceMenu.tsx';
+import { chooseLanguage } from '../../../components/app-shell/top-bar/menu-commands.ts';
+import {
+  SettingsCard, SettingsMenuSelectRow, SettingsPage, SettingsRow, SettingsSection, SettingsSegmentedControl, SettingsToggle,
+  type SettingsMenuSelectOption, type SettingsSegmentedControlProps,
+} from '../../../components/settings/index.ts';
+import { useTheme } from '../../../context/ThemeContext.tsx';
+import { useSetting, type Setting } from '../../../hooks/use-setting.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { StoredToggle } from '../StoredToggle.tsx';
+import { WorkspaceLooks } from './WorkspaceLooks.tsx';
+
+const LANGUAGE_OPTIONS = SUPPORTED_LANGUAGE_CODES.map((code) => ({ value: code, label: LANGUAGES[code].nativeName }));
+
+function SegmentedRow<Value extends string>({ label, ...control }: SettingsSegmentedControlProps<Value> & { label: string }) {
+  return (
+    <SettingsRow label={label}>
+      <SettingsSegmentedControl ariaLabel={label} {...control} />
+    </SettingsRow>
+  );
+}
+
+function Look({ themes }: { themes: SettingsMenuSelectOption[] }) {
+  const { t, i18n } = useTranslation();
+  const theme = useTheme();
+  return (
+    <SettingsSection title={t('settings.app.general')}>
+      <SettingsCard>
+        <SegmentedRow
+          label={t('settings.appearance.mode')}
+          value={theme.mode}
+          onValueChange={theme.setMode}
+          options={[
+            { value: 'system', label: t('settings.appearance.system'), icon: <Monitor /> },
+            { value: 'light', label: t('appearance.light'), icon: <Sun /> },
+            { value: 'dark', label: t('appearance.dark'), icon: <Moon /> },
+          ]}
+        />
+        <SettingsMenuSelectRow
+          label={t('appearance.theme')}
+          description={theme.workspaceColorTheme ? t('settings.appearance.overridden') : undefined}
+          value={theme.colorTheme}
+          onValueChange={theme.setColorTheme}
+          onHover={theme.setPreviewColorTheme}
+          options={themes}
+        />
+        <SegmentedRow
+          label={t('settings.appearance.font')}
+          value={theme.font}
+          onValueChange={theme.setFont}
+          options={[{ value: 'inter', label: 'Inter' }, { value: 'system', label: t('settings.appearance.system') }]}
+        />
+        <SettingsMenuSelectRow label={t('menu.language')} value={i18n.language} onValueChange={(code) => void chooseLanguage(code)} options={LANGUAGE_OPTIONS} />
+      </SettingsCard>
+    </SettingsSection>
+  );
+}
+
+function Chats({ richTools }: { richTools: Setting<boolean> }) {
+  const { t } = useTranslation();
+  const [treatment, setTreatment] = useAtom(projectColorTreatmentAtom);
+  const [showsChip, setShowsChip] = useAtom(showBackgroundFinishedChipAtom);
+  return (
+    <SettingsSection title={t('sidebar.chats')}>
+      <SettingsCard>
+        <SegmentedRow
+          label={t('settings.appearance.projectColor')}
+          value={treatment}
+          onValueChange={(next) => setTreatment(next)}
+          options={[{ value: 'stripe', label: t('settings.appearance.stripe') }, { value: 'stripe-tint', label: t('settings.appearance.stripeTint') }]}
+        />
+        <SettingsToggle label={t('settings.appearance.finishedChip')} description={t('settings.appearance.finishedChipDesc')} checked={showsChip} onCheckedChange={setShowsChip} />
+        <StoredToggle setting={richTools} label={t('settings.appearance.richTools')} description={t('settings.appearance.richToolsDesc')} />
+      </SettingsCard>
+    </SettingsSection>
+  );
+}
+
+export function AppearanceSettingsPage() {
+  const api = desktopApi();
+  const { resolvedMode } = useTheme();
+  const presets = useSetting<PresetTheme[]>({ initial: [], read: api.loadPresetThemes });
+  const richTools = useSetting({ initial: true, read: api.getRichToolDescriptions, write: api.setRichToolDescriptions });
+  const themes = presets.value.map(({ id, theme }) => ({
+    value: id,
+    label: theme.name || id,
+    icon: <ThemeSwatch theme={theme} isDark={resolvedMode === 'dark'} />,
+  }));
+  return (
+    <SettingsPage id="appearance" needs={[presets, richTools]}>
+      <Look themes={themes} />
+      <WorkspaceLooks themes={themes} />
+      <Chats richTools={richTools} />
+    </SettingsPage>
+  );
+}

@@ -1,0 +1,29 @@
+import type { ComponentType } from 'react';
+import type { SettingsSubpage } from '../../../shared/settings-pages.ts';
+import { getSettingsItems, type SettingsMenuItem } from '../../../shared/settings-registry.ts';
+import { lazyExport } from '../../components/app-shell/screens/lazy-export.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
+
+/** A page takes no properties, so that any host can mount it. Null: there is none yet, and no list offers it. */
+const SETTINGS_PAGE_COMPONENTS: Readonly<Record<SettingsSubpage, ComponentType | null>> = {
+  app: lazyExport(() => import('./app/AppSettingsPage.tsx'), 'AppSettingsPage'),
+  ai: null,
+  appearance: lazyExport(() => import('./appearance/AppearanceSettingsPage.tsx'), 'AppearanceSettingsPage'),
+  input: lazyExport(() => import('./InputSettingsPage.tsx'), 'InputSettingsPage'),
+  workspace: lazyExport(() => import('./workspace/WorkspaceSettingsPage.tsx'), 'WorkspaceSettingsPage'),
+  permissions: lazyExport(() => import('./permissions/PermissionsSettingsPage.tsx'), 'PermissionsSettingsPage'),
+  statuses: lazyExport(() => import('./workspace/StatusesSettingsPage.tsx'), 'StatusesSettingsPage'),
+  labels: lazyExport(() => import('./workspace/LabelsSettingsPage.tsx'), 'LabelsSettingsPage'),
+  messaging: null,
+  triggers: null,
+  server: lazyExport(() => import('./server/ServerSettingsPage.tsx'), 'ServerSettingsPage'),
+  shortcuts: lazyExport(() => import('./ShortcutsPage.tsx'), 'ShortcutsPage'),
+  preferences: lazyExport(() => import('./preferences/PreferencesPage.tsx'), 'PreferencesPage'),
+  whatsNew: lazyExport(() => import('./whats-new/WhatsNewPage.tsx'), 'WhatsNewPage'),
+};
+
+export const getSettingsPageComponent = (id: SettingsSubpage): ComponentType | null => SETTINGS_PAGE_COMPONENTS[id];
+
+/** What the navigator and the menus list. */
+export const getOfferedSettingsItems = (): SettingsMenuItem[] =>
+  getSettingsItems(desktopApi().isEmbeddedServerEnabled()).filter(({ id }) => SETTINGS_PAGE_COMPONENTS[id]);

@@ -1,0 +1,66 @@
+import type { PermissionsConfigFile } from '@velto/shared/permissions/rules/permissions-schema';
+import type { DeniedToggle } from '@velto/shared/protocol/contract/tools';
+import type { TFunction } from 'i18next';
+import { useEffect, useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import { PermissionsDataTable } from '../../../components/info/index.ts';
+import { SettingsCard, SettingsPage, SettingsSection } from '../../../components/settings/index.ts';
+import { Button } from '../../../components/ui/button.tsx';
+import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useSettingsScope } from '../../../context/SettingsScopeContext.ts';
+import { showSettingFailure, throwIfRefused, useSetting } from '../../../hooks/use-setting.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { EditFileButton } from '../EditFileButton.tsx';
+import { buildPermissionRows, type RowTexts } from './permission-rows.ts';
+
+interface RulesFile {
+  config: PermissionsConfigFile | null;
+  path?: string;
+}
+
+function textsOf(t: TFunction, isOwn: boolean): RowTexts {
+  const fallbacks = {
+    blockedTool: t('settings.permissions.blockedTool'),
+    bashPattern: t('settings.permissions.bashPattern'),
+    mcpPattern: t('settings.permissions.mcpPattern'),
+    apiEndpoint: t('settings.permissions.apiEndpoint'),
+    writePath: t('settings.permissions.writePath'),
+  };
+  return { writeTo: (path) => t('settings.permissions.writeTo', { path }), fallbacks: isOwn ? fallbacks : undefined };
+}
+
+export function PermissionsSettingsPage() {
+  const { t } = useTranslation();
+  const api = desktopApi();
+  const scope = useSettingsScope();
+  const isOwn = scope === 'workspace';
+  const { activeWorkspaceId: workspaceId } = useAppShellContext();
+  const workspace = useActiveWorkspace();
+  const readOwn = async () => ({ config: await api.getWorkspacePermissions(workspaceId), path: `${workspace?.rootPath}/permissions.json` });
+  const file = useSetting<RulesFile>({ initial: { config: null }, read: isOwn ? readOwn : api.getDefaultPermissions });
+  const { value: { config, path }, reload } = file;
+  useEffect(() => desktopApi().onDefaultPermissionsChanged(() => void reload()), [reload]);
+  const rows = useMemo(() => buildPermissionRows(config, textsOf(t, isOwn)), [config, t, isOwn]);
+  const write = (change: DeniedToggle) =>
+    void api.setPermissionDenied({ scope, workspaceId, ...change }).then(throwIfRefused).then(reload, showSettingFailure);
+  // Lifting all denials of a missing file writes an empty one. A damaged file is refused, with its name.
+  const create = <Button variant="outline" size="sm" onClick={() => write({ applyToAll: true, denied: false })}>{t('settings.permissions.createFile')}</Button>;
+  const title = t(isOwn ? 'settings.permissions.own' : 'settings.permissions.defaults');
+  return (
+    <SettingsPage id="permissions" needs={[file]}>
+      <SettingsSection title={title} description={t(isOwn ? 'settings.permissions.ownDesc' : 'settings.permissions.defaultsDesc')} action={config ? <EditFileButton path={path} /> : create}>
+        <SettingsCard>
+          <PermissionsDataTable
+            data={rows}
+            searchable
+            fullscreen
+            fullscreenTitle={title}
+            maxHeight={460}
+            onSetDenied={({ type, pattern }, denied) => write({ type, pattern, denied })}
+            onSetAllDenied={(denied) => write({ applyToAll: true, denied })}
+          />
+        </SettingsCard>
+      </SettingsSection>
+    </SettingsPage>
+  );
+}

@@ -1,0 +1,80 @@
+import { Spinner } from '@velto/ui';
+import { useRef, useState, type ChangeEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import { WorkspaceAvatar } from '../../../components/entities/avatars/WorkspaceAvatar.tsx';
+import { SettingsCard, SettingsRow, SettingsSection } from '../../../components/settings/index.ts';
+import { Button } from '../../../components/ui/button.tsx';
+import { RenameDialog } from '../../../components/ui/rename-dialog.tsx';
+import { toast } from '../../../components/ui/toaster.tsx';
+import { showFailure } from '../../../components/window/show-failure.ts';
+import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { showSettingFailure, type Setting } from '../../../hooks/use-setting.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { useWorkspaceIcon } from '../../../lib/icons/index.ts';
+
+const ICON_EXTENSIONS: Partial<Record<string, string>> = {
+  'image/png': 'png', 'image/jpeg': 'jpg', 'image/svg+xml': 'svg', 'image/webp': 'webp', 'image/gif': 'gif',
+};
+
+function readAsBase64(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '');
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+}
+
+function IconRow() {
+  const { t } = useTranslation();
+  const { activeWorkspaceId, onRefreshWorkspaces } = useAppShellContext();
+  const workspace = useActiveWorkspace();
+  const icon = useWorkspaceIcon(workspace);
+  const picker = useRef<HTMLInputElement>(null);
+  const [isUploading, setUploading] = useState(false);
+  const upload = async ({ target }: ChangeEvent<HTMLInputElement>) => {
+    const file = target.files?.[0];
+    // Or the same file could not be picked again.
+    target.value = '';
+    if (!file) return;
+    const extension = ICON_EXTENSIONS[file.type];
+    if (!extension) return void toast.error(t('toast.failedToSaveSetting'), { description: t('settings.workspace.iconDesc') });
+    setUploading(true);
+    await readAsBase64(file)
+      .then((base64) => desktopApi().writeWorkspaceImage(activeWorkspaceId, `./icon.${extension}`, base64, file.type))
+      .then(onRefreshWorkspaces)
+      .catch(showSettingFailure);
+    setUploading(false);
+  };
+  return (
+    <SettingsRow label={t('settings.workspace.icon')} description={t('settings.workspace.iconDesc')}>
+      <WorkspaceAvatar workspaceId={activeWorkspaceId} workspaceName={workspace?.name} src={icon} className="size-7 rounded-md" fallbackClassName="text-base" />
+      <input ref={picker} hidden type="file" accept={Object.keys(ICON_EXTENSIONS).join(',')} onChange={(event) => void upload(event)} />
+      <Button variant="outline" size="sm" disabled={isUploading} onClick={() => picker.current?.click()}>
+        {isUploading && <Spinner />}
+        {t('settings.browse')}
+      </Button>
+    </SettingsRow>
+  );
+}
+
+export function IdentitySection({ name }: { name: Setting<string> }) {
+  const { t } = useTranslation();
+  const { onRefreshWorkspaces } = useAppShellContext();
+  const [draft, setDraft] = useState<string | null>(null);
+  const rename = async () => {
+    setDraft(null);
+    if (draft?.trim() && (await name.set(draft.trim()))) await onRefreshWorkspaces();
+  };
+  return (
+    <SettingsSection title={t('settings.app.general')}>
+      <SettingsCard>
+        <SettingsRow label={t('common.name')} description={name.value || t('settings.workspace.untitled')}>
+          <Button variant="outline" size="sm" onClick={() => setDraft(name.value)}>{t('common.rename')}</Button>
+        </SettingsRow>
+        <IconRow />
+      </SettingsCard>
+      <RenameDialog open={draft !== null} onOpenChange={(open) => !open && setDraft(null)} title={t('common.rename')} value={draft ?? ''} onValueChange={setDraft} onSubmit={() => void rename().catch(showFailure)} />
+    </SettingsSection>
+  );
+}
