@@ -1,4 +1,3 @@
-import type { Workspace } from '@velto/shared/config/types';
 import type { TransportConnectionState } from '@velto/shared/protocol/connection';
 import { useSetAtom } from 'jotai';
 import { useEffect, useState } from 'react';
