@@ -54,17 +54,17 @@ const FIXED_SECTIONS: ReadonlyArray<{
 ];
 
 export interface ShortcutsFrameProps {
- title: string;
- children: ReactNode;
+  title: string;
+  children: ReactNode;
 }
 
 type Frame = ComponentType<ShortcutsFrameProps>;
 
 const PlainFrame: Frame = ({ title, children }) => (
-<section>
-<h3 className="text-faint mb-1.5 text-xs font-medium">{title}</h3>
-{children}
-</section>
+  <section>
+    <h3 className="text-faint mb-1.5 text-xs font-medium">{title}</h3>
+    {children}
+  </section>
 );
 
 function Section({ title, shortcuts, Frame }: { title: string; shortcuts: Shortcut[]; Frame: Frame }) {
@@ -105,7 +105,8 @@ export function ShortcutsReference({ Frame = PlainFrame, className }: { Frame?: 
       })}
       {FIXED_SECTIONS.map(({ titleKey, shortcuts }) => (
         <Section
-          key={titleKey} Frame={Frame}
+          key={titleKey}
+          Frame={Frame}
           title={t(titleKey)}
           shortcuts={shortcuts.map(([keys, labelKey]) => ({ keys: keys.map((key) => t(key)), label: t(labelKey) }))}
         />

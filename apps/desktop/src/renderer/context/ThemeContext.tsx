@@ -107,10 +107,12 @@ function useThemePreferences(defaults: StoredTheme) {
       setColorTheme: (colorTheme: string) => {
         const before = loadStoredTheme()?.colorTheme ?? 'default';
         change({ colorTheme, isUserOverride: true });
-        desktopApi().setColorTheme(colorTheme).catch((failure) => {
- change({ colorTheme: before });
- showSettingFailure(failure);
- });
+        desktopApi()
+          .setColorTheme(colorTheme)
+          .catch((failure) => {
+            change({ colorTheme: before });
+            showSettingFailure(failure);
+          });
       },
     }),
     [change],

@@ -7,6 +7,7 @@ import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { showDraft } from '../../lib/drafts/show-draft.ts';
+import { announceSettingsChange } from '../../lib/settings-changes.ts';
 import { ChatDisplay, unsavedChatId } from '../chat/ChatDisplay.tsx';
 import { Button } from '../ui/button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx';
@@ -62,6 +63,7 @@ function useEditPopover(props: EditPopoverProps) {
   const close = () => {
     setOpen(false);
     edit.forgetIfDone();
+    announceSettingsChange();
   };
   const send = async (message: string) => {
     const prompt = buildEditPrompt(context, message, displayLabel);

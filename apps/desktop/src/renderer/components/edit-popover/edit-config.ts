@@ -60,6 +60,13 @@ const EDIT_KINDS = {
     task: 'Change the statuses. Keep the ids of those that stay: chats refer to them.',
     example: 'editPopover.exampleStatus',
   },
+  'edit-permissions': {
+    label: 'Permissions',
+    file: '',
+    guide: 'permissions.md',
+    task: 'Change the rules of the Explore mode in this file, and create it if it is missing. Keep the rules that are there.',
+    example: 'settings.permissions.editExample',
+  },
   'preferences-notes': {
     label: 'Preferences Notes',
     file: '',

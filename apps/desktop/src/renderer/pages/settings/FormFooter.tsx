@@ -14,8 +14,14 @@ export function FormFooter({ isSaving, error, onReset }: FormFooterProps) {
   const { t } = useTranslation();
   return (
     <SettingsCardFooter className="-mt-px">
-      {error && <p role="alert" className="text-destructive-ink mr-auto text-sm wrap-anywhere">{error}</p>}
-      <Button type="button" variant="outline" size="sm" disabled={isSaving} onClick={onReset}>{t('common.reset')}</Button>
+      {error && (
+        <p role="alert" className="text-destructive-ink mr-auto text-sm wrap-anywhere">
+          {error}
+        </p>
+      )}
+      <Button type="button" variant="outline" size="sm" disabled={isSaving} onClick={onReset}>
+        {t('common.reset')}
+      </Button>
       <Button type="submit" size="sm" disabled={isSaving}>
         {isSaving && <Spinner />}
         {t('common.save')}

@@ -11,13 +11,25 @@ export function InputSettingsPage() {
   const api = desktopApi();
   const capitals = useSetting({ initial: true, read: api.getAutoCapitalisation, write: api.setAutoCapitalisation });
   const spelling = useSetting({ initial: false, read: api.getSpellCheck, write: api.setSpellCheck });
-  const sendKey = useSetting<SendMessageKey>({ initial: 'enter', read: api.getSendMessageKey, write: api.setSendMessageKey });
+  const sendKey = useSetting<SendMessageKey>({
+    initial: 'enter',
+    read: api.getSendMessageKey,
+    write: api.setSendMessageKey,
+  });
   return (
     <SettingsPage id="input" needs={[capitals, spelling, sendKey]}>
       <SettingsSection title={t('settings.input.typing')} description={t('settings.input.typingDesc')}>
         <SettingsCard>
-          <StoredToggle setting={capitals} label={t('settings.input.autoCapitalisation')} description={t('settings.input.autoCapitalisationDesc')} />
-          <StoredToggle setting={spelling} label={t('settings.input.spellCheck')} description={t('settings.input.spellCheckDesc')} />
+          <StoredToggle
+            setting={capitals}
+            label={t('settings.input.autoCapitalisation')}
+            description={t('settings.input.autoCapitalisationDesc')}
+          />
+          <StoredToggle
+            setting={spelling}
+            label={t('settings.input.spellCheck')}
+            description={t('settings.input.spellCheckDesc')}
+          />
         </SettingsCard>
       </SettingsSection>
       <SettingsSection title={t('settings.input.sending')} description={t('settings.input.sendingDesc')}>
@@ -29,7 +41,11 @@ export function InputSettingsPage() {
             onValueChange={sendKey.set}
             options={[
               { value: 'enter', label: t('settings.input.enterKey'), description: t('settings.input.enterKeyDesc') },
-              { value: 'cmd-enter', label: t(isMac ? 'settings.input.cmdEnterKey' : 'settings.input.ctrlEnterKey'), description: t('settings.input.cmdEnterKeyDesc') },
+              {
+                value: 'cmd-enter',
+                label: t(isMac ? 'settings.input.cmdEnterKey' : 'settings.input.ctrlEnterKey'),
+                description: t('settings.input.cmdEnterKeyDesc'),
+              },
             ]}
           />
         </SettingsCard>

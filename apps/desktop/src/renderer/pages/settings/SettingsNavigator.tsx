@@ -5,7 +5,13 @@ import type { KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SettingsNavigationState } from '../../../shared/navigation-state.ts';
 import { routes } from '../../../shared/routes.ts';
-import { getSettingsPagesForScope, HYBRID_SETTINGS_PAGES, resolveSettingsScope, type SettingsScope, type SettingsSubpage } from '../../../shared/settings-pages.ts';
+import {
+  getSettingsPagesForScope,
+  HYBRID_SETTINGS_PAGES,
+  resolveSettingsScope,
+  type SettingsScope,
+  type SettingsSubpage,
+} from '../../../shared/settings-pages.ts';
 import { settingsScopeAtom } from '../../atoms/shell.ts';
 import { MenuIcon } from '../../components/app-shell/top-bar/MenuIcon.tsx';
 import { ScrollArea } from '../../components/ui/display/scroll-area.tsx';
@@ -20,7 +26,9 @@ import { getOfferedSettingsItems } from './page-table.ts';
 function OpenInNewWindow({ id }: { id: SettingsSubpage }) {
   const { t } = useTranslation();
   return (
-    <StyledDropdownMenuItem onClick={() => void desktopApi().openUrl(`velto://settings/${id}?window=focused`).catch(reportError)}>
+    <StyledDropdownMenuItem
+      onClick={() => void desktopApi().openUrl(`velto://settings/${id}?window=focused`).catch(reportError)}
+    >
       <AppWindow />
       {t('sessionMenu.openInNewWindow')}
     </StyledDropdownMenuItem>
@@ -41,7 +49,11 @@ export function SettingsNavigator({ selectedSubpage, scope, onSelectSubpage }: S
   const tabStop = ids.find((id) => id === selectedSubpage) ?? ids[0];
   const press = (event: KeyboardEvent, id: SettingsSubpage) => {
     const next = stepThrough(ids, id, event.key);
-    if (next) event.currentTarget.closest('[role=listbox]')?.querySelector<HTMLElement>(`[data-page=${next}] [role=option]`)?.focus();
+    if (next)
+      event.currentTarget
+        .closest('[role=listbox]')
+        ?.querySelector<HTMLElement>(`[data-page=${next}] [role=option]`)
+        ?.focus();
     else if (event.key === 'Enter' || event.key === ' ') onSelectSubpage(id);
     else return;
     event.preventDefault();
@@ -52,14 +64,23 @@ export function SettingsNavigator({ selectedSubpage, scope, onSelectSubpage }: S
         <EntityRow
           key={id}
           icon={<MenuIcon name={icon} className="text-muted size-4" />}
-          title={scope === 'workspace' && HYBRID_SETTINGS_PAGES.includes(id) ? t('settings.override', { name: t(labelKey) }) : t(labelKey)}
+          title={
+            scope === 'workspace' && HYBRID_SETTINGS_PAGES.includes(id)
+              ? t('settings.override', { name: t(labelKey) })
+              : t(labelKey)
+          }
           subtitle={t(descriptionKey)}
           isSelected={id === selectedSubpage}
           showSeparator={index > 0 && ids[index - 1] !== selectedSubpage}
           menuContent={<OpenInNewWindow id={id} />}
           dataAttributes={{ 'data-page': id }}
           onClick={() => onSelectSubpage(id)}
-          buttonProps={{ role: 'option', 'aria-selected': id === selectedSubpage, tabIndex: id === tabStop ? 0 : -1, onKeyDown: (event) => press(event, id) }}
+          buttonProps={{
+            role: 'option',
+            'aria-selected': id === selectedSubpage,
+            tabIndex: id === tabStop ? 0 : -1,
+            onKeyDown: (event) => press(event, id),
+          }}
         />
       ))}
     </ScrollArea>

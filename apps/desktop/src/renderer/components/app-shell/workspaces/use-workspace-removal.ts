@@ -3,17 +3,16 @@ import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import * as storage from '../../../lib/storage.ts';
 import { confirm } from '../../ui/confirm-dialog.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 import { withToastAfterReload } from './toast-after-reload.ts';
 
 /** Only the other windows hear of a write to the browser's store. */
-const REMOVED_KEY = 'velto-removed-workspace';
-
 function tellOtherWindows(id: string): void {
-  localStorage.setItem(REMOVED_KEY, id);
-  localStorage.removeItem(REMOVED_KEY);
+  storage.set(storage.KEYS.removedWorkspace, id);
+  storage.remove(storage.KEYS.removedWorkspace);
 }
 
 /** Asks, takes a workspace off the list, and only then leaves it: leaving loads the page anew. */
@@ -23,7 +22,10 @@ export function useWorkspaceRemoval(): (workspace: Workspace) => void {
   const remove = async (id: string, name: string) => {
     const other = workspaces.find((workspace) => workspace.id !== id);
     if (!other) return void toast.error(t('toast.cannotRemoveOnlyWorkspace'));
-    const question = { title: t('dialog.deleteEntity.title', { name }), description: t('settings.workspace.removeDesc') };
+    const question = {
+      title: t('dialog.deleteEntity.title', { name }),
+      description: t('settings.workspace.removeDesc'),
+    };
     if (!(await confirm({ ...question, confirmLabel: t('common.delete'), destructive: true }))) return;
     if (!(await desktopApi().removeWorkspace(id))) return void toast.error(t('toast.actionFailed'));
     tellOtherWindows(id);
@@ -40,8 +42,9 @@ export function useWorkspaceRemoval(): (workspace: Workspace) => void {
 export function useRemovedWorkspaces(): void {
   const { workspaces, activeWorkspaceId, onSelectWorkspace, onRefreshWorkspaces } = useAppShellContext();
   useEffect(() => {
-    const follow = ({ key, newValue: removedId }: StorageEvent) => {
-      if (key !== REMOVED_KEY || !removedId) return;
+    const follow = ({ key, newValue }: StorageEvent) => {
+      if (!key?.endsWith(storage.KEYS.removedWorkspace) || !newValue) return;
+      const removedId: unknown = JSON.parse(newValue);
       const next = removedId === activeWorkspaceId && workspaces.find(({ id }) => id !== removedId);
       (next ? onSelectWorkspace(next.id) : onRefreshWorkspaces()).catch(showFailure);
     };

@@ -11,17 +11,29 @@ import { ProxySection } from './ProxySection.tsx';
 /** Only a feed names a latest version. Without one a check would say "up to date" and know nothing. */
 function About() {
   const { t } = useTranslation();
-  const { updateInfo, isDownloading, isReadyToInstall, downloadProgress, checkForUpdates, installUpdate } = useUpdateChecker();
+  const { updateInfo, isDownloading, isReadyToInstall, downloadProgress, checkForUpdates, installUpdate } =
+    useUpdateChecker();
   if (!updateInfo) return null;
   const { currentVersion, latestVersion, available } = updateInfo;
   const offer = available ? t('update.availableDesc', { version: latestVersion }) : undefined;
   return (
     <SettingsSection title={t('settings.app.about')}>
       <SettingsCard>
-        <SettingsRow label={t('settings.app.version')} description={isDownloading ? t('update.downloadingDesc', { progress: downloadProgress }) : offer}>
+        <SettingsRow
+          label={t('settings.app.version')}
+          description={isDownloading ? t('update.downloadingDesc', { progress: downloadProgress }) : offer}
+        >
           <span className="text-muted tabular">{currentVersion}</span>
-          {isReadyToInstall && <Button size="sm" onClick={() => void installUpdate()}>{t('update.restartToUpdate')}</Button>}
-          {latestVersion && !available && <Button size="sm" variant="outline" onClick={() => void checkForUpdates()}>{t('menu.checkForUpdates')}</Button>}
+          {isReadyToInstall && (
+            <Button size="sm" onClick={() => void installUpdate()}>
+              {t('update.restartToUpdate')}
+            </Button>
+          )}
+          {latestVersion && !available && (
+            <Button size="sm" variant="outline" onClick={() => void checkForUpdates()}>
+              {t('menu.checkForUpdates')}
+            </Button>
+          )}
         </SettingsRow>
       </SettingsCard>
     </SettingsSection>
@@ -31,7 +43,11 @@ function About() {
 export function AppSettingsPage() {
   const { t } = useTranslation();
   const api = desktopApi();
-  const notifications = useSetting({ initial: true, read: api.getNotificationsEnabled, write: api.setNotificationsEnabled });
+  const notifications = useSetting({
+    initial: true,
+    read: api.getNotificationsEnabled,
+    write: api.setNotificationsEnabled,
+  });
   const keepAwake = useSetting({ initial: false, read: api.getKeepAwake, write: api.setKeepAwake });
   const proxy = useSetting({
     initial: toProxyForm(),
@@ -42,8 +58,16 @@ export function AppSettingsPage() {
     <SettingsPage id="app" needs={[notifications, keepAwake, proxy]}>
       <SettingsSection title={t('settings.app.general')}>
         <SettingsCard>
-          <StoredToggle setting={notifications} label={t('settings.app.notifications')} description={t('settings.app.notificationsDesc')} />
-          <StoredToggle setting={keepAwake} label={t('settings.app.keepAwake')} description={t('settings.app.keepAwakeDesc')} />
+          <StoredToggle
+            setting={notifications}
+            label={t('settings.app.notifications')}
+            description={t('settings.app.notificationsDesc')}
+          />
+          <StoredToggle
+            setting={keepAwake}
+            label={t('settings.app.keepAwake')}
+            description={t('settings.app.keepAwakeDesc')}
+          />
         </SettingsCard>
       </SettingsSection>
       <ProxySection proxy={proxy} />

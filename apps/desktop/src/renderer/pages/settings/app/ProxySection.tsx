@@ -19,18 +19,37 @@ export function ProxySection({ proxy }: { proxy: Setting<ProxyFormState> }) {
   };
   const addressField = (field: 'httpProxy' | 'httpsProxy', label: string) => {
     const errorKey = showsErrors ? findProxyError(form[field]) : undefined;
-    return <SettingsInput label={label} placeholder="http://proxy.example.com:8080" value={form[field]} error={errorKey && t(errorKey)} onChange={(text) => change({ [field]: text })} />;
+    return (
+      <SettingsInput
+        label={label}
+        placeholder="http://proxy.example.com:8080"
+        value={form[field]}
+        error={errorKey && t(errorKey)}
+        onChange={(text) => change({ [field]: text })}
+      />
+    );
   };
   return (
     <SettingsSection title={t('settings.app.network')}>
       <form onSubmit={submit}>
         <SettingsCard>
-          <SettingsToggle label={t('settings.app.proxy')} description={t('settings.app.proxyDesc')} checked={form.enabled} onCheckedChange={(enabled) => change({ enabled })} />
+          <SettingsToggle
+            label={t('settings.app.proxy')}
+            description={t('settings.app.proxyDesc')}
+            checked={form.enabled}
+            onCheckedChange={(enabled) => change({ enabled })}
+          />
           {form.enabled && (
             <div className="flex flex-col gap-4 p-4">
               {addressField('httpProxy', t('settings.app.httpProxy'))}
               {addressField('httpsProxy', t('settings.app.httpsProxy'))}
-              <SettingsInput label={t('settings.app.noProxy')} description={t('settings.app.noProxyDesc')} placeholder="localhost, .example.com" value={form.noProxy} onChange={(noProxy) => change({ noProxy })} />
+              <SettingsInput
+                label={t('settings.app.noProxy')}
+                description={t('settings.app.noProxyDesc')}
+                placeholder="localhost, .example.com"
+                value={form.noProxy}
+                onChange={(noProxy) => change({ noProxy })}
+              />
             </div>
           )}
           {(isDirty || isSaving) && <FormFooter isSaving={isSaving} onReset={reset} />}

@@ -7,8 +7,15 @@ import { projectColorTreatmentAtom, showBackgroundFinishedChipAtom } from '../..
 import { ThemeSwatch } from '../../../components/app-shell/top-bar/AppearanceMenu.tsx';
 import { chooseLanguage } from '../../../components/app-shell/top-bar/menu-commands.ts';
 import {
-  SettingsCard, SettingsMenuSelectRow, SettingsPage, SettingsRow, SettingsSection, SettingsSegmentedControl, SettingsToggle,
-  type SettingsMenuSelectOption, type SettingsSegmentedControlProps,
+  SettingsCard,
+  SettingsMenuSelectRow,
+  SettingsPage,
+  SettingsRow,
+  SettingsSection,
+  SettingsSegmentedControl,
+  SettingsToggle,
+  type SettingsMenuSelectOption,
+  type SettingsSegmentedControlProps,
 } from '../../../components/settings/index.ts';
 import { useTheme } from '../../../context/ThemeContext.tsx';
 import { useSetting, type Setting } from '../../../hooks/use-setting.ts';
@@ -18,7 +25,10 @@ import { WorkspaceLooks } from './WorkspaceLooks.tsx';
 
 const LANGUAGE_OPTIONS = SUPPORTED_LANGUAGE_CODES.map((code) => ({ value: code, label: LANGUAGES[code].nativeName }));
 
-function SegmentedRow<Value extends string>({ label, ...control }: SettingsSegmentedControlProps<Value> & { label: string }) {
+function SegmentedRow<Value extends string>({
+  label,
+  ...control
+}: SettingsSegmentedControlProps<Value> & { label: string }) {
   return (
     <SettingsRow label={label}>
       <SettingsSegmentedControl ariaLabel={label} {...control} />
@@ -54,9 +64,17 @@ function Look({ themes }: { themes: SettingsMenuSelectOption[] }) {
           label={t('settings.appearance.font')}
           value={theme.font}
           onValueChange={theme.setFont}
-          options={[{ value: 'inter', label: 'Inter' }, { value: 'system', label: t('settings.appearance.system') }]}
+          options={[
+            { value: 'inter', label: 'Inter' },
+            { value: 'system', label: t('settings.appearance.system') },
+          ]}
         />
-        <SettingsMenuSelectRow label={t('menu.language')} value={i18n.language} onValueChange={(code) => void chooseLanguage(code)} options={LANGUAGE_OPTIONS} />
+        <SettingsMenuSelectRow
+          label={t('menu.language')}
+          value={i18n.language}
+          onValueChange={(code) => void chooseLanguage(code)}
+          options={LANGUAGE_OPTIONS}
+        />
       </SettingsCard>
     </SettingsSection>
   );
@@ -73,10 +91,22 @@ function Chats({ richTools }: { richTools: Setting<boolean> }) {
           label={t('settings.appearance.projectColor')}
           value={treatment}
           onValueChange={(next) => setTreatment(next)}
-          options={[{ value: 'stripe', label: t('settings.appearance.stripe') }, { value: 'stripe-tint', label: t('settings.appearance.stripeTint') }]}
+          options={[
+            { value: 'stripe', label: t('settings.appearance.stripe') },
+            { value: 'stripe-tint', label: t('settings.appearance.stripeTint') },
+          ]}
         />
-        <SettingsToggle label={t('settings.appearance.finishedChip')} description={t('settings.appearance.finishedChipDesc')} checked={showsChip} onCheckedChange={setShowsChip} />
-        <StoredToggle setting={richTools} label={t('settings.appearance.richTools')} description={t('settings.appearance.richToolsDesc')} />
+        <SettingsToggle
+          label={t('settings.appearance.finishedChip')}
+          description={t('settings.appearance.finishedChipDesc')}
+          checked={showsChip}
+          onCheckedChange={setShowsChip}
+        />
+        <StoredToggle
+          setting={richTools}
+          label={t('settings.appearance.richTools')}
+          description={t('settings.appearance.richToolsDesc')}
+        />
       </SettingsCard>
     </SettingsSection>
   );
@@ -86,7 +116,11 @@ export function AppearanceSettingsPage() {
   const api = desktopApi();
   const { resolvedMode } = useTheme();
   const presets = useSetting<PresetTheme[]>({ initial: [], read: api.loadPresetThemes });
-  const richTools = useSetting({ initial: true, read: api.getRichToolDescriptions, write: api.setRichToolDescriptions });
+  const richTools = useSetting({
+    initial: true,
+    read: api.getRichToolDescriptions,
+    write: api.setRichToolDescriptions,
+  });
   const themes = presets.value.map(({ id, theme }) => ({
     value: id,
     label: theme.name || id,

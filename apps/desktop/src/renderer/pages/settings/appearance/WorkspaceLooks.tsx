@@ -3,7 +3,13 @@ import { useAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { WorkspaceAvatar } from '../../../components/entities/avatars/WorkspaceAvatar.tsx';
 import { workspaceAvatarColorsAtom } from '../../../atoms/appearance.ts';
-import { SettingsCard, SettingsMenuSelect, SettingsRow, SettingsSection, type SettingsMenuSelectOption } from '../../../components/settings/index.ts';
+import {
+  SettingsCard,
+  SettingsMenuSelect,
+  SettingsRow,
+  SettingsSection,
+  type SettingsMenuSelectOption,
+} from '../../../components/settings/index.ts';
 import { ColorPicker } from '../../../components/ui/pickers/color-picker.tsx';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useTheme } from '../../../context/ThemeContext.tsx';
@@ -27,8 +33,18 @@ function AvatarColor({ workspace }: { workspace: Workspace }) {
       onChange={(next) => setColors({ ...others, [workspace.id]: next })}
       onClear={color ? () => setColors(others) : undefined}
       trigger={
-        <button type="button" aria-label={label} title={label} className="hover:bg-fill-3 -m-1 flex shrink-0 rounded-md p-1">
-          <WorkspaceAvatar workspaceId={workspace.id} workspaceName={workspace.name} src={icon} className="size-5 rounded-sm" />
+        <button
+          type="button"
+          aria-label={label}
+          title={label}
+          className="hover:bg-fill-3 -m-1 flex shrink-0 rounded-md p-1"
+        >
+          <WorkspaceAvatar
+            workspaceId={workspace.id}
+            workspaceName={workspace.name}
+            src={icon}
+            className="size-5 rounded-sm"
+          />
         </button>
       }
     />
@@ -66,12 +82,16 @@ export function WorkspaceLooks({ themes }: { themes: SettingsMenuSelectOption[] 
   const { colorTheme } = useTheme();
   const presets = themes.filter(({ value }) => value !== 'default');
   const inherited = presets.find(({ value }) => value === colorTheme)?.label;
-  const label = inherited ? t('settings.appearance.useDefaultWithTheme', { theme: inherited }) : t('settings.appearance.useDefault');
+  const label = inherited
+    ? t('settings.appearance.useDefaultWithTheme', { theme: inherited })
+    : t('settings.appearance.useDefault');
   const options = [{ value: 'default', label }, ...presets];
   return (
     <SettingsSection title={t('settings.appearance.workspaces')} description={t('settings.appearance.workspacesDesc')}>
       <SettingsCard>
-        {workspaces.map((workspace) => <WorkspaceRow key={workspace.id} workspace={workspace} options={options} />)}
+        {workspaces.map((workspace) => (
+          <WorkspaceRow key={workspace.id} workspace={workspace} options={options} />
+        ))}
       </SettingsCard>
     </SettingsSection>
   );

@@ -10,7 +10,7 @@ import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShel
 import { useSettingsScope } from '../../../context/SettingsScopeContext.ts';
 import { showSettingFailure, throwIfRefused, useSetting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { EditFileButton } from '../EditFileButton.tsx';
+import { EditAction } from '../EditAction.tsx';
 import { buildPermissionRows, type RowTexts } from './permission-rows.ts';
 
 interface RulesFile {
@@ -36,19 +36,41 @@ export function PermissionsSettingsPage() {
   const isOwn = scope === 'workspace';
   const { activeWorkspaceId: workspaceId } = useAppShellContext();
   const workspace = useActiveWorkspace();
-  const readOwn = async () => ({ config: await api.getWorkspacePermissions(workspaceId), path: `${workspace?.rootPath}/permissions.json` });
+  const readOwn = async () => ({
+    config: await api.getWorkspacePermissions(workspaceId),
+    path: `${workspace?.rootPath}/permissions.json`,
+  });
   const file = useSetting<RulesFile>({ initial: { config: null }, read: isOwn ? readOwn : api.getDefaultPermissions });
-  const { value: { config, path }, reload } = file;
+  const {
+    value: { config, path },
+    reload,
+  } = file;
   useEffect(() => desktopApi().onDefaultPermissionsChanged(() => void reload()), [reload]);
   const rows = useMemo(() => buildPermissionRows(config, textsOf(t, isOwn)), [config, t, isOwn]);
   const write = (change: DeniedToggle) =>
-    void api.setPermissionDenied({ scope, workspaceId, ...change }).then(throwIfRefused).then(reload, showSettingFailure);
+    void api
+      .setPermissionDenied({ scope, workspaceId, ...change })
+      .then(throwIfRefused)
+      .then(reload, showSettingFailure);
   // Lifting all denials of a missing file writes an empty one. A damaged file is refused, with its name.
-  const create = <Button variant="outline" size="sm" onClick={() => write({ applyToAll: true, denied: false })}>{t('settings.permissions.createFile')}</Button>;
+  const create = (
+    <Button variant="outline" size="sm" onClick={() => write({ applyToAll: true, denied: false })}>
+      {t('settings.permissions.createFile')}
+    </Button>
+  );
   const title = t(isOwn ? 'settings.permissions.own' : 'settings.permissions.defaults');
   return (
     <SettingsPage id="permissions" needs={[file]}>
-      <SettingsSection title={title} description={t(isOwn ? 'settings.permissions.ownDesc' : 'settings.permissions.defaultsDesc')} action={config ? <EditFileButton path={path} /> : create}>
+      <SettingsSection
+        title={title}
+        description={t(isOwn ? 'settings.permissions.ownDesc' : 'settings.permissions.defaultsDesc')}
+        action={
+          <div className="flex flex-col items-end gap-2">
+            <EditAction kind="edit-permissions" path={path} />
+            {!config && create}
+          </div>
+        }
+      >
         <SettingsCard>
           <PermissionsDataTable
             data={rows}

@@ -1,8 +1,14 @@
 import { useTranslation } from 'react-i18next';
 import { Info_Alert } from '../../../components/info/Info_Alert.tsx';
-import { SettingsCard, SettingsInput, SettingsPage, SettingsSection, SettingsTextarea } from '../../../components/settings/index.ts';
+import {
+  SettingsCard,
+  SettingsInput,
+  SettingsPage,
+  SettingsSection,
+  SettingsTextarea,
+} from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
-import { EditFileButton } from '../EditFileButton.tsx';
+import { EditAction } from '../EditAction.tsx';
 import type { PreferenceField } from './preferences-form.ts';
 import { usePreferences } from './use-preferences.ts';
 
@@ -18,25 +24,48 @@ export function PreferencesPage() {
     onBlur: () => void save(),
   });
   const input = (field: PreferenceField) => (
-    <SettingsInput {...fieldOf(field)} label={t(`settings.preferences.${field}`)} description={t(`settings.preferences.${field}Desc`)} />
+    <SettingsInput
+      {...fieldOf(field)}
+      label={t(`settings.preferences.${field}`)}
+      description={t(`settings.preferences.${field}Desc`)}
+    />
   );
   return (
     <SettingsPage id="preferences" needs={[file]}>
-      <SettingsSection title={t('settings.preferences.basicInfo')} description={t('settings.preferences.basicInfoDesc')}>
-        <SettingsCard>{input('name')}{input('timezone')}</SettingsCard>
+      <SettingsSection
+        title={t('settings.preferences.basicInfo')}
+        description={t('settings.preferences.basicInfoDesc')}
+      >
+        <SettingsCard>
+          {input('name')}
+          {input('timezone')}
+        </SettingsCard>
       </SettingsSection>
       <SettingsSection title={t('settings.preferences.location')} description={t('settings.preferences.locationDesc')}>
-        <SettingsCard>{input('city')}{input('country')}</SettingsCard>
+        <SettingsCard>
+          {input('city')}
+          {input('country')}
+        </SettingsCard>
       </SettingsSection>
-      <SettingsSection title={t('settings.preferences.notes')} description={t('settings.preferences.notesDesc')} action={file.value.exists && <EditFileButton path={file.value.path} />}>
+      <SettingsSection
+        title={t('settings.preferences.notes')}
+        description={t('settings.preferences.notesDesc')}
+        action={<EditAction kind="preferences-notes" path={file.value.path} />}
+      >
         <SettingsCard>
           <SettingsTextarea {...fieldOf('notes')} rows={5} ariaLabel={t('settings.preferences.notes')} />
         </SettingsCard>
       </SettingsSection>
       {hasFailed && (
-        <Info_Alert variant="error" inline className="bg-paper sticky bottom-6 *:flex *:items-center *:justify-between *:gap-3">
+        <Info_Alert
+          variant="error"
+          inline
+          className="bg-paper sticky bottom-6 *:flex *:items-center *:justify-between *:gap-3"
+        >
           {t('toast.failedToSaveSetting')}
-          <Button variant="outline" size="sm" onClick={() => void save()}>{t('common.retry')}</Button>
+          <Button variant="outline" size="sm" onClick={() => void save()}>
+            {t('common.retry')}
+          </Button>
         </Info_Alert>
       )}
     </SettingsPage>

@@ -19,7 +19,13 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 export function readPreferencesForm(content: string): PreferencesFormState {
   const file = parse(content);
   const { city, country } = locationOf(file);
-  return { name: textOf(file.name), timezone: textOf(file.timezone), city: textOf(city), country: textOf(country), notes: textOf(file.notes) };
+  return {
+    name: textOf(file.name),
+    timezone: textOf(file.timezone),
+    city: textOf(city),
+    country: textOf(country),
+    notes: textOf(file.notes),
+  };
 }
 
 /** Only what the user changed: an agent may have written the other fields meanwhile. */
@@ -31,5 +37,9 @@ export function applyPreferenceChanges(content: string, changes: Partial<Prefere
     if (text) owner[field] = text;
     else delete owner[field];
   }
-  return JSON.stringify({ ...file, location: Object.keys(location).length > 0 ? location : undefined, updatedAt: now }, null, 2);
+  return JSON.stringify(
+    { ...file, location: Object.keys(location).length > 0 ? location : undefined, updatedAt: now },
+    null,
+    2,
+  );
 }

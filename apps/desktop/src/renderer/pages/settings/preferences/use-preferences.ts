@@ -2,7 +2,12 @@ import { useEffect, useState } from 'react';
 import { showSettingFailure, throwIfRefused, useSetting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
-import { applyPreferenceChanges, readPreferencesForm, type PreferenceField, type PreferencesFormState } from './preferences-form.ts';
+import {
+  applyPreferenceChanges,
+  readPreferencesForm,
+  type PreferenceField,
+  type PreferencesFormState,
+} from './preferences-form.ts';
 
 const SAVE_DELAY_MS = 500;
 
@@ -26,7 +31,10 @@ const without = (changes: Changes, saved: Changes): Changes =>
 
 /** Saves shortly after typing, and on leaving. A text that could not be stored stays in its field for another try. */
 export function usePreferences() {
-  const file = useSetting({ initial: { content: '{}', exists: false, path: '' }, read: () => lastSave.then(() => desktopApi().readPreferences()) });
+  const file = useSetting({
+    initial: { content: '{}', exists: false, path: '' },
+    read: () => lastSave.then(() => desktopApi().readPreferences()),
+  });
   const [changes, setChanges] = useState<Changes>({});
   const [hasFailed, setFailed] = useState(false);
   const save = async () => {

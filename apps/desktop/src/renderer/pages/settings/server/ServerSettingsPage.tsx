@@ -3,7 +3,13 @@ import { RotateCw, TriangleAlert } from 'lucide-react';
 import { useState, type FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Info_Alert } from '../../../components/info/Info_Alert.tsx';
-import { SettingsCard, SettingsInputRow, SettingsPage, SettingsSection, SettingsToggle } from '../../../components/settings/index.ts';
+import {
+  SettingsCard,
+  SettingsInputRow,
+  SettingsPage,
+  SettingsSection,
+  SettingsToggle,
+} from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
 import { toast } from '../../../components/ui/toaster.tsx';
 import { showFailure } from '../../../components/window/show-failure.ts';
@@ -28,7 +34,14 @@ function Notices({ status }: { status: ServerStatus }) {
         <Info_Alert variant="info" inline icon={<RotateCw />} className="items-center">
           <div className="flex flex-wrap items-center justify-between gap-2">
             {t('settings.server.restartRequired')}
-            <Button type="button" variant="outline" size="sm" onClick={() => void desktopApi().relaunchApp().catch(showFailure)}>{t('settings.server.restartNow')}</Button>
+            <Button
+              type="button"
+              variant="outline"
+              size="sm"
+              onClick={() => void desktopApi().relaunchApp().catch(showFailure)}
+            >
+              {t('settings.server.restartNow')}
+            </Button>
           </div>
         </Info_Alert>
       )}
@@ -49,14 +62,29 @@ function Connection({ form, status, onChange }: ConnectionProps) {
   return (
     <SettingsSection title={t('settings.server.connectionSection')}>
       <SettingsCard>
-        <SettingsInputRow label={t('settings.server.port')} placeholder={String(DEFAULT_PORT)} value={form.port} onChange={(port) => onChange({ port })} />
+        <SettingsInputRow
+          label={t('settings.server.port')}
+          placeholder={String(DEFAULT_PORT)}
+          value={form.port}
+          onChange={(port) => onChange({ port })}
+        />
         {shared && <CopyRow label={t('common.url')} value={shared.url} />}
         {shared && <CopyRow label={t('settings.server.token')} value={shared.token} isSecret />}
-        <FileRow label={t('settings.server.certificate')} path={form.tlsCertPath} onChange={(tlsCertPath) => onChange({ tlsCertPath })} />
-        <FileRow label={t('settings.server.privateKey')} path={form.tlsKeyPath} onChange={(tlsKeyPath) => onChange({ tlsKeyPath })} />
+        <FileRow
+          label={t('settings.server.certificate')}
+          path={form.tlsCertPath}
+          onChange={(tlsCertPath) => onChange({ tlsCertPath })}
+        />
+        <FileRow
+          label={t('settings.server.privateKey')}
+          path={form.tlsKeyPath}
+          onChange={(tlsKeyPath) => onChange({ tlsKeyPath })}
+        />
       </SettingsCard>
       {form.enabled && !(form.tlsCertPath && form.tlsKeyPath) && (
-        <Info_Alert icon={<TriangleAlert />}>{t(status?.insecureWarning ? 'settings.server.insecureWarning' : 'settings.server.noTlsWarning')}</Info_Alert>
+        <Info_Alert icon={<TriangleAlert />}>
+          {t(status?.insecureWarning ? 'settings.server.insecureWarning' : 'settings.server.noTlsWarning')}
+        </Info_Alert>
       )}
     </SettingsSection>
   );
@@ -89,7 +117,12 @@ export function ServerSettingsPage() {
       <form className="flex flex-col gap-8" onSubmit={submit}>
         <SettingsSection title={t('settings.server.remoteAccess')}>
           <SettingsCard>
-            <SettingsToggle label={t('settings.server.enableServerMode')} description={t('settings.server.allowRemoteConnections')} checked={form.enabled} onCheckedChange={(enabled) => change({ enabled })} />
+            <SettingsToggle
+              label={t('settings.server.enableServerMode')}
+              description={t('settings.server.allowRemoteConnections')}
+              checked={form.enabled}
+              onCheckedChange={(enabled) => change({ enabled })}
+            />
           </SettingsCard>
           {status.value && <Notices status={status.value} />}
         </SettingsSection>

@@ -11,8 +11,18 @@ export interface ServerFormState {
 
 export const DEFAULT_PORT = 9100;
 
-export const configToForm = ({ enabled, port, tlsCertPath = '', tlsKeyPath = '', token = '' }: ServerConfig): ServerFormState => ({
-  enabled, port: String(port), tlsCertPath, tlsKeyPath, token,
+export const configToForm = ({
+  enabled,
+  port,
+  tlsCertPath = '',
+  tlsKeyPath = '',
+  token = '',
+}: ServerConfig): ServerFormState => ({
+  enabled,
+  port: String(port),
+  tlsCertPath,
+  tlsKeyPath,
+  token,
 });
 
 export const formToConfig = (form: ServerFormState): ServerConfig => ({

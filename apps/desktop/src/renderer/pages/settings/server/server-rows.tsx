@@ -11,13 +11,22 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 export function CopyRow({ label, value, isSecret }: { label: string; value: string; isSecret?: boolean }) {
   const { t } = useTranslation();
   const [isHidden, setHidden] = useState(isSecret);
-  const copy = () => navigator.clipboard.writeText(value).then(() => toast.success(t('settings.server.copiedToClipboard', { label })), showFailure);
+  const copy = () =>
+    navigator.clipboard
+      .writeText(value)
+      .then(() => toast.success(t('settings.server.copiedToClipboard', { label })), showFailure);
   return (
     <SettingsRow label={label}>
       <div className="flex items-center gap-1">
         <code className="text-muted mr-1 max-w-64 text-sm break-all">{isHidden ? '•'.repeat(16) : value}</code>
-        {isSecret && <IconButton label={t(isHidden ? 'common.show' : 'common.hide')} onClick={() => setHidden(!isHidden)}>{isHidden ? <Eye /> : <EyeOff />}</IconButton>}
-        <IconButton label={t('common.copy')} onClick={() => void copy()}><Copy /></IconButton>
+        {isSecret && (
+          <IconButton label={t(isHidden ? 'common.show' : 'common.hide')} onClick={() => setHidden(!isHidden)}>
+            {isHidden ? <Eye /> : <EyeOff />}
+          </IconButton>
+        )}
+        <IconButton label={t('common.copy')} onClick={() => void copy()}>
+          <Copy />
+        </IconButton>
       </div>
     </SettingsRow>
   );
@@ -25,11 +34,20 @@ export function CopyRow({ label, value, isSecret }: { label: string; value: stri
 
 export function FileRow({ label, path, onChange }: { label: string; path: string; onChange: (path: string) => void }) {
   const { t } = useTranslation();
-  const browse = () => desktopApi().openFileDialog().then(([first]) => first && onChange(first), showFailure);
+  const browse = () =>
+    desktopApi()
+      .openFileDialog()
+      .then(([first]) => first && onChange(first), showFailure);
   return (
     <SettingsRow label={label} description={path || t('settings.server.notConfigured')}>
-      {path && <IconButton label={t('common.clear')} onClick={() => onChange('')}><X /></IconButton>}
-      <Button type="button" variant="outline" size="sm" onClick={() => void browse()}>{t('settings.browse')}</Button>
+      {path && (
+        <IconButton label={t('common.clear')} onClick={() => onChange('')}>
+          <X />
+        </IconButton>
+      )}
+      <Button type="button" variant="outline" size="sm" onClick={() => void browse()}>
+        {t('settings.browse')}
+      </Button>
     </SettingsRow>
   );
 }

@@ -22,11 +22,24 @@ export function WhatsNewPage() {
       {release ? (
         <article className="mx-auto w-full max-w-[600px] px-1">
           <header className="border-line mb-6 flex flex-col items-start gap-2 border-b pb-6">
-            {release.version && <h2 className="text-[44px] leading-none font-semibold tracking-tight">{release.version}</h2>}
+            {release.version && (
+              <h2 className="text-[44px] leading-none font-semibold tracking-tight">{release.version}</h2>
+            )}
             {release.title && <p className="text-muted max-w-[46ch] text-[15px]">{release.title}</p>}
-            {releases.length > 1 && <SettingsSegmentedControl size="sm" className="mt-2" ariaLabel={t('settings.app.version')} value={chosen} onValueChange={choose} options={options} />}
+            {releases.length > 1 && (
+              <SettingsSegmentedControl
+                size="sm"
+                className="mt-2"
+                ariaLabel={t('settings.app.version')}
+                value={chosen}
+                onValueChange={choose}
+                options={options}
+              />
+            )}
           </header>
-          <Markdown mode="full" onUrlClick={onOpenUrl}>{release.body}</Markdown>
+          <Markdown mode="full" onUrlClick={onOpenUrl}>
+            {release.body}
+          </Markdown>
         </article>
       ) : (
         <p className="text-faint py-16 text-center">{t('air.app.noNotes')}</p>

@@ -15,4 +15,8 @@ function parseRelease(text: string): Release {
 }
 
 export const parseReleases = (notes: string): Release[] =>
-  notes.trim().split('\n---\n').map((text) => parseRelease(text.trim())).filter(({ body }) => body);
+  notes
+    .trim()
+    .split('\n---\n')
+    .map((text) => parseRelease(text.trim()))
+    .filter(({ body }) => body);

@@ -15,8 +15,14 @@ export function AboutSection({ title, paragraphs, feature }: AboutSectionProps) 
   return (
     <SettingsSection title={title}>
       <SettingsCard divided={false} className="text-muted flex flex-col items-start gap-2 px-4 py-3.5">
-        {paragraphs.map((text) => <p key={text}>{text}</p>)}
-        {DOCS_LINKS_ENABLED && <button type="button" className="underline" onClick={() => onOpenUrl(getDocUrl(feature))}>{t('chat.learnMore')}</button>}
+        {paragraphs.map((text) => (
+          <p key={text}>{text}</p>
+        ))}
+        {DOCS_LINKS_ENABLED && (
+          <button type="button" className="underline" onClick={() => onOpenUrl(getDocUrl(feature))}>
+            {t('chat.learnMore')}
+          </button>
+        )}
       </SettingsCard>
     </SettingsSection>
   );

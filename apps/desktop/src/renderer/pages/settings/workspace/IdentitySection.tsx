@@ -13,7 +13,11 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useWorkspaceIcon } from '../../../lib/icons/index.ts';
 
 const ICON_EXTENSIONS: Partial<Record<string, string>> = {
-  'image/png': 'png', 'image/jpeg': 'jpg', 'image/svg+xml': 'svg', 'image/webp': 'webp', 'image/gif': 'gif',
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/svg+xml': 'svg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
 };
 
 function readAsBase64(file: File): Promise<string> {
@@ -38,7 +42,8 @@ function IconRow() {
     target.value = '';
     if (!file) return;
     const extension = ICON_EXTENSIONS[file.type];
-    if (!extension) return void toast.error(t('toast.failedToSaveSetting'), { description: t('settings.workspace.iconDesc') });
+    if (!extension)
+      return void toast.error(t('toast.failedToSaveSetting'), { description: t('settings.workspace.iconDesc') });
     setUploading(true);
     await readAsBase64(file)
       .then((base64) => desktopApi().writeWorkspaceImage(activeWorkspaceId, `./icon.${extension}`, base64, file.type))
@@ -48,8 +53,20 @@ function IconRow() {
   };
   return (
     <SettingsRow label={t('settings.workspace.icon')} description={t('settings.workspace.iconDesc')}>
-      <WorkspaceAvatar workspaceId={activeWorkspaceId} workspaceName={workspace?.name} src={icon} className="size-7 rounded-md" fallbackClassName="text-base" />
-      <input ref={picker} hidden type="file" accept={Object.keys(ICON_EXTENSIONS).join(',')} onChange={(event) => void upload(event)} />
+      <WorkspaceAvatar
+        workspaceId={activeWorkspaceId}
+        workspaceName={workspace?.name}
+        src={icon}
+        className="size-7 rounded-md"
+        fallbackClassName="text-base"
+      />
+      <input
+        ref={picker}
+        hidden
+        type="file"
+        accept={Object.keys(ICON_EXTENSIONS).join(',')}
+        onChange={(event) => void upload(event)}
+      />
       <Button variant="outline" size="sm" disabled={isUploading} onClick={() => picker.current?.click()}>
         {isUploading && <Spinner />}
         {t('settings.browse')}
@@ -70,11 +87,20 @@ export function IdentitySection({ name }: { name: Setting<string> }) {
     <SettingsSection title={t('settings.app.general')}>
       <SettingsCard>
         <SettingsRow label={t('common.name')} description={name.value || t('settings.workspace.untitled')}>
-          <Button variant="outline" size="sm" onClick={() => setDraft(name.value)}>{t('common.rename')}</Button>
+          <Button variant="outline" size="sm" onClick={() => setDraft(name.value)}>
+            {t('common.rename')}
+          </Button>
         </SettingsRow>
         <IconRow />
       </SettingsCard>
-      <RenameDialog open={draft !== null} onOpenChange={(open) => !open && setDraft(null)} title={t('common.rename')} value={draft ?? ''} onValueChange={setDraft} onSubmit={() => void rename().catch(showFailure)} />
+      <RenameDialog
+        open={draft !== null}
+        onOpenChange={(open) => !open && setDraft(null)}
+        title={t('common.rename')}
+        value={draft ?? ''}
+        onValueChange={setDraft}
+        onSubmit={() => void rename().catch(showFailure)}
+      />
     </SettingsSection>
   );
 }

@@ -3,7 +3,7 @@ import { AutoRulesDataTable, Info_Section, LabelsDataTable } from '../../../comp
 import { SettingsPage } from '../../../components/settings/index.ts';
 import { useActiveWorkspace } from '../../../context/AppShellContext.tsx';
 import { useLabels } from '../../../hooks/use-workspace-entities.ts';
-import { EditFileButton } from '../EditFileButton.tsx';
+import { EditAction } from '../EditAction.tsx';
 import { AboutSection } from './AboutSection.tsx';
 import { loadOf } from './list-load.ts';
 
@@ -11,12 +11,19 @@ export function LabelsSettingsPage() {
   const { t } = useTranslation();
   const workspace = useActiveWorkspace();
   const { labels, ...list } = useLabels(workspace?.id);
-  const edit = <EditFileButton path={workspace?.rootPath && `${workspace.rootPath}/labels/config.json`} />;
   const table = { data: labels, searchable: true, fullscreen: true, maxHeight: 350 };
   return (
     <SettingsPage id="labels" needs={loadOf(labels, list)}>
-      <AboutSection feature="labels" title={t('settings.labels.aboutLabels')} paragraphs={[t('settings.labels.aboutText1'), t('settings.labels.aboutText2'), t('settings.labels.aboutText3')]} />
-      <Info_Section title={t('settings.labels.labelHierarchy')} description={t('settings.labels.labelHierarchyDesc')} actions={edit}>
+      <AboutSection
+        feature="labels"
+        title={t('settings.labels.aboutLabels')}
+        paragraphs={[t('settings.labels.aboutText1'), t('settings.labels.aboutText2'), t('settings.labels.aboutText3')]}
+      />
+      <Info_Section
+        title={t('settings.labels.labelHierarchy')}
+        description={t('settings.labels.labelHierarchyDesc')}
+        actions={<EditAction kind="edit-labels" path={workspace?.rootPath} />}
+      >
         {labels.length > 0 ? (
           <LabelsDataTable {...table} fullscreenTitle={t('settings.labels.labelHierarchy')} />
         ) : (
@@ -26,7 +33,11 @@ export function LabelsSettingsPage() {
           </div>
         )}
       </Info_Section>
-      <Info_Section title={t('settings.labels.autoApplyRules')} description={t('settings.labels.autoApplyRulesDesc')} actions={edit}>
+      <Info_Section
+        title={t('settings.labels.autoApplyRules')}
+        description={t('settings.labels.autoApplyRulesDesc')}
+        actions={<EditAction kind="edit-auto-rules" path={workspace?.rootPath} />}
+      >
         <AutoRulesDataTable {...table} />
       </Info_Section>
     </SettingsPage>

@@ -16,7 +16,12 @@ function RemovalSection() {
     <SettingsSection variant="danger" title={t('workspace.removeWorkspace')}>
       <SettingsCard>
         <SettingsRow label={workspace?.name} description={t('settings.workspace.removeDesc')}>
-          <Button variant="outline" size="sm" className="text-destructive-ink" onClick={() => workspace && remove(workspace)}>
+          <Button
+            variant="outline"
+            size="sm"
+            className="text-destructive-ink"
+            onClick={() => workspace && remove(workspace)}
+          >
             <Trash2 />
             {t('common.delete')}
           </Button>

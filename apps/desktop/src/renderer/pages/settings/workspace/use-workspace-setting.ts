@@ -6,7 +6,10 @@ import { desktopApi, type WorkspaceSettings } from '../../../lib/desktop-api.ts'
 type ValueOf<Key extends keyof WorkspaceSettings> = NonNullable<WorkspaceSettings[Key]>;
 
 /** One field of the window's workspace. An empty text takes it out of the file. */
-export function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(key: Key, fallback: ValueOf<Key>): Setting<ValueOf<Key>> {
+export function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(
+  key: Key,
+  fallback: ValueOf<Key>,
+): Setting<ValueOf<Key>> {
   const { activeWorkspaceId: id } = useAppShellContext();
   return useSetting<ValueOf<Key>>({
     initial: fallback,

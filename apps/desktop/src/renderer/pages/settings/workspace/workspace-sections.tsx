@@ -6,7 +6,13 @@ import { useTranslation } from 'react-i18next';
 import { MODE_KEYS, ModeIcon } from '../../../components/chat-input/pickers/permission-modes.tsx';
 import { SourceAvatar } from '../../../components/entities/avatars/SourceAvatar.tsx';
 import { ServerDirectoryBrowser } from '../../../components/server-directory/ServerDirectoryBrowser.tsx';
-import { SettingsCard, SettingsMenuSelectRow, SettingsRow, SettingsSection, SettingsToggle } from '../../../components/settings/index.ts';
+import {
+  SettingsCard,
+  SettingsMenuSelectRow,
+  SettingsRow,
+  SettingsSection,
+  SettingsToggle,
+} from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useDirectoryPicker } from '../../../hooks/desktop/use-directory-picker.ts';
@@ -21,20 +27,38 @@ const FEWEST_CYCLING_MODES = 2;
 export function ModeSections({ mode, cycle }: { mode: Setting<PermissionMode>; cycle: Setting<PermissionMode[]> }) {
   const { t } = useTranslation();
   const cycling = cycle.value.length >= FEWEST_CYCLING_MODES ? cycle.value : PERMISSION_MODE_ORDER;
-  const options = PERMISSION_MODE_ORDER.map((value) => ({ value, label: t(MODE_KEYS[value].name), description: t(MODE_KEYS[value].description), icon: <ModeIcon mode={value} /> }));
+  const options = PERMISSION_MODE_ORDER.map((value) => ({
+    value,
+    label: t(MODE_KEYS[value].name),
+    description: t(MODE_KEYS[value].description),
+    icon: <ModeIcon mode={value} />,
+  }));
   const setCycling = (changed: PermissionMode, isOn: boolean) =>
     void cycle.set(PERMISSION_MODE_ORDER.filter((each) => (each === changed ? isOn : cycling.includes(each))));
   return (
     <>
       <SettingsSection title={t('settings.permissions.title')}>
         <SettingsCard>
-          <SettingsMenuSelectRow label={t('settings.workspace.defaultMode')} description={t('settings.workspace.defaultModeDesc')} value={mode.value} onValueChange={mode.set} options={options} />
+          <SettingsMenuSelectRow
+            label={t('settings.workspace.defaultMode')}
+            description={t('settings.workspace.defaultModeDesc')}
+            value={mode.value}
+            onValueChange={mode.set}
+            options={options}
+          />
         </SettingsCard>
       </SettingsSection>
       <SettingsSection title={t('settings.workspace.cycling')} description={t('settings.workspace.cyclingDesc')}>
         <SettingsCard>
           {options.map(({ value, label, description }) => (
-            <SettingsToggle key={value} label={label} description={description} checked={cycling.includes(value)} disabled={cycling.includes(value) && cycling.length <= FEWEST_CYCLING_MODES} onCheckedChange={(isOn) => setCycling(value, isOn)} />
+            <SettingsToggle
+              key={value}
+              label={label}
+              description={description}
+              checked={cycling.includes(value)}
+              disabled={cycling.includes(value) && cycling.length <= FEWEST_CYCLING_MODES}
+              onCheckedChange={(isOn) => setCycling(value, isOn)}
+            />
           ))}
         </SettingsCard>
       </SettingsSection>
@@ -48,13 +72,32 @@ export function AdvancedSection({ folder, localMcp }: { folder: Setting<string>;
   return (
     <SettingsSection title={t('settings.workspace.advanced')}>
       <SettingsCard>
-        <SettingsRow label={t('settings.workspace.workingDirectory')} description={folder.value || t('settings.workspace.noWorkingDirectory')}>
-          {folder.value && <IconButton label={t('common.clear')} onClick={() => void folder.set('')}><X /></IconButton>}
-          <Button variant="outline" size="sm" onClick={() => void picker.pickDirectory()}>{t('settings.browse')}</Button>
+        <SettingsRow
+          label={t('settings.workspace.workingDirectory')}
+          description={folder.value || t('settings.workspace.noWorkingDirectory')}
+        >
+          {folder.value && (
+            <IconButton label={t('common.clear')} onClick={() => void folder.set('')}>
+              <X />
+            </IconButton>
+          )}
+          <Button variant="outline" size="sm" onClick={() => void picker.pickDirectory()}>
+            {t('settings.browse')}
+          </Button>
         </SettingsRow>
-        <StoredToggle setting={localMcp} label={t('settings.workspace.localMcp')} description={t('settings.workspace.localMcpDesc')} />
+        <StoredToggle
+          setting={localMcp}
+          label={t('settings.workspace.localMcp')}
+          description={t('settings.workspace.localMcpDesc')}
+        />
       </SettingsCard>
-      <ServerDirectoryBrowser open={picker.showServerBrowser} mode={picker.serverBrowserMode} initialPath={folder.value || undefined} onSelect={picker.confirmServerBrowser} onCancel={picker.cancelServerBrowser} />
+      <ServerDirectoryBrowser
+        open={picker.showServerBrowser}
+        mode={picker.serverBrowserMode}
+        initialPath={folder.value || undefined}
+        onSelect={picker.confirmServerBrowser}
+        onCancel={picker.cancelServerBrowser}
+      />
     </SettingsSection>
   );
 }
@@ -76,12 +119,21 @@ export function SourcesSection({ slugs }: { slugs: Setting<string[]> }) {
   useEffect(() => void forgetDeletedSources(activeWorkspaceId).then(reload, reportError), [activeWorkspaceId, reload]);
   if (sources.length === 0) return null;
   return (
-    <SettingsSection title={t('settings.workspace.defaultSources')} description={t('settings.workspace.defaultSourcesDesc')}>
+    <SettingsSection
+      title={t('settings.workspace.defaultSources')}
+      description={t('settings.workspace.defaultSourcesDesc')}
+    >
       <SettingsCard>
         {sources.map((source) => {
           const { slug, name } = source.config;
-          const label = <span className="flex items-center gap-2"><SourceAvatar source={source} size="sm" />{name}</span>;
-          const toggle = (isOn: boolean) => void slugs.set(isOn ? [...chosen, slug] : chosen.filter((each) => each !== slug));
+          const label = (
+            <span className="flex items-center gap-2">
+              <SourceAvatar source={source} size="sm" />
+              {name}
+            </span>
+          );
+          const toggle = (isOn: boolean) =>
+            void slugs.set(isOn ? [...chosen, slug] : chosen.filter((each) => each !== slug));
           return <SettingsToggle key={slug} label={label} checked={chosen.includes(slug)} onCheckedChange={toggle} />;
         })}
       </SettingsCard>
