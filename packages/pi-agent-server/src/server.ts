@@ -54,6 +54,8 @@ export class AgentServer {
         return this.#prompt(message);
       case 'steer':
         return void (await this.#session.steer(message.message));
+      case 'ping':
+        return send({ type: 'pong' });
       case 'abort':
         return this.stopRun();
       case 'pre_tool_use_response':

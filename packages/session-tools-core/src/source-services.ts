@@ -31,7 +31,7 @@ export interface SourceServices {
   };
   /** Throws for an invalid one. */
   saveSourceConfig(config: ToolSourceConfig): void;
-  isGoogleOAuthConfigured(clientId?: string, clientSecret?: string): boolean;
+  isGoogleOAuthConfigured(source: ToolSource): boolean;
   inferGoogleService(baseUrl?: string): string | undefined;
   inferSlackService(baseUrl?: string): string | undefined;
   inferMicrosoftService(baseUrl?: string): string | undefined;

@@ -8,6 +8,7 @@ export const SOURCE_CREDENTIAL_TYPES = [
   'source_apikey',
   'source_basic',
   'source_env',
+  'source_client',
 ] as const;
 export const MESSAGING_CREDENTIAL_TYPES = ['messaging_bearer'] as const;
 export const TRIGGER_CREDENTIAL_TYPES = ['trigger_secret'] as const;

@@ -29,9 +29,9 @@ export class ApiSourcePoolClient {
     return listAllTools(this.#client);
   }
 
-  async callTool(name: string, args: Record<string, unknown>): Promise<CallToolResult> {
+  async callTool(name: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<CallToolResult> {
     await this.connect();
-    return callPatiently(this.#client, name, args);
+    return callPatiently(this.#client, name, args, signal);
   }
 
   async close(): Promise<void> {

@@ -63,10 +63,10 @@ export async function listAllTools(client: Client, timeout?: number): Promise<To
   return tools;
 }
 
-export async function callPatiently(client: Client, name: string, args: Record<string, unknown>) {
+export async function callPatiently(client: Client, name: string, args: Record<string, unknown>, signal?: AbortSignal) {
   // Only a request that listens to progress is sent any.
   const patience = { timeout: TOOL_SILENCE_LIMIT_MS, resetTimeoutOnProgress: true, onprogress: () => {} };
-  return (await client.callTool({ name, arguments: args }, undefined, patience)) as CallToolResult;
+  return (await client.callTool({ name, arguments: args }, undefined, { ...patience, signal })) as CallToolResult;
 }
 
 /** The client of one MCP server, local or remote. It connects when it is first used. */
@@ -74,6 +74,7 @@ export class VeltoMcpClient {
   readonly #config: McpClientConfig;
   #client: Client | undefined;
   #connection: Promise<Client> | undefined;
+  #openRequests = 0;
 
   constructor(config: McpClientConfig) {
     this.#config = config;
@@ -87,13 +88,18 @@ export class VeltoMcpClient {
     return this.#use(listAllTools);
   }
 
-  callTool(name: string, args: Record<string, unknown>): Promise<CallToolResult> {
-    return this.#use((client) => callPatiently(client, name, args));
+  callTool(name: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<CallToolResult> {
+    return this.#use((client) => callPatiently(client, name, args, signal));
   }
 
   getServerInfo(): { name: string; version: string } | undefined {
     const info = this.#client?.getServerVersion();
     return info && { name: info.name, version: info.version };
+  }
+
+  /** Ends a local server that has nothing to do. */
+  async rest(): Promise<void> {
+    if (this.#config.transport === 'stdio' && this.#openRequests === 0) await this.close();
   }
 
   /** Also ends a connection that is still being made. */
@@ -108,7 +114,15 @@ export class VeltoMcpClient {
   }
 
   async #use<T>(request: (client: Client) => Promise<T>): Promise<T> {
-    const client = await this.#connected();
+    this.#openRequests++;
+    try {
+      return await this.#ask(await this.#connected(), request);
+    } finally {
+      this.#openRequests--;
+    }
+  }
+
+  async #ask<T>(client: Client, request: (client: Client) => Promise<T>): Promise<T> {
     try {
       return await request(client);
     } catch (error) {

@@ -2,7 +2,9 @@ import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
 
 export interface PoolClient {
   listTools(): Promise<Tool[]>;
-  callTool(name: string, args: Record<string, unknown>): Promise<CallToolResult>;
+  callTool(name: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<CallToolResult>;
+  /** Gives up what is costly to keep; the next call gets it back. */
+  rest?(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -17,7 +19,8 @@ export function lazyClient(load: () => Promise<PoolClient>): PoolClient {
   }
   return {
     listTools: () => use((client) => client.listTools()),
-    callTool: (name, args) => use((client) => client.callTool(name, args)),
+    callTool: (name, args, signal) => use((client) => client.callTool(name, args, signal)),
+    rest: () => use(async (client) => client.rest?.()),
     async close() {
       isClosed = true;
       await (await loading).close();

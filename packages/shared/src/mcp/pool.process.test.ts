@@ -44,6 +44,17 @@ it('starts a local server once, without the secrets of the host, and again after
   expect((await serverEnv()).pid).not.toBe(env.pid);
 }, 60_000);
 
+it('ends a resting local server, but not in a call, and starts it again for the next', async () => {
+  await pool.sync({ local });
+  const { pid } = await serverEnv();
+  await pool.rest();
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), { timeout: 30_000 });
+  const call = serverEnv();
+  await new Promise(setImmediate);
+  await pool.rest();
+  expect((await call).pid).not.toBe(pid);
+}, 60_000);
+
 it('leaves a file and a short text of an answer of 55 MB', async () => {
   await pool.sync({ local });
   const { content, isError } = await pool.callTool('mcp__local__flood', {});

@@ -57,6 +57,7 @@ export class McpClientPool {
   readonly #entries = new Map<string, Entry>();
   /** Replaced clients that still finish their calls. */
   readonly #retired = new Set<Entry>();
+  readonly #runningCalls = new Set<AbortController>();
   #summarize: Summarize | undefined;
 
   constructor(options: McpClientPoolOptions = {}) {
@@ -140,6 +141,16 @@ export class McpClientPool {
     this.#log('Disconnected all MCP clients');
   }
 
+  /** Ends the local servers. Their tools stay on offer, and a call starts its server again. */
+  async rest(): Promise<void> {
+    await Promise.allSettled([...this.#entries.values()].map(async ({ client }) => client.rest?.()));
+  }
+
+  /** The servers are told, and a call that was not sent yet never is. */
+  cancelCalls(): void {
+    for (const call of this.#runningCalls) call.abort(new Error('Stopped by the user'));
+  }
+
   /** Connects all sources at once, so that a slow one delays no other. Gives the slugs of those that failed. */
   async sync(mcpServers: Record<string, unknown>, apiServers: Record<string, unknown> = {}): Promise<string[]> {
     const wanted = this.#wanted(mcpServers as Record<string, McpServerConfig>, apiServers);
@@ -200,33 +211,36 @@ export class McpClientPool {
     const target = this.#find(proxyName);
     if (!target) return { content: `Unknown MCP proxy tool: ${proxyName}`, isError: true };
     const { slug, toolName } = target;
+    const call = new AbortController();
+    this.#runningCalls.add(call);
     try {
       await this.#options.beforeCall?.(slug);
-      const result = await this.#call(slug, toolName, args);
+      const result = await this.#call(slug, (client) => client.callTool(toolName, args, call.signal));
       if (result) return await this.#answer(result, proxyName, args);
       return { content: `MCP client for source "${slug}" is not connected.`, isError: true, sourceSlug: slug };
     } catch (error) {
       const content = `MCP tool "${toolName}" (source: ${slug}) failed: ${messageOf(error).slice(0, MAX_ERROR_LENGTH)}`;
       return { content, isError: true, sourceSlug: slug };
+    } finally {
+      this.#runningCalls.delete(call);
     }
   }
 
   async #call(
     slug: string,
-    toolName: string,
-    args: Record<string, unknown>,
+    send: (client: PoolClient) => Promise<CallToolResult>,
     isRepeat = false,
   ): Promise<CallToolResult | undefined> {
     const entry = this.#entries.get(slug);
     if (!entry) return undefined;
-    const call = entry.ready.then(() => entry.client.callTool(toolName, args));
+    const call = entry.ready.then(() => send(entry.client));
     entry.calls.add(call);
     try {
       return await call.finally(() => entry.calls.delete(call));
     } catch (error) {
       const isRenewed = await this.#isRenewed(slug, entry, error);
       if (!isRenewed || isRepeat) throw error;
-      return this.#call(slug, toolName, args, true);
+      return this.#call(slug, send, true);
     }
   }
 

@@ -12,6 +12,7 @@ import { getCredentialManager } from '../credentials/manager.ts';
 import type { CredentialId, StoredCredential } from '../credentials/types.ts';
 import { debug } from '../utils/debug.ts';
 import { parseTextRecord, readApiCredential, type ApiCredential } from './credentials/api-credential.ts';
+import { configWithClientSecret } from './credentials/client-secret.ts';
 import { IncompleteSignInError, requestFreshTokens } from './credentials/refresh.ts';
 import { EXCHANGES, prepareSignIn, providerOf, runSignIn, type SignInGrant } from './credentials/sign-in.ts';
 import { credentialIdOf, slotOf } from './credentials/slots.ts';
@@ -139,7 +140,7 @@ export class SourceCredentialManager {
   }
 
   prepareOAuth(source: LoadedSource, callback: OAuthCallback): Promise<PreparedOAuthFlow> {
-    return prepareSignIn(source.config, callback);
+    return prepareSignIn(configWithClientSecret(source), callback);
   }
 
   async exchangeAndStore(
@@ -159,7 +160,7 @@ export class SourceCredentialManager {
     context?: OAuthSessionContext,
   ): Promise<SourceSignInResult> {
     try {
-      return await this.#keep(source, await runSignIn(source.config, callbacks, context));
+      return await this.#keep(source, await runSignIn(configWithClientSecret(source), callbacks, context));
     } catch (error) {
       callbacks.onError(messageOf(error));
       return { success: false, error: messageOf(error) };
@@ -194,7 +195,7 @@ export class SourceCredentialManager {
     // A sign-in or a sign-out while the provider was asked goes before its answer.
     const isOvertaken = () => find(source)?.stored.value !== stored.value;
     try {
-      const tokens = await requestFreshTokens(source.config, stored);
+      const tokens = await requestFreshTokens(configWithClientSecret(source), stored);
       if (isOvertaken()) return await this.getToken(source);
       if (!tokens) return null;
       const { accessToken: value, refreshToken = stored.refreshToken, expiresAt } = tokens;

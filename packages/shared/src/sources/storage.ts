@@ -13,6 +13,7 @@ import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/paths.ts';
 import { extractWorkspaceSlugFromPath } from '../workspaces/slug.ts';
+import { plainClientSecret, storeClientSecret, withoutClientSecret } from './credentials/client-secret.ts';
 import { credentialIdOf } from './credentials/slots.ts';
 import { parseGuideMarkdown } from './guide.ts';
 import type { FolderSourceConfig, LoadedSource, SourceGuide } from './types.ts';
@@ -59,13 +60,25 @@ export function loadSourceGuide(root: string, slug: string): SourceGuide | null 
   }
 }
 
+/** The file is written as it was found, also when it is faulty otherwise. */
+function moveClientSecret(root: string, config: FolderSourceConfig): void {
+  try {
+    storeClientSecret({ config, workspaceId: workspaceIdOf(root) });
+    writeSourceFile(root, config.slug, 'config.json', JSON.stringify(withoutClientSecret(config), null, 2));
+  } catch (error) {
+    debug('[loadSource] Failed to take the client secret out of the file:', config.slug, error);
+  }
+}
+
+/** What this gives goes to windows, so it never holds a client secret. */
 export function loadSource(root: string, slug: string): LoadedSource | null {
   const config = loadSourceConfig(root, slug);
   if (!config) return null;
+  if (plainClientSecret(config)) moveClientSecret(root, config);
   const folderPath = getSourcePath(root, slug);
   const iconPath = findIconFile(folderPath);
   return {
-    config,
+    config: withoutClientSecret(config),
     guide: loadSourceGuide(root, slug),
     folderPath,
     workspaceRootPath: root,
@@ -107,7 +120,11 @@ export function saveSourceConfig(root: string, config: FolderSourceConfig): void
     const issues = error.issues.map(({ path, message }) => `${path.join('.') || 'root'}: ${message}`);
     throw new Error(`Invalid source config: ${issues.join(', ')}`);
   }
-  const stored = { ...config, updatedAt: Date.now() };
+  // The file still holds a secret that could not be moved before; it must not be lost by being written over.
+  for (const holder of [loadSourceConfig(root, config.slug), config]) {
+    if (holder) storeClientSecret({ config: holder, workspaceId: workspaceIdOf(root) });
+  }
+  const stored = { ...withoutClientSecret(config), updatedAt: Date.now() };
   if (config.type === 'local' && config.local) {
     stored.local = { ...config.local, path: toPortablePath(config.local.path) };
   }

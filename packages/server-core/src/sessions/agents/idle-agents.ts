@@ -8,6 +8,11 @@ const MAX_IDLE_AGENTS = 3;
 const isBusy = (session: ManagedSession) =>
   session.isProcessing || session.messageQueue.length > 0 || hasLiveBackgroundTasks(session);
 
+function releaseProcesses({ agent, sourceLink }: ManagedSession): void {
+  agent?.releaseIdleProcess?.();
+  void sourceLink?.pool.rest();
+}
+
 /** Decides which resting agents keep their process: the few that were used last, for a while. */
 export class IdleAgents {
   readonly #sessions: ReadonlyMap<string, ManagedSession>;
@@ -37,7 +42,7 @@ export class IdleAgents {
       if (session && isBusy(session)) this.noteUse(session, now);
       else if (session && !this.#done.has(session) && kept < MAX_IDLE_AGENTS && now - usedAt <= IDLE_MS) kept++;
       // An agent that knows of work of its own refuses, so it is asked again for as long as it exists.
-      else if (session?.agent) session.agent.releaseIdleProcess?.();
+      else if (session?.agent) releaseProcesses(session);
       else this.#usedAt.delete(id);
     }
   }

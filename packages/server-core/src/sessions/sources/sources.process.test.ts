@@ -1,5 +1,6 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Message } from '@velto/core/index';
@@ -14,6 +15,9 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { WsRpcClient } from '../../transport/ws-rpc-client.ts';
 
 const API_KEY = 'planted-key-7f3a9c';
+const LOCAL_TOKEN = 'planted-token-51be';
+const CLIENT_SECRET = 'planted-client-secret-90d2';
+const LOCAL_SERVER = join(import.meta.dirname, '../../../../shared/src/mcp/local-server-fixture.ts');
 
 let home: TestHome;
 let model: FakeModelServer;
@@ -172,6 +176,13 @@ describe('a chat with sources', { timeout: 90_000 }, () => {
     expect(second).toContain('✓ Source is active in this session');
   });
 
+  it('ends a running call when the user stops', async () => {
+    const requested = once(service, 'request');
+    const stopped = turn(say('Wait for it'), [call('weather__api_weather', { path: '/silent', method: 'GET' })]);
+    const [, response] = (await requested) as [unknown, ServerResponse];
+    await Promise.all([once(response, 'close'), invoke('sessions:cancel', chat), stopped]);
+  });
+
   it('answers while one source is dead, one broken and one never answers', async () => {
     addSource('dead', { type: 'mcp', mcp: { transport: 'http', url: 'http://127.0.0.1:1/mcp', authType: 'none' } });
     addSource('broken', { type: 'api' });
@@ -183,18 +194,31 @@ describe('a chat with sources', { timeout: 90_000 }, () => {
     expect(request).toContain('mcp__weather__api_weather');
   });
 
-  it('has left no secret in a file, a log or a request to the model', () => {
+  it('takes secrets out of configurations that were written by hand', async () => {
+    const mcp = { transport: 'stdio', command: process.execPath, args: [LOCAL_SERVER], env: { MY_TOKEN: LOCAL_TOKEN } };
+    const oauth = { authorizationUrl: serviceUrl(), tokenUrl: serviceUrl(), clientId: 'id', clientSecret: CLIENT_SECRET };
+    addSource('nearby', { type: 'mcp', mcp });
+    addSource('own', { type: 'api', api: { baseUrl: serviceUrl(), authType: 'oauth', oauth } });
+    expect(JSON.stringify(await invoke('sources:get', workspace.id))).not.toContain(CLIENT_SECRET);
+    await openChat(['nearby']);
+    await turn(say('Use nearby'));
+  });
+
+  it('has left no secret in a file, a log, the arguments of a process or a request to the model', () => {
     const files = readdirSync(home.env.HOME!, { recursive: true, withFileTypes: true }).filter((one) => one.isFile());
-    const read = ({ parentPath, name }: (typeof files)[number]) => {
+    const read = ({ parentPath, name }: { parentPath: string; name: string }) => {
       try {
         return readFileSync(join(parentPath, name), 'latin1');
       } catch {
-        // A temporary file of a save that has just ended.
+        // A temporary file of a save, or a process, that has just ended.
         return '';
       }
     };
-    const everything = [earlierOutput, server.output(), JSON.stringify([model.requests, events]), ...files.map(read)];
-    const leaks = [API_KEY, ...tracker.secrets].filter((secret) => everything.some((text) => text.includes(secret)));
+    const processes = existsSync('/proc') ? readdirSync('/proc').filter(Number) : [];
+    const commands = processes.map((id) => ({ parentPath: `/proc/${id}`, name: 'cmdline' }));
+    const said = [earlierOutput, server.output(), JSON.stringify([model.requests, events])];
+    const everything = [...said, ...[...files, ...commands].map(read)];
+    const leaks = [API_KEY, LOCAL_TOKEN, CLIENT_SECRET, ...tracker.secrets].filter((secret) => everything.some((text) => text.includes(secret)));
     expect(leaks).toEqual([]);
   });
 });

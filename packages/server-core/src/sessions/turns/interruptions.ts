@@ -32,6 +32,7 @@ export class Interruptions {
     session.stopRequested = true;
     session.isTurnRunning = undefined;
     if (isFirstStop) session.agent?.forceAbort('user_stop');
+    session.sourceLink?.pool.cancelCalls();
     this.#engine.turns.closeRecords(session, 'interrupted');
     const message = silent || !isFirstStop ? undefined : interruptedNotice();
     if (message) session.messages.push(message);

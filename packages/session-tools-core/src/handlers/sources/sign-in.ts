@@ -90,7 +90,7 @@ export GOOGLE_OAUTH_CLIENT_SECRET="YOUR_CLIENT_SECRET"
 export const handleGoogleOAuthTrigger = forSource(async (context, config) => {
   const { slug, provider, api } = config;
   if (provider !== 'google') return wrongProvider(config, 'Google', ' Use source_oauth_trigger for MCP sources.');
-  if (!context.isGoogleOAuthConfigured(api?.googleOAuthClientId, api?.googleOAuthClientSecret)) {
+  if (!context.isGoogleOAuthConfigured({ config })) {
     return errorResponse(googleSetup(slug));
   }
   if (await isSignedIn(context, config)) return alreadySignedIn(config);

@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import type { AgentEvent } from '../backend/types.ts';
 import { ofType, readEvents } from '../claude/claude-fixture.ts';
 import type { PiAgent } from './pi-agent.ts';
 import { startPiFixture, type PiFixture } from './pi-fixture.ts';
+import { BEAT_MS, MAX_SILENT_BEATS } from './process/watchdog.ts';
 
 let pi: PiFixture;
 let agent: PiAgent;
@@ -121,6 +122,16 @@ test('a conversation that has grown too long is compacted, and the turn still ge
   expect(events.filter(({ type }) => /error|^complete/.test(type))).toMatchObject([{ type: 'complete' }]);
 });
 
+test('"/compact" shortens the conversation as it is told to', async () => {
+  for (const word of ['third ', 'fourth ']) await say(word.repeat(15_000));
+  const before = pi.fake.requests.length;
+  const events = await say('/compact Keep the herons');
+  expect(events.slice(-2)).toMatchObject([{ message: expect.stringMatching(/^Compacted/) }, { type: 'complete' }]);
+  expect(JSON.stringify(pi.fake.requests.slice(before))).toContain('Keep the herons');
+  await say('And now?');
+  expect(told()).not.toContain('second second');
+});
+
 test('another model and another address are taken in place', async () => {
   agent.setModel('pi/other');
   await say('Hello');
@@ -151,6 +162,33 @@ test('a server that dies is one error, and the next goes on with the conversatio
   await say('Go another way', branch);
   expect(told()).toContain('walrus');
   expect(told()).not.toContain('otter');
+});
+
+test('a server that freezes is one error, or is replaced unnoticed after a stop', { timeout: 120_000 }, async () => {
+  const frozen = pi.createAgent({ id: 'pi-frozen', permissionMode: 'allow-all' });
+  async function freeze(marker: string) {
+    pi.fake.script({ tools: [{ name: 'bash', input: { command: `kill -STOP $PPID; touch ${marker}` } }] });
+    const turn = say('Remember the ice', frozen);
+    await vi.waitUntil(() => existsSync(join(pi.root, marker)), { timeout: 60_000 });
+    return { turn };
+  }
+  await say('Hello', frozen);
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { turn } = await freeze('first');
+  // Lines that were still on their way count as signs of life.
+  const beats = setTimeout(() => {
+    vi.advanceTimersByTime(BEAT_MS * (MAX_SILENT_BEATS + 1));
+    beats.refresh();
+  });
+  const events = await turn.finally(() => clearTimeout(beats));
+  vi.useRealTimers();
+  expect(ofType(events, 'error')).toEqual([{ type: 'error', message: 'Pi subprocess stopped responding' }]);
+
+  await freeze('second');
+  frozen.forceAbort();
+  expect(answerOf(await say('Still there?', frozen))).toBe('Hello from the fake model.');
+  expect(told()).toContain('Remember the ice');
 });
 
 test('a lost conversation is told from the history', async () => {

@@ -230,6 +230,7 @@ export class PiAgent extends BaseAgent {
     const decision = turn && (await decideToolCall(request, this.#gateHost(turn, server)));
     const head = { type: 'pre_tool_use_response', requestId: request.requestId } as const;
     if (!decision || turn.isOver) return server.send({ ...head, action: 'block', reason: 'The turn was stopped.' });
+    if (decision.action === 'block' && toolCallId) this.#adapter.setBlockReason(toolCallId, decision.reason);
     // With a call under way the run is sure to ask the model again, so the message can't be left unread.
     const steering = !isHandoffTool(request.toolName) && this.takeSteering();
     if (steering) {

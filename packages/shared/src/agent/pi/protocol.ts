@@ -119,6 +119,7 @@ export type HostMessage =
   | { type: 'steer'; message: string }
   | { type: 'abort' }
   | { type: 'shutdown' }
+  | { type: 'ping' }
   | ({ type: 'pre_tool_use_response'; requestId: string } & ToolDecision)
   | { type: 'tool_execute_response'; requestId: string; result: ProxyToolResult }
   | { type: 'set_model'; model: string }
@@ -183,6 +184,7 @@ export type ServerMessage =
   | { type: 'event'; id?: string; event: PiEvent }
   | PreToolUseRequest
   | ToolExecuteRequest
+  | { type: 'pong' }
   | { type: 'session_id_update'; sessionId?: string }
   | { type: 'error'; message?: string; code?: string }
   | RequestResult;

@@ -4,6 +4,7 @@ import { messageOf } from '../../config/checks/findings.ts';
 import type { McpValidationResult } from '../../mcp/validation.ts';
 import { sendApiRequest } from '../../sources/api/send.ts';
 import { getSourceCredentialManager } from '../../sources/credential-manager.ts';
+import { configWithClientSecret } from '../../sources/credentials/client-secret.ts';
 import * as infer from '../../sources/infer-service.ts';
 import { loadSourceOrThrow, saveSourceConfig } from '../../sources/storage.ts';
 import type { FolderSourceConfig } from '../../sources/types.ts';
@@ -38,7 +39,10 @@ export function createSourceServices(root: string): SourceServices {
       refresh: async (source) => credentials.refresh(load(source)),
     },
     saveSourceConfig: (config) => saveSourceConfig(root, config as FolderSourceConfig),
-    isGoogleOAuthConfigured,
+    isGoogleOAuthConfigured(source) {
+      const { api } = configWithClientSecret(load(source));
+      return isGoogleOAuthConfigured(api?.googleOAuthClientId, api?.googleOAuthClientSecret);
+    },
     inferGoogleService: infer.inferGoogleServiceFromUrl,
     inferSlackService: infer.inferSlackServiceFromUrl,
     inferMicrosoftService: infer.inferMicrosoftServiceFromUrl,

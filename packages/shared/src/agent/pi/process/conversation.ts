@@ -61,11 +61,13 @@ export class PiConversation {
     return this.#starting;
   }
 
-  /** A server in today's working folder, with today's tools and a token that will last. */
+  /** An idle server in today's working folder, with today's tools and a token that will last. */
   async prepareTurn(): Promise<ServerProcess> {
     let server = await this.ensureSubprocess();
-    if (server.cwd !== this.#cwd) {
-      void this.stop();
+    const isFit = server.cwd === this.#cwd && (await server.becomesIdle()) && !server.isGone;
+    if (!isFit) {
+      // A turn that waited beside this one may have replaced it already.
+      if (this.#server === server) void this.stop();
       server = await this.ensureSubprocess();
     }
     this.#registerTools(server);

@@ -10,10 +10,12 @@ import {
   type ServerMessage,
 } from '../protocol.ts';
 import { PendingRequests } from './requests.ts';
+import { Watchdog } from './watchdog.ts';
 
 export const STDERR_BUFFER_MAX_BYTES = 8192;
 export const MAX_IDENTICAL_SUBPROCESS_ERRORS = 3;
 const READY_MS = 60_000;
+const ABORT_MS = 5000;
 const STOP_MS = 2000;
 const KILL_MS = 1000;
 
@@ -25,7 +27,7 @@ export interface Launch {
 }
 
 export interface ServerListener {
-  onMessage(message: Exclude<ServerMessage, RequestResult | { type: 'error' }>, server: ServerProcess): void;
+  onMessage(message: Exclude<ServerMessage, RequestResult | { type: 'error' | 'pong' }>, server: ServerProcess): void;
   /** A failure that the server lives through. */
   onError(text: string, isOneShot: boolean): void;
   /** Not called for a server that was told to stop. */
@@ -45,6 +47,10 @@ export class ServerProcess {
   readonly #listener: ServerListener;
   readonly #ready = Promise.withResolvers<void>();
   readonly #exited = Promise.withResolvers<void>();
+  readonly #watchdog = new Watchdog(
+    () => this.send({ type: 'ping' }),
+    () => this.#giveUp(),
+  );
   #state: 'starting' | 'ready' | 'gone' = 'starting';
   #lastError = { text: '', count: 0 };
 
@@ -76,7 +82,17 @@ export class ServerProcess {
   }
 
   send(message: HostMessage): void {
-    if (!this.isGone) this.#child.stdin.write(toLine(message));
+    if (this.isGone) return;
+    if (message.type === 'prompt') this.#watchdog.notePrompt(message.id);
+    this.#child.stdin.write(toLine(message));
+  }
+
+  /** Ends what is left of earlier prompts. False when one won't end, and so would hold up every later one. */
+  async becomesIdle(): Promise<boolean> {
+    const { work } = this.#watchdog;
+    if (!work) return true;
+    this.send({ type: 'abort' });
+    return resolvesWithin(ABORT_MS, work);
   }
 
   request<Request extends HostRequest>(request: Request) {
@@ -91,21 +107,20 @@ export class ServerProcess {
     this.send({ type: 'shutdown' });
     this.#close('Pi subprocess was stopped');
     this.#child.kill('SIGTERM');
-    if (await this.#endsWithin(STOP_MS)) return;
+    if (await resolvesWithin(STOP_MS, this.#exited.promise)) return;
     this.#listener.debug(`Pi subprocess ${this.#child.pid} did not exit after ${STOP_MS}ms; sending SIGKILL`);
     this.#child.kill('SIGKILL');
-    await this.#endsWithin(KILL_MS);
+    await resolvesWithin(KILL_MS, this.#exited.promise);
   }
 
-  #endsWithin(ms: number): Promise<boolean> {
-    return new Promise((resolve) => {
-      const timer = setTimeout(() => resolve(false), ms);
-      void this.#exited.promise.then(() => resolve(true)).finally(() => clearTimeout(timer));
-    });
+  #giveUp(): void {
+    this.#child.kill('SIGKILL');
+    this.#lost('Pi subprocess stopped responding');
   }
 
   #close(message: string): void {
     this.#state = 'gone';
+    this.#watchdog.stop();
     this.#ready.reject(new Error(message));
     this.requests.fail(message);
   }
@@ -128,6 +143,9 @@ export class ServerProcess {
   }
 
   #dispatch(message: ServerMessage): void {
+    this.#watchdog.noteSignOfLife();
+    if (message.type === 'pong') return;
+    if (message.type === 'event' && message.event.type === 'agent_settled') this.#watchdog.noteSettled(message.id);
     if (message.type === 'error') return this.#handleError(message.message || 'Unknown subprocess error', message.code);
     this.#lastError = { text: '', count: 0 };
     if (isResult(message)) return this.requests.settle(message);
@@ -149,6 +167,13 @@ export class ServerProcess {
     if (count <= MAX_IDENTICAL_SUBPROCESS_ERRORS) this.#listener.onError(text, isOneShot);
     else this.#listener.debug(`Suppressing repeated subprocess error (${count}x): ${text}`);
   }
+}
+
+function resolvesWithin(ms: number, promise: Promise<void>): Promise<boolean> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => resolve(false), ms);
+    void promise.then(() => resolve(true)).finally(() => clearTimeout(timer));
+  });
 }
 
 const isResult = (message: ServerMessage): message is RequestResult => message.type.endsWith('_result');

@@ -72,10 +72,10 @@ export class PiEventAdapter extends BaseEventAdapter {
       case 'tool_execution_end': {
         const { toolCallId, result, isError } = event;
         const { toolName, input } = this.#calls.get(toolCallId) ?? {};
-        return yield {
-          ...this.createToolResult(toolCallId, toolName, extractToolResult(result, isError), isError),
-          input,
-        };
+        // The library reports a refusal like a failure of the tool; the chat tells them apart by the first words.
+        const refusal = this.consumeBlockReason(toolCallId);
+        const text = refusal ? `Call refused: ${refusal}` : extractToolResult(result, isError);
+        return yield { ...this.createToolResult(toolCallId, toolName, text, isError), input };
       }
       case 'auto_retry_start':
         return yield { type: 'status', message: retryNotice(event.errorMessage), isRetry: true };
