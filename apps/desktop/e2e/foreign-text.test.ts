@@ -1,12 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import type { ScriptedTurn } from '@velto/test-kit/scripted-turn';
-import type { TestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { answerPermission, button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+import { answerPermission, button, composer, fakeOpeners, openedIn, said, send, setUpDesktop, turnEnded } from './support/index.ts';
 
 // What a model, a file or another program supplies, at its worst.
 const PATIENCE = { timeout: 20_000 };
@@ -14,19 +13,8 @@ const fetched: string[] = [];
 let page: Page;
 let project: string;
 
-/** The system's openers only note what they were asked. */
-function fakeOpeners(home: TestHome): void {
-  const bin = join(home.path, 'bin');
-  mkdirSync(bin);
-  for (const name of ['xdg-open', 'gdbus']) {
-    writeFileSync(join(bin, name), `#!/bin/sh\necho "${name} $*" >> "$HOME/opened"\n`, { mode: 0o755 });
-  }
-  writeFileSync(join(home.path, 'opened'), '');
-  home.env.PATH = `${bin}${delimiter}${home.env.PATH}`;
-}
-
 const desktop = setUpDesktop({ prepare: fakeOpeners });
-const opened = () => readFileSync(join(desktop.home.path, 'opened'), 'utf8');
+const opened = () => openedIn(desktop.home);
 
 beforeAll(async () => {
   page = desktop.page;

@@ -29,6 +29,10 @@ test.each([
   expect(readFileSync(path, 'utf8')).toBe(content);
 });
 
+test('the denied change does not read as a failure', async () => {
+  await said(desktop.page, 'not allowed').waitFor();
+});
+
 test('after a restart the conversation goes on', async () => {
   await desktop.restart();
   await said(desktop.page, 'You said: Allow.').waitFor();

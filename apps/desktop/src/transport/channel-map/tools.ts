@@ -8,6 +8,7 @@ export const tools = {
   renameSource: invoke(C.sources.RENAME),
   saveSourceCredentials: invoke(C.sources.SAVE_CREDENTIALS),
   saveSourceEnvSecrets: invoke(C.sources.SAVE_ENV_SECRETS),
+  signOutOfSource: invoke(C.oauth.REVOKE),
   setSourceCost: invoke(C.sources.SET_COST),
   getSourcePermissions: invoke(C.sources.GET_PERMISSIONS),
   getSourceMcpTools: invoke(C.sources.GET_MCP_TOOLS),

@@ -1,0 +1,17 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { TestHome } from '@velto/test-kit/test-home';
+
+/** The system's openers only note what they were asked. */
+export function fakeOpeners(home: TestHome): void {
+  const bin = join(home.path, 'bin');
+  mkdirSync(bin);
+  for (const name of ['xdg-open', 'gdbus']) {
+    writeFileSync(join(bin, name), `#!/bin/sh\necho "${name} $*" >> "$HOME/opened"\n`, { mode: 0o755 });
+  }
+  writeFileSync(join(home.path, 'opened'), '');
+  home.env.PATH = `${bin}${delimiter}${home.env.PATH}`;
+}
+
+/** One line for each call of an opener. */
+export const openedIn = (home: TestHome): string => readFileSync(join(home.path, 'opened'), 'utf8');
