@@ -5,7 +5,17 @@ import { join } from 'node:path';
 import type { ScriptedTurn } from '@velto/test-kit/scripted-turn';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { answerPermission, button, composer, fakeOpeners, openedIn, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+import {
+  answerPermission,
+  button,
+  composer,
+  fakeOpeners,
+  openedIn,
+  said,
+  send,
+  setUpDesktop,
+  turnEnded,
+} from './support/index.ts';
 
 // What a model, a file or another program supplies, at its worst.
 const PATIENCE = { timeout: 20_000 };

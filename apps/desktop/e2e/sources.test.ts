@@ -3,7 +3,16 @@ import { join } from 'node:path';
 import { startOAuthMcpServer } from '@velto/test-kit/oauth-mcp-server';
 import { afterAll, expect, test, vi } from 'vitest';
 import type { ClientApi } from '../src/transport/client-api.ts';
-import { answerPermission, button, fakeOpeners, openedIn, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+import {
+  answerPermission,
+  button,
+  fakeOpeners,
+  openedIn,
+  said,
+  send,
+  setUpDesktop,
+  turnEnded,
+} from './support/index.ts';
 
 type Bridged = typeof globalThis & { desktopAPI: ClientApi };
 
@@ -39,7 +48,6 @@ test('a chat asks for a sign-in, and its card outlives a restart', async () => {
   await button(desktop.page, 'Sign in with OAuth').waitFor();
   await desktop.restart();
   await button(desktop.page, 'Sign in with OAuth').waitFor();
-  await desktop.screenshot('r14a', '/work/v/shots'); // SHOT
 });
 
 test('the user signs in in the browser, and the agent reads the tracker', async () => {
@@ -47,19 +55,19 @@ test('the user signs in in the browser, and the agent reads the tracker', async 
   await button(desktop.page, 'Sign in with OAuth').click();
   const consentPage = await vi.waitUntil(() => /http\S+/.exec(openedIn(desktop.home))?.[0], { timeout: 30_000 });
   await fetch(await tracker.consent(consentPage));
+  await answerPermission(desktop.page, 'Allow');
   await answered('There is one issue.');
   await said(desktop.page, 'Tracker Connected').waitFor();
   expect(lastTold()).toContain('The start is slow');
-  await desktop.screenshot('r14b', '/work/v/shots'); // SHOT
 });
 
 test.each([
   ['Deny', []],
   ['Allow', ['Herons']],
-] as const)('a tool that writes asks first: %s', async (answer, added) => {
+] as const)('a tool that writes asks first, showing what it would send: %s', async (answer, added) => {
   desktop.answer(call('tracker__create_issue', { title: 'Herons' }), { text: `You said: ${answer}.` });
   await send(desktop.page, 'File it in the tracker');
-  await button(desktop.page, answer).waitFor(); await desktop.screenshot('r14c', '/work/v/shots'); // SHOT
+  await desktop.page.getByRole('region', { name: 'Permission required' }).getByText('Herons').waitFor();
   await answerPermission(desktop.page, answer);
   await answered(`You said: ${answer}.`);
   expect(tracker.issues.slice(1)).toEqual(added);
@@ -68,8 +76,10 @@ test.each([
 test('after a restart it still works', async () => {
   await desktop.restart();
   await said(desktop.page, 'You said: Allow.').waitFor();
-  desktop.answer(call('tracker__list_issues'));
-  await desktop.chat('Read the tracker again', 'Now there are two.');
+  desktop.answer(call('tracker__list_issues'), { text: 'Now there are two.' });
+  await send(desktop.page, 'Read the tracker again');
+  await answerPermission(desktop.page, 'Allow');
+  await answered('Now there are two.');
   expect(lastTold()).toContain('Herons');
   expect(tracker.grants).toEqual(['authorization_code']);
 });
@@ -80,5 +90,4 @@ test('after a sign-out the agent is told so, and gets nothing more', async () =>
   await desktop.chat('And once more', 'Please sign in again.');
   expect(JSON.stringify(lastRequest().messages).split('<sources>').at(-1)).toContain('tracker (needs auth)');
   expect(lastTold()).not.toContain('Herons');
-  console.log(lastTold(), JSON.stringify(lastRequest().tools).includes('mcp__tracker')); await desktop.screenshot('r14d', '/work/v/shots'); // SHOT
 });

@@ -86,6 +86,7 @@ describe('Ask mode', () => {
     ['mcp__linear__list_issues', {}, { promptType: 'mcp_mutation', description: 'MCP: linear/list_issues' }],
     ['mcp__acme__api_acme', { path: '/x' }, undefined],
     ['mcp__acme__api_acme', { method: 'delete', path: '/x' }, { promptType: 'api_mutation', command: 'DELETE /x' }],
+    ['mcp__acme__api_acme', { method: 'PUT', path: '/x', params: { a: 1 } }, { command: 'PUT /x', payload: '{\n  "a": 1\n}' }],
     ['mcp__acme__api_delete_user', { id: 1 }, { promptType: 'mcp_mutation' }],
     ['Bash', { command: ' brew install --cask Firefox ' }, { promptType: 'admin_approval', command: 'brew install --cask Firefox', appName: 'Firefox', rememberForMinutes: 10 }],
     ['Bash', { command: 'installer -pkg "/tmp/my app.pkg" -target /' }, { promptType: 'admin_approval', rememberForMinutes: 5 }],

@@ -10,6 +10,8 @@ export interface PermissionRequest {
   /** What the command preview shows: a command line, a path, a tool name, or a method and path. */
   command: string;
   description: string;
+  /** What a source would be sent. Not part of `command`, by which an approval is remembered. */
+  payload?: string;
   /** Absent for a browser action. */
   type?: PermissionRequestType;
   appName?: string;

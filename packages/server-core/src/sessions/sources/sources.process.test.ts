@@ -124,7 +124,10 @@ describe('a chat with sources', { timeout: 90_000 }, () => {
     await start();
     await invoke('sessions:command', chat, { type: 'setPermissionMode', mode: 'ask' });
     const done = turn(say('File it in the tracker'), [call('tracker__create_issue', { title: 'New' })]);
-    const requestId = await until(() => events.find((event) => event.type === 'permission_request')!.request.requestId);
+    const { requestId, payload } = await until(
+      () => events.find((event) => event.type === 'permission_request')!.request,
+    );
+    expect(payload).toContain('"title": "New"');
     expect(tracker.issues).toHaveLength(1);
     await invoke('sessions:respondToPermission', chat, requestId, true, false);
     await done;
@@ -196,7 +199,12 @@ describe('a chat with sources', { timeout: 90_000 }, () => {
 
   it('takes secrets out of configurations that were written by hand', async () => {
     const mcp = { transport: 'stdio', command: process.execPath, args: [LOCAL_SERVER], env: { MY_TOKEN: LOCAL_TOKEN } };
-    const oauth = { authorizationUrl: serviceUrl(), tokenUrl: serviceUrl(), clientId: 'id', clientSecret: CLIENT_SECRET };
+    const oauth = {
+      authorizationUrl: serviceUrl(),
+      tokenUrl: serviceUrl(),
+      clientId: 'id',
+      clientSecret: CLIENT_SECRET,
+    };
     addSource('nearby', { type: 'mcp', mcp });
     addSource('own', { type: 'api', api: { baseUrl: serviceUrl(), authType: 'oauth', oauth } });
     expect(JSON.stringify(await invoke('sources:get', workspace.id))).not.toContain(CLIENT_SECRET);
@@ -218,7 +226,9 @@ describe('a chat with sources', { timeout: 90_000 }, () => {
     const commands = processes.map((id) => ({ parentPath: `/proc/${id}`, name: 'cmdline' }));
     const said = [earlierOutput, server.output(), JSON.stringify([model.requests, events])];
     const everything = [...said, ...[...files, ...commands].map(read)];
-    const leaks = [API_KEY, LOCAL_TOKEN, CLIENT_SECRET, ...tracker.secrets].filter((secret) => everything.some((text) => text.includes(secret)));
+    const leaks = [API_KEY, LOCAL_TOKEN, CLIENT_SECRET, ...tracker.secrets].filter((secret) =>
+      everything.some((text) => text.includes(secret)),
+    );
     expect(leaks).toEqual([]);
   });
 });

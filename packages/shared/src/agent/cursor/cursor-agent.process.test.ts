@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ensureConfigDir } from '../../config/defaults.ts';
 import { readEvents } from '../claude/claude-fixture.ts';
 import { CursorAgent } from './cursor-agent.ts';
@@ -70,4 +70,13 @@ test('a stop ends the turn without another event', async () => {
 test('a single question gets the result', async () => {
   install([{ result: 'A title' }]);
   expect(await agent.runMiniCompletion('Name it')).toBe('A title');
+});
+
+test('a program that freezes is given up', async () => {
+  install([], 'exec sleep 600');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const title = agent.runMiniCompletion('Name it');
+  vi.runAllTimers();
+  await expect(title).rejects.toThrow('The Cursor agent stopped responding.');
 });

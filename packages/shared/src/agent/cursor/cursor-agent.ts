@@ -2,12 +2,15 @@ import { buildProgramEnv } from '../backend/program-environment.ts';
 import type { AgentEvent, BackendConfig, LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
 import { registerSession } from '../session-registration.ts';
+import { LLM_QUERY_TIMEOUT_MS } from '../session-tools/call-llm/request.ts';
 import { chatArgs, queryArgs } from './command-line.ts';
 import { CursorRun } from './cursor-run.ts';
 import { CursorEventAdapter, parseRecord, REPORTED_ERROR, usageOf } from './event-adapter.ts';
 import { CURSOR_INSTALL_PAGE, findCursorAgent } from './installed-agent.ts';
 
 const NOT_INSTALLED = 'The Cursor agent is not installed.';
+/** The program says nothing while one of its commands runs, which may be a long build. */
+const TURN_SILENCE_MS = 30 * 60_000;
 
 /** Runs the user's own Cursor agent once for each turn. It brings its own tools and its own sign-in. */
 export class CursorAgent extends BaseAgent {
@@ -31,7 +34,7 @@ export class CursorAgent extends BaseAgent {
     const mode = this.permissionManager.getPermissionMode();
     const command = { prompt, mode, model: this._model, workspace: this.workingDirectory, resumeSessionId };
     this.#adapter.startTurn();
-    const run = this.#run(binary, chatArgs(command));
+    const run = this.#run(binary, chatArgs(command), TURN_SILENCE_MS);
     this.#turn = run;
     try {
       yield* this.#read(run);
@@ -52,8 +55,9 @@ export class CursorAgent extends BaseAgent {
     if (!hasResult && !run.isStopped) yield* failed(run.failure ?? 'The Cursor agent returned no parseable output.');
   }
 
-  #run(binary: string, args: string[]): CursorRun {
-    return new CursorRun(binary, args, { cwd: this.workingDirectory, env: buildProgramEnv(this.config.envOverrides) });
+  #run(binary: string, args: string[], silenceLimitMs: number): CursorRun {
+    const env = buildProgramEnv(this.config.envOverrides);
+    return new CursorRun(binary, args, { cwd: this.workingDirectory, env, silenceLimitMs });
   }
 
   isProcessing(): boolean {
@@ -80,7 +84,11 @@ export class CursorAgent extends BaseAgent {
   async queryLlm({ prompt, systemPrompt, model = this._model }: LLMQueryRequest): Promise<LLMQueryResult> {
     const binary = findCursorAgent();
     if (!binary) throw new Error(NOT_INSTALLED);
-    const run = this.#run(binary, queryArgs(systemPrompt ? `${systemPrompt}\n\n${prompt}` : prompt, model));
+    const run = this.#run(
+      binary,
+      queryArgs(systemPrompt ? `${systemPrompt}\n\n${prompt}` : prompt, model),
+      LLM_QUERY_TIMEOUT_MS,
+    );
     this.#queries.add(run);
     let output = '';
     for await (const line of run.lines()) output += line;

@@ -6,6 +6,13 @@ import { EventQueue } from '../backend/event-queue.ts';
 const STDERR_LIMIT = 8000;
 const KILL_AFTER_MS = 2000;
 
+export interface RunOptions {
+  cwd: string;
+  env: NodeJS.ProcessEnv;
+  /** A program that prints no line for this long counts as frozen. */
+  silenceLimitMs: number;
+}
+
 /** One run of the command-line agent. A start that fails is a run without lines. */
 export class CursorRun {
   /** Set once the lines have ended, unless the program ended well or was stopped. */
@@ -13,9 +20,11 @@ export class CursorRun {
   stderr = '';
   isStopped = false;
   readonly #lines = new EventQueue<string>();
+  readonly #silence: NodeJS.Timeout;
   #child: ChildProcess | undefined;
 
-  constructor(binary: string, args: string[], options: { cwd: string; env: NodeJS.ProcessEnv }) {
+  constructor(binary: string, args: string[], { silenceLimitMs, ...options }: RunOptions) {
+    this.#silence = setTimeout(() => this.#kill('The Cursor agent stopped responding.'), silenceLimitMs);
     try {
       const child = startAgentProcess(() => spawn(binary, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }));
       this.#child = child;
@@ -25,7 +34,9 @@ export class CursorRun {
         .setEncoding('utf8')
         .on('data', (chunk) => (this.stderr = (this.stderr + chunk).slice(-STDERR_LIMIT)));
       createInterface({ input: child.stdout, crlfDelay: Infinity }).on('line', (line) => {
-        if (line.trim() && !this.isStopped) this.#lines.enqueue(line);
+        if (!line.trim() || this.#lines.isComplete) return;
+        this.#silence.refresh();
+        this.#lines.enqueue(line);
       });
     } catch (error) {
       this.#failToStart(error as Error);
@@ -37,12 +48,15 @@ export class CursorRun {
   }
 
   stop(): void {
-    const child = this.#child;
-    if (this.#lines.isComplete || !child) return;
+    if (this.#lines.isComplete) return;
     this.isStopped = true;
-    this.#end(undefined);
-    child.kill('SIGTERM');
-    setTimeout(() => child.kill('SIGKILL'), KILL_AFTER_MS).unref();
+    this.#kill(undefined);
+  }
+
+  #kill(failure: string | undefined): void {
+    this.#end(failure);
+    this.#child?.kill('SIGTERM');
+    setTimeout(() => this.#child?.kill('SIGKILL'), KILL_AFTER_MS).unref();
   }
 
   #failureOf(code: number | null, signal: string | null): string | undefined {
@@ -58,6 +72,7 @@ export class CursorRun {
 
   #end(failure: string | undefined): void {
     if (this.#lines.isComplete) return;
+    clearTimeout(this.#silence);
     this.failure = failure;
     this.#lines.complete();
   }

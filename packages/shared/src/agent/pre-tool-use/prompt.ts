@@ -77,6 +77,9 @@ function askAboutCommand({ input, manager, config, debug }: Question): AskModePr
   return { promptType: 'bash', description: `Execute: ${command}`, command };
 }
 
+const payloadOf = (sent: unknown) =>
+  Object.keys(sent ?? {}).length > 0 ? { payload: JSON.stringify(sent, null, 2) } : {};
+
 function askAboutApi(question: Question): AskModePrompt | undefined {
   const { method, path } = apiCallOf(question.input);
   const command = `${method.toUpperCase()} ${path ?? ''}`;
@@ -88,7 +91,7 @@ function askAboutApi(question: Question): AskModePrompt | undefined {
     question.debug(`Auto-allowing API "${command}" (previously approved)`);
     return undefined;
   }
-  return { promptType: 'api_mutation', description: `API: ${command}`, command };
+  return { promptType: 'api_mutation', description: `API: ${command}`, command, ...payloadOf(question.input.params) };
 }
 
 /** Nothing here knows what the tool does, so the user sees all that it was given. */
@@ -103,6 +106,7 @@ function askAboutMcpTool(question: Question): AskModePrompt | undefined {
   const { toolName, input, plansFolderPath } = question;
   if (shouldAllowToolInMode(toolName, input, 'safe', { plansFolderPath }).allowed) return undefined;
   if (wasApproved(question, toolName)) return undefined;
+  const { _intent, _displayName, ...given } = input;
   const name = toolName.slice('mcp__'.length).replaceAll('__', '/');
-  return { promptType: 'mcp_mutation', description: `MCP: ${name}`, command: toolName };
+  return { promptType: 'mcp_mutation', description: `MCP: ${name}`, command: toolName, ...payloadOf(given) };
 }

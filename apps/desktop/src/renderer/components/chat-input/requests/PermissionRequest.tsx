@@ -21,6 +21,10 @@ interface PermissionRequestProps {
 const repeatsCommand = ({ command, description }: Request): boolean =>
   Boolean(command && description?.replace(/^[\w ]+: /, '').trim() === command.trim());
 
+/** The name of the tool stands above it already. */
+const shownCommand = ({ command, toolName, payload }: Request): string =>
+  [command !== toolName && command, payload].filter(Boolean).join('\n');
+
 export function PermissionRequest({ request, changes, takesFocus, onResponse }: PermissionRequestProps) {
   const { t } = useTranslation();
   const card = useRef<HTMLDivElement>(null);
@@ -36,7 +40,7 @@ export function PermissionRequest({ request, changes, takesFocus, onResponse }: 
       <RequestCard
         title={t('chat.permissionRequired')}
         tutorialAnchor="permission-banner"
-        command={request.command}
+        command={shownCommand(request)}
         preview={
           changes?.length !== 0 && (
             <div className="bg-popover ring-line mt-2.5 min-h-32 overflow-clip rounded-md ring-1 ring-inset">
