@@ -1,0 +1,86 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { button, composer, setUpDesktop } from './support/index.ts';
+
+// One visit to the settings; each step goes on where the one before it ended.
+const desktop = setUpDesktop();
+
+const inConfig = (name: string) => join(desktop.home.configDir, name);
+const stored = (name: string) => JSON.parse(readFileSync(inConfig(name), 'utf8'));
+const open = (id: string) => desktop.page.locator(`[data-page=${id}]`).click();
+const toggle = (name: string) => desktop.page.getByRole('switch', { name });
+const comeBack = () => desktop.page.evaluate(() => dispatchEvent(new Event('focus')));
+
+async function openSettings() {
+  await composer(desktop.page).or(desktop.page.locator('[data-page=app]')).first().waitFor();
+  await desktop.page.keyboard.press('Control+,');
+  await toggle('Notifications').waitFor();
+}
+
+test('a setting is changed by keyboard, and one changed elsewhere shows on coming back', async () => {
+  const { page } = desktop;
+  await openSettings();
+  await page.locator('[data-page=app] [role=option]').press('End');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: /^v\d/ }).waitFor();
+
+  await open('input');
+  await toggle('Check spelling').press('Space');
+  await expect.poll(() => stored('config.json').spellCheck).toBe(true);
+  await page.evaluate(() => desktopAPI.setSendMessageKey('cmd-enter'));
+  await comeBack();
+  await button(page, 'Send with: Ctrl+Enter').waitFor();
+});
+
+test('preferences keep what an agent wrote meanwhile, and are saved on leaving', async () => {
+  await open('preferences');
+  const name = desktop.page.getByRole('textbox', { name: 'Name' });
+  await name.waitFor();
+  writeFileSync(inConfig('preferences.json'), '{ "notes": "Likes tea" }');
+  await name.fill('Ada');
+  await open('appearance');
+  await expect.poll(() => stored('preferences.json')).toMatchObject({ name: 'Ada', notes: 'Likes tea' });
+});
+
+test('a rule is denied, and a damaged file is named instead of written over', async () => {
+  const { page } = desktop;
+  await open('permissions');
+  const denials = page.locator('tbody').getByRole('button', { name: 'Denied', exact: true });
+  await denials.first().click();
+  await expect.poll(() => denials.first().getAttribute('aria-pressed')).toBe('true');
+  const path = inConfig('permissions/default.json');
+  expect(stored('permissions/default.json').deniedBashPatterns).toHaveLength(1);
+
+  const sound = readFileSync(path, 'utf8');
+  writeFileSync(path, '{ slip');
+  await denials.nth(1).or(button(page, 'Create file')).first().dispatchEvent('click');
+  await page
+    .getByText(/Not a permissions file: .*default\.json/)
+    .first()
+    .waitFor();
+  expect(readFileSync(path, 'utf8')).toBe('{ slip');
+  writeFileSync(path, sound);
+});
+
+test('settings survive a restart', async () => {
+  await desktop.restart();
+  await openSettings();
+  await open('input');
+  expect(await toggle('Check spelling').getAttribute('aria-checked')).toBe('true');
+});
+
+test('a deleted workspace is left, and the window says so afterwards', async () => {
+  const { page, home } = desktop;
+  await page.evaluate((path) => desktopAPI.createWorkspace(path, 'Garden'), join(home.path, 'garden'));
+  await comeBack();
+  await page.getByRole('navigation').getByText('Workspace', { exact: true }).click();
+  await button(page, 'Delete').click();
+  await page.getByRole('dialog').getByText('stays on the disk').waitFor();
+  await button(page.getByRole('dialog'), 'Delete').click();
+  await page
+    .getByText(/^Removed/)
+    .first()
+    .waitFor();
+  expect(await page.evaluate(() => desktopAPI.getWorkspaces())).toMatchObject([{ name: 'Garden' }]);
+});
