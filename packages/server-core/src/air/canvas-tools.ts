@@ -1,0 +1,47 @@
+import type { CanvasStep, CanvasView } from '@velto/session-tools-core/types';
+import { applyCanvasEdits, buildProcess, compact, isLive, newBlockId, withStoredMode } from '@velto/shared/air/spec';
+import type { AirBlock, CanvasEdit, ProcessStep } from '@velto/shared/air/spec';
+import { readBlockOutput } from '@velto/shared/air/storage/index';
+import { loadAllSources } from '@velto/shared/sources/storage';
+import type { Canvases } from './canvases.ts';
+import type { Place } from './host.ts';
+
+function readView(canvases: Canvases, place: Place): CanvasView {
+  const { blocks, edges, frames = [] } = canvases.load(place);
+  const viewOf = ({ id, prompt, status, enabled, model, sources, error }: AirBlock) => {
+    const answer = readBlockOutput(place.workspace.rootPath, place.canvasId, id)?.text || undefined;
+    return compact({ id, prompt, status, enabled, model, sources: sources?.length ? sources : undefined, error, answer });
+  };
+  const groups = frames.map(({ id, name, blockIds }) => compact({ id, name, blockIds }));
+  return { blocks: blocks.filter(isLive).map(viewOf), edges, groups };
+}
+
+const inputFor = (canvases: Canvases, place: Place) => ({
+  canvas: canvases.require(place),
+  newId: newBlockId,
+  now: Date.now(),
+  knownSources: loadAllSources(place.workspace.rootPath).map(({ config }) => config.slug),
+});
+
+function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[]): string[] {
+  const input = inputFor(canvases, place);
+  const { canvas, done } = applyCanvasEdits({ ...input, edits: edits.map(withStoredMode) });
+  canvases.announce(place, canvases.accept(place, input.canvas, canvas));
+  return done;
+}
+
+export function buildProcessOnCanvas(canvases: Canvases, place: Place, steps: ProcessStep[], originBlockId?: string) {
+  const { canvas, created } = buildProcess({ ...inputFor(canvases, place), steps, originBlockId });
+  canvases.announce(place, canvases.write(place, canvas));
+  return created.map(({ id, prompt }) => ({ id, prompt }));
+}
+
+const toProcessStep = (step: CanvasStep) => ({ ...step, id: step.id ?? '' }) as ProcessStep;
+
+/** What stands behind a session's canvas tools. */
+export const canvasToolCallbacks = (canvases: Canvases, place: Place, originBlockId?: string) => ({
+  readAirCanvasFn: async () => readView(canvases, place),
+  editAirCanvasFn: async ({ edits }: { edits: CanvasEdit[] }) => editCanvas(canvases, place, edits),
+  buildAirProcessFn: async ({ steps }: { steps: CanvasStep[] }) =>
+    buildProcessOnCanvas(canvases, place, steps.map(toProcessStep), originBlockId),
+});

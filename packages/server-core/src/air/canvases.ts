@@ -1,0 +1,118 @@
+import {
+  applyCanvasChanges,
+  compact,
+  findBlock,
+  isBusy,
+  readAnswer,
+  type AirBlock,
+  type AirCanvas,
+  type CanvasChanges,
+} from '@velto/shared/air/spec';
+import * as storage from '@velto/shared/air/storage/index';
+import type { AirEngine } from './air-engine.ts';
+import { canvasKey, type Place } from './host.ts';
+import { withEngineFields } from './save-rules.ts';
+
+type Air = Pick<AirEngine, 'push' | 'runs' | 'activeNodes'>;
+
+/** Every read, change and write of a canvas is one step without a pause, and is on disk before it is told. */
+export class Canvases {
+  readonly #air: Air;
+  readonly #pruned = new Set<string>();
+
+  constructor(air: Air) {
+    this.#air = air;
+  }
+
+  load = ({ workspace, canvasId }: Place): AirCanvas => storage.loadCanvas(workspace.rootPath, canvasId);
+
+  require(place: Place): AirCanvas {
+    const { workspace, canvasId } = place;
+    if (!storage.canvasExists(workspace.rootPath, canvasId)) throw new Error(`Air: there is no canvas ${canvasId}.`);
+    return this.load(place);
+  }
+
+  requireBlock(place: Place, blockId: string): { canvas: AirCanvas; block: AirBlock } {
+    const canvas = this.load(place);
+    const block = findBlock(canvas, blockId);
+    if (!block) throw new Error(`Air: no block ${blockId} on this canvas`);
+    return { canvas, block };
+  }
+
+  write(place: Place, canvas: AirCanvas): AirCanvas {
+    const saved = storage.saveCanvas(place.workspace.rootPath, place.canvasId, { ...canvas, updatedAt: Date.now() });
+    this.#air.activeNodes.refreshIdentity(place, saved);
+    return saved;
+  }
+
+  announce(place: Place, canvas = this.load(place)): void {
+    const { workspace, canvasId } = place;
+    this.#air.activeNodes.refreshIdentity(place, canvas);
+    this.#air.push('air:canvasUpdated', workspace.id, workspace.id, { canvasId, canvas });
+  }
+
+  /** The canvas as a window gets it: only what really runs is shown as running. */
+  open(place: Place): AirCanvas {
+    const stored = this.load(place);
+    const settled = this.#settle(place, stored);
+    // Once only: later on, a block that is gone can still be brought back by some window's redo.
+    if (!this.#pruned.has(canvasKey(place)) && storage.canvasExists(place.workspace.rootPath, place.canvasId)) {
+      this.#prune(place, stored);
+      this.#pruned.add(canvasKey(place));
+    }
+    return settled === stored ? stored : this.write(place, settled);
+  }
+
+  save(place: Place, incoming: AirCanvas): AirCanvas {
+    if (!storage.isStoredCanvas(incoming)) throw new Error('Air: that is no canvas.');
+    const saved = this.accept(place, this.load(place), incoming);
+    this.#prune(place, saved);
+    return saved;
+  }
+
+  change(place: Place, changes: CanvasChanges): AirCanvas {
+    const stored = this.require(place);
+    this.#pruned.add(canvasKey(place));
+    return this.accept(place, stored, applyCanvasChanges(stored, changes));
+  }
+
+  /** Saves what a window or an agent made of the stored canvas. */
+  accept(place: Place, stored: AirCanvas, edited: AirCanvas): AirCanvas {
+    const checked = storage.toCanvas(edited, place.canvasId, Date.now());
+    const merged = withEngineFields(stored, checked, (blockId) => this.#air.runs.has(place, blockId));
+    return this.write(place, this.#settle(place, merged));
+  }
+
+  /** Writes only these fields, so that what was edited during the run stays. An undefined one is removed. */
+  report(place: Place, known: AirBlock, fields: Partial<AirBlock>): AirBlock {
+    const canvas = this.load(place);
+    const stored = findBlock(canvas, known.id);
+    const block = compact({ ...(stored ?? known), ...fields });
+    if (stored) this.write(place, { ...canvas, blocks: canvas.blocks.with(canvas.blocks.indexOf(stored), block) });
+    this.announceBlock(place, block);
+    return block;
+  }
+
+  announceBlock({ workspace, canvasId }: Place, block: AirBlock): void {
+    this.#air.push('air:blockUpdated', workspace.id, workspace.id, { canvasId, block });
+  }
+
+  #prune({ workspace, canvasId }: Place, { blocks }: AirCanvas): void {
+    const ids = blocks.map(({ id }) => id);
+    storage.pruneBlockOutputs(workspace.rootPath, canvasId, ids);
+  }
+
+  #settle(place: Place, canvas: AirCanvas): AirCanvas {
+    const isStale = ({ id, status }: AirBlock) => isBusy(status) && !this.#air.runs.has(place, id);
+    if (!canvas.blocks.some(isStale)) return canvas;
+    return { ...canvas, blocks: canvas.blocks.map((block) => (isStale(block) ? settled(place, block) : block)) };
+  }
+}
+
+/** Its run may have stored an answer just before the process ended, or while the block was off the canvas. */
+function settled({ workspace, canvasId }: Place, { startedAt, ...block }: AirBlock): AirBlock {
+  const output = storage.readBlockOutput(workspace.rootPath, canvasId, block.id);
+  if (!output || startedAt === undefined || output.completedAt < startedAt) return { ...block, status: 'idle' };
+  const { artefact, code } = readAnswer(output.text);
+  return compact({ ...block, status: 'done', ranAt: output.completedAt, sessionId: output.sessionId, artefact, code });
+}

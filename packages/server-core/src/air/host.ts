@@ -1,0 +1,37 @@
+import type { SessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
+import type { AirWaitStatus } from '@velto/shared/air/spec';
+import type { Workspace } from '@velto/shared/config/types';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
+import type { SendMessageOptions, Session, SessionHost } from '@velto/shared/protocol/sessions';
+
+/** What the canvas and the colleagues need of the session engine. */
+export interface AirHost extends SessionHost {
+  sendMessage(
+    sessionId: string,
+    message: string,
+    attachments?: null,
+    storedAttachments?: null,
+    options?: SendMessageOptions,
+    onAck?: () => void,
+  ): Promise<void>;
+  cancelProcessing(sessionId: string, silent?: boolean, options?: { userStop?: boolean }): Promise<void>;
+  getSessions(workspaceId?: string): Session[];
+  warmSession(sessionId: string): Promise<void>;
+  acceptPlan(sessionId: string): Promise<void>;
+  setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<void>;
+  setSessionSources(sessionId: string, slugs: string[]): Promise<void>;
+  updateSessionModel(sessionId: string, workspaceId: string, model: string, connection?: string): Promise<void>;
+  setSessionToolCallbacks(sessionId: string, callbacks: SessionScopedToolCallbacks): void;
+  sessionHasLiveBackgroundTasks(sessionId: string): boolean;
+  onBackgroundTasksDrained(listener: (sessionId: string) => void): () => void;
+  onSessionNeedsUser(listener: (session: { id: string }, status: AirWaitStatus | null) => void): () => void;
+}
+
+/** One canvas of one workspace. */
+export interface Place {
+  workspace: Workspace;
+  canvasId: string;
+}
+
+export const canvasKey = ({ workspace, canvasId }: Place): string => `${workspace.id}::${canvasId}::`;
+export const runKey = (place: Place, blockId: string): string => canvasKey(place) + blockId;

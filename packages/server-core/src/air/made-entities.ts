@@ -1,0 +1,55 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ToolCall } from '@velto/shared/air/pricing/index';
+import type { AirEntityKind, AirMade } from '@velto/shared/air/spec';
+import { readJson } from '@velto/shared/air/storage/index';
+import { isRecord } from '@velto/shared/utils/is-record';
+
+export type EntitySnapshot = Record<AirEntityKind, string[]>;
+
+const FOLDER_KINDS = ['skill', 'source', 'flow'] as const;
+const WRITING_TOOLS = new Set(['write', 'edit', 'multiedit', 'notebookedit', 'bash']);
+const MAX_INPUT_DEPTH = 6;
+
+function foldersIn(path: string): string[] {
+  try {
+    const entries = readdirSync(path, { withFileTypes: true });
+    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+  } catch {
+    return [];
+  }
+}
+
+function automationNames(root: string): string[] {
+  const config = readJson(join(root, 'automations.json'));
+  const matchers = isRecord(config) && isRecord(config.automations) ? Object.values(config.automations).flat() : [];
+  return matchers.flatMap((matcher) => (isRecord(matcher) && typeof matcher.name === 'string' ? [matcher.name] : []));
+}
+
+export const snapshotEntities = (root: string): EntitySnapshot => ({
+  skill: foldersIn(join(root, 'skills')),
+  source: foldersIn(join(root, 'sources')),
+  flow: foldersIn(join(root, 'flows')),
+  automation: automationNames(root),
+});
+
+function textsIn(value: unknown, depth = 0): string[] {
+  if (typeof value === 'string') return [value];
+  if (typeof value !== 'object' || value === null || depth >= MAX_INPUT_DEPTH) return [];
+  return Object.values(value).flatMap((inner) => textsIn(inner, depth + 1));
+}
+
+/** Only what is new and was named in a writing call: others make things in the same workspace meanwhile. */
+export function madeInRun(root: string, before: EntitySnapshot, calls: readonly ToolCall[]): AirMade[] {
+  const writing = calls.filter(({ toolName = '' }) => WRITING_TOOLS.has(toolName.toLowerCase()));
+  if (writing.length === 0) return [];
+  const texts = writing.flatMap(({ toolInput }) => textsIn(toolInput)).map((text) => text.replaceAll('\\', '/'));
+  const wasNamed = (path: string) => texts.some((text) => text.includes(path));
+  const now = snapshotEntities(root);
+  const newOf = (kind: AirEntityKind) => [...new Set(now[kind])].filter((slug) => !before[kind].includes(slug));
+  const inFolders = FOLDER_KINDS.flatMap((kind) =>
+    newOf(kind).flatMap((slug) => (wasNamed(`${kind}s/${slug}/`) ? [{ kind, slug }] : [])),
+  );
+  const automations = wasNamed('automations.json') ? newOf('automation') : [];
+  return [...inFolders, ...automations.map((name) => ({ kind: 'automation' as const, slug: name, name }))];
+}

@@ -1,0 +1,181 @@
+import { blockTitle, compact, findBlock, readAnswer } from '@velto/shared/air/spec';
+import type { AirBlock, AirRunRecord, AirWaitStatus } from '@velto/shared/air/spec';
+import { appendRun, keepAnswerAsVersion, writeBlockOutput } from '@velto/shared/air/storage/index';
+import { messageOf } from '@velto/shared/config/checks/findings';
+import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { sessionLogger } from '../../sessions/runtime-hooks.ts';
+import type { AirEngine } from '../air-engine.ts';
+import { canvasToolCallbacks } from '../canvas-tools.ts';
+import { runKey, type Place } from '../host.ts';
+import { snapshotEntities } from '../made-entities.ts';
+import { summonColleagues } from '../summon.ts';
+import { AnswerWait, type Answer } from './answer-wait.ts';
+import { createBlockSession } from './block-session.ts';
+import { buildNextMessage, buildPrompt } from './prompt.ts';
+import { receiptsOf, type Receipts } from './receipts.ts';
+
+export type RunAir = Pick<AirEngine, 'host' | 'canvases' | 'chats' | 'activeNodes' | 'prices'>;
+
+/** The job that a block runs in. Such a block always gets a session of its own. */
+export interface RunBatch extends Pick<CreateSessionOptions, 'triggeredBy'> {
+  id: string;
+  groupId?: string;
+}
+
+/** One run of one block, from its place in the queue to its answer. */
+export class BlockRun {
+  /** As it was last reported. */
+  block: AirBlock;
+  sessionId: string | undefined;
+  wait: AnswerWait | undefined;
+  readonly #air: RunAir;
+  readonly #place: Place;
+  readonly #batch: RunBatch | undefined;
+  readonly #stop = new AbortController();
+  #startedAt: number | undefined;
+  #prompt = '';
+
+  constructor(air: RunAir, place: Place, block: AirBlock, batch?: RunBatch) {
+    this.#air = air;
+    this.#place = place;
+    this.block = block;
+    this.#batch = batch;
+  }
+
+  /** Never fails: what goes wrong is told on the block. */
+  async run(ahead: Promise<unknown>[]): Promise<void> {
+    try {
+      if (ahead.length > 0) await this.#queueBehind(ahead);
+      const hasAnswer = !this.#stop.signal.aborted && (await this.#ask());
+      if (!hasAnswer) this.#endStopped();
+    } catch (error) {
+      this.#endFailed(messageOf(error));
+    }
+  }
+
+  async stop(): Promise<void> {
+    try {
+      if (this.wait && this.sessionId) await this.#air.host.cancelProcessing(this.sessionId, true, { userStop: true });
+      this.abandon();
+    } catch (error) {
+      this.#report({ status: 'error', error: `Could not stop this message: ${messageOf(error)}` });
+      throw error;
+    }
+  }
+
+  abandon(): void {
+    this.#stop.abort();
+  }
+
+  #report(fields: Partial<AirBlock>): void {
+    this.block = this.#air.canvases.report(this.#place, this.block, fields);
+  }
+
+  async #queueBehind(ahead: Promise<unknown>[]): Promise<void> {
+    this.#report({ status: 'queued', error: undefined });
+    const stopped = new Promise((resolve) => this.#stop.signal.addEventListener('abort', resolve));
+    await Promise.race([Promise.all(ahead), stopped]);
+  }
+
+  /** False when it was stopped. */
+  async #ask(): Promise<boolean> {
+    const { host, canvases, chats, activeNodes, prices } = this.#air;
+    const place = this.#place;
+    const { workspace } = place;
+    const root = workspace.rootPath;
+    const { signal } = this.#stop;
+    const canvas = canvases.load(place);
+    const block = findBlock(canvas, this.block.id);
+    // It went while it waited in the queue.
+    if (!block || (this.block.status === 'queued' && block.deletedAt !== undefined)) return false;
+    this.#startedAt = Date.now();
+    this.#prompt = block.prompt;
+    this.#report({ status: 'running', error: undefined, startedAt: this.#startedAt });
+    activeNodes.add(place, canvas, block.id);
+    const before = snapshotEntities(root);
+
+    const { triggeredBy } = this.#batch ?? {};
+    const create = () => createBlockSession(host, place, block, blockTitle(block), { triggeredBy });
+    const { id: sessionId, messages } = await (this.#batch ? create() : chats.open(place, canvas, block, create));
+    this.sessionId = sessionId;
+    const context = await summonColleagues(host, { sessionId, workspace, message: block.prompt });
+    if (signal.aborted) return false;
+    this.#report({ sessionId });
+
+    // A warmed session, or one whose first message failed, knows nothing of the canvas yet.
+    const knowsCanvas = messages.some(({ role }) => role === 'assistant' || role === 'plan');
+    const message = knowsCanvas ? buildNextMessage(block) : buildPrompt(canvas, block, root);
+    const earlier = new Set(messages.map(({ id }) => id));
+    host.setSessionToolCallbacks(sessionId, canvasToolCallbacks(canvases, place, block.id));
+    this.wait = new AnswerWait(host, sessionId, (status) => this.#setStatus(status));
+    const answer = await this.wait.ask(message, context, signal);
+    if (answer === 'stopped') return false;
+    const own = answer.messages.filter(({ id }) => !earlier.has(id));
+    this.#endAnswered(answer, receiptsOf(own, { root, sessionId, before, prices }));
+    return true;
+  }
+
+  #setStatus(status: AirWaitStatus | 'running'): void {
+    if (status === this.block.status || this.#stop.signal.aborted) return;
+    this.#report({ status });
+    this.#air.activeNodes.setStatus(runKey(this.#place, this.block.id), status);
+  }
+
+  #endAnswered({ text, usage: ofModel }: Answer, { made, usedSources, toolCostUsd }: Receipts): void {
+    const { workspace, canvasId } = this.#place;
+    const { id: blockId, llmConnection, permissionMode } = this.block;
+    const completedAt = Date.now();
+    this.#keepLastAnswer();
+    writeBlockOutput(workspace.rootPath, canvasId, { blockId, text, sessionId: this.sessionId, completedAt });
+    const ms = completedAt - (this.#startedAt ?? completedAt);
+    const usage = ofModel && compact({ ...ofModel, ms, toolCostUsd });
+    const { artefact, code } = readAnswer(text);
+    const { perRun: _, ...figures } = usage ?? {};
+    this.#log({ outcome: 'done', answer: text, llmConnection, permissionMode, ...figures });
+    this.#report({ status: 'done', ranAt: completedAt, startedAt: undefined, usage, made, usedSources, artefact, code });
+  }
+
+  #keepLastAnswer(): void {
+    const { workspace, canvasId } = this.#place;
+    try {
+      const block = findBlock(this.#air.canvases.load(this.#place), this.block.id) ?? this.block;
+      keepAnswerAsVersion(workspace.rootPath, canvasId, block);
+    } catch (error) {
+      sessionLogger().warn('[Air] The last answer was not kept as a version:', error);
+    }
+  }
+
+  #endStopped(): void {
+    this.#log({ outcome: 'cancelled' });
+    this.#report({ status: 'idle', startedAt: undefined, ranAt: this.block.ranAt ?? Date.now() });
+  }
+
+  #endFailed(error: string): void {
+    this.#log({ outcome: 'error', error });
+    const fields = { status: 'error', error, startedAt: undefined } as const;
+    try {
+      this.#report(fields);
+    } catch (failure) {
+      sessionLogger().error('[Air] A failed run was not saved:', failure);
+      this.block = compact({ ...this.block, ...fields });
+      this.#air.canvases.announceBlock(this.#place, this.block);
+    }
+  }
+
+  #log(fields: Partial<AirRunRecord> & Pick<AirRunRecord, 'outcome'>): void {
+    const { sessionId } = this;
+    const startedAt = this.#startedAt;
+    if (startedAt === undefined) return;
+    appendRun(this.#place.workspace.rootPath, this.#place.canvasId, {
+      blockId: this.block.id,
+      startedAt,
+      ms: Math.max(0, Date.now() - startedAt),
+      sessionId,
+      prompt: this.#prompt,
+      runBatchId: this.#batch?.id,
+      runGroupId: this.#batch?.groupId,
+      model: this.block.model ?? (sessionId && this.#air.host.getSessionModel(sessionId)),
+      ...fields,
+    });
+  }
+}

@@ -1,0 +1,97 @@
+import { chatNodeOf, isBusy, type AirBlock } from '@velto/shared/air/spec';
+import type { AirEngine } from '../air-engine.ts';
+import { canvasKey, runKey, type Place } from '../host.ts';
+import { BlockRun, type RunAir, type RunBatch } from './block-run.ts';
+
+interface Flight {
+  run: BlockRun;
+  /** The block as its run ended. */
+  ended: Promise<AirBlock>;
+}
+
+/** Knows what runs: a block runs once at a time, and the messages of a chat node one after the other. */
+export class BlockRuns {
+  readonly #air: RunAir & Pick<AirEngine, 'sweepNowAndThen'>;
+  readonly #inFlight = new Map<string, Flight>();
+
+  constructor(air: RunAir & Pick<AirEngine, 'sweepNowAndThen'>) {
+    this.#air = air;
+  }
+
+  has = (place: Place, blockId: string): boolean => this.#inFlight.has(runKey(place, blockId));
+
+  /** Answers at once with the block as it stands. For a block that waits with a plan, this accepts the plan. */
+  start(place: Place, blockId: string): AirBlock {
+    const running = this.#inFlight.get(runKey(place, blockId));
+    running?.run.wait?.acceptPlan();
+    return (running ?? this.#begin(place, blockId)).run.block;
+  }
+
+  /** A block that runs already is waited for. */
+  async runInBatch(place: Place, blockId: string, batch: RunBatch): Promise<AirBlock> {
+    return (this.#inFlight.get(runKey(place, blockId)) ?? this.#begin(place, blockId, batch)).ended;
+  }
+
+  #begin(place: Place, blockId: string, batch?: RunBatch): Flight {
+    const { canvas, block } = this.#air.canvases.requireBlock(place, blockId);
+    const chat = batch ? undefined : chatNodeOf(canvas, blockId);
+    const ahead = chat?.blockIds.flatMap((id) => this.#inFlight.get(runKey(place, id)) ?? []) ?? [];
+    // The user writes on instead of accepting the plan.
+    for (const other of ahead) other.run.wait?.endWithPlan();
+    const { promise: ended, resolve } = Promise.withResolvers<AirBlock>();
+    const run = new BlockRun(this.#air, place, block, batch);
+    this.#inFlight.set(runKey(place, blockId), { run, ended });
+    void run.run(ahead.map((other) => other.ended)).then(() => {
+      resolve(run.block);
+      this.#end(place, run, { isChat: chat !== undefined, isBatch: batch !== undefined });
+    });
+    return { run, ended };
+  }
+
+  #end(place: Place, { block, sessionId }: BlockRun, { isChat, isBatch }: { isChat: boolean; isBatch: boolean }): void {
+    const { host, activeNodes } = this.#air;
+    const key = runKey(place, block.id);
+    this.#inFlight.delete(key);
+    const leave = () => activeNodes.remove((other) => other === key && !this.#inFlight.has(key));
+    if (sessionId && !isChat) host.restSession(sessionId);
+    this.#air.sweepNowAndThen(place.workspace);
+    if (isBatch || !sessionId || !host.sessionHasLiveBackgroundTasks(sessionId)) return leave();
+    activeNodes.setStatus(key, 'running');
+    const unsubscribe = host.onBackgroundTasksDrained((drainedId) => {
+      if (drainedId !== sessionId) return;
+      unsubscribe();
+      leave();
+    });
+  }
+
+  async cancel(place: Place, blockId: string): Promise<AirBlock> {
+    const flight = this.#inFlight.get(runKey(place, blockId));
+    if (flight) return stop(flight);
+    const { host, canvases, activeNodes } = this.#air;
+    const { block } = canvases.requireBlock(place, blockId);
+    // A stop that comes after the answer takes nothing back; the window has shown it as stopped, and is told again.
+    const settled = canvases.report(place, block, isBusy(block.status) ? { status: 'idle', startedAt: undefined } : {});
+    activeNodes.remove((key) => key === runKey(place, blockId));
+    const { sessionId } = block;
+    const isInUse = [...this.#inFlight.values()].some(({ run }) => run.sessionId === sessionId);
+    if (sessionId && !isInUse) await host.cancelProcessing(sessionId, true, { userStop: true });
+    return settled;
+  }
+
+  #flightsUnder(keyPrefix: string): Flight[] {
+    return [...this.#inFlight].filter(([key]) => key.startsWith(keyPrefix)).map(([, flight]) => flight);
+  }
+
+  async cancelAll(place: Place): Promise<void> {
+    await Promise.all(this.#flightsUnder(canvasKey(place)).map(stop));
+  }
+
+  abandon(keyPrefix: string): void {
+    for (const { run } of this.#flightsUnder(keyPrefix)) run.abandon();
+  }
+}
+
+async function stop({ run, ended }: Flight): Promise<AirBlock> {
+  await run.stop();
+  return ended;
+}

@@ -1,0 +1,105 @@
+import { chatNodeOf, compact, contextFor, findBlock, isLive } from '@velto/shared/air/spec';
+import type { AirBlock, AirCanvas, AirGroup } from '@velto/shared/air/spec';
+import { readBlockOutput } from '@velto/shared/air/storage/index';
+import type { Session } from '@velto/shared/protocol/sessions';
+import { sessionLogger } from '../../sessions/runtime-hooks.ts';
+import type { AirEngine } from '../air-engine.ts';
+import { canvasKey, type Place } from '../host.ts';
+import { createBlockSession } from './block-session.ts';
+
+type Air = Pick<AirEngine, 'host' | 'canvases' | 'runs'>;
+
+const settingsMatch = (group: AirGroup, block: AirBlock) =>
+  group.sessionModel === block.model &&
+  group.sessionPermissionMode === block.permissionMode &&
+  group.sessionLlmConnection === block.llmConnection;
+
+/** Whether the block is the chat's next message: never answered, and followed only by messages that wait. */
+function isNextMessage({ workspace, canvasId }: Place, canvas: AirCanvas, group: AirGroup, block: AirBlock): boolean {
+  const later = group.blockIds.slice(group.blockIds.indexOf(block.id) + 1).flatMap((id) => findBlock(canvas, id) ?? []);
+  const isAnswered = block.status === 'done' || readBlockOutput(workspace.rootPath, canvasId, block.id);
+  return !isAnswered && later.every((other) => other.status === 'queued' || (!isLive(other) && !other.sessionId));
+}
+
+/** The sessions that chat nodes continue, and the one that is started ahead of a new chat's first message. */
+export class ChatSessions {
+  readonly #air: Air;
+  #warmUp: { key: string; sessionId?: string } | undefined;
+
+  constructor(air: Air) {
+    this.#air = air;
+  }
+
+  /** The chat's own session where the block goes on with it, otherwise a new one. */
+  async open(place: Place, canvas: AirCanvas, block: AirBlock, create: () => Promise<Session>): Promise<Session> {
+    const { host } = this.#air;
+    const group = chatNodeOf(canvas, block.id);
+    if (!group) return create();
+    if (this.#warmUp?.key === canvasKey(place) + group.id) this.#warmUp = undefined;
+    const isNext = isNextMessage(place, canvas, group, block);
+    const { sessionId } = group;
+    // One that was stopped at a sign-in would take every later end of a turn for a pause.
+    const canGoOn = isNext && sessionId && settingsMatch(group, block) && !host.isAwaitingAuth(sessionId);
+    const continued = canGoOn && (await host.getSession(sessionId));
+    if (continued) {
+      // An accepted plan has raised the session's mode.
+      await host.setSessionPermissionMode(continued.id, block.permissionMode ?? 'safe');
+      const active = continued.enabledSourceSlugs ?? [];
+      const missing = block.sources?.filter((slug) => !active.includes(slug)) ?? [];
+      if (missing.length > 0) await host.setSessionSources(continued.id, [...active, ...missing]);
+      return continued;
+    }
+    if (sessionId) this.#record(place, group.id);
+    const session = await create();
+    if (isNext) this.#record(place, group.id, session.id, block);
+    return session;
+  }
+
+  #record(place: Place, groupId: string, sessionId?: string, block?: AirBlock): void {
+    const canvas = this.#air.canvases.load(place);
+    const group = canvas.groups?.find(({ id }) => id === groupId);
+    if (!group) return;
+    const recorded = compact({
+      ...group,
+      sessionId,
+      sessionModel: block?.model,
+      sessionPermissionMode: block?.permissionMode,
+      sessionLlmConnection: block?.llmConnection,
+    });
+    const groups = canvas.groups?.map((other) => (other === group ? recorded : other));
+    this.#air.canvases.write(place, { ...canvas, groups });
+  }
+
+  /** Never fails for the session: the first message then starts its agent as usual. */
+  async warm(place: Place, blockId: string): Promise<void> {
+    const { host, canvases, runs } = this.#air;
+    const canvas = canvases.load(place);
+    const block = findBlock(canvas, blockId);
+    const group = chatNodeOf(canvas, blockId);
+    if (!block || !group || runs.has(place, blockId) || !isNextMessage(place, canvas, group, block)) return;
+    // A chat whose first message failed has a conversation to go on with.
+    if (block.sessionId || contextFor(blockId, canvas).length > 0) return;
+    const previous = this.#warmUp;
+    const warmUp: { key: string; sessionId?: string } = { key: canvasKey(place) + group.id };
+    const isCurrent = !previous?.sessionId || (previous.sessionId === group.sessionId && settingsMatch(group, block));
+    if (previous?.key === warmUp.key && isCurrent) return;
+    this.#warmUp = warmUp;
+    try {
+      if (previous?.sessionId) await host.deleteSession(previous.sessionId);
+      const enabledSourceSlugs = block.sources?.length ? block.sources : undefined;
+      const { id } = await createBlockSession(host, place, block, 'chat', { enabledSourceSlugs });
+      // Its message was sent meanwhile, or another chat is warmed now.
+      if (this.#warmUp !== warmUp) return await host.deleteSession(id);
+      warmUp.sessionId = id;
+      this.#record(place, group.id, id, block);
+      void host.warmSession(id);
+    } catch (error) {
+      if (this.#warmUp === warmUp) this.#warmUp = undefined;
+      sessionLogger().warn('[Air] No session was warmed:', error);
+    }
+  }
+
+  forgetWarmUp(keyPrefix: string): void {
+    if (this.#warmUp?.key.startsWith(keyPrefix)) this.#warmUp = undefined;
+  }
+}

@@ -1,0 +1,54 @@
+import { contextFor, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
+import { listCanvasAssets, readBlockOutput } from '@velto/shared/air/storage/index';
+
+const paragraph = (heading: string, lines: string[]) => (lines.length > 0 ? `${heading}\n${lines.join('\n')}\n\n` : '');
+
+/** The canvas's instructions, then those of the frames around the block, from the outside in. */
+function scopeOf({ instructions, frames = [] }: AirCanvas, block: AirBlock): string {
+  const around = frames.filter(({ blockIds }) => blockIds.includes(block.id));
+  const ofFrames = around.toSorted((a, b) => b.blockIds.length - a.blockIds.length).map((frame) => frame.instructions);
+  const texts = [instructions, ...ofFrames].map((text) => text?.trim()).filter(Boolean);
+  return texts.length > 0 ? `${texts.join('\n\n')}\n\n---\n\n` : '';
+}
+
+function upstreamOf(canvas: AirCanvas, block: AirBlock, root: string): string {
+  const answers = contextFor(block.id, canvas).flatMap(({ id, code }) => {
+    const output = code?.output?.trim();
+    const answer = readBlockOutput(root, canvas.id, id)?.text.trim();
+    const text = [answer, output && `Output of the code above:\n${output}`].filter(Boolean).join('\n\n');
+    return text ? [`<block id="${id}">\n${text}\n</block>`] : [];
+  });
+  return paragraph('Here is what the blocks you are connected to produced, in order. Use it:', answers);
+}
+
+/** A folder of any size costs one line. */
+export function buildCanvasAssetsPreamble(root: string, canvasId: string): string {
+  const files: string[] = [];
+  const folders = new Map<string, number>();
+  for (const { relativePath, absolutePath } of listCanvasAssets(root, canvasId)) {
+    const slash = relativePath.indexOf('/');
+    const folder = absolutePath.slice(0, slash - relativePath.length);
+    if (slash < 0) files.push(`- ${absolutePath}`);
+    else folders.set(folder, (folders.get(folder) ?? 0) + 1);
+  }
+  const folderLines = [...folders].map(
+    ([path, count]) =>
+      `- ${path}/ (folder, ${count} ${count === 1 ? 'file' : 'files'} — list and read files under it as needed)`,
+  );
+  return paragraph(
+    'These files belong to this canvas and are available to every block on it. ' +
+      'Read one before answering only when it is relevant to this block:',
+    [...files, ...folderLines],
+  );
+}
+
+/** For a session that already holds what came before. */
+export function buildNextMessage({ files = [], prompt }: AirBlock): string {
+  const lines = files.filter((path) => path.trim()).map((path) => `- ${path}`);
+  return paragraph('These files were put on this block. Read them before answering:', lines) + prompt;
+}
+
+export function buildPrompt(canvas: AirCanvas, block: AirBlock, root: string): string {
+  const assets = buildCanvasAssetsPreamble(root, canvas.id);
+  return scopeOf(canvas, block) + upstreamOf(canvas, block, root) + assets + buildNextMessage(block);
+}

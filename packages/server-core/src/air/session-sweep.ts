@@ -1,0 +1,37 @@
+import * as storage from '@velto/shared/air/storage/index';
+import type { Workspace } from '@velto/shared/config/types';
+import type { Session } from '@velto/shared/protocol/sessions';
+import { ASSISTANT_SESSION_NAME } from './assistant.ts';
+import type { AirHost } from './host.ts';
+import { BLOCK_SESSION_PREFIX } from './runs/block-session.ts';
+
+/** Also how long a session must have rested: a new one is named by nothing yet. */
+export const SWEEP_INTERVAL_MS = 10 * 60_000;
+
+/** Throws for a damaged canvas, of which nobody knows what it names. */
+function sessionsNamedBy(root: string, canvasId: string): (string | undefined)[] {
+  const { blocks, groups = [] } = storage.loadCanvas(root, canvasId);
+  const answers = storage
+    .listAnsweredBlockIds(root, canvasId)
+    .flatMap((id) => [storage.readBlockOutput(root, canvasId, id), ...storage.readBlockHistory(root, canvasId, id)]);
+  const assistant = storage.readAssistantRecord(root, canvasId);
+  return [...[...blocks, ...groups, ...answers, assistant].map((record) => record?.sessionId), ...assistant.past];
+}
+
+const isOfCanvas = ({ hidden, name = '' }: Session) =>
+  hidden && (name.startsWith(BLOCK_SESSION_PREFIX) || name === ASSISTANT_SESSION_NAME);
+
+/** Every run leaves a hidden session, and each makes the start slower. Those that nothing names any more are deleted. */
+export async function sweepSessions(host: AirHost, { id, rootPath }: Workspace, now = Date.now()): Promise<void> {
+  const isResting = (session: Session) =>
+    !session.isProcessing &&
+    now - session.lastMessageAt > SWEEP_INTERVAL_MS &&
+    !host.sessionHasLiveBackgroundTasks(session.id);
+  const candidates = host.getSessions(id).filter((session) => isOfCanvas(session) && isResting(session));
+  if (candidates.length === 0) return;
+  const named = new Set(storage.listCanvasIds(rootPath).flatMap((canvasId) => sessionsNamedBy(rootPath, canvasId)));
+  for (const session of candidates) {
+    // Deleting would also end the link that was shared.
+    if (!named.has(session.id) && !session.sharedUrl) await host.deleteSession(session.id);
+  }
+}

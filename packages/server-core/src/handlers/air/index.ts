@@ -1,0 +1,156 @@
+import { findBlock, newBlockId } from '@velto/shared/air/spec';
+import * as storage from '@velto/shared/air/storage/index';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { Place } from '../../air/host.ts';
+import { runCode } from '../../air/run-code.ts';
+import { critiqueBlock, fanOutBlock } from '../../air/runs/follow-ups.ts';
+import { runGroup } from '../../air/runs/group-runs.ts';
+import { getWorkspaceAllowedDirs, getWorkspaceOrThrow, validateFilePath } from '../../domain/index.ts';
+import type { RpcServer } from '../../transport/types.ts';
+import type { HandlerDeps } from '../deps.ts';
+import { behindStartGate } from '../sessions/start-gate.ts';
+
+const C = RPC_CHANNELS.air;
+
+const ELSEWHERE: readonly string[] = [
+  C.CRYSTALLISE,
+  C.ACTIVE_NODES_CHANGED,
+  C.BLOCK_UPDATED,
+  C.CANVAS_UPDATED,
+  C.CANVAS_ASSETS_UPDATED,
+];
+export const HANDLED_CHANNELS = Object.values(C).filter((channel) => !ELSEWHERE.includes(channel));
+
+type Server = Pick<RpcServer, 'handle' | 'push'>;
+
+const rootOf = (workspaceId: string) => getWorkspaceOrThrow(workspaceId).rootPath;
+const at = (workspaceId: string, canvasId: string): Place => ({ workspace: getWorkspaceOrThrow(workspaceId), canvasId });
+
+export function registerAirHandlers(rpcServer: RpcServer, deps: HandlerDeps): void {
+  const server = behindStartGate(rpcServer, deps);
+  for (const register of [registerCanvases, registerFiles, registerAnswers, registerRuns]) register(server, deps);
+}
+
+function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDeps): void {
+  const changeOutside = (place: Place, change: (root: string) => void) => {
+    change(place.workspace.rootPath);
+    air.canvases.announce(place, air.canvases.require(place));
+  };
+  server.handle(C.LIST_CANVASES, (_, workspaceId) => {
+    storage.migrateLegacyCanvas(rootOf(workspaceId), newBlockId());
+    return storage.listCanvases(rootOf(workspaceId));
+  });
+  server.handle(C.LIST_BINNED_CANVASES, (_, workspaceId) => storage.listCanvases(rootOf(workspaceId), { binned: true }));
+  server.handle(C.GET_CANVAS, (_, workspaceId, id) => air.canvases.open(at(workspaceId, id)));
+  server.handle(C.CREATE_CANVAS, (_, workspaceId, name) => {
+    const canvas = storage.createCanvas(rootOf(workspaceId), name ?? '');
+    air.canvases.announce(at(workspaceId, canvas.id), canvas);
+    return canvas;
+  });
+  server.handle(C.SAVE_CANVAS, (_, workspaceId, id, canvas) => air.canvases.save(at(workspaceId, id), canvas));
+  server.handle(C.CHANGE_CANVAS, ({ clientId }, nameOrId, canvasId, changes) => {
+    const place = at(nameOrId, canvasId);
+    const canvas = air.canvases.change(place, changes);
+    const workspaceId = place.workspace.id;
+    server.push(C.CANVAS_UPDATED, { to: 'workspace', workspaceId, exclude: clientId }, workspaceId, { canvasId, canvas });
+    return canvas;
+  });
+  server.handle(C.RENAME_CANVAS, (_, workspaceId, id, name) =>
+    changeOutside(at(workspaceId, id), (root) => storage.renameCanvas(root, id, name)),
+  );
+  server.handle(C.SET_CANVAS_ICON, (_, workspaceId, id, icon) =>
+    changeOutside(at(workspaceId, id), (root) => storage.setCanvasIcon(root, id, icon)),
+  );
+  server.handle(C.SET_CANVAS_BINNED, async (_, workspaceId, id, binned) => {
+    if (binned) await air.runs.cancelAll(at(workspaceId, id));
+    changeOutside(at(workspaceId, id), (root) => storage.setCanvasBinned(root, id, binned));
+  });
+  server.handle(C.DESTROY_CANVAS, (_, workspaceId, id) => storage.destroyCanvas(rootOf(workspaceId), id));
+}
+
+function registerFiles(server: Server, { sessionManager: { air } }: HandlerDeps): void {
+  const announceAssets = ({ workspace: { id: workspaceId, rootPath }, canvasId }: Place) => {
+    const assets = storage.listCanvasAssets(rootPath, canvasId);
+    server.push(C.CANVAS_ASSETS_UPDATED, { to: 'workspace', workspaceId }, workspaceId, { canvasId, assets });
+    return assets;
+  };
+  const move = (from: Place, toId: string, blockIds?: string[]) => {
+    const root = from.workspace.rootPath;
+    const ids = blockIds ?? air.canvases.load(from).blocks.map(({ id }) => id);
+    if (ids.some((id) => air.runs.has(from, id))) throw new Error('Air: a block that is running cannot be moved.');
+    const count = blockIds
+      ? storage.moveBlocksToCanvas(root, from.canvasId, toId, blockIds)
+      : storage.moveCanvasContents(root, from.canvasId, toId);
+    const to = { ...from, canvasId: toId };
+    for (const place of [from, to]) air.canvases.announce(place);
+    announceAssets(to);
+    return count;
+  };
+  server.handle(C.MOVE_CANVAS_CONTENTS, (_, workspaceId, fromId, toId) => move(at(workspaceId, fromId), toId));
+  server.handle(C.MOVE_BLOCKS_TO_CANVAS, (_, workspaceId, fromId, toId, blockIds) =>
+    move(at(workspaceId, fromId), toId, blockIds ?? []),
+  );
+  server.handle(C.LIST_CANVAS_ASSETS, (_, workspaceId, id) => storage.listCanvasAssets(rootOf(workspaceId), id));
+  server.handle(C.UPLOAD_CANVAS_ASSET, async (_, workspaceId, id, asset) => {
+    // What lies among the assets can be read, so a client must not get a private key copied there.
+    const sourcePath = asset.sourcePath && (await validateFilePath(asset.sourcePath, getWorkspaceAllowedDirs(workspaceId)));
+    storage.uploadCanvasAsset(rootOf(workspaceId), id, { ...asset, sourcePath });
+    return announceAssets(at(workspaceId, id));
+  });
+  server.handle(C.DELETE_CANVAS_ASSET, (_, workspaceId, id, path) => {
+    storage.deleteCanvasAsset(rootOf(workspaceId), id, path);
+    return announceAssets(at(workspaceId, id));
+  });
+  server.handle(C.DELETE_CANVAS_ASSET_FOLDER, (_, workspaceId, id, path) => {
+    storage.deleteCanvasAssetFolder(rootOf(workspaceId), id, path);
+    return announceAssets(at(workspaceId, id));
+  });
+}
+
+function registerAnswers(server: Server, { sessionManager }: HandlerDeps): void {
+  const { air } = sessionManager;
+  server.handle(
+    C.READ_BLOCK_OUTPUT,
+    (_, workspaceId, id, blockId) => storage.readBlockOutput(rootOf(workspaceId), id, blockId) ?? null,
+  );
+  server.handle(C.READ_BLOCK_OUTPUTS, (_, workspaceId, id) => {
+    const root = rootOf(workspaceId);
+    return storage.listAnsweredBlockIds(root, id).flatMap((blockId) => storage.readBlockOutput(root, id, blockId) ?? []);
+  });
+  server.handle(C.READ_BLOCK_HISTORY, (_, workspaceId, id, blockId) =>
+    storage.readBlockHistory(rootOf(workspaceId), id, blockId),
+  );
+  server.handle(C.READ_RUN_LOG, (_, workspaceId, id) => storage.readRunLog(rootOf(workspaceId), id));
+  server.handle(C.RESTORE_BLOCK_VERSION, (_, workspaceId, id, blockId, version) => {
+    const block = findBlock(air.canvases.load(at(workspaceId, id)), blockId) ?? { id: blockId };
+    return storage.restoreBlockVersion(rootOf(workspaceId), id, block, version);
+  });
+  server.handle(C.COPY_BLOCK_OUTPUT, (_, workspaceId, id, fromBlockId, blockId) => {
+    const output = storage.readBlockOutput(rootOf(workspaceId), id, fromBlockId);
+    if (output) storage.writeBlockOutput(rootOf(workspaceId), id, { ...output, blockId });
+    return output !== undefined;
+  });
+  server.handle(C.GET_LIVE_OUTPUT, async (_, workspaceId, id, blockId) => {
+    const sessionId = findBlock(air.canvases.load(at(workspaceId, id)), blockId)?.sessionId;
+    const session = sessionId ? await sessionManager.getSession(sessionId) : null;
+    const last = session?.messages.findLast(({ role }) => role === 'assistant' || role === 'user');
+    return last?.role === 'assistant' ? last.content : null;
+  });
+}
+
+function registerRuns(server: Server, { sessionManager: { air } }: HandlerDeps): void {
+  server.handle(C.RUN_BLOCK, (_, workspaceId, id, blockId) => air.runs.start(at(workspaceId, id), blockId));
+  server.handle(C.CANCEL_BLOCK, (_, workspaceId, id, blockId) => air.runs.cancel(at(workspaceId, id), blockId));
+  server.handle(C.WARM_BLOCK, (_, workspaceId, id, blockId) => air.chats.warm(at(workspaceId, id), blockId));
+  server.handle(C.RUN_GROUP, (_, workspaceId, id, blockIds) => runGroup(air, at(workspaceId, id), blockIds));
+  server.handle(C.FAN_OUT_BLOCK, (_, workspaceId, id, blockId) => fanOutBlock(air, at(workspaceId, id), blockId));
+  server.handle(C.CRITIQUE_BLOCK, (_, workspaceId, id, blockId) => critiqueBlock(air, at(workspaceId, id), blockId));
+  server.handle(C.RUN_CODE, (_, workspaceId, id, blockId, language, source) =>
+    runCode(at(workspaceId, id), blockId, language, source),
+  );
+  server.handle(C.GET_ACTIVE_NODES, () => air.activeNodes.list());
+  server.handle(C.ASK_ASSISTANT, (_, workspaceId, id, prompt) => air.assistant.ask(at(workspaceId, id), prompt));
+  server.handle(C.READ_ASSISTANT_TURNS, (_, workspaceId, id) => air.assistant.readTurns(at(workspaceId, id)));
+  server.handle(C.READ_ASSISTANT, (_, sessionId) => air.assistant.readReplies(sessionId));
+  server.handle(C.READ_ASSISTANT_MADE, (_, sessionId) => air.assistant.readMade(sessionId));
+}

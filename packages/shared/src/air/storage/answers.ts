@@ -1,0 +1,87 @@
+import { rmSync } from 'node:fs';
+import { isRecord } from '../../utils/is-record.ts';
+import { compact } from '../canvas.ts';
+import type { AirAnswerParts, AirBlock, AirBlockOutput, AirBlockVersion } from '../types.ts';
+import { UNREPAIRED_FILE } from './canvases.ts';
+import { namesIn, readJson, writeJson } from './json-files.ts';
+import { getCanvasPath, isStorableId, requireStorableId } from './paths.ts';
+
+export const MAX_BLOCK_VERSIONS = 20;
+
+const outputFile = (root: string, canvasId: string, blockId: string) =>
+  getCanvasPath(root, canvasId, 'blocks', `${requireStorableId(blockId)}.json`);
+const historyFile = (root: string, canvasId: string, blockId: string) =>
+  getCanvasPath(root, canvasId, 'blocks', `${requireStorableId(blockId)}.history.json`);
+
+const isAnswer = (value: unknown): value is AirBlockVersion => isRecord(value) && typeof value.text === 'string';
+
+export function readBlockOutput(root: string, canvasId: string, blockId: string): AirBlockOutput | undefined {
+  const stored = readJson(outputFile(root, canvasId, blockId));
+  return isAnswer(stored) ? { ...stored, blockId } : undefined;
+}
+
+export function writeBlockOutput(root: string, canvasId: string, output: AirBlockOutput): void {
+  writeJson(outputFile(root, canvasId, output.blockId), output);
+}
+
+/** The newest first. */
+export function readBlockHistory(root: string, canvasId: string, blockId: string): AirBlockVersion[] {
+  const stored = readJson(historyFile(root, canvasId, blockId));
+  return Array.isArray(stored) ? stored.filter(isAnswer) : [];
+}
+
+export function writeBlockHistory(root: string, canvasId: string, blockId: string, versions: AirBlockVersion[]): void {
+  writeJson(historyFile(root, canvasId, blockId), versions.slice(0, MAX_BLOCK_VERSIONS));
+}
+
+export function pushBlockVersion(root: string, canvasId: string, blockId: string, version: AirBlockVersion): void {
+  if (!version.text.trim() && !version.artefact && !version.code) return;
+  writeBlockHistory(root, canvasId, blockId, [version, ...readBlockHistory(root, canvasId, blockId)]);
+}
+
+export function dropBlockVersion(root: string, canvasId: string, blockId: string, completedAt: number): void {
+  const others = readBlockHistory(root, canvasId, blockId).filter((version) => version.completedAt !== completedAt);
+  writeBlockHistory(root, canvasId, blockId, others);
+}
+
+type Answered = Pick<AirBlock, 'id' | 'artefact' | 'code' | 'usage'>;
+
+/** Before another answer takes its place. */
+export function keepAnswerAsVersion(root: string, canvasId: string, { id, artefact, code, usage }: Answered): void {
+  const current = readBlockOutput(root, canvasId, id);
+  if (!current) return;
+  const { text, completedAt, sessionId } = current;
+  pushBlockVersion(root, canvasId, id, { text, artefact, code, completedAt, sessionId, costUsd: usage?.costUsd });
+}
+
+export function restoreBlockVersion(
+  root: string,
+  canvasId: string,
+  block: Answered,
+  version: AirBlockVersion,
+): AirAnswerParts {
+  if (!isAnswer(version)) throw new Error('Air: that is no past answer.');
+  const { text, sessionId, completedAt, artefact, code } = version;
+  keepAnswerAsVersion(root, canvasId, block);
+  writeBlockOutput(root, canvasId, { blockId: block.id, text, sessionId, completedAt });
+  dropBlockVersion(root, canvasId, block.id, completedAt);
+  return compact({ artefact, code });
+}
+
+export function deleteBlockOutput(root: string, canvasId: string, blockId: string): void {
+  for (const fileOf of [outputFile, historyFile]) rmSync(fileOf(root, canvasId, blockId), { force: true });
+}
+
+/** Also of blocks that are no longer on the canvas. */
+export function listAnsweredBlockIds(root: string, canvasId: string): string[] {
+  const files = namesIn(getCanvasPath(root, canvasId, 'blocks')).filter((name) => name.endsWith('.json'));
+  return [...new Set(files.map((name) => name.replace(/(\.history)?\.json$/, '')))].filter(isStorableId);
+}
+
+export function pruneBlockOutputs(root: string, canvasId: string, liveBlockIds: readonly string[]): void {
+  // A block that was left out for a typing error gets its answer back when it is mended.
+  const unrepaired = JSON.stringify(readJson(getCanvasPath(root, canvasId, UNREPAIRED_FILE)) ?? null);
+  for (const id of listAnsweredBlockIds(root, canvasId)) {
+    if (!liveBlockIds.includes(id) && !unrepaired.includes(`"${id}"`)) deleteBlockOutput(root, canvasId, id);
+  }
+}

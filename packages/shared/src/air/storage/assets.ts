@@ -1,0 +1,68 @@
+import { existsSync, mkdirSync, readdirSync, realpathSync, rmdirSync, rmSync } from 'node:fs';
+import { dirname, join, relative, sep } from 'node:path';
+import {
+  describeAsset,
+  readAsset,
+  resolveUniqueAssetPath,
+  sanitizeAssetFilename,
+  writeAsset,
+} from '../../projects/assets.ts';
+import type { CanvasAssetInfo, CanvasAssetUpload } from '../types.ts';
+import { getCanvasPath } from './paths.ts';
+
+const assetsOf = (root: string, canvasId: string) => getCanvasPath(root, canvasId, 'assets');
+const relativeUnder = (folder: string, path: string) => relative(folder, path).split(sep).join('/');
+const partsOf = (path: string) => path.split(/[/\\]/).filter((part) => part !== '' && part !== '.');
+
+/** The newest first. */
+export function listCanvasAssets(root: string, canvasId: string): CanvasAssetInfo[] {
+  const folder = assetsOf(root, canvasId);
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .flatMap((entry) => describeAsset(join(entry.parentPath, entry.name)) ?? [])
+    .map((asset) => Object.assign(asset, { relativePath: relativeUnder(folder, asset.absolutePath) }))
+    .toSorted((a, b) => b.uploadedAt - a.uploadedAt);
+}
+
+export function uploadCanvasAsset(root: string, canvasId: string, input: CanvasAssetUpload): CanvasAssetInfo {
+  const { filename, relativePath = '', base64, text, sourcePath } = input;
+  if ((base64 ?? text ?? sourcePath) == null) {
+    throw new Error('uploadCanvasAsset requires one of: base64, text, sourcePath');
+  }
+  const assets = assetsOf(root, canvasId);
+  const parts = partsOf(relativePath).filter((part) => part !== '..');
+  const name = (/[/\\]$/.test(relativePath) ? undefined : parts.pop()) ?? filename;
+  const folder = join(assets, ...parts.map(sanitizeAssetFilename));
+  mkdirSync(folder, { recursive: true });
+  const path = resolveUniqueAssetPath(folder, sanitizeAssetFilename(name));
+  writeAsset(path, input);
+  return { ...readAsset(path), relativePath: relativeUnder(assets, path) };
+}
+
+/** Nothing when there is nothing to delete. */
+function findInside(assets: string, relativePath: string, kind: string): string | undefined {
+  const parts = partsOf(relativePath);
+  const refusal = new Error(`Refusing to delete ${kind} outside assets directory: ${relativePath}`);
+  if (parts.includes('..')) throw refusal;
+  const path = join(assets, ...parts);
+  if (parts.length === 0 || !existsSync(path)) return undefined;
+  // A folder on the way can be a link.
+  if (relativeUnder(realpathSync(assets), realpathSync(dirname(path))).split('/')[0] === '..') throw refusal;
+  return path;
+}
+
+export function deleteCanvasAsset(root: string, canvasId: string, relativePath: string): void {
+  const assets = assetsOf(root, canvasId);
+  const path = findInside(assets, relativePath, 'asset');
+  if (!path) return;
+  rmSync(path);
+  for (let folder = dirname(path); folder !== assets && readdirSync(folder).length === 0; folder = dirname(folder)) {
+    rmdirSync(folder);
+  }
+}
+
+export function deleteCanvasAssetFolder(root: string, canvasId: string, relativePath: string): void {
+  const path = findInside(assetsOf(root, canvasId), relativePath, 'folder');
+  if (path) rmSync(path, { recursive: true });
+}

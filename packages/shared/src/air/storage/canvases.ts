@@ -1,0 +1,90 @@
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { isRecord } from '../../utils/is-record.ts';
+import { readForChange } from '../../utils/read-for-change.ts';
+import { removeWorkspaceFolder } from '../../utils/remove-folder.ts';
+import { abstractName, compact, countCanvasNodes, emptyCanvas, newBlockId } from '../canvas.ts';
+import type { AirCanvas, AirCanvasSummary } from '../types.ts';
+import { isStoredCanvas, lostMembers, toCanvas } from './canvas-record.ts';
+import { namesIn, readJson, writeJson } from './json-files.ts';
+import { CANVAS_FILE, getCanvasesPath, getCanvasPath, isStorableId } from './paths.ts';
+
+/** The file as it was before members that can't be read were left out of it. */
+export const UNREPAIRED_FILE = 'canvas.unrepaired.json';
+const MIGRATED_SUFFIX = '.migrated';
+
+const fileOf = (root: string, canvasId: string) => getCanvasPath(root, canvasId, CANVAS_FILE);
+
+export const canvasExists = (root: string, canvasId: string): boolean => existsSync(fileOf(root, canvasId));
+
+export const listCanvasIds = (root: string): string[] =>
+  namesIn(getCanvasesPath(root)).filter((id) => isStorableId(id) && canvasExists(root, id));
+
+function summaryOf(root: string, id: string): AirCanvasSummary {
+  const stored = readJson(fileOf(root, id));
+  const canvas = isStoredCanvas(stored) ? toCanvas(stored, id, 0) : emptyCanvas(0);
+  const { name, icon, updatedAt, deletedAt } = canvas;
+  return compact({ id, name, icon, updatedAt, blockCount: countCanvasNodes(canvas), deletedAt });
+}
+
+export function listCanvases(root: string, { binned = false } = {}): AirCanvasSummary[] {
+  return listCanvasIds(root)
+    .map((id) => summaryOf(root, id))
+    .filter(({ deletedAt }) => binned === (deletedAt !== undefined))
+    .toSorted((a, b) => b.updatedAt - a.updatedAt);
+}
+
+/** A missing canvas is an empty one. A damaged one throws, so that nothing is ever saved over it. */
+export function loadCanvas(root: string, canvasId: string, now = Date.now()): AirCanvas {
+  const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
+  return stored ? toCanvas(stored, canvasId, now) : { ...emptyCanvas(now), id: canvasId };
+}
+
+export function saveCanvas(root: string, canvasId: string, canvas: AirCanvas): AirCanvas {
+  const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
+  const previous = stored && toCanvas(stored, canvasId, 0);
+  if (previous && lostMembers(stored, previous)) writeJson(getCanvasPath(root, canvasId, UNREPAIRED_FILE), stored);
+  const saved = toCanvas(canvas, canvasId, Date.now());
+  saved.updatedAt = Math.max(saved.updatedAt, (previous?.updatedAt ?? 0) + 1);
+  writeJson(fileOf(root, canvasId), saved);
+  return saved;
+}
+
+export function createCanvas(root: string, name: string): AirCanvas {
+  return saveCanvas(root, newBlockId(), { ...emptyCanvas(Date.now()), name: name.trim() });
+}
+
+/** These are no work on the canvas, so it keeps its place in the list. */
+function setFields(root: string, canvasId: string, fields: Partial<AirCanvas>): void {
+  const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);
+  if (stored) writeJson(fileOf(root, canvasId), { ...stored, ...fields });
+}
+
+export const renameCanvas = (root: string, canvasId: string, name: string): void =>
+  setFields(root, canvasId, { name: name.trim() || undefined });
+export const setCanvasIcon = (root: string, canvasId: string, icon: string | null): void =>
+  setFields(root, canvasId, { icon: icon || undefined });
+export const setCanvasBinned = (root: string, canvasId: string, binned: boolean): void =>
+  setFields(root, canvasId, { deletedAt: binned ? Date.now() : undefined });
+
+export function destroyCanvas(root: string, canvasId: string): void {
+  if (!canvasExists(root, canvasId)) return;
+  if (loadCanvas(root, canvasId).deletedAt === undefined) throw new Error('Air: only a binned canvas can be destroyed.');
+  removeWorkspaceFolder(root, getCanvasPath(root, canvasId), CANVAS_FILE);
+}
+
+/** Older versions kept one canvas for the whole workspace. */
+export function migrateLegacyCanvas(root: string, newId: string): string | undefined {
+  const legacyFile = join(root, 'air', CANVAS_FILE);
+  const legacy = readJson(legacyFile);
+  if (!isRecord(legacy) || !Array.isArray(legacy.blocks) || listCanvasIds(root).length > 0) return undefined;
+  writeJson(fileOf(root, newId), { edges: [], ...legacy, id: newId, name: legacy.name || abstractName() });
+  const legacyBlocks = join(root, 'air', 'blocks');
+  mkdirSync(getCanvasPath(root, newId, 'blocks'), { recursive: true });
+  for (const name of namesIn(legacyBlocks).filter((file) => file.endsWith('.json'))) {
+    renameSync(join(legacyBlocks, name), getCanvasPath(root, newId, 'blocks', name));
+  }
+  rmSync(legacyBlocks, { recursive: true, force: true });
+  renameSync(legacyFile, legacyFile + MIGRATED_SUFFIX);
+  return newId;
+}

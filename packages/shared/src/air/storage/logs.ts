@@ -1,0 +1,32 @@
+import { debug } from '../../utils/debug.ts';
+import { isRecord } from '../../utils/is-record.ts';
+import { appendJsonLineSync, readJsonLinesSync } from '../../utils/json-lines.ts';
+import type { AirRunRecord } from '../types.ts';
+import { readJson, writeJson } from './json-files.ts';
+import { getCanvasPath } from './paths.ts';
+
+/** A run that has its answer must not fail for its line in the log. */
+export function appendRun(root: string, canvasId: string, record: AirRunRecord): void {
+  try {
+    appendJsonLineSync(getCanvasPath(root, canvasId, 'runs.jsonl'), record);
+  } catch (error) {
+    debug('[air] The run log was not written:', error);
+  }
+}
+
+/** The newest first. */
+export function readRunLog(root: string, canvasId: string): AirRunRecord[] {
+  return readJsonLinesSync(getCanvasPath(root, canvasId, 'runs.jsonl')).toReversed() as unknown as AirRunRecord[];
+}
+
+export function readAssistantRecord(root: string, canvasId: string): { sessionId?: string; past: string[] } {
+  const stored = readJson(getCanvasPath(root, canvasId, 'assistant.json'));
+  const { sessionId, past } = isRecord(stored) ? stored : {};
+  return { sessionId: typeof sessionId === 'string' ? sessionId : undefined, past: Array.isArray(past) ? past : [] };
+}
+
+export function switchAssistantSession(root: string, canvasId: string, sessionId: string): void {
+  const before = readAssistantRecord(root, canvasId);
+  const past = [...new Set([before.sessionId, ...before.past])].filter((id) => id && id !== sessionId);
+  writeJson(getCanvasPath(root, canvasId, 'assistant.json'), { sessionId, past });
+}

@@ -1,0 +1,82 @@
+import { compact } from '../canvas.ts';
+import { applyCanvasChanges, canvasChanges } from '../changes.ts';
+import type { AirBlock, AirCanvas, CanvasAssetInfo } from '../types.ts';
+import { deleteBlockOutput, readBlockHistory, readBlockOutput, writeBlockHistory, writeBlockOutput } from './answers.ts';
+import { listCanvasAssets, uploadCanvasAsset } from './assets.ts';
+import { canvasExists, loadCanvas, saveCanvas } from './canvases.ts';
+
+export const MOVE_CLEARANCE_X = 720;
+
+/** The source is changed last, so a failure on the way loses nothing. Without ids, everything moves. */
+function move(root: string, fromId: string, toId: string, blockIds: readonly string[] | undefined, now: number) {
+  if (fromId === toId) throw new Error('Air: a canvas cannot be moved into itself.');
+  if (!canvasExists(root, toId)) throw new Error(`Air: there is no canvas ${toId}.`);
+  const source = loadCanvas(root, fromId, now);
+  const target = loadCanvas(root, toId, now);
+  const moving = source.blocks.filter(({ id }) => blockIds?.includes(id) ?? true);
+  const isAttached = ({ absolutePath }: CanvasAssetInfo) => moving.some(({ files }) => files?.includes(absolutePath));
+  const assets = listCanvasAssets(root, fromId).filter((asset) => !blockIds || isAttached(asset));
+  const newPaths = copyAssets(root, toId, assets);
+  if (moving.length === 0) return 0;
+
+  for (const { id } of moving) copyAnswers(root, fromId, toId, id);
+  const arriving = moving.map((block) => compact({ ...block, files: block.files?.map((f) => newPaths.get(f) ?? f) }));
+  const { blocks } = saveCanvas(root, toId, { ...withArrivals(target, source, arriving), updatedAt: now });
+  if (!moving.every(({ id }) => blocks.some((block) => block.id === id))) {
+    throw new Error('Air: the move did not complete — nothing was removed.');
+  }
+  const staying = { ...source, blocks: source.blocks.filter((block) => !moving.includes(block)) };
+  const left = applyCanvasChanges(source, canvasChanges(source, staying));
+  saveCanvas(root, fromId, { ...left, ...(blockIds ? {} : { groups: [], frames: [], folders: [] }), updatedAt: now });
+  for (const { id } of moving) deleteBlockOutput(root, fromId, id);
+  return moving.length;
+}
+
+/** From each old path to its copy's. */
+function copyAssets(root: string, toId: string, assets: CanvasAssetInfo[]): Map<string, string> {
+  return new Map(
+    assets.map(({ filename, relativePath, absolutePath: sourcePath }) => [
+      sourcePath,
+      uploadCanvasAsset(root, toId, { filename, relativePath, sourcePath }).absolutePath,
+    ]),
+  );
+}
+
+function copyAnswers(root: string, fromId: string, toId: string, blockId: string): void {
+  const output = readBlockOutput(root, fromId, blockId);
+  const history = readBlockHistory(root, fromId, blockId);
+  try {
+    if (output) writeBlockOutput(root, toId, output);
+    if (history.length > 0) writeBlockHistory(root, toId, blockId, history);
+  } catch (cause) {
+    throw new Error(`Air: could not move the answer for ${blockId} — nothing was removed.`, { cause });
+  }
+}
+
+const xOf = ({ x }: { x: number }) => x;
+
+function withArrivals(target: AirCanvas, source: AirCanvas, blocks: AirBlock[]): AirCanvas {
+  const ids = new Set(blocks.map(({ id }) => id));
+  const movesWhole = ({ blockIds }: { blockIds: string[] }) =>
+    blockIds.length > 0 && blockIds.every((id) => ids.has(id));
+  const groups = source.groups?.filter(movesWhole) ?? [];
+  const there = [...target.blocks, ...(target.groups ?? [])].map(xOf);
+  const shift = there.length > 0 ? Math.max(...there) - Math.min(...[...blocks, ...groups].map(xOf)) + MOVE_CLEARANCE_X : 0;
+  const shifted = <T extends { x: number }>(record: T): T => ({ ...record, x: record.x + shift });
+  const arrivals: AirCanvas = {
+    ...target,
+    blocks: blocks.map(shifted),
+    edges: source.edges.filter(({ from, to }) => ids.has(from) && ids.has(to)),
+    groups: groups.map(shifted),
+    frames: source.frames?.filter(movesWhole),
+    folders: source.folders?.filter(movesWhole).map(shifted),
+  };
+  const nothing = { ...target, blocks: [], edges: [], groups: [], frames: [], folders: [] };
+  return applyCanvasChanges(target, canvasChanges(nothing, arrivals));
+}
+
+/** Both answer how many blocks moved. */
+export const moveCanvasContents = (root: string, fromId: string, toId: string, now = Date.now()): number =>
+  move(root, fromId, toId, undefined, now);
+export const moveBlocksToCanvas = (root: string, fromId: string, toId: string, blockIds: string[], now = Date.now()) =>
+  move(root, fromId, toId, blockIds, now);

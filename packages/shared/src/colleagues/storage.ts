@@ -1,0 +1,122 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { extname, join } from 'node:path';
+import { z } from 'zod';
+import { compact } from '../air/canvas.ts';
+import { namesIn, readJson, writeJson } from '../air/storage/json-files.ts';
+import { isStorableId, requireStorableId } from '../air/storage/paths.ts';
+import { atomicWriteFileSync } from '../utils/files.ts';
+import { removeWorkspaceFolder } from '../utils/remove-folder.ts';
+import { AVATAR_EXTENSIONS, COLLEAGUE_VERSION, type Colleague, type ColleaguePatch } from './types.ts';
+
+const COLLEAGUE_FILE = 'colleague.json';
+const MAX_SLUG_LENGTH = 40;
+
+const text = z.string().optional().catch(undefined);
+const list = z.array(z.string()).catch([]);
+const Stored = z.looseObject({
+  version: z.number().catch(COLLEAGUE_VERSION),
+  name: z.string(),
+  role: z.string().catch(''),
+  icon: text,
+  instructions: text,
+  model: text,
+  llmConnection: text,
+  steps: z
+    .array(z.object({ blockId: z.string().catch(''), prompt: z.string() }))
+    .optional()
+    .catch(undefined),
+  sources: list,
+  skills: list,
+  files: list,
+  flows: list,
+  automations: list,
+  createdAt: z.number().catch(0),
+  updatedAt: z.number().catch(0),
+});
+
+/** What is optional is absent rather than empty. */
+function tidy(stored: z.output<typeof Stored>, id: string): Colleague {
+  return compact({
+    ...stored,
+    id,
+    name: stored.name.trim(),
+    role: stored.role.trim(),
+    icon: stored.icon || undefined,
+    instructions: stored.instructions?.trim() || undefined,
+    model: stored.model || undefined,
+    llmConnection: stored.llmConnection || undefined,
+    flows: stored.flows.length > 0 ? stored.flows : undefined,
+    automations: stored.automations.length > 0 ? stored.automations : undefined,
+  });
+}
+
+const folderOf = (root: string, id: string) => join(root, 'colleagues', requireStorableId(id));
+const fileOf = (root: string, id: string) => join(folderOf(root, id), COLLEAGUE_FILE);
+
+export const listColleagueIds = (root: string): string[] =>
+  namesIn(join(root, 'colleagues'))
+    .filter((id) => isStorableId(id) && existsSync(fileOf(root, id)))
+    .toSorted();
+
+export function colleagueSlug(root: string, name: string): string {
+  const words = name.toLowerCase().replace(/[\s/\\:*?"<>|.\p{Cc}-]+/gu, '-');
+  const base = words.replace(/^-/, '').slice(0, MAX_SLUG_LENGTH).replace(/-$|\p{Surrogate}$/u, '') || 'colleague';
+  const taken = new Set(listColleagueIds(root));
+  let slug = base;
+  for (let number = 2; taken.has(slug); number++) slug = `${base}-${number}`;
+  return slug;
+}
+
+/** Null for a damaged file too; its id stays taken, so it is never written over. */
+export function readColleague(root: string, id: string): Colleague | null {
+  const stored = Stored.safeParse(readJson(fileOf(root, id))).data;
+  return stored ? tidy(stored, id) : null;
+}
+
+export function requireColleague(root: string, id: string): Colleague {
+  const colleague = readColleague(root, id);
+  if (!colleague) throw new Error(`Colleague "${id}" not found`);
+  return colleague;
+}
+
+export const listColleagues = (root: string): Colleague[] =>
+  listColleagueIds(root).flatMap((id) => readColleague(root, id) ?? []);
+
+export function writeColleague(root: string, colleague: ColleaguePatch & { id: string }): Colleague {
+  if (!colleague.name?.trim()) throw new Error('A colleague needs a name.');
+  const written = tidy(Stored.parse(colleague), colleague.id);
+  writeJson(fileOf(root, colleague.id), written);
+  return written;
+}
+
+export function createColleague(root: string, request: ColleaguePatch, now = Date.now()): Colleague {
+  const id = colleagueSlug(root, request.name ?? '');
+  const fixed = { id, version: COLLEAGUE_VERSION, bornFrom: undefined, createdAt: now, updatedAt: now };
+  return writeColleague(root, { ...request, ...fixed });
+}
+
+export function updateColleague(root: string, id: string, patch: ColleaguePatch, now = Date.now()): Colleague {
+  const current = requireColleague(root, id);
+  const { version, bornFrom, createdAt } = current;
+  return writeColleague(root, { ...current, ...compact(patch), id, version, bornFrom, createdAt, updatedAt: now });
+}
+
+export function deleteColleague(root: string, id: string): void {
+  removeWorkspaceFolder(root, folderOf(root, id), COLLEAGUE_FILE);
+}
+
+export function setColleagueAvatar(root: string, id: string, picturePath: string): Colleague {
+  requireColleague(root, id);
+  const extension = extname(picturePath).toLowerCase();
+  if (!AVATAR_EXTENSIONS.includes(extension)) throw new Error('That file is not a picture.');
+  if (!existsSync(picturePath)) throw new Error('That file is no longer there.');
+  const folder = folderOf(root, id);
+  const name = `avatar${extension}`;
+  // The new one first: the chosen file can be the old picture itself.
+  atomicWriteFileSync(join(folder, name), readFileSync(picturePath));
+  const colleague = updateColleague(root, id, { icon: join(folder, name) });
+  for (const other of namesIn(folder)) {
+    if (other.startsWith('avatar.') && other !== name) rmSync(join(folder, other), { force: true });
+  }
+  return colleague;
+}
