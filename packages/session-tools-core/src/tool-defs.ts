@@ -1,5 +1,6 @@
 import { z, type ZodObject } from 'zod';
 import { handleGetFlowRun, handleListFlows, handleRunFlow } from './handlers/flows.ts';
+import { handleBuildAirProcess, handleEditAirCanvas, handleReadAirCanvas } from './handlers/canvas.ts';
 import { handleAskUser, handleSubmitPlan } from './handlers/plans-and-questions.ts';
 import { handleSendDeveloperFeedback, handleUpdatePreferences } from './handlers/preferences.ts';
 import { handleRenderTemplate } from './handlers/render-template.ts';
@@ -98,9 +99,9 @@ export const SESSION_TOOL_DEFS: readonly SessionToolDef[] = [
   tool('list_flows', schemas.ListFlowsSchema, read, handleListFlows),
   tool('get_flow_run', schemas.GetFlowRunSchema, read, handleGetFlowRun),
   tool('run_flow', schemas.RunFlowSchema, block, handleRunFlow),
-  tool('build_process', schemas.BuildAirProcessSchema, allow),
-  tool('read_canvas', schemas.ReadAirCanvasSchema, read),
-  tool('edit_canvas', schemas.EditAirCanvasSchema, allow),
+  tool('build_process', schemas.BuildAirProcessSchema, allow, handleBuildAirProcess),
+  tool('read_canvas', schemas.ReadAirCanvasSchema, read, handleReadAirCanvas),
+  tool('edit_canvas', schemas.EditAirCanvasSchema, allow, handleEditAirCanvas),
   tool('list_messaging_channels', schemas.ListMessagingChannelsSchema, read),
   tool('unbind_messaging_channel', schemas.UnbindMessagingChannelSchema, block),
 ];
@@ -131,6 +132,13 @@ export const AIR_BLOCK_TOOLS: ReadonlySet<string> = new Set<SessionToolName>([
   'build_process',
   'read_canvas',
   'edit_canvas',
+  'AskUser',
+  'SubmitPlan',
+  'source_oauth_trigger',
+  'source_google_oauth_trigger',
+  'source_slack_oauth_trigger',
+  'source_microsoft_oauth_trigger',
+  'source_credential_prompt',
 ]);
 
 export interface ToolSelection {

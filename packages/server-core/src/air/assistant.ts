@@ -1,7 +1,7 @@
 import type { AirAssistantConversation, AirAssistantTurn, AirMade } from '@velto/shared/air/spec';
 import { readAssistantRecord, switchAssistantSession } from '@velto/shared/air/storage/index';
 import type { Session } from '@velto/shared/protocol/sessions';
-import { KeyedMutex } from '@velto/shared/utils/keyed-mutex';
+import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import type { AirEngine } from './air-engine.ts';
 import { canvasToolCallbacks } from './canvas-tools.ts';
 import { canvasKey, type Place } from './host.ts';
@@ -25,7 +25,7 @@ export class Assistant {
   readonly #air: Pick<AirEngine, 'host' | 'canvases'>;
   /** By session, the workspace as it was at the last question. */
   readonly #before = new Map<string, { root: string; entities: EntitySnapshot }>();
-  readonly #asking = new KeyedMutex();
+  readonly #asking = createKeyedMutex();
 
   constructor(air: Pick<AirEngine, 'host' | 'canvases'>) {
     this.#air = air;
@@ -33,7 +33,7 @@ export class Assistant {
 
   /** Answers the session's id as soon as the question is stored. */
   ask(place: Place, prompt: string): Promise<string> {
-    return this.#asking.run(canvasKey(place), async () => {
+    return this.#asking(canvasKey(place), async () => {
       const { host, canvases } = this.#air;
       const { workspace } = place;
       canvases.require(place);

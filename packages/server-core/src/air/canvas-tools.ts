@@ -10,7 +10,16 @@ function readView(canvases: Canvases, place: Place): CanvasView {
   const { blocks, edges, frames = [] } = canvases.load(place);
   const viewOf = ({ id, prompt, status, enabled, model, sources, error }: AirBlock) => {
     const answer = readBlockOutput(place.workspace.rootPath, place.canvasId, id)?.text || undefined;
-    return compact({ id, prompt, status, enabled, model, sources: sources?.length ? sources : undefined, error, answer });
+    return compact({
+      id,
+      prompt,
+      status,
+      enabled,
+      model,
+      sources: sources?.length ? sources : undefined,
+      error,
+      answer,
+    });
   };
   const groups = frames.map(({ id, name, blockIds }) => compact({ id, name, blockIds }));
   return { blocks: blocks.filter(isLive).map(viewOf), edges, groups };

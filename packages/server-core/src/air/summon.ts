@@ -9,7 +9,8 @@ function findMentioned(root: string, message: string): Colleague[] {
   const mentions = mentionedColleagues(message).map((mention) => mention.toLowerCase());
   const colleagues = mentions.length > 0 ? listColleagues(root) : [];
   const found = mentions.flatMap(
-    (mention) => colleagues.find(({ id, name }) => id.toLowerCase() === mention || name.toLowerCase() === mention) ?? [],
+    (mention) =>
+      colleagues.find(({ id, name }) => id.toLowerCase() === mention || name.toLowerCase() === mention) ?? [],
   );
   return [...new Set(found)];
 }

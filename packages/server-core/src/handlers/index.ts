@@ -1,5 +1,7 @@
 import { registerTransferHandlers } from '../transport/transfer.ts';
 import type { RpcServer } from '../transport/types.ts';
+import { registerColleaguesHandlers } from './air/colleagues.ts';
+import { registerAirHandlers } from './air/index.ts';
 import { registerAuthHandlers } from './auth.ts';
 import { registerAutomationsHandlers } from './automations/index.ts';
 import { registerTriggersHandlers } from './automations/triggers.ts';
@@ -56,6 +58,8 @@ const CORE_GROUPS: readonly Register[] = [
   registerTransferHandlers,
   registerWorkspaceCoreHandlers,
   registerViewsHandlers,
+  registerAirHandlers,
+  registerColleaguesHandlers,
 ];
 
 export function registerCoreRpcHandlers(server: RpcServer, deps: HandlerDeps, context?: ServerHandlerContext): void {

@@ -14,6 +14,7 @@ import { SessionManager } from './session-manager.ts';
 
 export interface Asked {
   message: string;
+  context?: string;
   attachments?: AgentAttachment[];
   agent: ScriptedAgent;
   /** Settles when the engine stops the turn. */
@@ -46,12 +47,12 @@ export function createScriptedAgent(script: Script): ScriptedAgent {
   const agent: ScriptedAgent = {
     calls,
     title: null,
-    async *chat(message, attachments) {
+    async *chat(message, attachments, options) {
       calls.push(`chat ${message}`);
       stop = Promise.withResolvers();
       running++;
       try {
-        yield* script({ message, attachments, agent, stopped: stop.promise });
+        yield* script({ message, context: options?.context, attachments, agent, stopped: stop.promise });
       } finally {
         running--;
       }

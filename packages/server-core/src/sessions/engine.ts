@@ -1,3 +1,4 @@
+import type { AirEngine } from '../air/air-engine.ts';
 import type { WorkspaceRuns } from '../runs/workspace-runs.ts';
 import type { TaskSessions } from '../tasks/task-sessions.ts';
 import type { AgentRuntime } from './agents/agent-runtime.ts';
@@ -53,6 +54,7 @@ export interface SessionEngine {
   readonly imports: SessionImports;
   readonly watch: WorkspaceWatch;
   readonly runs: WorkspaceRuns;
+  readonly air: AirEngine;
   readonly taskSessions: TaskSessions;
   readonly automations: WorkspaceAutomations;
 }

@@ -24,6 +24,8 @@ import type {
 } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
+import { AirEngine } from '../air/air-engine.ts';
+import type { AirHost } from '../air/host.ts';
 import type { FlowCallRequest } from '../flows/invoke-flow.ts';
 import { WorkspaceRuns } from '../runs/workspace-runs.ts';
 import { TaskSessions, type TaskSettings } from '../tasks/task-sessions.ts';
@@ -76,7 +78,7 @@ export interface SessionManagerOptions {
 
 type Mutable<T> = { -readonly [Key in keyof T]: T[Key] };
 
-function createEngine({ createAgent, viewerUrl }: SessionManagerOptions, host: SessionHost): SessionEngine {
+function createEngine({ createAgent, viewerUrl }: SessionManagerOptions, host: AirHost): SessionEngine {
   const engine = { sessions: new Map() } as Partial<Mutable<SessionEngine>> as Mutable<SessionEngine>;
   engine.events = new SessionEvents();
   engine.completion = new CompletionListeners();
@@ -103,6 +105,7 @@ function createEngine({ createAgent, viewerUrl }: SessionManagerOptions, host: S
   engine.watch = new WorkspaceWatch(engine);
   engine.automations = new WorkspaceAutomations(engine);
   engine.runs = new WorkspaceRuns(engine, host);
+  engine.air = new AirEngine(host, engine.events);
   engine.taskSessions = new TaskSessions(engine);
   return engine;
 }
@@ -175,6 +178,7 @@ export class SessionManager implements SessionHost {
     // Agents that end raise events, which must start no new sessions now.
     this.#engine.automations.dispose();
     const { sessions, agents, inbox } = this.#engine;
+    this.#engine.air.close();
     inbox.close();
     for (const session of sessions.values()) inbox.settleSteering(session);
     // That their agents end now is no failure to be told of.
@@ -292,6 +296,16 @@ export class SessionManager implements SessionHost {
   isAwaitingAnswer = (sessionId: string) => this.#engine.sessions.get(sessionId)?.pendingQuestionRequest !== undefined;
   isAwaitingSourceActivation = (sessionId: string) =>
     this.#engine.sessions.get(sessionId)?.autoRetryPending?.committed === false;
+
+  // The canvas.
+
+  get air(): AirEngine {
+    return this.#engine.air;
+  }
+
+  setSessionToolCallbacks(sessionId: string, callbacks: ManagedSession['toolCallbacks']): void {
+    this.#with(sessionId, (session) => (session.toolCallbacks = callbacks));
+  }
 
   // Flows and tasks.
 

@@ -1,5 +1,6 @@
 import type { Message, StoredAttachment, TokenUsage } from '@velto/core/index';
 import type { AgentAttachment, AuthRequest, QuestionRequest } from '@velto/shared/agent/backend/types';
+import type { SessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { Workspace } from '@velto/shared/config/types';
 import type {
   BackgroundTaskEndStatus,
@@ -120,6 +121,8 @@ interface RuntimeFields {
   streaming?: StreamingReply;
   turn?: Turn;
   systemPromptPreset?: SystemPromptPreset;
+  /** Of whoever runs the session. They are handed to the tools at each turn, since an agent's end clears them. */
+  toolCallbacks?: SessionScopedToolCallbacks;
   stopRequested?: boolean;
   turnStartFinalMessageId?: string;
   authRetryAttempted?: boolean;

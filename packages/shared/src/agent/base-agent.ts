@@ -166,7 +166,13 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     }
     if (skillPaths.size > 0) this.prerequisiteManager.registerSkillPrerequisites([...skillPaths.values()]);
     if (!options.isRetry) this.#turnRawMessage = message;
-    const parts = [this.#takeBranchSeed(), this.#takeTransferSummary(), skillDirective(skillPaths), cleanMessage];
+    const parts = [
+      this.#takeBranchSeed(),
+      this.#takeTransferSummary(),
+      options.context,
+      skillDirective(skillPaths),
+      cleanMessage,
+    ];
     // A retry inside a turn carries recovery text; a source activation must still repeat the user's own words.
     if (!options.isRetry) this.#turnUserMessage = cleanMessage;
     try {

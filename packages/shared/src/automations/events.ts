@@ -58,6 +58,7 @@ export interface PendingFlowInvocation extends PendingAction {
 export interface PendingAirGroupRun extends PendingAction {
   canvas: string;
   group: string;
+  sourceSessionId?: string;
 }
 
 /** Asked at every event, so that an edited file holds at once. */

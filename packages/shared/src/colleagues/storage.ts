@@ -60,7 +60,11 @@ export const listColleagueIds = (root: string): string[] =>
 
 export function colleagueSlug(root: string, name: string): string {
   const words = name.toLowerCase().replace(/[\s/\\:*?"<>|.\p{Cc}-]+/gu, '-');
-  const base = words.replace(/^-/, '').slice(0, MAX_SLUG_LENGTH).replace(/-$|\p{Surrogate}$/u, '') || 'colleague';
+  const base =
+    words
+      .replace(/^-/, '')
+      .slice(0, MAX_SLUG_LENGTH)
+      .replace(/-$|\p{Surrogate}$/u, '') || 'colleague';
   const taken = new Set(listColleagueIds(root));
   let slug = base;
   for (let number = 2; taken.has(slug); number++) slug = `${base}-${number}`;

@@ -67,7 +67,7 @@ function cutToBytes(text: string, limit: number): string {
   return characters.join('');
 }
 
-function writeAsset(path: string, { base64, text, sourcePath }: UploadProjectAssetInput): void {
+export function writeAsset(path: string, { base64, text, sourcePath }: UploadProjectAssetInput): void {
   if (base64 != null) writeFileSync(path, Buffer.from(base64, 'base64'));
   else if (text != null) writeFileSync(path, text, 'utf8');
   else if (!sourcePath) throw new Error('uploadProjectAsset requires one of: base64, text, sourcePath');
@@ -75,7 +75,7 @@ function writeAsset(path: string, { base64, text, sourcePath }: UploadProjectAss
   else copyFileSync(sourcePath, path);
 }
 
-function describeAsset(path: string): ProjectAsset | undefined {
+export function describeAsset(path: string): ProjectAsset | undefined {
   try {
     return readAsset(path);
   } catch (error) {
@@ -84,7 +84,7 @@ function describeAsset(path: string): ProjectAsset | undefined {
   }
 }
 
-function readAsset(path: string): ProjectAsset {
+export function readAsset(path: string): ProjectAsset {
   const stats = statSync(path);
   return {
     filename: basename(path),

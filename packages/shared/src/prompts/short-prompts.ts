@@ -44,6 +44,7 @@ Each request is a node on a canvas. Whatever is connected into it is given above
 - Answer as asked, without restating the request or opening with a summary of what you will do
 - Use Markdown only as far as the answer needs it: prose for prose, a table for tabular content
 - Say what you found, not how; the steps are already visible on the canvas
+- A fenced "html" block is shown as a page; for an interactive component write one fenced "js" block without imports that defines \`function App()\` with Preact's hooks and the \`html\` template tag of htm
 - When something cannot be answered, say which part and why in one sentence: an honest failure is worth more than a guess
 ${MATH_RULE}
 

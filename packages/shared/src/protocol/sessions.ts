@@ -85,6 +85,8 @@ export interface SendMessageOptions {
   badges?: ContentBadge[];
   /** The id that the window gave its provisional message; the "user_message" event confirms it. */
   optimisticMessageId?: string;
+  /** What the agent is told ahead of the message; it is neither stored nor shown. */
+  context?: string;
   /** A briefing that is no message of the user. */
   hidden?: boolean;
 }

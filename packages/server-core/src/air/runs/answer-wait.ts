@@ -86,7 +86,8 @@ export class AnswerWait {
       return this.#tell('awaiting-answer');
     }
     const text = answerOf(event);
-    if (!text) throw new Error(this.#host.getSessionLastError(this.#sessionId)?.trim() || 'The block produced no answer.');
+    if (!text)
+      throw new Error(this.#host.getSessionLastError(this.#sessionId)?.trim() || 'The block produced no answer.');
     this.#outcome.resolve({ text, usage, messages });
   }
 

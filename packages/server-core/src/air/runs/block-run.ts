@@ -132,7 +132,16 @@ export class BlockRun {
     const { artefact, code } = readAnswer(text);
     const { perRun: _, ...figures } = usage ?? {};
     this.#log({ outcome: 'done', answer: text, llmConnection, permissionMode, ...figures });
-    this.#report({ status: 'done', ranAt: completedAt, startedAt: undefined, usage, made, usedSources, artefact, code });
+    this.#report({
+      status: 'done',
+      ranAt: completedAt,
+      startedAt: undefined,
+      usage,
+      made,
+      usedSources,
+      artefact,
+      code,
+    });
   }
 
   #keepLastAnswer(): void {

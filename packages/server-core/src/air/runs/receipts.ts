@@ -20,7 +20,9 @@ export function receiptsOf(
   const calls = messages.filter(({ toolName }) => toolName);
   if (calls.length === 0) return {};
   const costOf = toolCallCostForWorkspace(root, prices);
-  const costs = calls.map((call) => costOf({ ...call, toolResult: resolvePricingResult(root, sessionId, call.toolResult) }));
+  const costs = calls.map((call) =>
+    costOf({ ...call, toolResult: resolvePricingResult(root, sessionId, call.toolResult) }),
+  );
   const usedSources = [...new Set(calls.flatMap(markersOf))];
   const made = madeInRun(root, before, calls);
   return {

@@ -24,7 +24,10 @@ export const HANDLED_CHANNELS = Object.values(C).filter((channel) => !ELSEWHERE.
 type Server = Pick<RpcServer, 'handle' | 'push'>;
 
 const rootOf = (workspaceId: string) => getWorkspaceOrThrow(workspaceId).rootPath;
-const at = (workspaceId: string, canvasId: string): Place => ({ workspace: getWorkspaceOrThrow(workspaceId), canvasId });
+const at = (workspaceId: string, canvasId: string): Place => ({
+  workspace: getWorkspaceOrThrow(workspaceId),
+  canvasId,
+});
 
 export function registerAirHandlers(rpcServer: RpcServer, deps: HandlerDeps): void {
   const server = behindStartGate(rpcServer, deps);
@@ -40,7 +43,9 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
     storage.migrateLegacyCanvas(rootOf(workspaceId), newBlockId());
     return storage.listCanvases(rootOf(workspaceId));
   });
-  server.handle(C.LIST_BINNED_CANVASES, (_, workspaceId) => storage.listCanvases(rootOf(workspaceId), { binned: true }));
+  server.handle(C.LIST_BINNED_CANVASES, (_, workspaceId) =>
+    storage.listCanvases(rootOf(workspaceId), { binned: true }),
+  );
   server.handle(C.GET_CANVAS, (_, workspaceId, id) => air.canvases.open(at(workspaceId, id)));
   server.handle(C.CREATE_CANVAS, (_, workspaceId, name) => {
     const canvas = storage.createCanvas(rootOf(workspaceId), name ?? '');
@@ -52,7 +57,10 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
     const place = at(nameOrId, canvasId);
     const canvas = air.canvases.change(place, changes);
     const workspaceId = place.workspace.id;
-    server.push(C.CANVAS_UPDATED, { to: 'workspace', workspaceId, exclude: clientId }, workspaceId, { canvasId, canvas });
+    server.push(C.CANVAS_UPDATED, { to: 'workspace', workspaceId, exclude: clientId }, workspaceId, {
+      canvasId,
+      canvas,
+    });
     return canvas;
   });
   server.handle(C.RENAME_CANVAS, (_, workspaceId, id, name) =>
@@ -93,7 +101,8 @@ function registerFiles(server: Server, { sessionManager: { air } }: HandlerDeps)
   server.handle(C.LIST_CANVAS_ASSETS, (_, workspaceId, id) => storage.listCanvasAssets(rootOf(workspaceId), id));
   server.handle(C.UPLOAD_CANVAS_ASSET, async (_, workspaceId, id, asset) => {
     // What lies among the assets can be read, so a client must not get a private key copied there.
-    const sourcePath = asset.sourcePath && (await validateFilePath(asset.sourcePath, getWorkspaceAllowedDirs(workspaceId)));
+    const sourcePath =
+      asset.sourcePath && (await validateFilePath(asset.sourcePath, getWorkspaceAllowedDirs(workspaceId)));
     storage.uploadCanvasAsset(rootOf(workspaceId), id, { ...asset, sourcePath });
     return announceAssets(at(workspaceId, id));
   });
@@ -115,7 +124,9 @@ function registerAnswers(server: Server, { sessionManager }: HandlerDeps): void 
   );
   server.handle(C.READ_BLOCK_OUTPUTS, (_, workspaceId, id) => {
     const root = rootOf(workspaceId);
-    return storage.listAnsweredBlockIds(root, id).flatMap((blockId) => storage.readBlockOutput(root, id, blockId) ?? []);
+    return storage
+      .listAnsweredBlockIds(root, id)
+      .flatMap((blockId) => storage.readBlockOutput(root, id, blockId) ?? []);
   });
   server.handle(C.READ_BLOCK_HISTORY, (_, workspaceId, id, blockId) =>
     storage.readBlockHistory(rootOf(workspaceId), id, blockId),

@@ -1,7 +1,9 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
+import { mentionedColleagues } from '@velto/shared/colleagues/briefings';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { SendMessageOptions, SendMessageResult, SessionEvent } from '@velto/shared/protocol/sessions';
+import { summonColleagues } from '../../air/summon.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 
@@ -14,13 +16,17 @@ export interface SendArguments {
 }
 
 /** Answers as soon as the message is stored; the turn goes on and reports by events. */
-export function sendMessage(
+export async function sendMessage(
   server: Pick<RpcServer, 'push'>,
   { sessionManager, platform }: HandlerDeps,
   { clientId }: RequestContext,
   { sessionId, message, attachments, storedAttachments, options }: SendArguments,
 ): Promise<SendMessageResult> {
-  if (typeof message !== 'string') return Promise.reject(new Error('A message must be text'));
+  if (typeof message !== 'string') throw new Error('A message must be text');
+  const workspace = mentionedColleagues(message).length > 0 && sessionManager.getSessionWorkspace(sessionId);
+  // Only such a message waits: a stop could overtake it.
+  const context = workspace && (await summonColleagues(sessionManager, { sessionId, workspace, message }));
+  const briefed = context ? { ...options, context } : options;
   const { promise, resolve, reject } = Promise.withResolvers<SendMessageResult>();
   let isAccepted = false;
   const onAck = (messageId: string) => {
@@ -30,7 +36,7 @@ export function sendMessage(
   const pushToCaller = (event: SessionEvent) =>
     server.push(RPC_CHANNELS.sessions.EVENT, { to: 'client', clientId }, event);
 
-  sessionManager.sendMessage(sessionId, message, attachments, storedAttachments, options, onAck).then(
+  sessionManager.sendMessage(sessionId, message, attachments, storedAttachments, briefed, onAck).then(
     () => reject(new Error('sendMessage completed without persisting a user message')),
     (error: unknown) => {
       platform.logger.error('Error in sendMessage:', error);

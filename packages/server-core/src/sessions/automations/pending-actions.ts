@@ -55,16 +55,20 @@ export async function runFlow(place: ActionPlace, pending: PendingFlowInvocation
   if (matcherId) await recordHistory(place.workspaceRootPath, createFlowHistoryEntry({ ...outcome, matcherId, flow }));
 }
 
-export async function runAirGroups(place: ActionPlace, runs: PendingAirGroupRun[]): Promise<void> {
+export async function runAirGroups(place: ActionPlace, runs: PendingAirGroupRun[], maxDepth: number): Promise<void> {
   for (const run of runs) {
+    const { matcherId, group } = run;
+    let error: string | undefined;
     try {
-      await runAutomationAirGroup(place.engine, place.workspaceId, run);
+      const { ran, failed } = await runAutomationAirGroup(place.engine, place.workspaceId, run, maxDepth);
+      sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks`);
+      if (failed.length > 0) error = `Air group ${group} failed at ${failed.join(', ')}`;
     } catch (failure) {
-      const { matcherId, group } = run;
-      const error = `Air group ${group} could not run: ${messageOf(failure)}`;
-      sessionLogger().error(`[Automations] ${error}`);
-      if (!matcherId) continue;
-      await recordHistory(place.workspaceRootPath, createPromptHistoryEntry({ matcherId, ok: false, error }));
+      if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
+      error = `Air group ${group} could not run: ${messageOf(failure)}`;
     }
+    if (error) sessionLogger().error(`[Automations] ${error}`);
+    if (!matcherId) continue;
+    await recordHistory(place.workspaceRootPath, createPromptHistoryEntry({ matcherId, ok: !error, error }));
   }
 }

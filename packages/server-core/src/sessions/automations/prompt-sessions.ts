@@ -47,7 +47,7 @@ export class PromptSessions {
 
   async execute(input: PromptAutomationInput): Promise<{ sessionId: string }> {
     const { workspaceId, workspaceRootPath: root, prompt, labels, llmConnection, event, sourceSessionId } = input;
-    const depth = this.#requireDepth(input);
+    const depth = this.requireDepth(input);
     if (llmConnection && !getLlmConnection(llmConnection)) {
       sessionLogger().warn(`[Automations] llmConnection "${llmConnection}" not found, using default`);
     }
@@ -75,7 +75,10 @@ export class PromptSessions {
     return { sessionId };
   }
 
-  #requireDepth({ sourceSessionId = '', maxDepth = DEFAULT_MAX_AUTOMATION_DEPTH }: PromptAutomationInput): number {
+  requireDepth({
+    sourceSessionId = '',
+    maxDepth = DEFAULT_MAX_AUTOMATION_DEPTH,
+  }: Partial<PromptAutomationInput>): number {
     const depth = (this.#engine.sessions.get(sourceSessionId)?.triggeredBy?.depth ?? 0) + 1;
     if (depth > maxDepth) throw new AutomationDepthError(depth, maxDepth);
     return depth;

@@ -1,4 +1,7 @@
+import type { AirGroupRunResult } from '@velto/shared/air/spec';
 import type { PendingAirGroupRun } from '@velto/shared/automations/events';
+import { runAirGroupById } from '../../air/runs/group-runs.ts';
+import { getWorkspaceOrThrow } from '../../domain/workspaces.ts';
 import type { SessionEngine } from '../engine.ts';
 
 /** Where automations reach the engines of flows and of the canvas. What these throw goes into the history. */
@@ -29,9 +32,13 @@ export function invokeAutomationFlow(
 }
 
 export async function runAutomationAirGroup(
-  _engine: SessionEngine,
-  _workspaceId: string,
-  _run: PendingAirGroupRun,
-): Promise<void> {
-  throw new Error('This version cannot run canvas groups.');
+  engine: SessionEngine,
+  workspaceId: string,
+  { canvas, group, automationName, event, sourceSessionId }: PendingAirGroupRun,
+  maxDepth: number,
+): Promise<AirGroupRunResult> {
+  const depth = engine.automations.prompts.requireDepth({ sourceSessionId, maxDepth });
+  const place = { workspace: getWorkspaceOrThrow(workspaceId), canvasId: canvas };
+  const triggeredBy = { automationName, timestamp: Date.now(), event, depth, sourceSessionId };
+  return runAirGroupById(engine.air, place, group, triggeredBy);
 }

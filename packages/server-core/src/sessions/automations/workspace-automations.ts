@@ -47,7 +47,7 @@ export class WorkspaceAutomations {
       onFlowsReady(flows) {
         for (const flow of flows) void runFlow(place, flow);
       },
-      onAirGroupsReady: (groups) => void runAirGroups(place, groups),
+      onAirGroupsReady: (groups): void => void runAirGroups(place, groups, system.getMaxAutomationDepth()),
     });
     this.#systems.set(workspaceRootPath, system);
     this.subscriptions

@@ -35,6 +35,7 @@ type Engine = Pick<
   | 'readState'
   | 'completion'
   | 'runs'
+  | 'air'
   | 'taskSessions'
   | 'automations'
   | 'branching'
@@ -259,6 +260,7 @@ export class SessionLifecycle {
     const { sessions, turns, history, readState } = this.#engine;
     this.#engine.automations.close(workspaceId);
     this.#engine.runs.detach(workspaceId);
+    this.#engine.air.close(workspaceId);
     const close = async (session: ManagedSession) => {
       await this.#stop(session);
       if (session.turn && !session.turn.ended) turns.onProcessingStopped(session.id, 'interrupted');

@@ -6,7 +6,7 @@ import { sessionLogger } from '../runtime-hooks.ts';
 import { findTool } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'requests'>;
 
 const MAX_ADMIN_REMEMBER_MINUTES = 60;
 
@@ -72,6 +72,7 @@ export class PermissionRequests {
       generation: session.processingGeneration,
     });
     this.#engine.events.emit(session, 'permission_request', { request: shown });
+    this.#engine.requests.notifyNeedsUser(session, 'awaiting-answer');
   }
 
   /** What a running turn or a sub-agent still waits for: a window that opens meanwhile has not heard of it. */
@@ -126,7 +127,8 @@ export class PermissionRequests {
     alwaysAllow: boolean,
     options?: PermissionResponseOptions | null,
   ): boolean {
-    const agent = this.#engine.sessions.get(sessionId)?.agent;
+    const session = this.#engine.sessions.get(sessionId);
+    const agent = session?.agent;
     if (!agent) {
       sessionLogger().warn(`Cannot respond to permission - no agent for session ${sessionId}`);
       return false;
@@ -137,6 +139,7 @@ export class PermissionRequests {
       return false;
     }
     this.#pending.delete(requestId);
+    if (this.getOpen(session).length === 0) this.#engine.requests.settleNeedsUser(session);
     if (pending?.type === 'admin_approval') {
       const { commandHash } = pending;
       const result = this.#broker.resolveApproval(requestId, allowed, { expectedCommandHash: commandHash });

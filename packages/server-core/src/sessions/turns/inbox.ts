@@ -67,7 +67,7 @@ export class Inbox {
     const { turn, agent } = session;
     if (attachments?.length || storedAttachments?.length || session.messageQueue.length > 0) return false;
     // Skills and files that a message names are looked up when a turn starts with it.
-    if (options?.skillSlugs?.length || options?.badges?.length) return false;
+    if (options?.skillSlugs?.length || options?.badges?.length || options?.context) return false;
     if (!turn?.hasOutput || turn.steered || turn.handedOff || session.stopRequested) return false;
     const connection = this.#engine.agents.resolveContext(session).connection;
     if (!connection || resolveMidStreamBehavior(connection) !== 'steer') return false;

@@ -1,5 +1,6 @@
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { resolveKeepBackgroundTasksAlive } from '@velto/shared/agent/claude/keep-alive';
+import { mergeSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
 import { AgentStarts } from './agent-starts.ts';
 import { applyAgentEvent, changesHistory, completeStreaming } from './agent-events.ts';
@@ -139,9 +140,10 @@ export class Turns {
     const agent = await this.#engine.agents.getOrCreate(session);
     await this.#engine.sources.prepareTurn(session, turn.send.message);
     if (isStopped()) return undefined;
+    if (session.toolCallbacks) mergeSessionScopedToolCallbacks(session.id, session.toolCallbacks);
     const { message, attachments, storedAttachments, options } = turn.send;
     const files = this.#engine.agents.usableAttachments(session, attachments ?? storedAttachments);
-    return agent.chat(message, files, { skillSlugs: options?.skillSlugs });
+    return agent.chat(message, files, { skillSlugs: options?.skillSlugs, context: options?.context });
   }
 
   async #stream(session: ManagedSession, turn: Turn): Promise<void> {

@@ -36,6 +36,8 @@ export interface AgentAttachment {
 }
 
 export interface ChatOptions {
+  /** Goes to the model ahead of the message, as it stands. */
+  context?: string;
   /** The backend's own second attempt after a recovery. */
   isRetry?: boolean;
   /** Skills to follow besides those that the text mentions. */

@@ -37,7 +37,15 @@ const Block = z.looseObject({
   artefact: optional(z.looseObject({ kind: z.string(), source: z.string() })),
 });
 const Edge = z.object({ from: z.string(), to: z.string() });
-const Group = z.looseObject({ ...holder, ...place, width: number, height: number, icon: text, color: text, cover: text });
+const Group = z.looseObject({
+  ...holder,
+  ...place,
+  width: number,
+  height: number,
+  icon: text,
+  color: text,
+  cover: text,
+});
 const Frame = z.looseObject({ ...holder, tone: text, instructions: text });
 const Folder = z.looseObject({ ...holder, ...place, name: z.string().catch('') });
 

@@ -69,7 +69,8 @@ export const setCanvasBinned = (root: string, canvasId: string, binned: boolean)
 
 export function destroyCanvas(root: string, canvasId: string): void {
   if (!canvasExists(root, canvasId)) return;
-  if (loadCanvas(root, canvasId).deletedAt === undefined) throw new Error('Air: only a binned canvas can be destroyed.');
+  if (loadCanvas(root, canvasId).deletedAt === undefined)
+    throw new Error('Air: only a binned canvas can be destroyed.');
   removeWorkspaceFolder(root, getCanvasPath(root, canvasId), CANVAS_FILE);
 }
 

@@ -1,7 +1,13 @@
 import { compact } from '../canvas.ts';
 import { applyCanvasChanges, canvasChanges } from '../changes.ts';
 import type { AirBlock, AirCanvas, CanvasAssetInfo } from '../types.ts';
-import { deleteBlockOutput, readBlockHistory, readBlockOutput, writeBlockHistory, writeBlockOutput } from './answers.ts';
+import {
+  deleteBlockOutput,
+  readBlockHistory,
+  readBlockOutput,
+  writeBlockHistory,
+  writeBlockOutput,
+} from './answers.ts';
 import { listCanvasAssets, uploadCanvasAsset } from './assets.ts';
 import { canvasExists, loadCanvas, saveCanvas } from './canvases.ts';
 
@@ -61,7 +67,8 @@ function withArrivals(target: AirCanvas, source: AirCanvas, blocks: AirBlock[]):
     blockIds.length > 0 && blockIds.every((id) => ids.has(id));
   const groups = source.groups?.filter(movesWhole) ?? [];
   const there = [...target.blocks, ...(target.groups ?? [])].map(xOf);
-  const shift = there.length > 0 ? Math.max(...there) - Math.min(...[...blocks, ...groups].map(xOf)) + MOVE_CLEARANCE_X : 0;
+  const shift =
+    there.length > 0 ? Math.max(...there) - Math.min(...[...blocks, ...groups].map(xOf)) + MOVE_CLEARANCE_X : 0;
   const shifted = <T extends { x: number }>(record: T): T => ({ ...record, x: record.x + shift });
   const arrivals: AirCanvas = {
     ...target,

@@ -60,6 +60,7 @@ export class AirGroupHandler implements ActionHandler {
       ...originOf(event, matcher),
       canvas,
       group,
+      sourceSessionId: payload.sessionId,
     }));
     if (groups.length > 0) this.#options.onAirGroupsReady?.(groups);
   }
