@@ -30,9 +30,13 @@ async function answered(text: string): Promise<void> {
   await turnEnded(desktop.page);
 }
 
-async function addTracker(): Promise<void> {
+async function trackerFolder(): Promise<string> {
   const [workspace] = await desktop.page.evaluate(() => (globalThis as Bridged).desktopAPI.getWorkspaces());
-  const folder = join(workspace!.rootPath, 'sources/tracker');
+  return join(workspace!.rootPath, 'sources/tracker');
+}
+
+async function addTracker(): Promise<void> {
+  const folder = await trackerFolder();
   const mcp = { transport: 'http', url: tracker.url, authType: 'oauth' };
   const config = { id: 'tracker', slug: 'tracker', name: 'Tracker', provider: 'tracker', enabled: true, type: 'mcp' };
   mkdirSync(folder, { recursive: true });
@@ -89,5 +93,15 @@ test('after a sign-out the agent is told so, and gets nothing more', async () =>
   desktop.answer(call('tracker__list_issues'));
   await desktop.chat('And once more', 'Please sign in again.');
   expect(JSON.stringify(lastRequest().messages).split('<sources>').at(-1)).toContain('tracker (needs auth)');
-  expect(lastTold()).not.toContain('Herons');
+  expect(lastTold()).toContain('Ask for a sign-in with source_oauth_trigger');
+});
+
+test('the list says what is wrong with a damaged source, until it is mended', async () => {
+  await desktop.page.getByText('Sources', { exact: true }).click();
+  await desktop.page.locator('[data-list-role="sources"]').getByText('Tracker').waitFor();
+  writeFileSync(join(await trackerFolder(), 'config.json'), '{ "name": ');
+  const problem = desktop.page.getByRole('alert').getByText('sources/tracker/config.json');
+  await problem.waitFor();
+  await addTracker();
+  await problem.waitFor({ state: 'detached' });
 });

@@ -183,6 +183,7 @@ export const RPC_CHANNELS = {
     GET_PERMISSIONS: 'sources:getPermissions',
     GET_MCP_TOOLS: 'sources:getMcpTools',
     SET_COST: 'sources:setCost',
+    GET_PROBLEMS: 'sources:getProblems',
     BROWSER_SIGN_IN: 'sources:browserSignIn',
     // pushed
     CHANGED: 'sources:changed',

@@ -3,6 +3,7 @@ import { invoke, listener, type ChannelMap } from './entry.ts';
 
 export const tools = {
   getSources: invoke(C.sources.GET),
+  getSourceProblems: invoke(C.sources.GET_PROBLEMS),
   createSource: invoke(C.sources.CREATE),
   deleteSource: invoke(C.sources.DELETE),
   renameSource: invoke(C.sources.RENAME),

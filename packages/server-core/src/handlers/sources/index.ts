@@ -1,3 +1,4 @@
+import { validateAllSources } from '@velto/shared/config/validators/sources';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { createSource } from '@velto/shared/sources/create';
@@ -13,6 +14,7 @@ const { sources: SOURCES } = C;
 
 export const HANDLED_CHANNELS = [
   SOURCES.GET,
+  SOURCES.GET_PROBLEMS,
   SOURCES.CREATE,
   SOURCES.RENAME,
   SOURCES.SET_COST,
@@ -36,6 +38,7 @@ export function registerSourcesHandlers(
     logger.error(`SOURCES_GET: Workspace not found: ${workspaceId}`);
     return [];
   });
+  server.handle(SOURCES.GET_PROBLEMS, (_context, workspaceId) => validateAllSources(rootOf(workspaceId)).errors);
   server.handle(SOURCES.CREATE, (_context, workspaceId, config) =>
     createSource(rootOf(workspaceId), {
       ...config,

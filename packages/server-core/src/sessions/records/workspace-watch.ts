@@ -119,6 +119,7 @@ export class WorkspaceWatch {
     return {
       onSourcesListChange: (sources) => tellSources(sources),
       onSourceChange: () => tellSources(),
+      onValidationError: (file) => (file.startsWith('sources/') ? tellSources() : undefined),
       onSkillsListChange: (skills) => tellSkills(skills),
       onSkillChange: () => tellSkills(),
       onFlowsChange: () => this.#tell('flows:changed', workspaceId(), workspaceId()),

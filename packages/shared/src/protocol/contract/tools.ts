@@ -35,6 +35,8 @@ export interface OAuthStartRequest {
 
 export interface ToolsContract {
   'sources:get': (workspaceId: string) => LoadedSource[];
+  /** What is wrong with the sources' files; one that can't be read is missing from the list. */
+  'sources:getProblems': (workspaceId: string) => { file: string; path: string; message: string }[];
   'sources:create': (workspaceId: string, config: Partial<CreateSourceInput>) => FolderSourceConfig;
   'sources:startOAuth': () => SuccessResult;
   'sources:delete': ActOnSource;

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { sourceNeedsAuthentication } from '../../../sources/types.ts';
+import { getAuthToolName } from '../../managers/source-auth.ts';
 import { runPreToolUseChecks, type PreToolUseCheckResult } from '../../pre-tool-use.ts';
 import { contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
 import type { PreToolUseRequest, ToolDecision, ToolInput } from '../protocol.ts';
@@ -70,11 +72,18 @@ const inactiveSource = ({ sourceSlug, sourceExists }: ResultOf<'source_activatio
     ? `Source "${sourceSlug}" is not active. Activate it by @mentioning it in your message or via the source icon at the bottom of the input field.`
     : `Source "${sourceSlug}" is not available yet. It needs to be created and configured first.`;
 
+/** Mentioning a source doesn't help when the user is signed out of it. */
+function missingSignIn(slug: string, { sourceManager }: GateHost): string | undefined {
+  const source = sourceManager.getAllSources().find(({ config }) => config.slug === slug);
+  const tool = source && sourceNeedsAuthentication(source) && getAuthToolName(source);
+  return tool ? `The user is not signed in to source "${slug}". Ask for a sign-in with ${tool}.` : undefined;
+}
+
 /** Gives the reason when it fails. */
 async function activateSource(needed: ResultOf<'source_activation_needed'>, host: GateHost) {
   const { sourceSlug, sourceExists } = needed;
   try {
-    if (!(await host.onSourceActivationRequest?.(sourceSlug))) return inactiveSource(needed);
+    if (!(await host.onSourceActivationRequest?.(sourceSlug))) return missingSignIn(sourceSlug, host) ?? inactiveSource(needed);
   } catch (error) {
     return sourceExists ? `Source "${sourceSlug}" could not be activated: ${String(error)}` : inactiveSource(needed);
   }

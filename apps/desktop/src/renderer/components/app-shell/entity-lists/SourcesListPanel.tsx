@@ -15,6 +15,7 @@ import { hasPage } from '../screens/pages.tsx';
 import { AddButton, ListPlaceholder } from './list-parts.tsx';
 import { SourceMenu } from './ResourceMenus.tsx';
 import { findWaitingSource, getBrowserSignIn } from './source-sign-in.ts';
+import { SourceProblems } from './SourceProblems.tsx';
 import { useResourceActions } from './use-resource-actions.tsx';
 
 const getId = ({ config }: LoadedSource) => config.slug;
@@ -55,6 +56,7 @@ export function SourcesListPanel({ state: { details, filter } }: NavigatorProps<
   return (
     <>
       {waiting && <SetupAuthBanner {...waiting} />}
+      {activeWorkspaceId && <SourceProblems key={activeWorkspaceId} workspaceId={activeWorkspaceId} />}
       <EntityPanel
         searchable
         items={items}
