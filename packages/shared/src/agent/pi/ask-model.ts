@@ -56,7 +56,8 @@ async function ask(question: ModelQuestion): Promise<AssistantMessage> {
   const models = providerLibrary().builtinModels();
   const model = models.getModel(piAuthProvider, id) ?? models.getModels(piAuthProvider)[0];
   if (!model) throw new Error(`No models known for provider: ${piAuthProvider}`);
-  return models.completeSimple(baseUrl ? { ...model, baseUrl } : model, context, options);
+  // An unknown model borrows the entry of another, but is asked itself: a mistyped name must not pass.
+  return models.completeSimple({ ...model, ...(id && { id }), ...(baseUrl && { baseUrl }) }, context, options);
 }
 
 export async function askPiModel(question: ModelQuestion): Promise<ConnectionCheckResult> {

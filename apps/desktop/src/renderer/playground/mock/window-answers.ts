@@ -138,6 +138,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     getAllDrafts: async () => ({}),
     listLabels: async () => [],
     getSources: async () => [],
+    getSourceProblems: async () => [],
     getSkills: async () => [],
     getPendingPlanExecution: async () => null,
     listViews: async () => [],

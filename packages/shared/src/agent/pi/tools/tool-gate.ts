@@ -83,7 +83,8 @@ function missingSignIn(slug: string, { sourceManager }: GateHost): string | unde
 async function activateSource(needed: ResultOf<'source_activation_needed'>, host: GateHost) {
   const { sourceSlug, sourceExists } = needed;
   try {
-    if (!(await host.onSourceActivationRequest?.(sourceSlug))) return missingSignIn(sourceSlug, host) ?? inactiveSource(needed);
+    if (!(await host.onSourceActivationRequest?.(sourceSlug)))
+      return missingSignIn(sourceSlug, host) ?? inactiveSource(needed);
   } catch (error) {
     return sourceExists ? `Source "${sourceSlug}" could not be activated: ${String(error)}` : inactiveSource(needed);
   }

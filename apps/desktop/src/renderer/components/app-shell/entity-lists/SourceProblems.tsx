@@ -13,7 +13,9 @@ function useSourceProblems(workspaceId: string): Problems {
     async function read() {
       const mine = ++latest;
       // The list below tells of a workspace that can't be read.
-      const found = await desktopApi().getSourceProblems(workspaceId).catch(() => []);
+      const found = await desktopApi()
+        .getSourceProblems(workspaceId)
+        .catch(() => []);
       if (mine === latest) setProblems(found);
     }
     void read();
@@ -32,7 +34,10 @@ export function SourceProblems({ workspaceId }: { workspaceId: string }) {
   const problems = useSourceProblems(workspaceId);
   if (problems.length === 0) return null;
   return (
-    <section role="alert" className="bg-destructive/6 m-2 max-h-44 shrink-0 overflow-y-auto rounded-md px-3 py-2 text-sm">
+    <section
+      role="alert"
+      className="bg-destructive/6 m-2 max-h-44 shrink-0 overflow-y-auto rounded-md px-3 py-2 text-sm"
+    >
       <h3 className="text-destructive-ink flex items-center gap-1.5 font-medium">
         <TriangleAlert className="size-3.5 shrink-0" />
         {t('sourcesList.faultySettings')}
