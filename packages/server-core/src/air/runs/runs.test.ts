@@ -1,0 +1,81 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import type { AgentEvent } from '@velto/shared/agent/backend/types';
+import { canvasChanges, findBlock, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
+import * as storage from '@velto/shared/air/storage/index';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { startEngine, type Script } from '../../sessions/engine-fixture.ts';
+import { sweepSessions } from '../session-sweep.ts';
+import { runAirGroupById } from './group-runs.ts';
+
+const say = (text: string): AgentEvent[] => [{ type: 'text_complete', text }, { type: 'complete' }];
+const card = (id: string): AirBlock => ({ id, x: 0, y: 0, prompt: id, enabled: true, status: 'idle', createdAt: 0 });
+const chat = (...blockIds: string[]) => [{ id: 'chat', x: 0, y: 0, createdAt: 0, blockIds }];
+
+async function setUp(script: Script, content: Partial<AirCanvas>) {
+  freshConfigFolder();
+  const engine = await startEngine(script);
+  onTestFinished(() => engine.close());
+  const { air } = engine.manager;
+  const workspace = engine.manager.getWorkspaces()[0]!;
+  const root = workspace.rootPath;
+  const canvas = storage.createCanvas(root, '');
+  const place = { workspace, canvasId: canvas.id };
+  air.canvases.save(place, { ...canvas, ...content });
+  const block = (id: string) => findBlock(air.canvases.load(place), id)!;
+  const until = (id: string, status: string) => vi.waitFor(() => expect(block(id).status).toBe(status), 20_000);
+  const answer = (id: string) => storage.readBlockOutput(root, canvas.id, id)?.text;
+  return { engine, air, place, root, block, until, answer };
+}
+
+it('queues the messages of a chat in one session, keeps edits, and takes no old answer for a new one', async () => {
+  const gate = Promise.withResolvers<void>();
+  const { air, place, block, until, answer } = await setUp(
+    async function* ({ message }) {
+      await gate.promise;
+      yield* message === 'c' ? [{ type: 'error', message: 'Refused' } as const] : say(`re ${message}`);
+    },
+    { blocks: [card('a')], groups: chat('a'), instructions: 'Be brief' },
+  );
+  await air.chats.warm(place, 'a');
+  air.runs.start(place, 'a');
+  const before = air.canvases.load(place);
+  const blocks = [{ ...block('a'), x: 7 }, card('b'), card('c')];
+  air.canvases.change(place, canvasChanges(before, { ...before, blocks, groups: chat('a', 'b', 'c') }));
+  expect(['b', 'c'].map((id) => air.runs.start(place, id).status)).toEqual(['queued', 'queued']);
+  gate.resolve();
+  await until('c', 'error');
+  expect(['a', 'b', 'c'].map(answer)).toEqual(['re Be brief\n\n---\n\na', 're b', undefined]);
+  expect(block('a')).toMatchObject({ x: 7, status: 'done', sessionId: block('c').sessionId });
+  expect(block('c').error).toBe('Refused');
+});
+
+it('sends nothing for a block that is stopped in its first moment', async () => {
+  const { engine, air, place, root } = await setUp(() => say('late'), { blocks: [card('a')] });
+  air.runs.start(place, 'a');
+  expect((await air.runs.cancel(place, 'a')).status).toBe('idle');
+  expect(engine.agents).toEqual([]);
+  expect(storage.readRunLog(root, place.canvasId)).toMatchObject([{ outcome: 'cancelled' }]);
+});
+
+it('runs a scheduled frame afresh each time, and deletes only the sessions that nothing names', async () => {
+  const frames = [{ id: 'f', blockIds: ['a', 'b'], createdAt: 0 }];
+  const content = { blocks: [card('b'), card('a')], edges: [{ from: 'a', to: 'b' }], frames };
+  const { engine, air, place, answer } = await setUp(({ message }) => say(`re ${message}`), content);
+  expect(await runAirGroupById(air, place, 'f')).toEqual({ ran: 2, failed: [] });
+  expect(await runAirGroupById(air, place, 'f')).toEqual({ ran: 2, failed: [] });
+  expect(answer('b')).toContain('<block id="a">\nre a\n</block>');
+  air.canvases.save(place, { ...air.canvases.load(place), blocks: [card('a')] });
+  await sweepSessions(engine.manager, place.workspace, Number.MAX_SAFE_INTEGER);
+  expect(engine.manager.getSessions()).toHaveLength(2);
+});
+
+it('keeps a damaged canvas, and refuses an id that is a path', async () => {
+  const { air, place, root } = await setUp(() => [], { blocks: [card('a')] });
+  const canvas = air.canvases.load(place);
+  const file = storage.getCanvasPath(root, place.canvasId, 'canvas.json');
+  writeFileSync(file, '{ "blocks": [');
+  expect(() => air.canvases.save(place, canvas)).toThrow("can't be read");
+  expect(readFileSync(file, 'utf8')).toBe('{ "blocks": [');
+  expect(() => storage.destroyCanvas(root, '..')).toThrow('not a valid id');
+});
