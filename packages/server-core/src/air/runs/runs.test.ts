@@ -1,11 +1,13 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
+import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { canvasChanges, findBlock, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { startEngine, type Script } from '../../sessions/engine-fixture.ts';
 import { sweepSessions } from '../session-sweep.ts';
+import { critiqueBlock, fanOutBlock } from './follow-ups.ts';
 import { runAirGroupById } from './group-runs.ts';
 
 const say = (text: string): AgentEvent[] => [{ type: 'text_complete', text }, { type: 'complete' }];
@@ -78,4 +80,50 @@ it('keeps a damaged canvas, and refuses an id that is a path', async () => {
   expect(() => air.canvases.save(place, canvas)).toThrow("can't be read");
   expect(readFileSync(file, 'utf8')).toBe('{ "blocks": [');
   expect(() => storage.destroyCanvas(root, '..')).toThrow('not a valid id');
+});
+
+it('waits with a plan until it is accepted, and gives the next message its own mode again', async () => {
+  const { engine, air, place, root, block, until, answer } = await setUp(
+    async function* ({ message, agent, stopped }) {
+      if (message !== 'a') return yield* say(`re ${message}`);
+      writeFileSync(`${root}/plan.md`, 'The plan');
+      agent.onPlanSubmitted?.(`${root}/plan.md`);
+      await stopped;
+    },
+    { blocks: [card('a'), { ...card('b'), deletedAt: 1 }], groups: chat('a', 'b') },
+  );
+  air.runs.start(place, 'a');
+  await until('a', 'awaiting-answer');
+  expect(air.activeNodes.list()).toMatchObject([{ blockId: 'a', needsAction: true }]);
+  air.runs.start(place, 'a');
+  await until('a', 'done');
+  expect(answer('a')).toContain('Plan approved');
+  const mode = () => engine.manager.getSessionPermissionModeState(block('a').sessionId!)?.permissionMode;
+  expect(mode()).toBe('allow-all');
+  air.canvases.report(place, block('b'), { deletedAt: undefined });
+  air.runs.start(place, 'b');
+  await until('b', 'done');
+  expect(mode()).toBe('safe');
+  expect(getSessionScopedToolCallbacks(block('b').sessionId!)).toHaveProperty('readAirCanvasFn');
+});
+
+it('fans out, reviews, and moves the results with their past answers and files', async () => {
+  const script: Script = ({ message }) => say(message.startsWith('Split') ? 'Here: ["x", "X", "y"]' : 'Fine');
+  const { air, place, root, until } = await setUp(script, { blocks: [card('a')] });
+  expect(() => critiqueBlock(air, place, 'a')).toThrow('no answer to review');
+  const { ids } = await fanOutBlock(air, place, 'a');
+  expect(ids).toHaveLength(3);
+  await until(ids[2]!, 'done');
+  const { id } = critiqueBlock(air, place, ids[2]!);
+  await until(id, 'done');
+  air.runs.start(place, id);
+  await until(id, 'done');
+
+  storage.uploadCanvasAsset(root, place.canvasId, { filename: 'n.txt', relativePath: '../docs/n.txt', text: 'x' });
+  const target = storage.createCanvas(root, 'Other').id;
+  expect(storage.moveCanvasContents(root, place.canvasId, target)).toBe(5);
+  expect(air.canvases.load(place)).toMatchObject({ blocks: [], edges: [], frames: [] });
+  expect(storage.loadCanvas(root, target)).toMatchObject({ edges: { length: 5 }, frames: [{ blockIds: ids }] });
+  expect(storage.readBlockHistory(root, target, id)).toMatchObject([{ text: 'Fine' }]);
+  expect(storage.listCanvasAssets(root, target)).toMatchObject([{ relativePath: 'docs/n.txt' }]);
 });
