@@ -188,12 +188,12 @@ test.each(KINDS)('%s is set up, tested, edited, made the default and deleted', a
   expect(await call('llmConnections:test', slug)).toEqual(OK);
   expectNoSecretInClear();
 
-  const { isAuthenticated: _, authError: __, isDefault: ___, ...record } = stored;
-  expect(await call('llmConnections:save', { ...record, name: 'Renamed' })).toEqual(OK);
+  expect(await call('llmConnections:save', { slug, name: 'Renamed' })).toEqual(OK);
   expect(await call('llmConnections:setDefault', slug)).toEqual(OK);
   expect((await list()).find(({ isDefault }) => isDefault)).toMatchObject({ ...kind, slug, name: 'Renamed' });
 
   expect(await call('llmConnections:delete', slug)).toEqual(OK);
+  expect(await call('llmConnections:save', { slug, name: 'Gone' })).toMatchObject({ success: false });
   expect((await list()).map((connection) => [connection.slug, connection.isDefault])).toEqual([
     ['anthropic-api-9', true],
   ]);

@@ -66,6 +66,13 @@ test.each([GATEWAY, GROQ])('an edit without a key keeps key and backend of $prov
   expect(api.testLlmConnection).toHaveBeenCalledWith('a');
 });
 
+test('a new key leaves the chosen default model', async () => {
+  const stored = { slug: 'a', providerType: 'anthropic', models: ['big', 'small'], defaultModel: 'small' };
+  const { api, done } = edit(stored, (form) => ({ ...form, apiKey: 'new' }));
+  await done;
+  expect(api.setupLlmConnection.mock.calls).toMatchObject([[{ credential: 'new', defaultModel: 'small' }]]);
+});
+
 test('a sign-in that ends after it was left adds no connection', async () => {
   const api = serve();
   const left = new AbortController();

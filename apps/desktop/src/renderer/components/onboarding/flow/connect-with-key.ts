@@ -1,4 +1,4 @@
-import { isLoopbackBaseUrl, type LlmConnection } from '@velto/shared/config/llm-connections';
+import { connectionModelId, isLoopbackBaseUrl, type LlmConnection } from '@velto/shared/config/llm-connections';
 import { i18n } from '@velto/shared/i18n/instance';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { ApiKeyMethod, ApiKeySubmitData, LocalModelSubmitData } from '../records.ts';
@@ -30,6 +30,13 @@ function staysWithClaude(data: ApiKeySubmitData, stored: LlmConnection | undefin
   return stored.providerType === 'anthropic' && speaksAnthropic && isSameServer(stored, data);
 }
 
+/** The form knows only ids; a new key must not undo the default model or what is noted about each model. */
+function untouchedModels(stored: LlmConnection | undefined, data: ApiKeySubmitData) {
+  if (!stored?.models || !isSameServer(stored, data)) return {};
+  const isUntouched = data.models ? data.models.join() === stored.models.map(connectionModelId).join() : !data.baseUrl;
+  return isUntouched ? { models: stored.models, connectionDefaultModel: stored.defaultModel } : {};
+}
+
 export async function connectWithKey(attempt: Attempt, chosen: ApiKeyMethod, entered: ApiKeySubmitData): Promise<void> {
   const api = desktopApi();
   const connections = attempt.editingSlug ? await api.listLlmConnectionsWithStatus() : [];
@@ -37,7 +44,8 @@ export async function connectWithKey(attempt: Attempt, chosen: ApiKeyMethod, ent
   const isClaude = staysWithClaude(entered, stored);
   const method = isClaude ? 'anthropic_api_key' : chosen;
   const data: ApiKeySubmitData = isClaude ? { apiKey: entered.apiKey, baseUrl: entered.baseUrl } : entered;
-  const { apiKey, ...options } = data;
+  const { apiKey, ...fields } = data;
+  const options = { ...fields, ...untouchedModels(stored, data) };
 
   if (data.bedrockAuthMethod) return saveConnection(attempt, method, options);
   if (!apiKey && stored && isSameServer(stored, data)) {

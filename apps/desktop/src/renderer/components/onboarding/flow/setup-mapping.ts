@@ -46,8 +46,8 @@ export function resolveSlugForMethod(
   return slug;
 }
 
-export type SetupOptions = Omit<ApiKeySubmitData, 'apiKey'> &
-  Pick<LlmConnectionSetup, 'credential' | 'oauthIdentity' | 'anthropicAuthType'>;
+export type SetupOptions = Omit<ApiKeySubmitData, 'apiKey' | 'models'> &
+  Pick<LlmConnectionSetup, 'credential' | 'models' | 'oauthIdentity' | 'anthropicAuthType'>;
 
 export function apiSetupMethodToConnectionSetup(
   method: ApiSetupMethod,
