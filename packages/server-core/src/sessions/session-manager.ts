@@ -497,6 +497,6 @@ export class SessionManager implements SessionHost {
   // Connections.
 
   refreshConnectionRuntime = (slug: string) => this.#engine.agents.refreshConnection(slug);
-  reinitializeAuth = (_connectionSlug?: string) => this.#engine.agents.resetProcessAuth();
+  reinitializeAuth = (connectionSlug?: string) => this.#engine.agents.resetProcessAuth(connectionSlug);
   broadcastLlmConnectionsChanged = () => this.#engine.watch.broadcastLlmConnectionsChanged();
 }

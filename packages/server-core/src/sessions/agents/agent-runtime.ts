@@ -70,11 +70,6 @@ interface Signatures {
   restart: string;
 }
 
-const signaturesOf = (context: BackendContext): Signatures => ({
-  runtime: buildBackendRuntimeSignature(context),
-  restart: buildRestartRequiredSignature(context),
-});
-
 /** Builds the agents of sessions when they are first needed and keeps them in step with their connections. */
 export class AgentRuntime {
   readonly #engine: Engine;
@@ -83,6 +78,8 @@ export class AgentRuntime {
   readonly #refreshing = new Map<string, Promise<void>>();
   /** What the live agent of each session was built or last refreshed with. */
   readonly #signatures = new WeakMap<SessionAgent, Signatures>();
+  /** How often each connection was set up anew. No record shows a new key, and a running agent holds the old one. */
+  readonly #setups = new Map<string | undefined, number>();
   readonly #idle: IdleAgents;
 
   constructor(engine: Engine, createAgent: CreateAgent = createRealAgent) {
@@ -133,8 +130,16 @@ export class AgentRuntime {
     session.agent = agent;
     void prepareToolIcons(session.workspace.rootPath);
     this.#idle.noteUse(session);
-    this.#signatures.set(agent, signaturesOf(context));
+    this.#signatures.set(agent, this.#signaturesOf(context));
     return agent;
+  }
+
+  #signaturesOf(context: BackendContext): Signatures {
+    const setups = this.#setups.get(context.connection?.slug) ?? 0;
+    return {
+      runtime: buildBackendRuntimeSignature(context),
+      restart: `${setups}:${buildRestartRequiredSignature(context)}`,
+    };
   }
 
   #hostRuntime(): BackendHostRuntimeContext {
@@ -182,7 +187,7 @@ export class AgentRuntime {
     const { agent } = session;
     if (!agent) return;
     const context = this.resolveContext(session);
-    const next = signaturesOf(context);
+    const next = this.#signaturesOf(context);
     const current = this.#signatures.get(agent);
     if (!current) return void this.#signatures.set(agent, next);
     if (current.runtime === next.runtime && current.restart === next.restart) return;
@@ -311,7 +316,8 @@ export class AgentRuntime {
    * Each agent carries its own connection's credentials. What this process was started with stays as it was, so that
    * no key of one connection reaches the agents and shells of another.
    */
-  async resetProcessAuth(): Promise<void> {
+  async resetProcessAuth(changedSlug?: string): Promise<void> {
+    if (changedSlug) this.#setups.set(changedSlug, (this.#setups.get(changedSlug) ?? 0) + 1);
     resetManagedAnthropicAuthEnvVars();
   }
 

@@ -5,6 +5,7 @@ type ErrorDefinition = Pick<TypedError, 'title' | 'message' | 'actions' | 'canRe
 export const RETRY_ACTION: RecoveryAction = { key: 'r', label: 'Retry', action: 'retry' };
 
 const settings = (label: string): RecoveryAction => ({ key: 's', label, command: '/settings', action: 'settings' });
+const reauth = (label: string): RecoveryAction => ({ key: 's', label, action: 'reauth' });
 const workspaceMenu: RecoveryAction = { key: 'w', label: 'Open workspace menu', command: '/workspace' };
 
 const retryable = (
@@ -31,12 +32,12 @@ export const ERROR_DEFINITIONS: Record<ErrorCode, ErrorDefinition> = {
   invalid_api_key: final(
     'Invalid API Key',
     'Your API key was rejected. It may be invalid or expired.',
-    settings('Update API key'),
+    reauth('Update API key'),
   ),
   invalid_credentials: final(
     'Invalid Credentials',
     'Your API key or OAuth token is missing or invalid.',
-    settings('Update credentials'),
+    reauth('Update credentials'),
   ),
   response_too_large: final(
     'Response Too Large',
@@ -88,7 +89,7 @@ export const ERROR_DEFINITIONS: Record<ErrorCode, ErrorDefinition> = {
   billing_error: final(
     'Payment Required',
     'Your account has a billing issue. Check your provider account status.',
-    settings('Update credentials'),
+    reauth('Update credentials'),
   ),
   model_no_tool_support: final(
     'Model Does Not Support Tools',

@@ -4,7 +4,7 @@ import { routes } from '../../../shared/routes.ts';
 import { useAction, useActionRegistry } from '../../actions/registry.tsx';
 import { focusedSessionIdAtom, focusNextPanelAtom, focusPrevPanelAtom } from '../../atoms/panel-stack.ts';
 import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
-import { connectionWizardAtom, shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
+import { shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useTheme } from '../../context/ThemeContext.tsx';
@@ -14,7 +14,6 @@ import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
 import { focusNavigator, focusNextZone, focusSidebar, hasNextZone } from '../../lib/focus-zones.ts';
 import { hasOpenOverlay } from '../../lib/overlays.ts';
 import { getNextPermissionMode } from '../../lib/sessions/permission-modes.ts';
-import { hasNavigator } from './screens/navigators.tsx';
 
 /** From anywhere else Tab keeps its usual meaning, or most buttons could not be reached. */
 function mayTabToNextZone(): boolean {
@@ -87,8 +86,5 @@ export function useShellCommands(toggleSidebar: () => void, toggleFocusMode: () 
   useMenuCommands();
   useModeCycling();
   useAction('app.keyboardShortcuts', () => store.set(shortcutsDialogOpenAtom, (isOpen) => !isOpen));
-  useAction('app.settings', () => {
-    if (hasNavigator('settings')) navigate(routes.view.settings());
-    else store.set(connectionWizardAtom, { kind: 'edit' });
-  });
+  useAction('app.settings', () => navigate(routes.view.settings()));
 }

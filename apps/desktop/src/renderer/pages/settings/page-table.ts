@@ -7,7 +7,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 /** A page takes no properties, so that any host can mount it. Null: there is none yet, and no list offers it. */
 const SETTINGS_PAGE_COMPONENTS: Readonly<Record<SettingsSubpage, ComponentType | null>> = {
   app: lazyExport(() => import('./app/AppSettingsPage.tsx'), 'AppSettingsPage'),
-  ai: null,
+  ai: lazyExport(() => import('./ai/AiSettingsPage.tsx'), 'AiSettingsPage'),
   appearance: lazyExport(() => import('./appearance/AppearanceSettingsPage.tsx'), 'AppearanceSettingsPage'),
   input: lazyExport(() => import('./InputSettingsPage.tsx'), 'InputSettingsPage'),
   workspace: lazyExport(() => import('./workspace/WorkspaceSettingsPage.tsx'), 'WorkspaceSettingsPage'),

@@ -214,7 +214,7 @@ const MAPPINGS: Record<string, Mapping> = {
       ['Check your API key in settings', 'Ensure your API key has not been revoked'],
       1000,
     ),
-    actions: [SETTINGS, RETRY_ACTION],
+    actions: [{ key: 's', label: 'Update credentials', action: 'reauth' }, RETRY_ACTION],
   }),
   billing_error: () => ({
     code: 'billing_error',

@@ -8,14 +8,14 @@ function formatTokenCount(count: number): string {
   return count < 1_000_000 ? `${(count / 1000).toFixed(1)}K` : `${(count / 1_000_000).toFixed(1)}M`;
 }
 
-interface StoredToggleProps extends Omit<SettingSource<boolean>, 'initial'> {
+interface SelfLoadingToggleProps extends Omit<SettingSource<boolean>, 'initial'> {
   label: string;
   description: string;
   /** It can still be switched off. */
   isUnavailable?: boolean;
 }
 
-function StoredToggle({ label, description, isUnavailable, ...source }: StoredToggleProps) {
+function SelfLoadingToggle({ label, description, isUnavailable, ...source }: SelfLoadingToggleProps) {
   const { value, set, isLoading, error } = useSetting({ initial: false, ...source });
   return (
     <SettingsToggle
@@ -37,19 +37,19 @@ export function PerformanceSection() {
   return (
     <SettingsSection title={t('settings.ai.performance')}>
       <SettingsCard>
-        <StoredToggle
+        <SelfLoadingToggle
           label={t('settings.ai.extendedPromptCache')}
           description={t('settings.ai.extendedPromptCacheDesc')}
           read={() => api.getExtendedPromptCache()}
           write={(isOn) => api.setExtendedPromptCache(isOn)}
         />
-        <StoredToggle
+        <SelfLoadingToggle
           label={t('settings.ai.longContext')}
           description={t('settings.ai.longContextDesc')}
           read={() => api.getEnable1MContext()}
           write={(isOn) => api.setEnable1MContext(isOn)}
         />
-        <StoredToggle
+        <SelfLoadingToggle
           label={t('settings.ai.rtk')}
           description={t(isMissing ? 'settings.ai.rtkMissing' : 'settings.ai.rtkDesc')}
           isUnavailable={isMissing}
