@@ -15,7 +15,7 @@ export interface EntitySource<Entity> {
   name: string;
   load: (workspaceId: string) => Promise<Entity[]>;
   /** A push without a list has it read again. Returns what ends the listening. */
-  listen: (onChange: (workspaceId: string, items?: Entity[]) => void) => () => void;
+  listen: (onChange: (workspaceId: string, items?: Entity[]) => void, workspaceId: string) => () => void;
 }
 
 const asList = <Entity>(value: Entity[]): Entity[] => (Array.isArray(value) ? value : []);
@@ -50,7 +50,10 @@ function createEntityList<Entity>(source: EntitySource<Entity>, workspaceId: str
   listAtom.onMount = (update) => {
     if (workspaceId === null) return undefined;
     void update();
-    const stopListening = source.listen((id, items) => void (isSameWorkspace(id, workspaceId) && update(items)));
+    const stopListening = source.listen(
+      (id, items) => void (isSameWorkspace(id, workspaceId) && update(items)),
+      workspaceId,
+    );
     // Also after a short cut: it may have taken a load with it.
     const stopRecovering = desktopApi().onReconnected(() => void update());
     return () => {

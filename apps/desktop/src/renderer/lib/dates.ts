@@ -48,3 +48,14 @@ export function formatElapsed(seconds: number): string {
   if (seconds < 60) return `${seconds}s`;
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
+
+/** "5 minutes ago"; days are the largest unit. */
+export function formatRelativeTime(time: number | undefined, now = Date.now()): string {
+  if (!time) return i18n.t('common.never');
+  const minutes = Math.floor((now - time) / 60_000);
+  if (minutes < 1) return i18n.t('common.justNow');
+  const words = new Intl.RelativeTimeFormat(getDateLocale(i18n.language));
+  if (minutes < 60) return words.format(-minutes, 'minute');
+  const hours = Math.floor(minutes / 60);
+  return hours < 24 ? words.format(-hours, 'hour') : words.format(-Math.floor(hours / 24), 'day');
+}

@@ -7,7 +7,7 @@ import type { RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { cleanupSessionFileWatchForClient, watchSessionFiles } from './file-watch.ts';
-import { scanSessionDirectory, toWorkspaceFiles } from './scan-files.ts';
+import { listWorkspaceFiles, scanSessionDirectory } from './scan-files.ts';
 
 const C = RPC_CHANNELS.sessions;
 
@@ -41,9 +41,7 @@ export function registerSessionFileHandlers(server: Pick<RpcServer, 'handle' | '
       const folder = sessions.getSessionPath(sessionId);
       if (!folder) continue;
       try {
-        files.push(
-          ...(await toWorkspaceFiles(await scanSessionDirectory(folder), { sessionId, sessionTitle: name, folder })),
-        );
+        files.push(...(await listWorkspaceFiles(folder, { sessionId, sessionTitle: name })));
       } catch (error) {
         logger.error(`Failed to scan session ${sessionId} for workspace files:`, error);
       }

@@ -1,6 +1,10 @@
+import { statSync, type Dirent, type Stats } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import type { SessionFile, WorkspaceFile } from '@velto/shared/protocol/sessions';
+
+const isShown = ({ name }: Dirent): boolean => name !== 'session.jsonl' && !name.startsWith('.');
 
 /** Null for what an agent removed since it was listed, and for links that lead nowhere. */
 const sizeOf = (path: string): Promise<number | null> =>
@@ -12,7 +16,7 @@ const sizeOf = (path: string): Promise<number | null> =>
 /** The files of a session as its file browser shows them: folders first, empty and hidden ones left out. */
 export async function scanSessionDirectory(folder: string): Promise<SessionFile[]> {
   const entries = await readdir(folder, { withFileTypes: true });
-  const shown = entries.filter(({ name }) => name !== 'session.jsonl' && !name.startsWith('.'));
+  const shown = entries.filter(isShown);
   const nodes = await Promise.all(
     shown.map(async (entry): Promise<SessionFile | undefined> => {
       const { name } = entry;
@@ -30,32 +34,47 @@ export async function scanSessionDirectory(folder: string): Promise<SessionFile[
     .toSorted((a, b) => a.type.localeCompare(b.type) || a.name.localeCompare(b.name));
 }
 
-const flatten = (nodes: SessionFile[]): SessionFile[] =>
-  nodes.flatMap((node) => (node.children ? flatten(node.children) : [node]));
-
 interface Owner {
   sessionId: string;
   sessionTitle?: string;
-  folder: string;
 }
 
-/** The same files as entries of the workspace's list. */
-export function toWorkspaceFiles(
-  tree: SessionFile[],
-  { sessionId, sessionTitle, folder }: Owner,
-): Promise<WorkspaceFile[]> {
-  const files = flatten(tree).filter(({ name }) => !name.endsWith('_thumb.png'));
-  return Promise.all(
-    files.map(async ({ name, path, size = 0 }) => {
-      const relative = path.startsWith(folder) ? path.slice(folder.length).replace(/^[\\/]+/, '') : name;
-      const [first = 'other', ...rest] = relative.split(/[\\/]/);
-      const category = rest.length ? first : 'other';
-      const mtime = await stat(path).then(
-        ({ mtimeMs }) => mtimeMs,
-        () => undefined,
-      );
-      const origin = category === 'attachments' ? 'upload' : 'generated';
-      return { name, path, size, mtime, sessionId, sessionTitle, origin, category } satisfies WorkspaceFile;
-    }),
-  );
+/** Other clients get their turn after this many files. */
+const FILES_AT_A_STRETCH = 500;
+
+/** Synchronous: through the thread pool, thousands of these take several times as long. */
+function statOf(path: string): Stats | undefined {
+  try {
+    return statSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The same files as entries of the workspace's list. `category` is the first folder on the way down. */
+export async function listWorkspaceFiles(folder: string, owner: Owner, category?: string): Promise<WorkspaceFile[]> {
+  const entries = (await readdir(folder, { withFileTypes: true })).filter(isShown);
+  const origin = category === 'attachments' ? 'upload' : 'generated';
+  let files: WorkspaceFile[] = [];
+  for (const [index, entry] of entries.entries()) {
+    const { name } = entry;
+    const path = join(folder, name);
+    if (index % FILES_AT_A_STRETCH === FILES_AT_A_STRETCH - 1) await setImmediate();
+    if (entry.isDirectory()) {
+      files = files.concat(await listWorkspaceFiles(path, owner, category ?? name).catch(() => []));
+      continue;
+    }
+    const stats = name.endsWith('_thumb.png') ? undefined : statOf(path);
+    if (stats)
+      files.push({
+        name,
+        path,
+        size: stats.size,
+        mtime: stats.mtimeMs,
+        ...owner,
+        origin,
+        category: category ?? 'other',
+      });
+  }
+  return files;
 }

@@ -1,30 +1,95 @@
-import { classifyFile, escapeToLine, extensionOf } from '@velto/ui';
-import { CodeViewer, ImageViewer, Loaded, MarkdownDocument } from '@velto/ui/previews';
-import { FileText } from 'lucide-react';
+import { classifyFile, escapeToLine, fileNameOf, IconButton, usePlatform } from '@velto/ui';
+import {
+  CodeViewer,
+  DocumentViewer,
+  ImageLightbox,
+  ImageViewer,
+  Loaded,
+  MarkdownDocument,
+  PdfViewer,
+  WorkbookViewer,
+} from '@velto/ui/previews';
+import { FileText, Maximize2 } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { extOf } from '../../lib/workspace-files.ts';
+import { Button } from '../ui/button.tsx';
+import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { readPicture } from './read-picture.ts';
 
 const MAX_PICTURE_EDGE = 2048;
 
 const readText = (path: string) => desktopApi().readFile(path);
+const readLargePicture = (path: string) => readPicture(path, MAX_PICTURE_EDGE);
 
-/** The server's decoder refuses drawings, so they come as text. */
-async function readPicture(path: string): Promise<string> {
-  if (extensionOf(path) !== 'svg') return desktopApi().readFilePreviewDataUrl(path, MAX_PICTURE_EDGE);
-  return `data:image/svg+xml;utf8,${encodeURIComponent(await readText(path))}`;
+function Picture({ src, path }: { src: string; path: string }) {
+  const { t } = useTranslation();
+  const [isEnlarged, setEnlarged] = useState(false);
+  return (
+    <div className="relative h-full">
+      <ImageViewer src={src} alt={path} />
+      <IconButton
+        label={t('files.enlarge')}
+        className="bg-paper absolute top-2 left-2"
+        onClick={() => setEnlarged(true)}
+      >
+        <Maximize2 />
+      </IconButton>
+      <ImageLightbox src={src} title={fileNameOf(path)} isOpen={isEnlarged} onClose={() => setEnlarged(false)} />
+    </div>
+  );
+}
+
+function NoPreview({ path }: { path: string }) {
+  const { t } = useTranslation();
+  const { onOpenFile } = useAppShellContext();
+  return (
+    <EntityListEmptyScreen icon={<FileText />} title={t('fileViewer.errorLoading')} className="h-full">
+      <Button variant="outline" size="sm" onClick={() => onOpenFile(path)}>
+        {t('common.open')}
+      </Button>
+    </EntityListEmptyScreen>
+  );
 }
 
 function Content({ path }: { path: string }) {
+  const { onReadFileBinary } = usePlatform();
   const { type } = classifyFile(path);
-  return (
-    <Loaded from={path} load={type === 'image' ? readPicture : readText}>
-      {(content) => {
-        if (type === 'image') return <ImageViewer src={content} alt={path} />;
-        if (type === 'markdown') return <MarkdownDocument content={content} filePath={path} />;
-        return <CodeViewer code={content} filePath={path} />;
-      }}
-    </Loaded>
-  );
+  const bytes = { from: path, load: onReadFileBinary };
+  switch (type) {
+    case null:
+      return <NoPreview path={path} />;
+    case 'image':
+      return (
+        <Loaded from={path} load={readLargePicture}>
+          {(src) => <Picture src={src} path={path} />}
+        </Loaded>
+      );
+    case 'pdf':
+      return <Loaded {...bytes}>{(data) => <PdfViewer bytes={data} />}</Loaded>;
+    case 'document':
+      return <Loaded {...bytes}>{(data) => <DocumentViewer bytes={data} title={path} />}</Loaded>;
+    case 'spreadsheet':
+      return (
+        <Loaded {...bytes}>
+          {(data) => <WorkbookViewer bytes={data} isText={['csv', 'tsv'].includes(extOf(path))} />}
+        </Loaded>
+      );
+    case 'markdown':
+      return (
+        <Loaded from={path} load={readText}>
+          {(text) => <MarkdownDocument content={text} filePath={path} />}
+        </Loaded>
+      );
+    default:
+      return (
+        <Loaded from={path} load={readText}>
+          {(text) => <CodeViewer code={text} filePath={path} />}
+        </Loaded>
+      );
+  }
 }
 
 /** One file, in a pane of the window. */

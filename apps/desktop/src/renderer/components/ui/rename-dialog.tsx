@@ -16,6 +16,8 @@ interface RenameDialogProps {
   confirmLabel?: string;
   /** While the caller stores the name. */
   busy?: boolean;
+  /** Further fields, below the name. */
+  children?: React.ReactNode;
 }
 
 export function RenameDialog(props: RenameDialogProps) {
@@ -41,6 +43,7 @@ export function RenameDialog(props: RenameDialogProps) {
             onChange={(event) => onValueChange(event.target.value)}
             onFocus={(event) => event.target.select()}
           />
+          {props.children}
           <DialogFooter>
             <Button type="button" variant="outline" onClick={() => onOpenChange(false)}>
               {t('common.cancel')}

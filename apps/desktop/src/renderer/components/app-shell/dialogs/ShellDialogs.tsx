@@ -1,5 +1,6 @@
-import { useAtomValue } from 'jotai';
-import { memo, Suspense } from 'react';
+import { useAtomValue, useSetAtom } from 'jotai';
+import { memo, Suspense, useEffect } from 'react';
+import { hasFilesMediaOverlayAtom } from '../../../atoms/files-media.ts';
 import { SHELL_DIALOGS, type ShellDialogRow } from './dialog-table.ts';
 
 function RequestedDialog({ request, Dialog }: ShellDialogRow) {
@@ -10,5 +11,10 @@ function RequestedDialog({ request, Dialog }: ShellDialogRow) {
 
 /** The dialogs that belong to no screen. Each is loaded when it is first asked for. */
 export const ShellDialogs = memo(function ShellDialogs() {
+  const setHasFilesOverlay = useSetAtom(hasFilesMediaOverlayAtom);
+  useEffect(() => {
+    setHasFilesOverlay(true);
+    return () => setHasFilesOverlay(false);
+  }, [setHasFilesOverlay]);
   return SHELL_DIALOGS.map((row, index) => <RequestedDialog key={index} {...row} />);
 });

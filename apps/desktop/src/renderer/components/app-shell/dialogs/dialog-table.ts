@@ -1,5 +1,6 @@
 import type { Atom } from 'jotai';
 import type { ComponentType } from 'react';
+import { filesMediaOverlayAtom } from '../../../atoms/files-media.ts';
 import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
 import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
 import {
@@ -35,6 +36,7 @@ export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
     'WorkspaceCreationHost',
     () => import('../../workspace-creation/WorkspaceCreationScreen.tsx'),
   ),
+  row(filesMediaOverlayAtom, 'FilesMediaOverlay', () => import('../../files/browser/FilesMediaOverlay.tsx')),
   row(newLabelAtom, 'NewLabelDialog', () => import('./NewLabelDialog.tsx')),
   row(shareManagerOpenAtom, 'ShareManagerDialog', () => import('./ShareManagerDialog.tsx')),
   row(sendToWorkspaceAtom, 'SendToWorkspaceDialog', () => import('../sending/SendToWorkspaceDialog.tsx')),

@@ -49,6 +49,9 @@ function PlaceEntries({
   );
 }
 
+/** Skills of the user's own folder and of a project are shown, but only the workspace's can be changed. */
+export const READ_ONLY_SKILL = { onRename: undefined, onSendToWorkspace: undefined, canDelete: false };
+
 /** For a skill's row and for the title of its page. */
 export function SkillMenu({ canDelete = true, ...props }: ResourceMenuProps & { canDelete?: boolean }) {
   const { t } = useTranslation();

@@ -11,7 +11,7 @@ import { EntityListBadge } from '../../ui/entity/entity-list-badge.tsx';
 import type { NavigatorProps } from '../screens/navigators.tsx';
 import { hasPage } from '../screens/pages.tsx';
 import { AddButton, ListPlaceholder } from './list-parts.tsx';
-import { SkillMenu } from './ResourceMenus.tsx';
+import { READ_ONLY_SKILL, SkillMenu } from './ResourceMenus.tsx';
 import { useResourceActions } from './use-resource-actions.tsx';
 
 const getId = ({ slug }: LoadedSkill) => slug;
@@ -19,15 +19,16 @@ const getName = ({ slug, metadata }: LoadedSkill) => metadata.name || slug;
 const getSearchText = ({ slug, metadata }: LoadedSkill) => [metadata.name, slug, metadata.description].join(' ');
 const open = ({ slug }: LoadedSkill) => hasPage('skill') && navigate(routes.view.skills(slug));
 
-/** Skills of the user's own folder and of a project are shown, but only the workspace's can be changed. */
-const READ_ONLY = { onRename: undefined, onSendToWorkspace: undefined, canDelete: false };
-
 export function SkillsListPanel({ state: { details } }: NavigatorProps<'skills'>) {
   const { t } = useTranslation();
   const { activeWorkspaceId, openAddSkill } = useAppShellContext();
   const { skills, ...load } = useSkills(activeWorkspaceId);
   const { actionsOf, dialog } = useResourceActions('skill');
-  const add = { addLabel: t('sidebarMenu.addSkill'), onAdd: openAddSkill };
+  const add = {
+    onBrowseCatalog: () => navigate(routes.view.skillsCatalog()),
+    addLabel: t('sidebarMenu.addSkill'),
+    onAdd: openAddSkill,
+  };
   const mapItem = (skill: LoadedSkill) => {
     const actions = actionsOf({ slug: skill.slug, name: getName(skill), folderPath: skill.path });
     return {
@@ -41,7 +42,7 @@ export function SkillsListPanel({ state: { details } }: NavigatorProps<'skills'>
           <span className="truncate">{skill.metadata.description}</span>
         </>
       ),
-      menu: <SkillMenu {...actions} {...(skill.source !== 'workspace' && READ_ONLY)} />,
+      menu: <SkillMenu {...actions} {...(skill.source !== 'workspace' && READ_ONLY_SKILL)} />,
     };
   };
   return (

@@ -30,7 +30,11 @@ export function SourcesListPanel({ state: { details, filter } }: NavigatorProps<
   const type = filter?.sourceType;
   const items = useMemo(() => sources.filter(({ config }) => !type || config.type === type), [sources, type]);
   const { actionsOf, dialog } = useResourceActions('source');
-  const add = { addLabel: t('sidebarMenu.addSource'), onAdd: openAddSource && (() => openAddSource(type)) };
+  const add = {
+    onBrowseCatalog: () => navigate(routes.view.sourcesCatalog()),
+    addLabel: t('sidebarMenu.addSource'),
+    onAdd: openAddSource && (() => openAddSource(type)),
+  };
   const waiting = findWaitingSource(items);
   const mapItem = (source: LoadedSource) => {
     const { slug, name, tagline } = source.config;

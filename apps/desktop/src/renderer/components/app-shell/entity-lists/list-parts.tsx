@@ -1,6 +1,6 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { IconButton, Spinner } from '@velto/ui';
-import { Plus, TriangleAlert } from 'lucide-react';
+import { LayoutGrid, Plus, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button.tsx';
@@ -9,14 +9,24 @@ import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
 interface AddProps {
   addLabel: string;
   onAdd?: () => void;
+  onBrowseCatalog?: () => void;
 }
 
-export function AddButton({ addLabel, onAdd }: AddProps) {
-  if (!onAdd) return null;
+export function AddButton({ addLabel, onAdd, onBrowseCatalog }: AddProps) {
+  const { t } = useTranslation();
   return (
-    <IconButton label={addLabel} onClick={() => onAdd()}>
-      <Plus />
-    </IconButton>
+    <>
+      {onBrowseCatalog && (
+        <IconButton label={t('catalog.open')} onClick={onBrowseCatalog}>
+          <LayoutGrid />
+        </IconButton>
+      )}
+      {onAdd && (
+        <IconButton label={addLabel} onClick={() => onAdd()}>
+          <Plus />
+        </IconButton>
+      )}
+    </>
   );
 }
 
@@ -28,7 +38,15 @@ interface ListPlaceholderProps extends AddProps {
 }
 
 /** What a list without rows shows. One that could not be read never looks empty. */
-export function ListPlaceholder({ load, icon, title, description, addLabel, onAdd }: ListPlaceholderProps) {
+export function ListPlaceholder({
+  load,
+  icon,
+  title,
+  description,
+  addLabel,
+  onAdd,
+  onBrowseCatalog,
+}: ListPlaceholderProps) {
   const { t } = useTranslation();
   if (load.isLoading) return <Spinner className="text-faint m-auto" />;
   if (load.error) {
@@ -46,6 +64,11 @@ export function ListPlaceholder({ load, icon, title, description, addLabel, onAd
   }
   return (
     <EntityListEmptyScreen icon={icon} title={title} description={description}>
+      {onBrowseCatalog && (
+        <Button variant="outline" size="sm" onClick={onBrowseCatalog}>
+          {t('catalog.open')}
+        </Button>
+      )}
       {onAdd && (
         <Button variant="outline" size="sm" onClick={() => onAdd()}>
           {addLabel}

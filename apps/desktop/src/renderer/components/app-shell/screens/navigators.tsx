@@ -34,6 +34,14 @@ const NAVIGATORS: { [Type in NavigatorType]?: NavigatorRow<Type> } = {
     titleKey: 'sidebar.skills',
     channel: RPC_CHANNELS.skills.GET,
   },
+  files: {
+    List: lazyExport(() => import('../../files/FilesListPanel.tsx'), 'FilesListPanel'),
+    titleKey: 'sidebar.files',
+  },
+  media: {
+    List: lazyExport(() => import('../../files/MediaGalleryPanel.tsx'), 'MediaGalleryPanel'),
+    titleKey: 'sidebar.media',
+  },
   terminals: {
     List: lazyExport(() => import('../../terminal/TerminalsListPanel.tsx'), 'TerminalsListPanel'),
     channel: RPC_CHANNELS.terminal.CREATE,

@@ -19,6 +19,11 @@ const PAGES: { [Id in PageId]?: PageRow<Id> } = {
   settings: { Page: SettingsPanel },
   start: { Page: StartPage },
   session: { Page: ChatPage },
+  source: { Page: lazyExport(() => import('../../../pages/source/SourceInfoPage.tsx'), 'SourceInfoPage') },
+  skill: { Page: lazyExport(() => import('../../../pages/SkillInfoPage.tsx'), 'SkillInfoPage') },
+  project: { Page: lazyExport(() => import('../../../pages/project/ProjectInfoPage.tsx'), 'ProjectInfoPage') },
+  catalog: { Page: lazyExport(() => import('../../../pages/CatalogPage.tsx'), 'CatalogPage') },
+  file: { Page: lazyExport(() => import('../../../pages/FilePage.tsx'), 'FilePage') },
   terminal: {
     Page: lazyExport(() => import('../../../pages/TerminalPage.tsx'), 'TerminalPage'),
     channel: RPC_CHANNELS.terminal.CREATE,

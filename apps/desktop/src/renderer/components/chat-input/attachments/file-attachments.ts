@@ -15,7 +15,7 @@ export function getAttachmentType({ name, type }: Pick<File, 'name' | 'type'>): 
   return type.startsWith('text/') || TEXT.test(name) ? 'text' : 'unknown';
 }
 
-async function toBase64(file: File): Promise<string> {
+export async function toBase64(file: File): Promise<string> {
   const { promise, resolve, reject } = Promise.withResolvers<string>();
   const reader = new FileReader();
   reader.addEventListener('load', () => resolve(String(reader.result).replace(/^[^,]*,/, '')));

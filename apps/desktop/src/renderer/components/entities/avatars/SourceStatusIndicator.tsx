@@ -2,7 +2,7 @@ import type { SourceConnectionStatus } from '@velto/shared/sources/types';
 import { cn, Tooltip, TooltipContent, TooltipTrigger } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
 
-const LOOKS: Record<SourceConnectionStatus, { dot: string; title: string; description: string }> = {
+export const STATUS_LOOKS: Record<SourceConnectionStatus, { dot: string; title: string; description: string }> = {
   connected: { dot: 'bg-success', title: 'sourceStatus.connected', description: 'sourceStatus.connectedDesc' },
   needs_auth: { dot: 'bg-info', title: 'sourceStatus.needsAuth', description: 'sourceStatus.needsAuthDesc' },
   failed: { dot: 'bg-destructive', title: 'sourceStatus.failed', description: 'sourceStatus.failedDesc' },
@@ -43,7 +43,7 @@ export function SourceStatusIndicator({
   className,
 }: SourceStatusIndicatorProps) {
   const { t } = useTranslation();
-  const { dot, title, description } = LOOKS[status];
+  const { dot, title, description } = STATUS_LOOKS[status];
   return (
     <Tooltip>
       <TooltipTrigger>

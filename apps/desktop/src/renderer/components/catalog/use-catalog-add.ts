@@ -1,0 +1,39 @@
+import type { CatalogDomain } from '@velto/shared/catalog/types';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useSkills, useSources } from '../../hooks/use-workspace-entities.ts';
+import { toast } from '../ui/toaster.tsx';
+import type { AnyCatalogEntry } from './catalog-entries.ts';
+import { CatalogInstaller, type TypedValues } from './install.ts';
+
+export interface CatalogAdd {
+  existingKeys: ReadonlySet<string>;
+  /** Answers whether all went well; a toast has told the user either way. */
+  onAdd: (entry: AnyCatalogEntry, name: string, values: TypedValues) => Promise<boolean>;
+}
+
+export function useCatalogAdd(domain: CatalogDomain): CatalogAdd {
+  const { t } = useTranslation();
+  const { activeWorkspaceId } = useAppShellContext();
+  const { skills } = useSkills(activeWorkspaceId);
+  const { sources } = useSources(activeWorkspaceId);
+  const installer = useMemo(() => new CatalogInstaller(activeWorkspaceId), [activeWorkspaceId]);
+  const keys: Partial<Record<CatalogDomain, string[]>> = {
+    skills: skills.map(({ slug }) => slug),
+    tools: sources.flatMap(({ config }) => [config.slug, config.provider ?? config.slug]),
+  };
+  const onAdd: CatalogAdd['onAdd'] = async (entry, typedName, values) => {
+    const name = typedName.trim() || entry.name;
+    try {
+      await installer.install(entry, name, values);
+      toast.success(t('catalog.added', { name }));
+      return true;
+    } catch (error) {
+      toast.error(t('catalog.addFailed', { name }), { description: describeFailure(error) });
+      return false;
+    }
+  };
+  return { existingKeys: new Set(keys[domain]), onAdd };
+}

@@ -1,0 +1,97 @@
+import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
+import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@velto/ui';
+import { Folder, FolderInput, FolderX, Group, ListFilter, type LucideIcon } from 'lucide-react';
+import type { ComponentProps } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { FilesViewMode } from '../../../atoms/files-media.ts';
+import { MenuEntry } from '../../app-shell/entity-lists/ResourceMenus.tsx';
+import { Button } from '../../ui/button.tsx';
+import { FileGridCell, FileListRow, LIST_LAYOUT } from '../views/file-items.tsx';
+import { ChoiceMenu, FileSearch, NoFiles, OriginMenu } from '../views/list-controls.tsx';
+import { WindowedFiles } from '../views/WindowedFiles.tsx';
+import { DraggableItem, type BrowserViewProps } from './DraggableItem.tsx';
+import { FileDragging } from './FileDragging.tsx';
+import { FilesMediaTable } from './FilesMediaTable.tsx';
+import { FolderRail } from './FolderRail.tsx';
+import { NO_FILTER, type FileBrowser } from './use-file-browser.ts';
+
+type FilesMediaBrowserProps = BrowserViewProps & { viewMode: FilesViewMode };
+
+const GRID_LAYOUT = { cell: 120, gap: 8 };
+
+function ToolbarButton({
+  icon: Icon,
+  label,
+  isActive,
+  ...button
+}: ComponentProps<typeof Button> & { icon: LucideIcon; label: string; isActive: boolean }) {
+  return (
+    <Button variant="ghost" size="sm" aria-label={label} {...button}>
+      <Icon className={isActive ? 'text-accent' : ''} />
+      <span className="max-sm:hidden">{label}</span>
+    </Button>
+  );
+}
+
+function Menus({ browser }: { browser: FileBrowser }) {
+  const { t } = useTranslation();
+  const { selection, store, filter, grouping } = browser;
+  const move = (folderId: string | null) => {
+    store.assign([...selection], folderId);
+    browser.setSelection(new Set());
+  };
+  const groupings = { none: t('files.groupNone'), kind: t('common.type'), origin: t('files.groupOrigin') };
+  return (
+    <>
+      {selection.size > 0 && (
+        <DropdownMenu>
+          <DropdownMenuTrigger>
+            <ToolbarButton isActive icon={FolderInput} label={`${t('files.moveItemsTo')} (${selection.size})`} />
+          </DropdownMenuTrigger>
+          <StyledDropdownMenuContent>
+            <MenuEntry icon={FolderX} label={t('sessionMenu.noFolder')} onClick={() => move(null)} />
+            {store.folders.map(({ id, name }) => (
+              <MenuEntry key={id} icon={Folder} label={name} onClick={() => move(id)} />
+            ))}
+          </StyledDropdownMenuContent>
+        </DropdownMenu>
+      )}
+      <OriginMenu files={browser.files} value={filter.origin} onChange={(origin) => browser.changeFilter({ origin })}>
+        <ToolbarButton icon={ListFilter} label={t('files.filterByLabel')} isActive={filter.origin !== 'all'} />
+      </OriginMenu>
+      <ChoiceMenu align="end" labels={groupings} value={grouping} onChange={browser.setGrouping}>
+        <ToolbarButton icon={Group} label={t('sidebar.group')} isActive={grouping !== 'none'} />
+      </ChoiceMenu>
+    </>
+  );
+}
+
+function Body({ viewMode, ...view }: FilesMediaBrowserProps) {
+  const { kind, load, files, shown, groups, changeFilter } = view.browser;
+  if (shown.length === 0)
+    return <NoFiles kind={kind} load={load} isFiltered={files.length > 0} onClear={() => changeFilter(NO_FILTER)} />;
+  if (viewMode === 'table') return <FilesMediaTable {...view} />;
+  const isGrid = viewMode === 'grid';
+  const renderFile = (file: WorkspaceFile) => (
+    <DraggableItem {...view} file={file} boxClassName={isGrid ? 'top-2 left-2' : 'top-4.75 left-4'}>
+      {(item) => (isGrid ? <FileGridCell {...item} /> : <FileListRow {...item} className="pl-10" />)}
+    </DraggableItem>
+  );
+  return <WindowedFiles groups={groups} layout={isGrid ? GRID_LAYOUT : LIST_LAYOUT} renderFile={renderFile} />;
+}
+
+export function FilesMediaBrowser(props: FilesMediaBrowserProps) {
+  const { browser } = props;
+  return (
+    <FileDragging browser={browser}>
+      <FileSearch
+        kind={browser.kind}
+        value={browser.filter.search}
+        trailing={<Menus browser={browser} />}
+        onChange={(search) => browser.changeFilter({ search })}
+      />
+      <FolderRail browser={browser} />
+      <Body {...props} />
+    </FileDragging>
+  );
+}

@@ -1,0 +1,69 @@
+import { IconButton } from '@velto/ui';
+import { useAtom } from 'jotai';
+import { FolderOpen, Images, LayoutGrid, List, Table } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { filesMediaOverlayAtom, filesMediaPickAtom, type FilesViewMode } from '../../../atoms/files-media.ts';
+import { AirSheet } from '../../ui/air-sheet.tsx';
+import { FilePreviewSheet } from '../FilePreviewSheet.tsx';
+import type { FilesKind } from '../views/list-controls.tsx';
+import { FilesMediaBrowser } from './FilesMediaBrowser.tsx';
+import { useFileBrowser, type FileBrowser } from './use-file-browser.ts';
+
+const VIEW_OPTIONS = [
+  { mode: 'table', labelKey: 'files.viewTable', Icon: Table },
+  { mode: 'list', labelKey: 'files.viewList', Icon: List },
+  { mode: 'grid', labelKey: 'files.viewGrid', Icon: LayoutGrid },
+] as const;
+
+const drawnPaths = ({ groups, collapsed }: FileBrowser): string[] =>
+  groups.filter(({ key }) => !collapsed.has(key)).flatMap(({ files }) => files.map(({ path }) => path));
+
+function Sheet({ kind, onClose }: { kind: FilesKind; onClose: () => void }) {
+  const { t } = useTranslation();
+  const [pick, setPick] = useAtom(filesMediaPickAtom);
+  const [viewMode, setViewMode] = useState<FilesViewMode>(kind === 'media' ? 'grid' : 'table');
+  // Its own, or it would open with the file of the page behind it, and change that page.
+  const [previewPath, setPreviewPath] = useState<string | null>(null);
+  const browser = useFileBrowser(kind, viewMode === 'table');
+  const close = () => {
+    setPick(null);
+    onClose();
+  };
+  const open = (path: string) => {
+    if (!pick) return setPreviewPath(path);
+    pick(path);
+    return close();
+  };
+  const viewSwitch = VIEW_OPTIONS.map(({ mode, labelKey, Icon }) => (
+    <IconButton
+      key={mode}
+      label={t(labelKey)}
+      tooltip={false}
+      isActive={mode === viewMode}
+      onClick={() => setViewMode(mode)}
+    >
+      <Icon />
+    </IconButton>
+  ));
+  return (
+    <AirSheet
+      open
+      title={t(kind === 'media' ? 'sidebar.media' : 'sidebar.files')}
+      icon={kind === 'media' ? <Images /> : <FolderOpen />}
+      headerActions={viewSwitch}
+      className="max-w-[960px]"
+      bodyClassName="flex flex-col"
+      onClose={close}
+    >
+      <FilesMediaBrowser browser={browser} viewMode={viewMode} onOpen={open} />
+      {previewPath && <FilePreviewSheet path={previewPath} paths={drawnPaths(browser)} onChange={setPreviewPath} />}
+    </AirSheet>
+  );
+}
+
+/** The workspace's files or media over the whole window: to look at, or for a composer to pick from. */
+export function FilesMediaOverlay() {
+  const [kind, setKind] = useAtom(filesMediaOverlayAtom);
+  return kind && <Sheet key={kind} kind={kind} onClose={() => setKind(null)} />;
+}

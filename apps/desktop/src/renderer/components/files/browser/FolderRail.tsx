@@ -1,0 +1,130 @@
+import { pointerIntersection } from '@dnd-kit/collision';
+import { useDroppable } from '@dnd-kit/react';
+import { cn, DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent } from '@velto/ui';
+import { Ellipsis, Folder, FolderPlus, Pencil, Trash2 } from 'lucide-react';
+import { useCallback, useRef, useState, type ComponentProps, type KeyboardEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { FileFolder } from '../../../hooks/use-file-folders.ts';
+import { confirmDeletion } from '../../app-shell/dialogs/confirm-deletion.ts';
+import { MenuEntry } from '../../app-shell/entity-lists/ResourceMenus.tsx';
+import { FilterChip } from '../../ui/display/filter-chip.tsx';
+import { Input } from '../../ui/input.tsx';
+import { DeleteFileFolderDialog, pathsIn } from './DeleteFileFolderDialog.tsx';
+import { ALL, UNFILED, type FileBrowser } from './use-file-browser.ts';
+
+function Chip({ id, browser, children, ...button }: ComponentProps<'button'> & { id: string; browser: FileBrowser }) {
+  const { ref, isDropTarget } = useDroppable({
+    id: `drop:${id}`,
+    data: { folderId: id === UNFILED ? null : id },
+    accept: 'file',
+    disabled: id === ALL,
+    collisionDetector: pointerIntersection,
+  });
+  return (
+    <FilterChip
+      ref={ref}
+      {...button}
+      active={browser.filter.folder === id}
+      className={cn(isDropTarget && 'ring-accent scale-105 ring-2')}
+      onClick={() => browser.changeFilter({ folder: id })}
+    >
+      {children} <span className="tabular opacity-60">{browser.countIn(id)}</span>
+    </FilterChip>
+  );
+}
+
+/** Ends with the name, or with an empty text when it was given up. */
+function NameField({ name, onEnd }: { name?: string; onEnd: (name: string) => void }) {
+  const { t } = useTranslation();
+  const isCancelled = useRef(false);
+  const focus = useCallback((input: HTMLInputElement | null) => input?.focus(), []);
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    if ((event.key !== 'Enter' && event.key !== 'Escape') || event.nativeEvent.isComposing) return;
+    event.stopPropagation();
+    isCancelled.current = event.key === 'Escape';
+    event.currentTarget.blur();
+  };
+  return (
+    <Input
+      ref={focus}
+      defaultValue={name}
+      aria-label={t('files.folderName')}
+      placeholder={t('files.folderName')}
+      className="h-6.5 w-36 shrink-0 rounded-full"
+      onKeyDown={onKeyDown}
+      onBlur={({ target }) => onEnd(isCancelled.current ? '' : target.value.trim())}
+    />
+  );
+}
+
+function FolderChip({ folder, browser }: { folder: FileFolder; browser: FileBrowser }) {
+  const { t } = useTranslation();
+  const { store } = browser;
+  const [mode, setMode] = useState<'renaming' | 'deleting'>();
+  const rename = (name: string) => {
+    store.renameFolder(folder.id, name);
+    setMode(undefined);
+  };
+  const remove = async () => {
+    if (pathsIn(store, folder.id).length > 0) setMode('deleting');
+    else if (await confirmDeletion(folder.name)) store.deleteFolder(folder.id);
+  };
+  if (mode === 'renaming') return <NameField name={folder.name} onEnd={rename} />;
+  return (
+    <div className="flex shrink-0 items-center">
+      <Chip
+        id={folder.id}
+        browser={browser}
+        title={t('files.folderChipHint')}
+        onDoubleClick={() => setMode('renaming')}
+      >
+        <Folder />
+        <span className="max-w-48 truncate">{folder.name}</span>
+      </Chip>
+      <DropdownMenu>
+        <DropdownMenuTrigger>
+          <IconButton label={t('common.more')} tooltip={false}>
+            <Ellipsis />
+          </IconButton>
+        </DropdownMenuTrigger>
+        <StyledDropdownMenuContent>
+          <MenuEntry icon={Pencil} label={t('common.rename')} onClick={() => setMode('renaming')} />
+          <MenuEntry icon={Trash2} label={t('common.delete')} variant="destructive" onClick={() => void remove()} />
+        </StyledDropdownMenuContent>
+      </DropdownMenu>
+      {mode === 'deleting' && (
+        <DeleteFileFolderDialog folder={folder} store={store} onClose={() => setMode(undefined)} />
+      )}
+    </div>
+  );
+}
+
+export function FolderRail({ browser }: { browser: FileBrowser }) {
+  const { t } = useTranslation();
+  const [isAdding, setAdding] = useState(false);
+  const add = (name: string) => {
+    if (name) browser.store.createFolder(name);
+    setAdding(false);
+  };
+  return (
+    <div className="border-line flex min-h-11 shrink-0 items-center gap-1.5 overflow-x-auto border-b px-4">
+      <Chip id={ALL} browser={browser}>
+        {t('common.all')}
+      </Chip>
+      <Chip id={UNFILED} browser={browser}>
+        {t('sessionMenu.noFolder')}
+      </Chip>
+      {browser.store.folders.map((folder) => (
+        <FolderChip key={folder.id} folder={folder} browser={browser} />
+      ))}
+      {isAdding ? (
+        <NameField onEnd={add} />
+      ) : (
+        <FilterChip className="bg-transparent" onClick={() => setAdding(true)}>
+          <FolderPlus />
+          {t('files.newFolder')}
+        </FilterChip>
+      )}
+    </div>
+  );
+}

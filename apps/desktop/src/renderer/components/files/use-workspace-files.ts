@@ -1,0 +1,27 @@
+import { useEffect } from 'react';
+import { entityListFamily } from '../../atoms/entity-list.ts';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useEntityList } from '../../hooks/use-workspace-entities.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
+
+const fileLists = entityListFamily({
+  name: 'workspace files',
+  load: (id) => desktopApi().listWorkspaceFiles(id),
+  listen: (onChange, id) => desktopApi().onSessionEvent(({ type }) => type === 'complete' && onChange(id)),
+});
+
+let readers = 0;
+
+/** The files of all chats. The list can be large, so it is let go with the last screen that shows it. */
+export function useWorkspaceFiles() {
+  const { activeWorkspaceId } = useAppShellContext();
+  useEffect(() => {
+    readers += 1;
+    return () => {
+      readers -= 1;
+      if (readers === 0) fileLists.remove(activeWorkspaceId);
+    };
+  }, [activeWorkspaceId]);
+  const [files, load] = useEntityList(fileLists, activeWorkspaceId);
+  return { files, load };
+}

@@ -1,0 +1,99 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { isOAuthSource, sourceNeedsAuthentication, type LoadedSource } from '@velto/shared/sources/types';
+import { CircleAlert } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { EditButton, EditPopover, getEditConfig } from '../../components/edit-popover/EditPopover.tsx';
+import {
+  deriveConnectionStatus,
+  SourceStatusIndicator,
+  STATUS_LOOKS,
+} from '../../components/entities/avatars/SourceStatusIndicator.tsx';
+import { Info_Alert, Info_Section, Info_Table } from '../../components/info/index.ts';
+import { useSavedField } from '../../components/info/use-saved-field.ts';
+import { Button } from '../../components/ui/button.tsx';
+import { Input } from '../../components/ui/input.tsx';
+import { useSources } from '../../hooks/use-workspace-entities.ts';
+import { formatRelativeTime } from '../../lib/dates.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { navigate, routes } from '../../lib/navigate.ts';
+import { getConnectionDescription, getSourceUrl } from './source-facts.ts';
+
+export interface SourceSectionProps {
+  workspaceId: string;
+  source: LoadedSource;
+}
+
+function CostPerCallRow({ workspaceId, source: { config } }: SourceSectionProps) {
+  const { t } = useTranslation();
+  const { refresh } = useSources(workspaceId);
+  const field = useSavedField(String(config.costPerCallUsd ?? ''), async (text) => {
+    const cost = Number(text);
+    if (!Number.isFinite(cost) || cost < 0 || cost === (config.costPerCallUsd ?? 0)) return;
+    await desktopApi().setSourceCost(workspaceId, config.slug, text.trim() ? cost : null);
+    await refresh();
+  });
+  const label = t('sourceInfo.costPerCall');
+  return (
+    <Info_Table.Row label={label} className="items-center">
+      <span className="flex items-center gap-1.5">
+        $
+        <Input
+          {...field}
+          type="number"
+          min={0}
+          step={0.001}
+          inputMode="decimal"
+          placeholder="0.00"
+          aria-label={label}
+          className="w-28 text-right"
+        />
+      </span>
+    </Info_Table.Row>
+  );
+}
+
+/** A key is asked for by an agent, which knows the form that the service wants and tests it. */
+function SignInButton({ source }: { source: LoadedSource }) {
+  const { t } = useTranslation();
+  const signIn = () => navigate(routes.action.oauth(source.config.slug));
+  const button = (
+    <Button variant="outline" size="sm" onClick={isOAuthSource(source) ? signIn : undefined}>
+      {t('sources.signIn')}
+    </Button>
+  );
+  return isOAuthSource(source) ? (
+    button
+  ) : (
+    <EditPopover trigger={button} {...getEditConfig('source-sign-in', source.folderPath)} />
+  );
+}
+
+export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
+  const { t } = useTranslation();
+  const { config, folderPath } = source;
+  const status = deriveConnectionStatus(source);
+  const command = config.mcp?.command && [config.mcp.command, ...(config.mcp.args ?? [])].join(' ');
+  const address = getSourceUrl(config) ?? command;
+  const edit = folderPath && <EditPopover trigger={<EditButton />} {...getEditConfig('source-config', folderPath)} />;
+  const failure = config.connectionError && (
+    <Info_Alert role="alert" variant="error" icon={<CircleAlert />} className="mx-4 mb-4">
+      {translateEngineText(config.connectionError)}
+    </Info_Alert>
+  );
+  return (
+    <Info_Section title={t('sourceInfo.connection')} description={t(getConnectionDescription(config))} actions={edit}>
+      <Info_Table footer={failure}>
+        {address && <Info_Table.Row label={t('common.location')} value={<code className="text-sm">{address}</code>} />}
+        <Info_Table.Row label={t('sidebar.groupByStatus')} className="items-center">
+          <span className="flex flex-wrap items-center gap-2">
+            <SourceStatusIndicator status={status} />
+            <span className="mr-auto">{t(STATUS_LOOKS[status].title)}</span>
+            {sourceNeedsAuthentication(source) && config.type !== 'browser' && <SignInButton source={source} />}
+          </span>
+        </Info_Table.Row>
+        <Info_Table.Row label={t('sourceInfo.lastTested')} value={formatRelativeTime(config.lastTestedAt)} />
+        {folderPath && <CostPerCallRow workspaceId={workspaceId} source={source} />}
+      </Info_Table>
+    </Info_Section>
+  );
+}

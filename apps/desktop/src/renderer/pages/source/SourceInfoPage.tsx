@@ -1,0 +1,111 @@
+import { useCallback } from 'react';
+import { useTranslation } from 'react-i18next';
+import { SourceMenu } from '../../components/app-shell/entity-lists/ResourceMenus.tsx';
+import { getBrowserSignIn } from '../../components/app-shell/entity-lists/source-sign-in.ts';
+import { useResourceActions } from '../../components/app-shell/entity-lists/use-resource-actions.tsx';
+import { EditButton, EditPopover, getEditConfig } from '../../components/edit-popover/EditPopover.tsx';
+import { SourceAvatar } from '../../components/entities/avatars/SourceAvatar.tsx';
+import {
+  Info_Alert,
+  Info_Page,
+  Info_Section,
+  PermissionsDataTable,
+  ToolsDataTable,
+} from '../../components/info/index.ts';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useSources } from '../../hooks/use-workspace-entities.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { MarkdownSection } from '../MarkdownSection.tsx';
+import { useAnswer } from '../use-answer.ts';
+import { ConnectionSection, type SourceSectionProps } from './ConnectionSection.tsx';
+import {
+  buildApiPermissionsData,
+  buildMcpPermissionsData,
+  buildToolsData,
+  getPermissionsDescription,
+} from './source-facts.ts';
+
+const NO_ROWS: never[] = [];
+
+function ToolsSection({ workspaceId, source: { config }, rules }: SourceSectionProps & { rules: unknown }) {
+  const { t } = useTranslation();
+  const list = useCallback(async () => {
+    const { success, tools = [], error } = await desktopApi().getSourceMcpTools(workspaceId, config.slug);
+    return { rows: buildToolsData(tools), refusal: success ? undefined : error };
+  }, [workspaceId, config.slug]);
+  // A listing connects, or starts a program: only what changes its answer repeats it.
+  const version = JSON.stringify([config.mcp, config.isAuthenticated, config.connectionStatus, rules]);
+  const { value, error, isLoading } = useAnswer(list, version);
+  return (
+    <Info_Section title={t('sourceInfo.tools')}>
+      <ToolsDataTable data={value?.rows ?? NO_ROWS} loading={isLoading} error={error ?? value?.refusal} />
+    </Info_Section>
+  );
+}
+
+function Access({ workspaceId, source }: SourceSectionProps) {
+  const { t } = useTranslation();
+  const { config, folderPath } = source;
+  const isMcp = config.type === 'mcp';
+  const read = useCallback(async () => {
+    const file = (await desktopApi().getSourcePermissions(workspaceId, config.slug)) ?? {};
+    return isMcp ? buildMcpPermissionsData(file) : buildApiPermissionsData(file);
+  }, [workspaceId, config.slug, isMcp]);
+  const { value: rules = NO_ROWS, error } = useAnswer(read, source);
+  const edit = folderPath && (
+    <EditPopover trigger={<EditButton />} {...getEditConfig('source-permissions', folderPath)} />
+  );
+  return (
+    <>
+      <Info_Section
+        title={t('sourceInfo.permissions')}
+        description={t(getPermissionsDescription(config))}
+        actions={edit}
+      >
+        {error ? (
+          <Info_Alert variant="error">{error}</Info_Alert>
+        ) : (
+          <PermissionsDataTable data={rules} hideTypeColumn={isMcp} fullscreen />
+        )}
+      </Info_Section>
+      {isMcp && <ToolsSection workspaceId={workspaceId} source={source} rules={rules} />}
+    </>
+  );
+}
+
+export function SourceInfoPage({ sourceSlug }: { sourceSlug: string }) {
+  const { t } = useTranslation();
+  const { activeWorkspaceId: workspaceId } = useAppShellContext();
+  const { sources, isLoading, error } = useSources(workspaceId);
+  const { actionsOf, dialog } = useResourceActions('source');
+  const source = sources.find(({ config }) => config.slug === sourceSlug);
+  if (!source) {
+    return (
+      <Info_Page loading={isLoading} error={error} empty={t('sourceInfo.notFound')}>
+        <Info_Page.Header title={sourceSlug} />
+      </Info_Page>
+    );
+  }
+  const { config, folderPath, guide } = source;
+  const menu = !source.isBuiltin && (
+    <SourceMenu
+      {...actionsOf({ slug: sourceSlug, name: config.name, folderPath })}
+      onSignIn={getBrowserSignIn(workspaceId, source)}
+      signedIn={config.connectionStatus === 'connected'}
+    />
+  );
+  return (
+    <Info_Page>
+      <Info_Page.Header title={config.name} titleMenu={menu || undefined} />
+      <Info_Page.Content>
+        <Info_Page.Hero avatar={<SourceAvatar fluid source={source} />} title={config.name} tagline={config.tagline} />
+        <ConnectionSection workspaceId={workspaceId} source={source} />
+        <Access workspaceId={workspaceId} source={source} />
+        <MarkdownSection title={t('sourceInfo.guide')} kind="source-guide" folderPath={folderPath}>
+          {guide?.raw || t('skillInfo.noInstructions')}
+        </MarkdownSection>
+      </Info_Page.Content>
+      {dialog}
+    </Info_Page>
+  );
+}
