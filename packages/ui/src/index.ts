@@ -1,3 +1,7 @@
+export * from './air/AirAnswer.tsx';
+export * from './air/AirNodeCard.tsx';
+export * from './air/route.ts';
+export * from './air/screen-size.ts';
 export * from './annotations.ts';
 export * from './chat/activity-groups.ts';
 export * from './chat/ActivityRow.tsx';
