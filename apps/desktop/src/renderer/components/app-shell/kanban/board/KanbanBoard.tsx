@@ -1,0 +1,99 @@
+import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from '@dnd-kit/react';
+import { cn, IconButton } from '@velto/ui';
+import { Plus } from 'lucide-react';
+import { memo, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { makeColumnColor, useKanbanColumnColors } from '../../../../hooks/use-kanban-column-colors.ts';
+import type { ProjectColorTreatment } from '../../../../lib/theme/project-colors.ts';
+import { VirtualList } from '../../../ui/lists/virtual-list.tsx';
+import { POINTER_DRAGGING } from '../../../ui/sortable/drag-sensors.ts';
+import { areTaskPropsEqual } from '../model/assemble-tasks.ts';
+import { columnLabel, placeTasks } from '../model/placement.ts';
+import type { ColumnActions, KanbanColumnMeta, KanbanTask, TaskActions, TaskLookups } from '../types.ts';
+import { ColumnHeader } from './ColumnHeader.tsx';
+import { NewTaskComposer, type ModelChoices } from './composers.tsx';
+import { TaskTile, type TaskTileProps } from './TaskTile.tsx';
+
+export interface KanbanBoardProps {
+  columns: readonly KanbanColumnMeta[];
+  tasks: readonly KanbanTask[];
+  lookups: TaskLookups;
+  treatment: ProjectColorTreatment;
+  expandedTaskIds: ReadonlySet<string>;
+  actions: TaskActions;
+  columnActions?: ColumnActions;
+  models?: ModelChoices;
+}
+
+const idOf = ({ id }: KanbanTask) => id;
+
+const DraggableTile = memo(function DraggableTile({ isLifted, ...tile }: TaskTileProps & { isLifted: boolean }) {
+  const { ref } = useDraggable({ id: tile.task.id, disabled: !tile.actions?.onMoveTask });
+  return (
+    <div ref={ref} className={cn('px-2 py-1', isLifted && 'opacity-0')}>
+      <TaskTile {...tile} />
+    </div>
+  );
+}, areTaskPropsEqual);
+
+function KanbanColumn(props: KanbanBoardProps & { column: KanbanColumnMeta; draggedId?: string }) {
+  const { column, columns, tasks, lookups, treatment, expandedTaskIds, actions, columnActions, models } = props;
+  const { t } = useTranslation();
+  const { ref, isDropTarget } = useDroppable({ id: column.id });
+  const builtIn = useKanbanColumnColors().get(column.id);
+  const color = column.color ? makeColumnColor(column.color) : builtIn;
+  const label = columnLabel(column, t);
+  return (
+    <section aria-label={label} className="flex max-w-[420px] min-w-[264px] flex-1 flex-col gap-2">
+      <ColumnHeader
+        {...columnActions}
+        id={column.id} label={label} count={tasks.length} color={color} statuses={lookups.statuses}
+        dropStatus={lookups.statusesById.get(column.dropStatusId ?? '')}
+        onRemoveColumn={columns.length > 1 ? columnActions?.onRemoveColumn : undefined}
+      />
+      <div ref={ref} className="flex min-h-0 flex-1 flex-col rounded-xl py-1" style={{ background: color?.tint, boxShadow: isDropTarget && color ? `inset 0 0 0 2px ${color.solid}` : undefined }}>
+        {column === columns[0] && actions.onCreateTask && (
+          <div className="px-2 py-1"><NewTaskComposer onCreate={actions.onCreateTask} /></div>
+        )}
+        <VirtualList
+          items={tasks} getKey={idOf} estimateSize={104} overscan={3} className="flex-1"
+          renderItem={(task) => (
+            <DraggableTile {...{ task, lookups, treatment, actions, models }} expanded={expandedTaskIds.has(task.id)} isLifted={task.id === props.draggedId} />
+          )}
+        />
+      </div>
+    </section>
+  );
+}
+
+export function KanbanBoard(props: KanbanBoardProps) {
+  const { columns, tasks, lookups, treatment, expandedTaskIds, actions, columnActions } = props;
+  const { t } = useTranslation();
+  const [draggedId, setDraggedId] = useState<string>();
+  const placed = useMemo(() => placeTasks(columns, tasks), [columns, tasks]);
+  const dragged = tasks.find(({ id }) => id === draggedId);
+  return (
+    <DragDropProvider
+      {...POINTER_DRAGGING}
+      onDragStart={({ operation }) => setDraggedId(String(operation.source?.id))}
+      onDragEnd={({ canceled, operation: { target } }) => {
+        if (dragged && target && !canceled && target.id !== dragged.column) actions.onMoveTask?.(dragged.id, String(target.id));
+        setDraggedId(undefined);
+      }}
+    >
+      <div className="flex min-h-0 flex-1 gap-3 overflow-x-auto p-3">
+        {columns.map((column) => (
+          <KanbanColumn {...props} key={column.id} column={column} tasks={placed.get(column.id) ?? []} draggedId={draggedId} />
+        ))}
+        {columnActions?.onAddColumn && <IconButton label={t('kanban.column.add')} onClick={columnActions.onAddColumn}><Plus /></IconButton>}
+      </div>
+      <DragOverlay dropAnimation={null} className="px-2 py-1">
+        {dragged && (
+          <div className="scale-[1.025] rounded-lg shadow-lg">
+            <TaskTile task={dragged} lookups={lookups} treatment={treatment} expanded={expandedTaskIds.has(dragged.id)} />
+          </div>
+        )}
+      </DragOverlay>
+    </DragDropProvider>
+  );
+}

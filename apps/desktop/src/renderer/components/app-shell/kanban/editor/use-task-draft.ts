@@ -1,0 +1,84 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { atom, useStore } from 'jotai';
+import { useEffect, useReducer, useState } from 'react';
+import type { TaskEditorTarget } from '../../../../atoms/board.ts';
+import { sessionMetaMapAtom, type SessionMeta } from '../../../../atoms/sessions.ts';
+import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
+import { useLatest } from '../../../../lib/use-latest.ts';
+import { childrenOf } from '../model/assemble-tasks.ts';
+import { useModelChoices } from '../use-model-choices.ts';
+import { describeFirstError, TaskDraft } from './task-draft.ts';
+import { EMPTY_FORM, quickAddChildToSubtask, specToForm, type SpecForm } from './task-spec-form.ts';
+
+const keptDraftsAtom = atom(() => new Map<string, TaskDraft>());
+
+class UnreadableTask extends Error {}
+
+async function readForm(workspaceId: string, slug: string): Promise<SpecForm> {
+  const { spec, validation } = await desktopApi().getTask(workspaceId, slug);
+  if (!spec) throw new UnreadableTask(describeFirstError(validation));
+  return { ...specToForm(spec), fixedId: slug };
+}
+
+/** Adds what the tile knows: its project, its mode, and the subtasks that were added on it. */
+function withTile(form: SpecForm, metas: ReadonlyMap<string, SessionMeta>, sessionId: string): SpecForm {
+  const session = metas.get(sessionId);
+  const projectId = form.projectId || (session?.projectId ?? '');
+  const added = childrenOf(metas, sessionId)
+    .filter(({ taskRunId }) => !taskRunId)
+    .toSorted((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0))
+    .map((child) => quickAddChildToSubtask({ ...child, title: getSessionTitle(child) }))
+    .filter((row) => !form.subtasks.some(({ nodeId }) => nodeId === row.nodeId));
+  const permissionMode = form.permissionMode ?? session?.permissionMode;
+  return { ...form, projectId, boundProjectId: projectId, permissionMode, subtasks: [...form.subtasks, ...added] };
+}
+
+async function loadForm(workspaceId: string, target: TaskEditorTarget, metas: ReadonlyMap<string, SessionMeta>, blank: SpecForm) {
+  if (target.mode === 'create') return { ...blank, projectId: target.initialProjectId ?? '', permissionMode: 'ask' as const };
+  const { sessionId, taskSlug, initialTitle = '' } = target;
+  if (taskSlug) return withTile(await readForm(workspaceId, taskSlug), metas, sessionId);
+  const { model = '', llmConnection, workingDirectory = '', enabledSourceSlugs = [] } = metas.get(sessionId) ?? {};
+  const routing = model && { orchModel: model, orchConnection: llmConnection };
+  return withTile({ ...blank, ...routing, title: initialTitle, cwd: workingDirectory, sourceSlugs: enabledSourceSlugs }, metas, sessionId);
+}
+
+interface Loaded {
+  target: TaskEditorTarget;
+  draft?: TaskDraft;
+  failure?: { message: string; isInFile: boolean };
+}
+
+/** A draft with changes is taken up again; any other is read anew. */
+export function useTaskDraft(workspaceId: string, target: TaskEditorTarget) {
+  const store = useStore();
+  const models = useLatest(useModelChoices());
+  const [loaded, setLoaded] = useState<Loaded>();
+  const [attempt, retry] = useReducer((count: number) => count + 1, 0);
+  const sessionId = target.mode === 'edit' ? target.sessionId : undefined;
+  const key = `${workspaceId}/${sessionId ?? ''}`;
+  useEffect(() => {
+    let isCurrent = true;
+    const drafts = store.get(keptDraftsAtom);
+    const open = async () => {
+      const kept = drafts.get(key);
+      if (kept?.state.isChanged) return kept;
+      const blank = { ...EMPTY_FORM, orchModel: models.current.defaultModel, orchConnection: models.current.defaultConnection };
+      return new TaskDraft(store, workspaceId, await loadForm(workspaceId, target, store.get(sessionMetaMapAtom), blank), sessionId);
+    };
+    open().then(
+      (draft) => {
+        if (!isCurrent) return;
+        drafts.set(key, draft);
+        setLoaded({ target, draft });
+      },
+      (error) => isCurrent && setLoaded({ target, failure: { message: describeFailure(error), isInFile: error instanceof UnreadableTask } }),
+    );
+    return () => void (isCurrent = false);
+  }, [store, workspaceId, target, key, sessionId, models, attempt]);
+  const forget = () => {
+    loaded?.draft?.dispose();
+    store.get(keptDraftsAtom).delete(key);
+  };
+  return { ...(loaded?.target === target ? loaded : undefined), retry, forget };
+}

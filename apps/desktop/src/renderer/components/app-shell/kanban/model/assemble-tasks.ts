@@ -1,0 +1,70 @@
+import { DEFAULT_MODEL } from '@velto/shared/config/models';
+import type { SessionMeta } from '../../../../atoms/session-meta.ts';
+import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
+import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
+import type { KanbanTask, SubtaskRunState } from '../types.ts';
+import { statusToColumn } from './placement.ts';
+import { mergeSubtaskRows, type SpecNodeSummary } from './subtask-rows.ts';
+
+type Statuses = readonly { id: string; category: string }[];
+
+export interface BoardSources {
+  statuses: Statuses;
+  specNodesBySlug: ReadonlyMap<string, SpecNodeSummary[]>;
+  /** The sessions that wait for a permission. */
+  waiting: { has: (sessionId: string) => boolean };
+}
+
+export const isTile = (meta: SessionMeta): boolean =>
+  !(meta.parentSessionId || meta.isArchived || meta.hidden || meta.taskDraft);
+
+export const childrenOf = (metas: ReadonlyMap<string, SessionMeta>, taskId: string): SessionMeta[] =>
+  [...metas.values()].filter(({ parentSessionId }) => parentSessionId === taskId);
+
+export function runStateOf(child: SessionMeta, statuses: Statuses): SubtaskRunState {
+  if (statuses.find(({ id }) => id === child.sessionStatus)?.category === 'closed') return 'done';
+  // There is no failed status: a run marks a failed node with this one.
+  if (child.sessionStatus === 'needs-review') return 'failed';
+  if (child.isProcessing) return 'running';
+  if (child.lastMessageRole === 'error') return 'failed';
+  return child.messageCount ? 'done' : 'pending';
+}
+
+function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSources): KanbanTask {
+  const { statuses, specNodesBySlug, waiting } = sources;
+  const { id, projectId, taskSlug, isFlagged, isProcessing, createdAt, lastMessageAt, messageCount } = meta;
+  const statusId = getSessionStatus(meta);
+  const nodes = taskSlug ? specNodesBySlug.get(taskSlug) : undefined;
+  const rows = children.map((child) => ({
+    id: child.id,
+    title: getSessionTitle(child),
+    runState: runStateOf(child, statuses),
+    model: child.model ?? DEFAULT_MODEL,
+    taskNodeId: child.taskNodeId,
+    createdAt: child.createdAt,
+    hasPendingPrompt: waiting.has(child.id),
+  }));
+  return {
+    id, projectId, taskSlug, isFlagged, isProcessing, createdAt, lastMessageAt, messageCount, statusId,
+    title: getSessionTitle(meta),
+    column: meta.kanbanColumn ?? statusToColumn(statusId),
+    model: meta.model ?? DEFAULT_MODEL,
+    subtasks: mergeSubtaskRows(nodes, rows, DEFAULT_MODEL),
+    subtaskTotal: nodes?.length ? undefined : meta.taskNodeCount,
+    hasPendingPrompt: waiting.has(id) || rows.some((row) => row.hasPendingPrompt),
+    costUsd: meta.tokenUsage?.costUsd,
+  };
+}
+
+export function assembleTasks(metas: readonly SessionMeta[], sources: BoardSources): KanbanTask[] {
+  const children = Map.groupBy(metas, (meta) => meta.parentSessionId);
+  return metas.filter(isTile).map((meta) => toTask(meta, children.get(meta.id) ?? [], sources));
+}
+
+/** For `memo`: every change of one session assembles all tasks anew. */
+export function areTaskPropsEqual<Props extends { task: KanbanTask }>(before: Props, after: Props): boolean {
+  const names = Object.keys({ ...before, ...after }) as (keyof Props)[];
+  return names.every((name) =>
+    name === 'task' ? JSON.stringify(before.task) === JSON.stringify(after.task) : before[name] === after[name],
+  );
+}

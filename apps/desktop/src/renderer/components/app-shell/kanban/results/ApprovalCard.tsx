@@ -1,0 +1,50 @@
+import type { ApprovalDecision, TaskResultsDto } from '@velto/shared/protocol/tasks';
+import { ForeignBlock, ForeignText, Spinner } from '@velto/ui';
+import { Check, X, Zap } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Input } from '../../../ui/input.tsx';
+import { toast } from '../../../ui/toaster.tsx';
+import { showFailure } from '../../../window/show-failure.ts';
+
+interface ApprovalCardProps {
+  gate: NonNullable<TaskResultsDto['pendingApprovals']>[number];
+  workspaceId: string;
+  slug: string;
+  runId: string;
+  onDecided: () => void;
+}
+
+export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided }: ApprovalCardProps) {
+  const { t } = useTranslation();
+  const [reason, setReason] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const decide = (decision: ApprovalDecision) => {
+    setBusy(true);
+    desktopApi()
+      .approveTaskNode(workspaceId, slug, runId, gate.nodeId, decision, reason.trim() || undefined)
+      .then((wasWaiting) => {
+        if (!wasWaiting) toast(t('tasks.approvalTitle'), { description: t('tasks.approvalAnswered') });
+        onDecided();
+      }, showFailure)
+      .finally(() => setBusy(false));
+  };
+  return (
+    <section aria-label={t('tasks.approvalTitle')} className="bg-info/8 ring-info/40 flex flex-col gap-2.5 rounded-lg p-3 ring-1 ring-inset">
+      <h3 className="flex flex-wrap items-center gap-2 font-semibold">
+        <Zap className="text-info-ink size-4" />
+        {t('tasks.approvalTitle')}
+        <ForeignText className="bg-fill-2 rounded-md px-2 text-sm font-medium">{gate.title}</ForeignText>
+      </h3>
+      <p className="text-muted">{t('tasks.approvalBody')}</p>
+      {gate.prompt && <ForeignBlock>{gate.prompt}</ForeignBlock>}
+      <Input value={reason} aria-label={t('tasks.approvalRejectReason')} placeholder={t('tasks.approvalRejectReason')} onChange={({ target }) => setReason(target.value)} />
+      <div className="flex justify-end gap-2">
+        <Button variant="outline" size="sm" disabled={isBusy} onClick={() => decide('rejected')}><X />{t('tasks.approvalReject')}</Button>
+        <Button size="sm" disabled={isBusy} onClick={() => decide('approved')}>{isBusy ? <Spinner /> : <Check />}{t('tasks.approvalApprove')}</Button>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,138 @@
+import type { TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
+import { cn, Markdown } from '@velto/ui';
+import { CircleCheck, CircleSlash, CircleX, Pause, Play, Square } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Empty, EmptyDescription, EmptyMedia } from '../../../ui/display/empty.tsx';
+import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
+import { showFailure } from '../../../window/show-failure.ts';
+import { ApprovalCard } from './ApprovalCard.tsx';
+import { StatePill, TONES } from './state-pills.tsx';
+import { useTaskRun, type TaskAddress, type TaskRun } from './use-task-run.ts';
+
+const VERDICTS = {
+  pass: { Icon: CircleCheck, tone: TONES.good, labelKey: 'tasks.verdictPass' },
+  fail: { Icon: CircleX, tone: TONES.bad, labelKey: 'tasks.verdictFail' },
+  unparsed: { Icon: CircleSlash, tone: TONES.neutral, labelKey: 'tasks.verdictUnparsed' },
+};
+
+/** A run that the server no longer holds and whose log has no end was cut off. */
+function statusOf({ live, results }: TaskRun): string {
+  const logged = results?.runStatus ?? '';
+  return live?.status ?? (['completed', 'failed', 'stopped'].includes(logged) ? logged : 'interrupted');
+}
+
+function RunControls({ workspaceId, slug, run }: TaskAddress & { run: TaskRun }) {
+  const { t } = useTranslation();
+  const { runId, pendingApprovals = [] } = run.results ?? {};
+  const status = statusOf(run);
+  const control = (call: 'pauseTask' | 'resumeTask' | 'stopTask', icon: ReactNode, label: string) => (
+    <Button variant="outline" size="sm" onClick={() => runId && desktopApi()[call](workspaceId, slug, runId).then(run.reload, showFailure)}>{icon}{label}</Button>
+  );
+  return (
+    <>
+      {run.error && (
+        <p role="alert" className="text-destructive-ink">
+          {run.error} <Button variant="link" size="sm" onClick={run.reload}>{t('common.retry')}</Button>
+        </p>
+      )}
+      {runId && (
+        <div role="group" aria-label={t('tasks.latestRun')} className="flex min-h-[30px] flex-wrap items-center gap-2">
+          <span className="font-semibold">{t('tasks.latestRun')}</span>
+          <span className="mr-auto flex"><StatePill state={status} /></span>
+          {status === 'running' && control('pauseTask', <Pause />, t('tasks.pause'))}
+          {['paused', 'interrupted'].includes(status) && pendingApprovals.length === 0 && control('resumeTask', <Play />, t('tasks.resume'))}
+          {['running', 'paused', 'verifying'].includes(status) && control('stopTask', <Square />, t('tasks.stop'))}
+        </div>
+      )}
+      {runId && pendingApprovals.map((gate) => <ApprovalCard key={gate.nodeId} {...{ gate, workspaceId, slug, runId }} onDecided={run.reload} />)}
+    </>
+  );
+}
+
+/** What needs a person: the run's controls and its open approvals. */
+export const RunOverview = (address: TaskAddress) => <RunControls {...address} run={useTaskRun(address)} />;
+
+const Box = ({ heading, children }: { heading: ReactNode; children: ReactNode }) => (
+  <section className="ring-line flex flex-col gap-1.5 rounded-lg p-3 wrap-anywhere ring-1 ring-inset">
+    <div className="flex items-center gap-2 font-semibold">{heading}</div>
+    {children}
+  </section>
+);
+
+function Verdicts({ results: { verdict, verdicts = [], repair } }: { results: TaskResultsDto }) {
+  const { t } = useTranslation();
+  if (!verdict) return null;
+  const last = VERDICTS[verdict.result];
+  return (
+    <>
+      <section className={cn('flex flex-col gap-1 rounded-lg p-3 wrap-anywhere', last.tone)}>
+        <h3 className="flex items-center gap-2 font-semibold">
+          <last.Icon className="size-4" />
+          {t(last.labelKey)}
+          {repair && <span className="ml-auto text-xs font-normal">{t('tasks.repairAttempt', repair)}</span>}
+        </h3>
+        {verdict.reason && <p>{verdict.reason}</p>}
+        {verdict.nodes && <p>{t('tasks.repairNodes', { nodes: verdict.nodes.join(', ') })}</p>}
+      </section>
+      {verdicts.length > 1 && (
+        <Box heading={t('tasks.verdictHistory')}>
+          {verdicts.map(({ result, reason }, index) => {
+            const { Icon, labelKey } = VERDICTS[result];
+            return <p key={index} className="text-muted flex items-center gap-2"><Icon className="size-3.5 shrink-0" />{reason ?? t(labelKey)}</p>;
+          })}
+        </Box>
+      )}
+    </>
+  );
+}
+
+function NodeCard({ node, onOpenSession }: { node: TaskNodeResultDto; onOpenSession?: (sessionId: string) => void }) {
+  const { t } = useTranslation();
+  const { title, state, sessionId, output } = node;
+  const heading = (
+    <>
+      <h3 className="truncate">{title}</h3>
+      <StatePill state={state} />
+      {sessionId && onOpenSession && (
+        <Button variant="ghost" size="sm" className="-my-1 ml-auto" onClick={() => onOpenSession(sessionId)}>{t('tasks.openSession')}</Button>
+      )}
+    </>
+  );
+  return (
+    <Box heading={heading}>
+      {output ? <div className="max-h-72 overflow-y-auto"><Markdown>{output}</Markdown></div> : <p className="text-faint">{t('tasks.noOutput')}</p>}
+    </Box>
+  );
+}
+
+export function ResultsPanel({ onOpenSession, ...address }: TaskAddress & { onOpenSession?: (sessionId: string) => void }) {
+  const { t } = useTranslation();
+  const run = useTaskRun(address);
+  const { results, live, error } = run;
+  if (!results && !error) return <LoadingIndicator className="flex-1" />;
+  if (!results?.runId && !error) {
+    return (
+      <Empty>
+        <EmptyMedia variant="icon"><CircleSlash /></EmptyMedia>
+        <EmptyDescription>{t('tasks.resultsEmpty')}</EmptyDescription>
+      </Empty>
+    );
+  }
+  // The log knows how a node ended, but not that it is at work.
+  const nodes = results?.nodes.map((node) => ({ ...node, state: live?.nodes.find(({ id }) => id === node.id)?.state ?? node.state }));
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto">
+      <div className="mx-auto flex max-w-3xl flex-col gap-3 p-4">
+        <RunControls {...address} run={run} />
+        {results?.acceptanceCriteria && (
+          <Box heading={t('tasks.acceptanceCriteria')}><p className="text-muted whitespace-pre-wrap">{results.acceptanceCriteria}</p></Box>
+        )}
+        {results && <Verdicts results={results} />}
+        {nodes?.map((node) => <NodeCard key={node.id} node={node} onOpenSession={onOpenSession} />)}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,90 @@
+import { getModelShortName } from '@velto/shared/config/models';
+import { z } from 'zod';
+import type { KanbanTask, TaskLookups } from '../types.ts';
+
+interface TaskColumn {
+  labelKey: string;
+  width: number;
+  /** What it sorts by. */
+  value: (task: KanbanTask, lookups: TaskLookups) => string | number;
+  group?: (task: KanbanTask, lookups: TaskLookups) => string;
+}
+
+const projectName = (task: KanbanTask, { projectsById }: TaskLookups) => projectsById.get(task.projectId ?? '')?.name ?? '';
+const modelName = (task: KanbanTask) => getModelShortName(task.model);
+
+function statusRank(task: KanbanTask, { statuses }: TaskLookups): number {
+  const index = statuses.findIndex(({ id }) => id === task.statusId);
+  return index < 0 ? statuses.length : index;
+}
+
+export const COLUMN_IDS = ['title', 'status', 'project', 'model', 'subtasks', 'activity'] as const;
+export type ColumnId = (typeof COLUMN_IDS)[number];
+
+export const TASK_COLUMNS: Record<ColumnId, TaskColumn> = {
+  title: { labelKey: 'tasks.title', width: 360, value: (task) => task.title },
+  status: { labelKey: 'sessionMenu.status', width: 150, value: statusRank, group: (task) => task.statusId },
+  project: { labelKey: 'tasks.project', width: 150, value: projectName, group: projectName },
+  model: { labelKey: 'tasks.model', width: 130, value: modelName, group: modelName },
+  subtasks: { labelKey: 'kanban.subtasks', width: 120, value: (task) => task.subtasks.length },
+  activity: { labelKey: 'kanban.activity', width: 120, value: (task) => task.lastMessageAt ?? 0 },
+};
+
+const columnId = z.enum(COLUMN_IDS);
+const Layout = z.object({
+  sorting: z.array(z.object({ id: columnId, desc: z.boolean() })).catch([]),
+  columnVisibility: z.record(z.string(), z.boolean()).catch({}),
+  columnOrder: z.array(columnId).catch([]),
+  columnSizing: z.record(z.string(), z.number().positive()).catch({}),
+  grouping: z.array(columnId).catch(['status']),
+});
+export type TableLayout = z.output<typeof Layout>;
+
+/** Whatever is missing or damaged takes its default. */
+export const readLayout = (stored: unknown): TableLayout => Layout.safeParse(stored).data ?? Layout.parse({});
+
+export const orderedColumns = ({ columnOrder }: TableLayout): ColumnId[] => [...new Set([...columnOrder, ...COLUMN_IDS])];
+export const widthOf = (layout: TableLayout, id: ColumnId): number => layout.columnSizing[id] ?? TASK_COLUMNS[id].width;
+
+export function moveColumn(layout: TableLayout, moved: ColumnId, target: ColumnId): ColumnId[] {
+  const order = orderedColumns(layout);
+  return order.filter((id) => id !== moved).toSpliced(order.indexOf(target), 0, moved);
+}
+
+/** Ascending, descending, not at all. */
+export function cycleSort(sorting: TableLayout['sorting'], id: ColumnId, keepsOthers: boolean): TableLayout['sorting'] {
+  const kept = sorting.filter((entry) => keepsOthers || entry.id === id);
+  const index = kept.findIndex((entry) => entry.id === id);
+  if (index < 0) return [...kept, { id, desc: false }];
+  return kept[index]?.desc ? kept.toSpliced(index, 1) : kept.with(index, { id, desc: true });
+}
+
+export function subtaskLabel({ subtasks, subtaskTotal = subtasks.length }: KanbanTask): string {
+  return subtaskTotal === 0 ? '' : `${subtasks.length}/${subtaskTotal}`;
+}
+
+export type TableLine = { key: string; task: KanbanTask } | { key: string; group: string; count: number };
+
+const collator = new Intl.Collator(undefined, { numeric: true });
+const compare = (a: string | number, b: string | number) =>
+  typeof a === 'number' && typeof b === 'number' ? a - b : collator.compare(String(a), String(b));
+
+export function toLines(tasks: readonly KanbanTask[], layout: TableLayout, lookups: TaskLookups, closed: ReadonlySet<string>): TableLine[] {
+  const [groupId] = layout.grouping;
+  const groupOf = groupId && TASK_COLUMNS[groupId].group;
+  const groupOrder = layout.sorting.find(({ id }) => id === groupId) ?? (groupId && { id: groupId, desc: false });
+  const sorting = groupOrder ? [groupOrder, ...layout.sorting] : layout.sorting;
+  const sorted = tasks.toSorted((a, b) => {
+    for (const { id, desc } of sorting) {
+      const order = compare(TASK_COLUMNS[id].value(a, lookups), TASK_COLUMNS[id].value(b, lookups));
+      if (order !== 0) return desc ? -order : order;
+    }
+    return 0;
+  });
+  const rowsOf = (members: KanbanTask[]) => members.map((task) => ({ key: `task:${task.id}`, task }));
+  if (!groupOf) return rowsOf(sorted);
+  return [...Map.groupBy(sorted, (task) => groupOf(task, lookups))].flatMap(([group, members]): TableLine[] => {
+    const key = `${groupId}:${group}`;
+    return [{ key, group, count: members.length }, ...(closed.has(key) ? [] : rowsOf(members))];
+  });
+}

@@ -1,0 +1,71 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { useStore } from 'jotai';
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import { kanbanEditorTargetAtom, kanbanProjectFilterAtom } from '../../../atoms/board.ts';
+import { sessionMetaMapAtom, updateSessionMetaAtom } from '../../../atoms/sessions.ts';
+import { statusesAtom } from '../../../atoms/workspace-entities.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { navigate, routes } from '../../../lib/navigate.ts';
+import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
+import { toast } from '../../ui/toaster.tsx';
+import { showFailure } from '../../window/show-failure.ts';
+import { childrenOf, runStateOf } from './model/assemble-tasks.ts';
+import type { KanbanColumnMeta, TaskActions } from './types.ts';
+
+function useRunAction(): (taskId: string) => void {
+  const { t } = useTranslation();
+  const store = useStore();
+  const { activeWorkspaceId, onSendMessage } = useAppShellContext();
+  return useMemo(() => (taskId) => {
+    const metas = store.get(sessionMetaMapAtom);
+    const slug = metas.get(taskId)?.taskSlug;
+    if (slug) {
+      return void desktopApi()
+        .runTask(activeWorkspaceId, { slug, orchestratorSessionId: taskId })
+        .catch((error) => toast.error(t('tasks.toastRunFailed'), { description: describeFailure(error) }));
+    }
+    for (const child of childrenOf(metas, taskId)) {
+      const prompt = child.name?.trim();
+      // A run drives its own children; a message from here would run them twice.
+      if (!prompt || child.taskRunId || runStateOf(child, store.get(statusesAtom)) !== 'pending') continue;
+      onSendMessage(child.id, prompt).catch(showFailure);
+      store.set(updateSessionMetaAtom, { sessionId: child.id, changes: { isProcessing: true } });
+    }
+  }, [store, activeWorkspaceId, onSendMessage, t]);
+}
+
+export function useBoardActions(columns: readonly KanbanColumnMeta[]): TaskActions {
+  const store = useStore();
+  const { activeWorkspaceId, onCreateSession, onSessionStatusChange } = useAppShellContext();
+  const onRunSubtasks = useRunAction();
+  return useMemo(() => {
+    const metaOf = (id: string) => store.get(sessionMetaMapAtom).get(id);
+    const create = (options: CreateSessionOptions) =>
+      void onCreateSession(activeWorkspaceId, { ...options, skipWarmUp: true }).catch(showFailure);
+    return {
+      onRunSubtasks,
+      onChangeStatus: onSessionStatusChange,
+      onOpenChat: (sessionId) => navigate(routes.view.allSessions(sessionId)),
+      onEditTask: (sessionId) => {
+        const meta = metaOf(sessionId);
+        const initialTitle = getSessionTitle(meta ?? {}, '');
+        store.set(kanbanEditorTargetAtom, { mode: 'edit', sessionId, taskSlug: meta?.taskSlug, initialTitle });
+      },
+      // Outside the chosen projects the new tile would vanish at once.
+      onCreateTask: (name) => create({ name, projectId: store.get(kanbanProjectFilterAtom)[0] }),
+      onAddSubtask: (parentSessionId, name, model, llmConnection) => {
+        const { workingDirectory, projectId, enabledSourceSlugs, permissionMode } = metaOf(parentSessionId) ?? {};
+        create({ name, parentSessionId, model, llmConnection, workingDirectory, projectId, enabledSourceSlugs, permissionMode });
+      },
+      onMoveTask: (taskId, column) => {
+        desktopApi().sessionCommand(taskId, { type: 'setKanbanColumn', column }).catch(showFailure);
+        const dropStatusId = columns.find(({ id }) => id === column)?.dropStatusId;
+        const status = store.get(statusesAtom).find(({ id }) => id === dropStatusId);
+        if (status) onSessionStatusChange(taskId, status.id);
+      },
+    };
+  }, [store, columns, activeWorkspaceId, onCreateSession, onSessionStatusChange, onRunSubtasks]);
+}
