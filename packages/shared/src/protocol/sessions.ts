@@ -45,7 +45,8 @@ export interface Session
   isAsyncOperationOngoing?: boolean;
 }
 
-export type KanbanColumn = 'todo' | 'in-progress' | 'done';
+/** "todo", "in-progress", "done", or a column of a project's own. */
+export type KanbanColumn = string;
 export type SystemPromptPreset = 'default' | 'mini' | 'air-block';
 
 export interface CreateSessionOptions {
@@ -74,6 +75,8 @@ export interface CreateSessionOptions {
   triggeredBy?: SessionTrigger;
   /** Gives the session the label of its parent's task. */
   applyTaskLabel?: boolean;
+  /** Nobody is about to write to it, so no agent program is started ahead. */
+  skipWarmUp?: boolean;
   /** Both or neither: the session and the message at which the new one branches off. */
   branchFromSessionId?: string;
   branchFromMessageId?: string;

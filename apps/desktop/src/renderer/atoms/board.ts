@@ -10,6 +10,9 @@ export const kanbanProjectFilterAtom = atom<string[]>([]);
 /** Set from outside the board too, before going there. */
 export const kanbanEditorTargetAtom = atom<TaskEditorTarget | null>(null);
 
+export type BoardView = 'board' | 'list' | 'table';
+export const boardViewAtom = persistedAtom<BoardView>('board-view', 'board');
+
 /** Hex colours by column id. */
 export const kanbanColumnColorsAtom = persistedAtom<Record<string, string>>('kanban-column-colors', {});
 /** By column id, the status that a task takes when it is dropped there. */

@@ -91,6 +91,8 @@ type MissingField = Exclude<keyof SessionMeta, (typeof COPIED_FIELDS)[number] | 
 const _everyFieldIsCopied: [MissingField] extends [never] ? true : MissingField = true;
 void _everyFieldIsCopied;
 
+const TURN_ROLES = new Set(['user', 'assistant', 'plan', 'tool', 'error']);
+
 export const isFinalMessage = ({ role, isIntermediate }: Message): boolean =>
   (role === 'assistant' || role === 'plan') && !isIntermediate;
 
@@ -107,6 +109,9 @@ export function extractSessionMeta(session: Session): SessionMeta {
   }
   const messageCount = hasMessages ? messages.length : session.messageCount;
   const lastFinalMessageId = hasMessages ? findLastFinalMessageId(messages) : session.lastFinalMessageId;
+  // The server's value dates from the last list; a turn that has failed since must show.
+  const lastRole = messages.findLast(({ role }) => TURN_ROLES.has(role))?.role;
+  if (lastRole) meta.lastMessageRole = lastRole;
   if (messageCount !== undefined) meta.messageCount = messageCount;
   if (lastFinalMessageId !== undefined) meta.lastFinalMessageId = lastFinalMessageId;
   return meta as unknown as SessionMeta;

@@ -37,7 +37,7 @@ const FIELDS = {
   setLabels: z.object({ labels: texts }),
   setProjectId: z.object({ projectId: nullableText }),
   setFolderId: z.object({ folderId: nullableText }),
-  setKanbanColumn: z.object({ column: z.enum(['todo', 'in-progress', 'done']).nullable() }),
+  setKanbanColumn: z.object({ column: z.string().min(1).nullable() }),
   showInFinder: z.object({}),
   copyPath: z.object({}),
   shareToViewer: z.object({ options: shareOptions }),
@@ -159,6 +159,7 @@ export const createSessionOptions = z
     taskNodeId: absent(text),
     taskDraft: absent(z.boolean()),
     applyTaskLabel: absent(z.boolean()),
+    skipWarmUp: absent(z.boolean()),
     branchFromSessionId: absent(text),
     branchFromMessageId: absent(text),
   })

@@ -84,14 +84,14 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     return session && last ? { ...session, messages: lastTurns(session.messages, last) } : session;
   });
   server.handle(C.CREATE, async ({ clientId }, workspaceId, options: unknown) => {
-    const create = () =>
-      sessions.createSession(workspaceId, createSessionOptions.parse(options ?? {}), { emitCreatedEvent: false });
+    const { skipWarmUp, ...settings } = createSessionOptions.parse(options ?? {});
+    const create = () => sessions.createSession(workspaceId, settings, { emitCreatedEvent: false });
     const session = await perf.measure('rpc.createSession', create, { workspaceId });
     // Its maker lists it from the answer; the workspace's other windows must be told.
     const event: SessionEvent = { type: 'session_created', sessionId: session.id };
     server.push(C.EVENT, { to: 'workspace', workspaceId: session.workspaceId, exclude: clientId }, event);
     // Somebody wants to write to it.
-    void sessions.warmSession(session.id);
+    if (!skipWarmUp) void sessions.warmSession(session.id);
     return session;
   });
   server.handle(C.DELETE, (_context, sessionId) => sessions.deleteSession(sessionId));

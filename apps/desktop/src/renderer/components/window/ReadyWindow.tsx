@@ -5,11 +5,17 @@ import { useAtomValue, useStore } from 'jotai';
 import { lazy, Suspense, useCallback, useMemo, type ReactNode, useState } from 'react';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { entityOpenersAtom } from '../../atoms/overlays.ts';
-import { AppShellProvider, useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
+import {
+  AppShellProvider,
+  useAppShellContext,
+  type AppShellContextType,
+  type FrameMembers,
+} from '../../context/AppShellContext.tsx';
 import { NavigationProvider, type NavigateOptions } from '../../context/NavigationContext.tsx';
 import { useLinkInterceptor } from '../../hooks/use-link-interceptor.ts';
 import { useNotifications } from '../../hooks/use-notifications.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
+import { jumpToTaskSessions } from '../../lib/sessions/display/task-sessions.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { AppShell } from '../app-shell/AppShell.tsx';
 import { showFailure } from './show-failure.ts';
@@ -62,7 +68,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const { showSessionNotification: notify } = useNotifications(workspaceId);
   useDesktopFeatures();
   const { isLoaded, loadError, reload } = useSessions(drafts, notify);
-  const openers = useAtomValue(entityOpenersAtom);
+  const openers = useFrameMembers();
 
   const { handleOpenFile, previewState, closePreview } = useLinkInterceptor(LINK_OPERATIONS);
   const platform = useMemo(
@@ -158,4 +164,10 @@ export function ReadyWindow(props: ReadyWindowProps) {
       <NavigatedShell workspaceId={props.workspaceId} />
     </WindowProvider>
   );
+}
+
+function useFrameMembers(): FrameMembers {
+  const store = useStore();
+  const openers = useAtomValue(entityOpenersAtom);
+  return useMemo(() => ({ ...openers, onJumpToTaskSessions: (id) => jumpToTaskSessions(store, id) }), [openers, store]);
 }

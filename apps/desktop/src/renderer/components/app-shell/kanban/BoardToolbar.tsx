@@ -1,4 +1,12 @@
-import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuCheckboxItem, StyledDropdownMenuContent, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  IconButton,
+  StyledDropdownMenuCheckboxItem,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+  StyledDropdownMenuSeparator,
+} from '@velto/ui';
 import { X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { BoardView } from '../../../atoms/board.ts';
@@ -26,10 +34,16 @@ function KanbanProjectFilter({ projects, value, onChange }: ProjectFilterProps) 
         <SelectButton className="max-w-56">{only ? <ProjectTag project={only} /> : label}</SelectButton>
       </DropdownMenuTrigger>
       <StyledDropdownMenuContent align="start">
-        <StyledDropdownMenuItem disabled={value.length === 0} onClick={() => onChange([])}>{t('kanban.allProjects')}</StyledDropdownMenuItem>
+        <StyledDropdownMenuItem disabled={value.length === 0} onClick={() => onChange([])}>
+          {t('kanban.allProjects')}
+        </StyledDropdownMenuItem>
         {projects.length > 0 && <StyledDropdownMenuSeparator />}
         {projects.map((project) => (
-          <StyledDropdownMenuCheckboxItem key={project.id} checked={value.includes(project.id)} onCheckedChange={() => onChange(toggled(value, project.id))}>
+          <StyledDropdownMenuCheckboxItem
+            key={project.id}
+            checked={value.includes(project.id)}
+            onCheckedChange={() => onChange(toggled(value, project.id))}
+          >
             <ProjectTag project={project} />
           </StyledDropdownMenuCheckboxItem>
         ))}
@@ -57,10 +71,26 @@ export function BoardToolbar({ filter, search, onSearch, view, onView }: BoardTo
     <div className="border-line flex flex-wrap items-center gap-2 border-b px-3 py-2">
       <KanbanProjectFilter {...filter} />
       <div className="relative mr-auto max-w-64 min-w-32 flex-1">
-        <Input value={search} aria-label={t('common.search')} placeholder={t('common.search')} className="h-[30px] pr-8" onChange={({ target }) => onSearch(target.value)} />
-        {search && <IconButton label={t('common.clear')} className="absolute top-px right-px" onClick={() => onSearch('')}><X /></IconButton>}
+        <Input
+          value={search}
+          aria-label={t('common.search')}
+          placeholder={t('common.search')}
+          className="h-[30px] pr-8"
+          onChange={({ target }) => onSearch(target.value)}
+        />
+        {search && (
+          <IconButton label={t('common.clear')} className="absolute top-px right-px" onClick={() => onSearch('')}>
+            <X />
+          </IconButton>
+        )}
       </div>
-      <SettingsSegmentedControl<BoardView> size="sm" ariaLabel={t('kanban.view')} options={views} value={view} onValueChange={onView} />
+      <SettingsSegmentedControl<BoardView>
+        size="sm"
+        ariaLabel={t('kanban.view')}
+        options={views}
+        value={view}
+        onValueChange={onView}
+      />
     </div>
   );
 }

@@ -3,7 +3,12 @@ import { Plus } from 'lucide-react';
 import { lazy, Suspense, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useProjectColorTreatment } from '../../../atoms/appearance.ts';
-import { boardViewAtom, kanbanEditorTargetAtom, kanbanProjectFilterAtom, type TaskEditorTarget } from '../../../atoms/board.ts';
+import {
+  boardViewAtom,
+  kanbanEditorTargetAtom,
+  kanbanProjectFilterAtom,
+  type TaskEditorTarget,
+} from '../../../atoms/board.ts';
 import { projectsAtom } from '../../../atoms/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
@@ -58,7 +63,9 @@ function TaskViews({ tasks: all, lookups }: { tasks: KanbanTask[]; lookups: Task
   const [view, setView] = useAtom(boardViewAtom);
   const [projectIds, setProjectIds] = useAtom(kanbanProjectFilterAtom);
   const [search, setSearch] = useState('');
-  const project = useAtomValue(projectsAtom).find(({ config }) => projectIds.length === 1 && config.id === projectIds[0]);
+  const project = useAtomValue(projectsAtom).find(
+    ({ config }) => projectIds.length === 1 && config.id === projectIds[0],
+  );
   const { columns, columnActions } = useBoardColumns(workspaceId, project?.config);
   const { actions, expandedTaskIds, openTaskId, closeTask, renameDialog } = useInteractions(columns);
   const look = { treatment: useProjectColorTreatment(), models: useModelChoices(), expandedTaskIds };
@@ -67,17 +74,27 @@ function TaskViews({ tasks: all, lookups }: { tasks: KanbanTask[]; lookups: Task
   const openTask = all.find(({ id }) => id === openTaskId);
   const filter = { projects: [...lookups.projectsById.values()], value: projectIds, onChange: setProjectIds };
   const newTask = (
-    <Button size="sm" onClick={() => setTarget({ mode: 'create', initialProjectId: projectIds[0] })}><Plus />{t('tasks.plan')}</Button>
+    <Button size="sm" onClick={() => setTarget({ mode: 'create', initialProjectId: projectIds[0] })}>
+      <Plus />
+      {t('tasks.plan')}
+    </Button>
   );
   return (
     <div className="flex h-full min-h-0 flex-col">
       <PanelHeader title={t('sidebar.tasks')} actions={newTask} />
       <BoardToolbar filter={filter} search={search} onSearch={setSearch} view={view} onView={setView} />
       {view === 'board' && <KanbanBoard {...shown} {...look} columns={columns} columnActions={columnActions} />}
-      {view === 'list' && (tasks.length > 0 ? <TasksListView {...shown} /> : <p className="text-faint p-8 text-center">{t('common.noResults')}</p>)}
+      {view === 'list' &&
+        (tasks.length > 0 ? (
+          <TasksListView {...shown} />
+        ) : (
+          <p className="text-faint p-8 text-center">{t('common.noResults')}</p>
+        ))}
       {view === 'table' && <TasksTable {...shown} />}
       <TaskDetailsPanel task={openTask} lookups={lookups} actions={actions} onClose={closeTask}>
-        {openTask?.taskSlug && <RunOverview workspaceId={workspaceId} slug={openTask.taskSlug} sessionId={openTask.id} />}
+        {openTask?.taskSlug && (
+          <RunOverview workspaceId={workspaceId} slug={openTask.taskSlug} sessionId={openTask.id} />
+        )}
       </TaskDetailsPanel>
       {renameDialog}
     </div>
@@ -104,5 +121,9 @@ export function KanbanBoardContainer() {
   const target = useAtomValue(kanbanEditorTargetAtom);
   const lookups = useTaskLookups();
   const tasks = useBoardTasks(activeWorkspaceId, lookups, target !== null);
-  return target ? <EditorPane workspaceId={activeWorkspaceId} target={target} /> : <TaskViews tasks={tasks} lookups={lookups} />;
+  return target ? (
+    <EditorPane workspaceId={activeWorkspaceId} target={target} />
+  ) : (
+    <TaskViews tasks={tasks} lookups={lookups} />
+  );
 }

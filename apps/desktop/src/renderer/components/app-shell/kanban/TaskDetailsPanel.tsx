@@ -18,7 +18,10 @@ interface TaskDetailsPanelProps {
 
 const Figure = ({ icon: Icon, label, children }: { icon: LucideIcon; label: string; children: ReactNode }) => (
   <div className="flex items-center justify-between py-1">
-    <dt className="text-muted flex items-center gap-2"><Icon className="size-3.5" />{label}</dt>
+    <dt className="text-muted flex items-center gap-2">
+      <Icon className="size-3.5" />
+      {label}
+    </dt>
     <dd>{children}</dd>
   </div>
 );
@@ -39,19 +42,37 @@ function Details({ task, lookups, actions, children }: TaskDetailsPanelProps & {
         {project && <ProjectTag project={project} />}
         <ModelChip model={task.model} />
       </div>
-      <Button variant="outline" onClick={() => actions.onOpenChat?.(task.id)}><MessageSquare />{t('kanban.openChat')}</Button>
+      <Button variant="outline" onClick={() => actions.onOpenChat?.(task.id)}>
+        <MessageSquare />
+        {t('kanban.openChat')}
+      </Button>
       {children}
       <dl>
-        {lastMessageAt > 0 && <Figure icon={Clock} label={t('kanban.activity')}><Age time={lastMessageAt} /></Figure>}
-        {messageCount > 0 && <Figure icon={MessageSquare} label={t('kanban.messages')}>{messageCount}</Figure>}
-        {costUsd > 0 && <Figure icon={DollarSign} label={t('kanban.cost')}>{formatCost(costUsd)}</Figure>}
+        {lastMessageAt > 0 && (
+          <Figure icon={Clock} label={t('kanban.activity')}>
+            <Age time={lastMessageAt} />
+          </Figure>
+        )}
+        {messageCount > 0 && (
+          <Figure icon={MessageSquare} label={t('kanban.messages')}>
+            {messageCount}
+          </Figure>
+        )}
+        {costUsd > 0 && (
+          <Figure icon={DollarSign} label={t('kanban.cost')}>
+            {formatCost(costUsd)}
+          </Figure>
+        )}
       </dl>
       {subtasks.length > 0 && (
         <section>
           <h3 className="mb-1 font-semibold">
-            {t('kanban.subtasks')} <span className="text-faint">{subtaskTotal ? `${subtasks.length}/${subtaskTotal}` : subtasks.length}</span>
+            {t('kanban.subtasks')}{' '}
+            <span className="text-faint">{subtaskTotal ? `${subtasks.length}/${subtaskTotal}` : subtasks.length}</span>
           </h3>
-          {subtasks.map((subtask) => <SubtaskRow key={subtask.id} subtask={subtask} onOpen={actions.onOpenChat} />)}
+          {subtasks.map((subtask) => (
+            <SubtaskRow key={subtask.id} subtask={subtask} onOpen={actions.onOpenChat} />
+          ))}
         </section>
       )}
     </div>
@@ -71,8 +92,14 @@ export function TaskDetailsPanel(props: TaskDetailsPanelProps) {
       <DrawerContent className="w-[460px] max-w-[92vw]">
         <div className="border-line flex h-[42px] shrink-0 items-center border-b pr-2 pl-4">
           <span className="text-muted flex-1">{t('kanban.taskDetails')}</span>
-          {actions.onEditTask && <IconButton label={t('common.edit')} tooltip={false} onClick={edit}><Pencil /></IconButton>}
-          <IconButton label={t('common.close')} tooltip={false} onClick={onClose}><X /></IconButton>
+          {actions.onEditTask && (
+            <IconButton label={t('common.edit')} tooltip={false} onClick={edit}>
+              <Pencil />
+            </IconButton>
+          )}
+          <IconButton label={t('common.close')} tooltip={false} onClick={onClose}>
+            <X />
+          </IconButton>
         </div>
         <Details {...props} task={task} />
       </DrawerContent>

@@ -19,22 +19,25 @@ function useRunAction(): (taskId: string) => void {
   const { t } = useTranslation();
   const store = useStore();
   const { activeWorkspaceId, onSendMessage } = useAppShellContext();
-  return useMemo(() => (taskId) => {
-    const metas = store.get(sessionMetaMapAtom);
-    const slug = metas.get(taskId)?.taskSlug;
-    if (slug) {
-      return void desktopApi()
-        .runTask(activeWorkspaceId, { slug, orchestratorSessionId: taskId })
-        .catch((error) => toast.error(t('tasks.toastRunFailed'), { description: describeFailure(error) }));
-    }
-    for (const child of childrenOf(metas, taskId)) {
-      const prompt = child.name?.trim();
-      // A run drives its own children; a message from here would run them twice.
-      if (!prompt || child.taskRunId || runStateOf(child, store.get(statusesAtom)) !== 'pending') continue;
-      onSendMessage(child.id, prompt).catch(showFailure);
-      store.set(updateSessionMetaAtom, { sessionId: child.id, changes: { isProcessing: true } });
-    }
-  }, [store, activeWorkspaceId, onSendMessage, t]);
+  return useMemo(
+    () => (taskId) => {
+      const metas = store.get(sessionMetaMapAtom);
+      const slug = metas.get(taskId)?.taskSlug;
+      if (slug) {
+        return void desktopApi()
+          .runTask(activeWorkspaceId, { slug, orchestratorSessionId: taskId })
+          .catch((error) => toast.error(t('tasks.toastRunFailed'), { description: describeFailure(error) }));
+      }
+      for (const child of childrenOf(metas, taskId)) {
+        const prompt = child.name?.trim();
+        // A run drives its own children; a message from here would run them twice.
+        if (!prompt || child.taskRunId || runStateOf(child, store.get(statusesAtom)) !== 'pending') continue;
+        onSendMessage(child.id, prompt).catch(showFailure);
+        store.set(updateSessionMetaAtom, { sessionId: child.id, changes: { isProcessing: true } });
+      }
+    },
+    [store, activeWorkspaceId, onSendMessage, t],
+  );
 }
 
 export function useBoardActions(columns: readonly KanbanColumnMeta[]): TaskActions {
@@ -58,7 +61,16 @@ export function useBoardActions(columns: readonly KanbanColumnMeta[]): TaskActio
       onCreateTask: (name) => create({ name, projectId: store.get(kanbanProjectFilterAtom)[0] }),
       onAddSubtask: (parentSessionId, name, model, llmConnection) => {
         const { workingDirectory, projectId, enabledSourceSlugs, permissionMode } = metaOf(parentSessionId) ?? {};
-        create({ name, parentSessionId, model, llmConnection, workingDirectory, projectId, enabledSourceSlugs, permissionMode });
+        create({
+          name,
+          parentSessionId,
+          model,
+          llmConnection,
+          workingDirectory,
+          projectId,
+          enabledSourceSlugs,
+          permissionMode,
+        });
       },
       onMoveTask: (taskId, column) => {
         desktopApi().sessionCommand(taskId, { type: 'setKanbanColumn', column }).catch(showFailure);

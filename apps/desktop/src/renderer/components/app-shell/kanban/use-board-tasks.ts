@@ -14,7 +14,9 @@ const READS_AT_ONCE = 6;
 
 /** A tile whose spec can't be read shows its children; the editor tells why. */
 async function readNodes(workspaceId: string, slug: string): Promise<SpecNodeSummary[]> {
-  const answer = await desktopApi().getTask(workspaceId, slug).catch(() => undefined);
+  const answer = await desktopApi()
+    .getTask(workspaceId, slug)
+    .catch(() => undefined);
   const { nodes = [], defaults } = answer?.spec ?? {};
   return nodes.map(({ id, title, model }) => ({ id, title: title || id, model: model ?? defaults?.model }));
 }
@@ -46,7 +48,12 @@ export function useTaskLookups(): TaskLookups {
     () => ({
       statuses,
       statusesById: new Map(statuses.map((status) => [status.id, status])),
-      projectsById: new Map(projects.map(({ config: { id, name, colorTheme } }) => [id, { id, name, color: colorTheme ?? PROJECT_COLORS.slate }])),
+      projectsById: new Map(
+        projects.map(({ config: { id, name, colorTheme } }) => [
+          id,
+          { id, name, color: colorTheme ?? PROJECT_COLORS.slate },
+        ]),
+      ),
     }),
     [statuses, projects],
   );
@@ -56,7 +63,18 @@ export function useBoardTasks(workspaceId: string, { statuses }: TaskLookups, is
   const metaMap = useDeferredValue(useAtomValue(sessionMetaMapAtom));
   const waiting = useAtomValue(pendingPermissionsAtom);
   const metas = useMemo(() => [...metaMap.values()], [metaMap]);
-  const slugs = useMemo(() => metas.filter(isTile).flatMap(({ taskSlug }) => taskSlug ?? []).toSorted().join(), [metas]);
+  const slugs = useMemo(
+    () =>
+      metas
+        .filter(isTile)
+        .flatMap(({ taskSlug }) => taskSlug ?? [])
+        .toSorted()
+        .join(),
+    [metas],
+  );
   const specNodesBySlug = useSpecNodes(workspaceId, slugs, isEditing);
-  return useMemo(() => assembleTasks(metas, { statuses, specNodesBySlug, waiting }), [metas, statuses, specNodesBySlug, waiting]);
+  return useMemo(
+    () => assembleTasks(metas, { statuses, specNodesBySlug, waiting }),
+    [metas, statuses, specNodesBySlug, waiting],
+  );
 }

@@ -9,7 +9,8 @@ export function useModelChoices() {
   return useMemo(() => {
     const { groups, modelToConnection } = buildModelCatalog(llmConnections);
     const usual =
-      llmConnections.find(({ slug }) => slug === workspaceDefaultLlmConnection) ?? llmConnections.find(({ isDefault }) => isDefault);
+      llmConnections.find(({ slug }) => slug === workspaceDefaultLlmConnection) ??
+      llmConnections.find(({ isDefault }) => isDefault);
     const group = groups.find(({ connectionSlug }) => connectionSlug === usual?.slug) ?? groups[0];
     const model = group?.models.find(({ id }) => id === usual?.defaultModel) ?? group?.models[0];
     return {

@@ -1,6 +1,6 @@
 import { useAtom, useAtomValue } from 'jotai';
 import { MessagesSquare, SearchX } from 'lucide-react';
-import { useDeferredValue, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useDeferredValue, useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getSessionFilterKey, type SessionFilter } from '../../../../shared/navigation-state.ts';
 import { useAction } from '../../../actions/registry.tsx';
@@ -13,7 +13,7 @@ import { useFocusZone } from '../../../lib/focus-zones.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
 import { EntityList } from '../../ui/entity/entity-list.tsx';
-import { RenameDialog } from '../../ui/rename-dialog.tsx';
+import { useRenaming } from './menus/use-renaming.tsx';
 import { BatchSessionMenu } from './menus/BatchSessionMenu.tsx';
 import { SessionMenu } from './menus/SessionMenu.tsx';
 import { useSessionActions } from './menus/use-session-actions.ts';
@@ -37,27 +37,6 @@ function EmptyList({ filter, filters, query }: SessionListSettings & { query: st
   const isNarrowed = Object.values(filters).some((entries) => Object.keys(entries).length > 0);
   const text = isNarrowed ? 'sessionList.emptyNarrowed' : (EMPTY_TEXTS[filter.kind] ?? 'sessionList.emptyFilter');
   return <EntityListEmptyScreen icon={<MessagesSquare />} title={t('sessionList.noChats')} description={t(text)} />;
-}
-
-function useRenaming() {
-  const { t } = useTranslation();
-  const { onRenameSession } = useAppShellContext();
-  const [renamed, setRenamed] = useState<{ id: string; name?: string }>();
-  const dialog = (
-    <RenameDialog
-      open={renamed !== undefined}
-      onOpenChange={(open) => !open && setRenamed(undefined)}
-      title={t('session.renameSession')}
-      placeholder={t('session.enterSessionName')}
-      value={renamed?.name ?? ''}
-      onValueChange={(name) => setRenamed(renamed && { ...renamed, name })}
-      onSubmit={() => {
-        if (renamed?.name) onRenameSession(renamed.id, renamed.name.trim());
-        setRenamed(undefined);
-      }}
-    />
-  );
-  return [dialog, setRenamed] as const;
 }
 
 function useSearchField() {

@@ -1,4 +1,10 @@
-import { KeyboardSensor, PointerActivationConstraints, PointerSensor } from '@dnd-kit/dom';
+import {
+  Accessibility,
+  defaultPreset,
+  KeyboardSensor,
+  PointerActivationConstraints,
+  PointerSensor,
+} from '@dnd-kit/dom';
 
 const OPT_OUT = '[data-no-dnd="true"]';
 const FIELDS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
@@ -23,3 +29,9 @@ export const SmartKeyboardSensor = KeyboardSensor.configure({
 });
 
 export const dragSensors = [SmartPointerSensor, SmartKeyboardSensor];
+
+/** For rows and tiles that keyboard users move from a menu: the plugin would make a second button and tab stop of each. */
+export const POINTER_DRAGGING = {
+  sensors: [SmartPointerSensor],
+  plugins: defaultPreset.plugins.filter((plugin) => plugin !== Accessibility),
+};

@@ -1,13 +1,7 @@
-import { Accessibility, defaultPreset } from '@dnd-kit/dom';
 import { DragDropProvider, DragOverlay, useDraggable, useDragOperation, useDroppable } from '@dnd-kit/react';
 import { useState } from 'react';
 import { ListLines, type LineFrameProps, type ListLinesProps } from '../entity/list-lines.tsx';
-import { SmartPointerSensor } from './drag-sensors.ts';
-
-/** Space and Enter open a row, so keyboard users file it from its menu. */
-const SENSORS = [SmartPointerSensor];
-/** That plugin would make a second button and tab stop of every row. */
-const PLUGINS = defaultPreset.plugins.filter((plugin) => plugin !== Accessibility);
+import { POINTER_DRAGGING } from './drag-sensors.ts';
 
 /** A group has no element of its own in a list that draws only what is in view: each of its lines takes drops. */
 function DraggableLine({ line, children }: LineFrameProps) {
@@ -27,8 +21,7 @@ export default function DraggableLines<Item>({ list, lines }: ListLinesProps<Ite
   const [dragged, setDragged] = useState<{ key: string; item: Item }>();
   return (
     <DragDropProvider
-      sensors={SENSORS}
-      plugins={PLUGINS}
+      {...POINTER_DRAGGING}
       onDragStart={({ operation }) => {
         const line = lines.find(({ key }) => key === operation.source?.id);
         if (line?.kind === 'row') setDragged(line);

@@ -5,7 +5,11 @@ import { labelsAtom } from '../../../atoms/workspace-entities.ts';
 import { navigate, routes } from '../../navigate.ts';
 
 /** Opens a task's chat, beside the list of the chats that carry its label. */
-export function jumpToTaskSessions(store: ReturnType<typeof createStore>, sessionId: string, knownLabelId?: string): void {
+export function jumpToTaskSessions(
+  store: ReturnType<typeof createStore>,
+  sessionId: string,
+  knownLabelId?: string,
+): void {
   const labels = store.get(sessionMetaMapAtom).get(sessionId)?.labels ?? [];
   const labelId = knownLabelId ?? resolveTaskScopeLabelId(labels, store.get(labelsAtom));
   navigate(labelId ? routes.view.label(labelId, sessionId) : routes.view.allSessions(sessionId));

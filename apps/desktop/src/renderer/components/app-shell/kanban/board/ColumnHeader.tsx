@@ -26,7 +26,15 @@ function Swatches({ current, onChoose }: { current?: string; onChoose: (color: s
   return (
     <div role="group" aria-label={t('kanban.column.color')} className="flex justify-between">
       {PROJECT_COLOR_PALETTE.map((hex) => (
-        <button key={hex} type="button" title={hex} aria-pressed={hex === current} className="grid size-6 place-items-center rounded-full text-[white]" style={{ background: hex }} onClick={() => onChoose(hex)}>
+        <button
+          key={hex}
+          type="button"
+          title={hex}
+          aria-pressed={hex === current}
+          className="grid size-6 place-items-center rounded-full text-[white]"
+          style={{ background: hex }}
+          onClick={() => onChoose(hex)}
+        >
           {hex === current && <Check className="size-3.5" />}
         </button>
       ))}
@@ -73,11 +81,19 @@ function ColumnSettings(props: ColumnHeaderProps & { close: () => void }) {
       {onSelectDropStatus && statuses.length > 0 && (
         <>
           <p className="text-faint px-3 pt-3 text-sm">{t('kanban.column.setDropStatus')}</p>
-          <SessionStatusMenu states={statuses} activeState={dropStatus?.id ?? ''} clearLabel={t('kanban.column.dropStatusNone')} onSelect={select} onClear={() => select('')} />
+          <SessionStatusMenu
+            states={statuses}
+            activeState={dropStatus?.id ?? ''}
+            clearLabel={t('kanban.column.dropStatusNone')}
+            onSelect={select}
+            onClear={() => select('')}
+          />
         </>
       )}
       {onRemoveColumn && (
-        <Button variant="ghost" size="sm" className="text-destructive-ink m-1" onClick={() => onRemoveColumn(id)}>{t('kanban.column.remove')}</Button>
+        <Button variant="ghost" size="sm" className="text-destructive-ink m-1" onClick={() => onRemoveColumn(id)}>
+          {t('kanban.column.remove')}
+        </Button>
       )}
     </>
   );
@@ -95,11 +111,21 @@ export function ColumnHeader(props: ColumnHeaderProps) {
       <span className="rounded-full bg-current/20 px-1.5 text-xs tabular-nums">{count}</span>
     </>
   );
-  if (!onSelectDropStatus && !onUpdateColumn) return <span className={PILL} style={style}>{face}</span>;
+  if (!onSelectDropStatus && !onUpdateColumn)
+    return (
+      <span className={PILL} style={style}>
+        {face}
+      </span>
+    );
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger>
-        <button type="button" title={t(onUpdateColumn ? 'kanban.column.edit' : 'kanban.column.setDropStatus')} className={PILL} style={style}>
+        <button
+          type="button"
+          title={t(onUpdateColumn ? 'kanban.column.edit' : 'kanban.column.setDropStatus')}
+          className={PILL}
+          style={style}
+        >
           {face}
           <ChevronDown className="size-3.5 shrink-0" />
         </button>

@@ -47,18 +47,39 @@ function KanbanColumn(props: KanbanBoardProps & { column: KanbanColumnMeta; drag
     <section aria-label={label} className="flex max-w-[420px] min-w-[264px] flex-1 flex-col gap-2">
       <ColumnHeader
         {...columnActions}
-        id={column.id} label={label} count={tasks.length} color={color} statuses={lookups.statuses}
+        id={column.id}
+        label={label}
+        count={tasks.length}
+        color={color}
+        statuses={lookups.statuses}
         dropStatus={lookups.statusesById.get(column.dropStatusId ?? '')}
         onRemoveColumn={columns.length > 1 ? columnActions?.onRemoveColumn : undefined}
       />
-      <div ref={ref} className="flex min-h-0 flex-1 flex-col rounded-xl py-1" style={{ background: color?.tint, boxShadow: isDropTarget && color ? `inset 0 0 0 2px ${color.solid}` : undefined }}>
+      <div
+        ref={ref}
+        className="flex min-h-0 flex-1 flex-col rounded-xl py-1"
+        style={{
+          background: color?.tint,
+          boxShadow: isDropTarget && color ? `inset 0 0 0 2px ${color.solid}` : undefined,
+        }}
+      >
         {column === columns[0] && actions.onCreateTask && (
-          <div className="px-2 py-1"><NewTaskComposer onCreate={actions.onCreateTask} /></div>
+          <div className="px-2 py-1">
+            <NewTaskComposer onCreate={actions.onCreateTask} />
+          </div>
         )}
         <VirtualList
-          items={tasks} getKey={idOf} estimateSize={104} overscan={3} className="flex-1"
+          items={tasks}
+          getKey={idOf}
+          estimateSize={104}
+          overscan={3}
+          className="flex-1"
           renderItem={(task) => (
-            <DraggableTile {...{ task, lookups, treatment, actions, models }} expanded={expandedTaskIds.has(task.id)} isLifted={task.id === props.draggedId} />
+            <DraggableTile
+              {...{ task, lookups, treatment, actions, models }}
+              expanded={expandedTaskIds.has(task.id)}
+              isLifted={task.id === props.draggedId}
+            />
           )}
         />
       </div>
@@ -77,20 +98,36 @@ export function KanbanBoard(props: KanbanBoardProps) {
       {...POINTER_DRAGGING}
       onDragStart={({ operation }) => setDraggedId(String(operation.source?.id))}
       onDragEnd={({ canceled, operation: { target } }) => {
-        if (dragged && target && !canceled && target.id !== dragged.column) actions.onMoveTask?.(dragged.id, String(target.id));
+        if (dragged && target && !canceled && target.id !== dragged.column)
+          actions.onMoveTask?.(dragged.id, String(target.id));
         setDraggedId(undefined);
       }}
     >
       <div className="flex min-h-0 flex-1 gap-3 overflow-x-auto p-3">
         {columns.map((column) => (
-          <KanbanColumn {...props} key={column.id} column={column} tasks={placed.get(column.id) ?? []} draggedId={draggedId} />
+          <KanbanColumn
+            {...props}
+            key={column.id}
+            column={column}
+            tasks={placed.get(column.id) ?? []}
+            draggedId={draggedId}
+          />
         ))}
-        {columnActions?.onAddColumn && <IconButton label={t('kanban.column.add')} onClick={columnActions.onAddColumn}><Plus /></IconButton>}
+        {columnActions?.onAddColumn && (
+          <IconButton label={t('kanban.column.add')} onClick={columnActions.onAddColumn}>
+            <Plus />
+          </IconButton>
+        )}
       </div>
       <DragOverlay dropAnimation={null} className="px-2 py-1">
         {dragged && (
           <div className="scale-[1.025] rounded-lg shadow-lg">
-            <TaskTile task={dragged} lookups={lookups} treatment={treatment} expanded={expandedTaskIds.has(dragged.id)} />
+            <TaskTile
+              task={dragged}
+              lookups={lookups}
+              treatment={treatment}
+              expanded={expandedTaskIds.has(dragged.id)}
+            />
           </div>
         )}
       </DragOverlay>

@@ -27,7 +27,11 @@ export function TaskMenu({ task, columns, actions, onRename }: TaskMenuProps) {
       <MenuAction icon={Pencil} label={t('kanban.editTask')} onClick={() => actions.onEditTask?.(task.id)} />
       <Submenu icon={<ArrowRightLeft />} label={t('kanban.moveTo')}>
         {columns.map((column) => (
-          <StyledDropdownMenuItem key={column.id} disabled={column.id === task.column} onClick={() => actions.onMoveTask?.(task.id, column.id)}>
+          <StyledDropdownMenuItem
+            key={column.id}
+            disabled={column.id === task.column}
+            onClick={() => actions.onMoveTask?.(task.id, column.id)}
+          >
             {columnLabel(column, t)}
           </StyledDropdownMenuItem>
         ))}

@@ -36,7 +36,14 @@ function StatusPicker({ task, lookups, actions, live }: TaskTileProps & { live: 
   };
   return (
     <>
-      <button type="button" data-no-dnd="true" aria-haspopup="listbox" aria-label={t('kanban.changeStatus')} className="flex min-w-0 rounded-full" onClick={({ currentTarget }) => setAnchor(currentTarget)}>
+      <button
+        type="button"
+        data-no-dnd="true"
+        aria-haspopup="listbox"
+        aria-label={t('kanban.changeStatus')}
+        className="flex min-w-0 rounded-full"
+        onClick={({ currentTarget }) => setAnchor(currentTarget)}
+      >
         {badge}
       </button>
       {anchor && (
@@ -56,12 +63,22 @@ function TileButtons({ task, actions = {} }: TaskTileProps) {
   const canRun = task.taskSlug || task.subtasks.some((row) => row.sessionId && row.runState === 'pending');
   return (
     <div data-no-dnd="true" className="-my-1 -mr-1.5 ml-auto flex shrink-0 [&_svg]:size-3.5!">
-      {onRunSubtasks && canRun && <IconButton label={t('kanban.run')} onClick={() => onRunSubtasks(task.id)}><Play /></IconButton>}
-      {onOpenChat && <IconButton label={t('kanban.openChat')} onClick={() => onOpenChat(task.id)}><MessageSquare /></IconButton>}
+      {onRunSubtasks && canRun && (
+        <IconButton label={t('kanban.run')} onClick={() => onRunSubtasks(task.id)}>
+          <Play />
+        </IconButton>
+      )}
+      {onOpenChat && (
+        <IconButton label={t('kanban.openChat')} onClick={() => onOpenChat(task.id)}>
+          <MessageSquare />
+        </IconButton>
+      )}
       {renderMenu && (
         <DropdownMenu>
           <DropdownMenuTrigger>
-            <IconButton label={t('common.more')} tooltip={false}><Ellipsis /></IconButton>
+            <IconButton label={t('common.more')} tooltip={false}>
+              <Ellipsis />
+            </IconButton>
           </DropdownMenuTrigger>
           <StyledDropdownMenuContent align="end">{renderMenu(task)}</StyledDropdownMenuContent>
         </DropdownMenu>
@@ -79,13 +96,21 @@ function Subtasks({ task, expanded, actions = {} }: TaskTileProps) {
     <div>
       <div className="flex items-center gap-1">
         {onToggleSubtasks && (
-          <IconButton data-no-dnd="true" label={t('kanban.subtasks')} aria-expanded={expanded} tooltip={false} className="-ml-1 size-5" onClick={() => onToggleSubtasks(task.id)}>
+          <IconButton
+            data-no-dnd="true"
+            label={t('kanban.subtasks')}
+            aria-expanded={expanded}
+            tooltip={false}
+            className="-ml-1 size-5"
+            onClick={() => onToggleSubtasks(task.id)}
+          >
             <ChevronRight className={cn('transition-transform', expanded && 'rotate-90')} />
           </IconButton>
         )}
         <SubtaskProgress subtasks={task.subtasks} total={task.subtaskTotal} accent={accent} />
       </div>
-      {expanded && task.subtasks.map((subtask) => <SubtaskRow key={subtask.id} subtask={subtask} onOpen={onOpenChat} />)}
+      {expanded &&
+        task.subtasks.map((subtask) => <SubtaskRow key={subtask.id} subtask={subtask} onOpen={onOpenChat} />)}
     </div>
   );
 }
@@ -97,8 +122,18 @@ function Footer({ task, actions, models }: TaskTileProps) {
     <div className="-mb-1 flex flex-wrap items-center gap-y-1">
       {onAddSubtask && <AddSubtask models={models} onAdd={(...subtask) => onAddSubtask(id, ...subtask)} />}
       <div className="text-faint ml-auto flex items-center gap-2 text-xs *:flex *:items-center *:gap-1 [&_svg]:size-3">
-        {Boolean(lastMessageAt) && <span><Clock /><Age time={lastMessageAt} /></span>}
-        {messageCount > 0 && <span><MessageSquare />{messageCount}</span>}
+        {Boolean(lastMessageAt) && (
+          <span>
+            <Clock />
+            <Age time={lastMessageAt} />
+          </span>
+        )}
+        {messageCount > 0 && (
+          <span>
+            <MessageSquare />
+            {messageCount}
+          </span>
+        )}
         {costUsd > 0 && <span>{formatCost(costUsd)}</span>}
       </div>
     </div>
@@ -117,11 +152,17 @@ export function TaskTile(props: TaskTileProps) {
   const tile = (
     <article
       aria-label={task.title}
-      className={cn('bg-paper relative overflow-hidden rounded-lg shadow-xs ring-1 select-none', live ? 'ring-accent/60 ring-2' : 'ring-line hover:ring-line-strong')}
+      className={cn(
+        'bg-paper relative overflow-hidden rounded-lg shadow-xs ring-1 select-none',
+        live ? 'ring-accent/60 ring-2' : 'ring-line hover:ring-line-strong',
+      )}
       onClick={open}
     >
       {color && <span aria-hidden className="absolute inset-y-0 left-0 w-[3px]" style={{ background: color }} />}
-      <div className="flex flex-col gap-2 px-3 py-2.5" style={{ background: color && treatment === 'stripe-tint' ? tint(color, 6) : undefined }}>
+      <div
+        className="flex flex-col gap-2 px-3 py-2.5"
+        style={{ background: color && treatment === 'stripe-tint' ? tint(color, 6) : undefined }}
+      >
         <div className="flex items-start gap-1.5 [&>svg]:mt-1">
           <button type="button" data-task-title={task.id} className="min-w-0 text-left font-medium">
             <span className="line-clamp-3 wrap-anywhere">{task.title}</span>

@@ -25,7 +25,15 @@ function TitleField({ onChange, onEnter, ...field }: TitleFieldProps) {
     else onChange(null);
   };
   return (
-    <Textarea {...field} autoFocus rows={1} aria-label={field.placeholder} className="max-h-40 min-h-0" onKeyDown={handleKey} onChange={({ target }) => onChange(target.value)} />
+    <Textarea
+      {...field}
+      autoFocus
+      rows={1}
+      aria-label={field.placeholder}
+      className="max-h-40 min-h-0"
+      onKeyDown={handleKey}
+      onChange={({ target }) => onChange(target.value)}
+    />
   );
 }
 
@@ -45,7 +53,15 @@ export function NewTaskComposer({ onCreate }: { onCreate: (title: string) => voi
     if (title) onCreate(title);
     setDraft(title && staysOpen ? '' : null);
   };
-  return <TitleField placeholder={t('kanban.newTaskTitle')} value={draft} onChange={setDraft} onEnter={() => commit(true)} onBlur={() => commit(false)} />;
+  return (
+    <TitleField
+      placeholder={t('kanban.newTaskTitle')}
+      value={draft}
+      onChange={setDraft}
+      onEnter={() => commit(true)}
+      onBlur={() => commit(false)}
+    />
+  );
 }
 
 export interface ModelChoices {
@@ -70,7 +86,12 @@ export function AddSubtask({ models, onAdd }: AddSubtaskProps) {
   };
   if (draft === null) {
     return (
-      <button type="button" data-no-dnd="true" className="text-faint hover:text-foreground flex h-6 items-center gap-1 text-xs" onClick={() => setDraft('')}>
+      <button
+        type="button"
+        data-no-dnd="true"
+        className="text-faint hover:text-foreground flex h-6 items-center gap-1 text-xs"
+        onClick={() => setDraft('')}
+      >
         <Plus className="size-3" />
         {t('kanban.addSubtask')}
       </button>
@@ -86,9 +107,18 @@ export function AddSubtask({ models, onAdd }: AddSubtaskProps) {
       <TitleField placeholder={t('kanban.describeSubtask')} value={draft} onChange={setDraft} onEnter={submit} />
       <div className="flex items-center">
         {groups.length > 0 && (
-          <ModelSelect size="sm" width={140} groups={groups} value={model} connectionSlug={connection} onChange={(id, slug) => setPicked({ model: id, connection: slug })} />
+          <ModelSelect
+            size="sm"
+            width={140}
+            groups={groups}
+            value={model}
+            connectionSlug={connection}
+            onChange={(id, slug) => setPicked({ model: id, connection: slug })}
+          />
         )}
-        <Button size="sm" className="ml-auto" disabled={!draft.trim()} onClick={submit}>{t('kanban.add')}</Button>
+        <Button size="sm" className="ml-auto" disabled={!draft.trim()} onClick={submit}>
+          {t('kanban.add')}
+        </Button>
       </div>
     </div>
   );

@@ -34,7 +34,11 @@ export function StatusBadge({ status, live = false }: { status: SessionStatus; l
 export function ModelChip({ model, short, className }: { model: string; short?: boolean; className?: string }) {
   return (
     <span className={cn('text-muted inline-flex min-w-0 items-center gap-1 text-xs', className)}>
-      <ProviderIcon src={getProviderIcon(getModelProvider(model) ?? 'anthropic')} fallback={<Dot />} className="size-3" />
+      <ProviderIcon
+        src={getProviderIcon(getModelProvider(model) ?? 'anthropic')}
+        fallback={<Dot />}
+        className="size-3"
+      />
       <span className="truncate">{short ? getModelShortName(model) : getModelDisplayName(model)}</span>
     </span>
   );
@@ -51,7 +55,9 @@ export function TaskMarks({ isFlagged, hasPendingPrompt }: Pick<KanbanTask, 'isF
   const { t } = useTranslation();
   return (
     <>
-      {hasPendingPrompt && <ShieldAlert aria-label={t('chat.permissionRequired')} className="text-info-ink size-3.5 shrink-0" />}
+      {hasPendingPrompt && (
+        <ShieldAlert aria-label={t('chat.permissionRequired')} className="text-info-ink size-3.5 shrink-0" />
+      )}
       {isFlagged && <Flag aria-label={t('sidebar.flagged')} className="text-info size-3.5 shrink-0 fill-current" />}
     </>
   );

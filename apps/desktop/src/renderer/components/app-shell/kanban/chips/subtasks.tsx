@@ -27,8 +27,16 @@ export function SubtaskRow({ subtask, onOpen }: { subtask: KanbanSubtask; onOpen
       className="enabled:hover:bg-fill-2 flex min-h-7 w-full items-center gap-2 rounded-sm px-1 text-left text-sm disabled:pointer-events-none"
       onClick={open}
     >
-      <span className="grid size-3.5 shrink-0 place-items-center"><RunStateIcon state={runState} /></span>
-      <span className={cn('min-w-0 flex-1 truncate', !sessionId && 'text-muted', runState === 'done' && 'text-faint line-through')}>
+      <span className="grid size-3.5 shrink-0 place-items-center">
+        <RunStateIcon state={runState} />
+      </span>
+      <span
+        className={cn(
+          'min-w-0 flex-1 truncate',
+          !sessionId && 'text-muted',
+          runState === 'done' && 'text-faint line-through',
+        )}
+      >
         {subtask.title}
       </span>
       <TaskMarks hasPendingPrompt={subtask.hasPendingPrompt} />
@@ -51,13 +59,26 @@ export function SubtaskProgress({ subtasks, total = 0, accent = 'var(--color-acc
   const done = states.filter((state) => state === 'done').length;
   const colors = { done: accent, running: accent, failed: FAILED_COLOR, pending: PENDING_TRACK };
   return (
-    <div role="progressbar" aria-label={t('kanban.subtasks')} aria-valuemin={0} aria-valuemax={length} aria-valuenow={done} className="flex min-w-0 flex-1 items-center gap-2">
+    <div
+      role="progressbar"
+      aria-label={t('kanban.subtasks')}
+      aria-valuemin={0}
+      aria-valuemax={length}
+      aria-valuenow={done}
+      className="flex min-w-0 flex-1 items-center gap-2"
+    >
       <div className="flex h-1 flex-1 gap-0.5 overflow-hidden">
         {states.map((state, index) => (
-          <span key={index} className={cn('flex-1 rounded-full', state === 'running' && 'motion-safe:animate-pulse')} style={{ background: colors[state] }} />
+          <span
+            key={index}
+            className={cn('flex-1 rounded-full', state === 'running' && 'motion-safe:animate-pulse')}
+            style={{ background: colors[state] }}
+          />
         ))}
       </div>
-      <span className="text-faint text-xs tabular-nums">{done}/{length}</span>
+      <span className="text-faint text-xs tabular-nums">
+        {done}/{length}
+      </span>
     </div>
   );
 }

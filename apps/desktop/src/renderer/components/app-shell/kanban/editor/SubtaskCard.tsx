@@ -1,4 +1,10 @@
-import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent, StyledDropdownMenuItem } from '@velto/ui';
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  IconButton,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+} from '@velto/ui';
 import { Trash2, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ModelProviderGroup } from '../../../../lib/providers/model-catalog.ts';
@@ -19,13 +25,18 @@ interface SubtaskCardProps {
   onRemove: () => void;
 }
 
-export const Problem = ({ children }: { children: string }) => <span role="alert" className="text-destructive-ink text-sm">{children}</span>;
+export const Problem = ({ children }: { children: string }) => (
+  <span role="alert" className="text-destructive-ink text-sm">
+    {children}
+  </span>
+);
 
 /** Drawn only while the menu is open: it walks the graph once for every row. */
 function Candidates({ row, rows, onChange }: SubtaskCardProps) {
   const { t } = useTranslation();
   const candidates = rows.filter(({ uid }) => !row.dependsOn.includes(uid) && canDependOn(rows, row.uid, uid));
-  if (candidates.length === 0) return <StyledDropdownMenuItem disabled>{t('tasks.noAvailableSubtasks')}</StyledDropdownMenuItem>;
+  if (candidates.length === 0)
+    return <StyledDropdownMenuItem disabled>{t('tasks.noAvailableSubtasks')}</StyledDropdownMenuItem>;
   return candidates.map(({ uid, title }) => (
     <StyledDropdownMenuItem key={uid} onClick={() => onChange({ dependsOn: [...row.dependsOn, uid] })}>
       {title || t('tasks.untitledSubtask')}
@@ -42,14 +53,24 @@ function Dependencies(props: SubtaskCardProps) {
       {[...new Set(row.dependsOn)].map((upstream) => (
         <span key={upstream} className="bg-fill-2 flex h-[26px] max-w-60 items-center rounded-md pl-2 text-sm">
           <span className="truncate">{t('tasks.dependsOnLabel', { title: titleOf(upstream) })}</span>
-          <IconButton label={t('tasks.removeDependency')} className="size-6 [&>svg]:size-3" onClick={() => onChange({ dependsOn: row.dependsOn.filter((uid) => uid !== upstream) })}><X /></IconButton>
+          <IconButton
+            label={t('tasks.removeDependency')}
+            className="size-6 [&>svg]:size-3"
+            onClick={() => onChange({ dependsOn: row.dependsOn.filter((uid) => uid !== upstream) })}
+          >
+            <X />
+          </IconButton>
         </span>
       ))}
       <DropdownMenu>
         <DropdownMenuTrigger>
-          <SelectButton size="sm">{t(row.dependsOn.length > 0 ? 'tasks.addDependency' : 'tasks.noDependencies')}</SelectButton>
+          <SelectButton size="sm">
+            {t(row.dependsOn.length > 0 ? 'tasks.addDependency' : 'tasks.noDependencies')}
+          </SelectButton>
         </DropdownMenuTrigger>
-        <StyledDropdownMenuContent align="start"><Candidates {...props} /></StyledDropdownMenuContent>
+        <StyledDropdownMenuContent align="start">
+          <Candidates {...props} />
+        </StyledDropdownMenuContent>
       </DropdownMenu>
     </>
   );
@@ -64,14 +85,36 @@ export function SubtaskCard(props: SubtaskCardProps) {
   return (
     <li className="ring-line flex flex-col gap-2 rounded-lg p-3 ring-1 ring-inset">
       <div className="flex items-center gap-2">
-        <span className="bg-fill-2 text-muted grid size-6 shrink-0 place-items-center rounded-full text-sm">{rows.indexOf(row) + 1}</span>
-        <Input value={row.title} aria-label={t('tasks.subtaskTitlePlaceholder')} placeholder={t('tasks.subtaskTitlePlaceholder')} onChange={({ target }) => onChange({ title: target.value })} />
-        <IconButton label={t('tasks.removeSubtask')} onClick={onRemove}><Trash2 /></IconButton>
+        <span className="bg-fill-2 text-muted grid size-6 shrink-0 place-items-center rounded-full text-sm">
+          {rows.indexOf(row) + 1}
+        </span>
+        <Input
+          value={row.title}
+          aria-label={t('tasks.subtaskTitlePlaceholder')}
+          placeholder={t('tasks.subtaskTitlePlaceholder')}
+          onChange={({ target }) => onChange({ title: target.value })}
+        />
+        <IconButton label={t('tasks.removeSubtask')} onClick={onRemove}>
+          <Trash2 />
+        </IconButton>
       </div>
-      <Textarea value={row.prompt} aria-invalid={isRefused} aria-label={t('tasks.promptPlaceholder')} placeholder={t('tasks.promptPlaceholder')} className="max-h-56" onChange={({ target }) => onChange({ prompt: target.value })} />
+      <Textarea
+        value={row.prompt}
+        aria-invalid={isRefused}
+        aria-label={t('tasks.promptPlaceholder')}
+        placeholder={t('tasks.promptPlaceholder')}
+        className="max-h-56"
+        onChange={({ target }) => onChange({ prompt: target.value })}
+      />
       {isRefused && <Problem>{t('tasks.toastNeedPrompt')}</Problem>}
       <div className="flex flex-wrap items-center gap-1.5">
-        <ModelSelect size="sm" groups={groups} value={row.model ?? inheritedModel} connectionSlug={row.llmConnection} onChange={(model, llmConnection) => onChange({ model, llmConnection })} />
+        <ModelSelect
+          size="sm"
+          groups={groups}
+          value={row.model ?? inheritedModel}
+          connectionSlug={row.llmConnection}
+          onChange={(model, llmConnection) => onChange({ model, llmConnection })}
+        />
         <Dependencies {...props} />
       </div>
       {kept.length > 0 && <p className="text-faint text-sm">{t('tasks.keptSettings', { names: kept.join(', ') })}</p>}

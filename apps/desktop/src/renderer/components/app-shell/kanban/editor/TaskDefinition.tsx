@@ -15,7 +15,10 @@ import { newSubtask, type EditorSubtask } from './task-spec-form.ts';
 import { TaskSettings } from './TaskSettings.tsx';
 
 const Field = ({ label, children }: { label: string; children: ReactNode }) => (
-  <label className="flex flex-col gap-1.5"><span className="font-medium">{label}</span>{children}</label>
+  <label className="flex flex-col gap-1.5">
+    <span className="font-medium">{label}</span>
+    {children}
+  </label>
 );
 
 function Generator({ draft }: { draft: TaskDraft }) {
@@ -23,7 +26,8 @@ function Generator({ draft }: { draft: TaskDraft }) {
   const { form, generation } = useAtomValue(draft.stateAtom);
   const { modelToConnection } = useModelChoices();
   const generate = async () => {
-    const isAgreed = form.subtasks.length === 0 || (await confirm({ title: t('tasks.replacePlan'), destructive: true }));
+    const isAgreed =
+      form.subtasks.length === 0 || (await confirm({ title: t('tasks.replacePlan'), destructive: true }));
     if (isAgreed) await draft.generatePlan(modelToConnection);
   };
   return (
@@ -31,12 +35,17 @@ function Generator({ draft }: { draft: TaskDraft }) {
       {generation ? (
         <>
           <LoadingIndicator label={t('tasks.generating')} />
-          <Button variant="outline" onClick={() => generation.abort()}>{t('tasks.stop')}</Button>
+          <Button variant="outline" onClick={() => generation.abort()}>
+            {t('tasks.stop')}
+          </Button>
         </>
       ) : (
         <>
           <p className="text-muted max-w-80">{t('tasks.generateHint')}</p>
-          <Button onClick={generate}><Sparkles />{t('tasks.generatePlan')}</Button>
+          <Button onClick={generate}>
+            <Sparkles />
+            {t('tasks.generatePlan')}
+          </Button>
         </>
       )}
     </div>
@@ -45,20 +54,36 @@ function Generator({ draft }: { draft: TaskDraft }) {
 
 function Rows({ draft }: { draft: TaskDraft }) {
   const { t } = useTranslation();
-  const { form: { subtasks: rows, orchModel }, showsProblems } = useAtomValue(draft.stateAtom);
+  const {
+    form: { subtasks: rows, orchModel },
+    showsProblems,
+  } = useAtomValue(draft.stateAtom);
   const { groups, defaultModel } = useModelChoices();
   const setRows = (subtasks: EditorSubtask[]) => draft.edit({ subtasks });
   const remove = (gone: string) =>
-    setRows(rows.filter(({ uid }) => uid !== gone).map((row) => ({ ...row, dependsOn: row.dependsOn.filter((uid) => uid !== gone) })));
+    setRows(
+      rows
+        .filter(({ uid }) => uid !== gone)
+        .map((row) => ({ ...row, dependsOn: row.dependsOn.filter((uid) => uid !== gone) })),
+    );
   return (
     <>
       <ol className="flex flex-col gap-2 empty:hidden">
         {rows.map((row, index) => (
-          <SubtaskCard key={row.uid} {...{ row, rows, groups, showsProblems }} inheritedModel={orchModel || defaultModel} onChange={(patch) => setRows(rows.with(index, { ...row, ...patch }))} onRemove={() => remove(row.uid)} />
+          <SubtaskCard
+            key={row.uid}
+            {...{ row, rows, groups, showsProblems }}
+            inheritedModel={orchModel || defaultModel}
+            onChange={(patch) => setRows(rows.with(index, { ...row, ...patch }))}
+            onRemove={() => remove(row.uid)}
+          />
         ))}
       </ol>
       {showsProblems && rows.length === 0 && <Problem>{t('tasks.toastNeedSubtask')}</Problem>}
-      <Button variant="outline" onClick={() => setRows([...rows, newSubtask()])}><Plus />{t('kanban.addSubtask')}</Button>
+      <Button variant="outline" onClick={() => setRows([...rows, newSubtask()])}>
+        <Plus />
+        {t('kanban.addSubtask')}
+      </Button>
     </>
   );
 }
@@ -67,27 +92,51 @@ export function TaskDefinition({ workspaceId, draft }: { workspaceId: string; dr
   const { t } = useTranslation();
   const { form, mode, generation, showsProblems } = useAtomValue(draft.stateAtom);
   const lacksTitle = Boolean(showsProblems) && !form.title.trim();
-  const modes = [{ value: 'generate', label: t('tasks.modeGenerate') }, { value: 'manual', label: t('tasks.modeManual') }] as const;
+  const modes = [
+    { value: 'generate', label: t('tasks.modeGenerate') },
+    { value: 'manual', label: t('tasks.modeManual') },
+  ] as const;
   return (
     <div className="@container min-h-0 flex-1 overflow-y-auto">
       <div className="mx-auto grid max-w-6xl grid-cols-1 items-start gap-8 p-5 @3xl:grid-cols-[360px_minmax(0,1fr)]">
         <fieldset disabled={Boolean(generation)} className="flex min-w-0 flex-col gap-4">
           <Field label={t('tasks.title')}>
-            <Input value={form.title} aria-invalid={lacksTitle} onChange={({ target }) => draft.edit({ title: target.value })} />
+            <Input
+              value={form.title}
+              aria-invalid={lacksTitle}
+              onChange={({ target }) => draft.edit({ title: target.value })}
+            />
             {lacksTitle && <Problem>{t('tasks.toastNeedTitle')}</Problem>}
           </Field>
           <Field label={t('tasks.goal')}>
-            <Textarea autoFocus={!form.title} value={form.goal} className="max-h-72 min-h-24" onChange={({ target }) => draft.edit({ goal: target.value })} />
+            <Textarea
+              autoFocus={!form.title}
+              value={form.goal}
+              className="max-h-72 min-h-24"
+              onChange={({ target }) => draft.edit({ goal: target.value })}
+            />
           </Field>
           <Field label={t('tasks.acceptanceCriteria')}>
-            <Textarea value={form.acceptanceCriteria} className="max-h-56" onChange={({ target }) => draft.edit({ acceptanceCriteria: target.value })} />
+            <Textarea
+              value={form.acceptanceCriteria}
+              className="max-h-56"
+              onChange={({ target }) => draft.edit({ acceptanceCriteria: target.value })}
+            />
           </Field>
           <TaskSettings workspaceId={workspaceId} form={form} onChange={(patch) => draft.edit(patch)} />
         </fieldset>
         <section className="flex flex-col gap-3">
           <div className="flex min-h-7 items-center justify-between">
             <h2 className="font-medium">{t('kanban.subtasks')}</h2>
-            {!generation && <SettingsSegmentedControl<DraftState['mode']> size="sm" ariaLabel={t('kanban.subtasks')} options={modes} value={mode} onValueChange={(next) => draft.update({ mode: next })} />}
+            {!generation && (
+              <SettingsSegmentedControl<DraftState['mode']>
+                size="sm"
+                ariaLabel={t('kanban.subtasks')}
+                options={modes}
+                value={mode}
+                onValueChange={(next) => draft.update({ mode: next })}
+              />
+            )}
           </div>
           {mode === 'generate' ? <Generator draft={draft} /> : <Rows draft={draft} />}
         </section>

@@ -38,19 +38,31 @@ function CommitButtons({ draft, target, onClose, onCreated }: DraftProps) {
   const { modelToConnection } = useModelChoices();
   const isBusy = Boolean(isSaving || generation);
   const cancel = async () => {
-    if (!isChanged || (await confirm({ title: t('tasks.discardChanges'), confirmLabel: t('tasks.discard'), destructive: true }))) onClose();
+    if (
+      !isChanged ||
+      (await confirm({ title: t('tasks.discardChanges'), confirmLabel: t('tasks.discard'), destructive: true }))
+    )
+      onClose();
   };
   const submit = async (startsRun: boolean) => {
     const saved = await draft.submit(modelToConnection, startsRun);
     if (!saved) return;
     onClose();
-    if (target.mode === 'create') onCreated?.({ sessionId: saved.orchestratorSessionId, taskLabelId: saved.taskLabelId });
+    if (target.mode === 'create')
+      onCreated?.({ sessionId: saved.orchestratorSessionId, taskLabelId: saved.taskLabelId });
   };
   return (
     <div className="ml-auto flex flex-wrap justify-end gap-2">
-      <Button variant="ghost" size="sm" disabled={isSaving} onClick={cancel}>{t('common.cancel')}</Button>
-      <Button variant="outline" size="sm" disabled={isBusy} onClick={() => submit(false)}>{t(sessionId ? 'common.save' : 'tasks.create')}</Button>
-      <Button size="sm" disabled={isBusy} onClick={() => submit(true)}><Play />{t(sessionId ? 'tasks.saveAndRun' : 'tasks.createAndRun')}</Button>
+      <Button variant="ghost" size="sm" disabled={isSaving} onClick={cancel}>
+        {t('common.cancel')}
+      </Button>
+      <Button variant="outline" size="sm" disabled={isBusy} onClick={() => submit(false)}>
+        {t(sessionId ? 'common.save' : 'tasks.create')}
+      </Button>
+      <Button size="sm" disabled={isBusy} onClick={() => submit(true)}>
+        <Play />
+        {t(sessionId ? 'tasks.saveAndRun' : 'tasks.createAndRun')}
+      </Button>
     </div>
   );
 }
@@ -61,18 +73,35 @@ function DraftEditor(props: DraftProps) {
   const { sessionId, form } = useAtomValue(draft.stateAtom);
   const [view, setView] = useState('definition');
   const saved = sessionId && form.fixedId ? { workspaceId, sessionId, slug: form.fixedId } : undefined;
-  const views = [{ value: 'definition', label: t('tasks.definition') }, { value: 'results', label: t('tasks.results') }];
+  const views = [
+    { value: 'definition', label: t('tasks.definition') },
+    { value: 'results', label: t('tasks.results') },
+  ];
   const chatButton = sessionId && onOpenSession && (
-    <IconButton label={t('kanban.openChat')} onClick={() => onOpenSession(sessionId)}><MessageSquare /></IconButton>
+    <IconButton label={t('kanban.openChat')} onClick={() => onOpenSession(sessionId)}>
+      <MessageSquare />
+    </IconButton>
   );
   return (
     <div className="flex h-full min-h-0 flex-col">
       <PanelHeader title={t(sessionId ? 'kanban.editTask' : 'kanban.newTask')} actions={chatButton} />
       <div className="border-line flex flex-wrap items-center gap-2 border-b px-3 py-2">
-        {saved && <SettingsSegmentedControl size="sm" ariaLabel={t('kanban.view')} options={views} value={view} onValueChange={setView} />}
+        {saved && (
+          <SettingsSegmentedControl
+            size="sm"
+            ariaLabel={t('kanban.view')}
+            options={views}
+            value={view}
+            onValueChange={setView}
+          />
+        )}
         <CommitButtons {...props} />
       </div>
-      {saved && view === 'results' ? <ResultsPanel {...saved} onOpenSession={onOpenSession} /> : <TaskDefinition workspaceId={workspaceId} draft={draft} />}
+      {saved && view === 'results' ? (
+        <ResultsPanel {...saved} onOpenSession={onOpenSession} />
+      ) : (
+        <TaskDefinition workspaceId={workspaceId} draft={draft} />
+      )}
     </div>
   );
 }
@@ -88,7 +117,8 @@ export function TaskEditor(props: TaskEditorProps) {
   };
   if (draft) return <DraftEditor {...props} draft={draft} onClose={close} />;
   if (!failure) return <LoadingIndicator className="h-full" />;
-  const file = failure.isInFile && target.mode === 'edit' && `${workspace?.rootPath}/tasks/${target.taskSlug}/${TASK_FILE}`;
+  const file =
+    failure.isInFile && target.mode === 'edit' && `${workspace?.rootPath}/tasks/${target.taskSlug}/${TASK_FILE}`;
   return (
     <Empty role="alert" className="h-full">
       <EmptyHeader>
@@ -96,8 +126,14 @@ export function TaskEditor(props: TaskEditorProps) {
         <EmptyDescription>{failure.message}</EmptyDescription>
       </EmptyHeader>
       <EmptyContent>
-        <Button variant="ghost" onClick={close}>{t('common.back')}</Button>
-        {file && <Button variant="outline" onClick={() => desktopApi().openFile(file).catch(showFailure)}>{t('tasks.editFile')}</Button>}
+        <Button variant="ghost" onClick={close}>
+          {t('common.back')}
+        </Button>
+        {file && (
+          <Button variant="outline" onClick={() => desktopApi().openFile(file).catch(showFailure)}>
+            {t('tasks.editFile')}
+          </Button>
+        )}
         <Button onClick={retry}>{t('common.retry')}</Button>
       </EmptyContent>
     </Empty>

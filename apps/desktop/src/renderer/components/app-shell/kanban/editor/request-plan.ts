@@ -11,7 +11,11 @@ export function discardDraft(sessionId: string | undefined): void {
 }
 
 /** Waits for this request's plan. The hidden session that writes it is removed when the wait is given up. */
-export async function requestPlan(workspaceId: string, request: TaskGenerateRequest, signal: AbortSignal): Promise<TaskGenerateResult> {
+export async function requestPlan(
+  workspaceId: string,
+  request: TaskGenerateRequest,
+  signal: AbortSignal,
+): Promise<TaskGenerateResult> {
   const plan = Promise.withResolvers<TaskGenerateResult | undefined>();
   // Plans of all windows arrive here, and ours can come before the answer that tells which one it is.
   const arrived = new Map<string, TaskGenerateResult>();

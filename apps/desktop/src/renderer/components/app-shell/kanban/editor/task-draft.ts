@@ -30,14 +30,18 @@ function problemOf({ title, subtasks }: SpecForm): string | undefined {
 }
 
 function warnOfDeferredFeatures({ warnings }: ValidationDto): void {
-  const names = warnings.filter(({ message }) => message.includes('not executed yet')).map(({ path }) => path.split('.').at(-1));
+  const names = warnings
+    .filter(({ message }) => message.includes('not executed yet'))
+    .map(({ path }) => path.split('.').at(-1));
   if (names.length === 0) return;
   const description = i18n.t('tasks.toastDeferredFeaturesDesc', { features: [...new Set(names)].join(', ') });
   toast.warning(i18n.t('tasks.toastDeferredFeatures'), { description });
 }
 
-const showFailed = (error: unknown) => toast.error(i18n.t('tasks.toastCreateFailed'), { description: describeFailure(error) });
-const showInvalid = (validation: ValidationDto) => toast.error(i18n.t('tasks.toastInvalid'), { description: describeFirstError(validation) });
+const showFailed = (error: unknown) =>
+  toast.error(i18n.t('tasks.toastCreateFailed'), { description: describeFailure(error) });
+const showInvalid = (validation: ValidationDto) =>
+  toast.error(i18n.t('tasks.toastInvalid'), { description: describeFirstError(validation) });
 
 type Store = ReturnType<typeof createStore>;
 type Connections = ReadonlyMap<string, string>;
@@ -106,7 +110,10 @@ export class TaskDraft {
       const saved = await this.#save(modelToConnection);
       if (!saved.validation.valid) return void showInvalid(saved.validation);
       if (startsRun) await this.#run(saved);
-      else toast.success(i18n.t('tasks.toastCreated'), { description: i18n.t('tasks.toastCreatedDesc', { slug: saved.slug }) });
+      else
+        toast.success(i18n.t('tasks.toastCreated'), {
+          description: i18n.t('tasks.toastCreatedDesc', { slug: saved.slug }),
+        });
       return saved;
     } catch (error) {
       return void showFailed(error);
@@ -147,12 +154,18 @@ export class TaskDraft {
     if (saved.orchestratorSessionId === this.#plannerId) this.#plannerId = undefined;
     this.dispose();
     // Should the run fail, the next try edits this task instead of making another.
-    this.update({ form: { ...this.state.form, fixedId: saved.slug }, sessionId: saved.orchestratorSessionId, isChanged: false });
+    this.update({
+      form: { ...this.state.form, fixedId: saved.slug },
+      sessionId: saved.orchestratorSessionId,
+      isChanged: false,
+    });
     return saved;
   }
 
   async #run({ slug, orchestratorSessionId }: TaskCreateResult): Promise<void> {
     const { runId, nodes } = await desktopApi().runTask(this.#workspaceId, { slug, orchestratorSessionId });
-    toast.success(i18n.t('tasks.toastStarted'), { description: i18n.t('tasks.toastStartedDesc', { slug, runId, count: nodes.length }) });
+    toast.success(i18n.t('tasks.toastStarted'), {
+      description: i18n.t('tasks.toastStartedDesc', { slug, runId, count: nodes.length }),
+    });
   }
 }

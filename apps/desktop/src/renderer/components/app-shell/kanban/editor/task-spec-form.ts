@@ -40,14 +40,28 @@ export interface SpecForm {
 type Connections = ReadonlyMap<string, string>;
 
 export const EMPTY_FORM: SpecForm = {
-  title: '', goal: '', acceptanceCriteria: '', maxRepairs: '', projectId: '', orchModel: '', cwd: '', sourceSlugs: [], skillSlugs: [], subtasks: [],
+  title: '',
+  goal: '',
+  acceptanceCriteria: '',
+  maxRepairs: '',
+  projectId: '',
+  orchModel: '',
+  cwd: '',
+  sourceSlugs: [],
+  skillSlugs: [],
+  subtasks: [],
 };
 
 export const newSubtask = (): EditorSubtask => ({ uid: uid(), title: '', prompt: '', dependsOn: [] });
 const needsPrompt = ({ extra }: EditorSubtask): boolean => (extra?.kind ?? 'session') === 'session';
 export const lacksPrompt = (row: EditorSubtask): boolean => needsPrompt(row) && !row.prompt.trim();
 
-export function quickAddChildToSubtask(child: { id: string; title: string; model?: string; llmConnection?: string }): EditorSubtask {
+export function quickAddChildToSubtask(child: {
+  id: string;
+  title: string;
+  model?: string;
+  llmConnection?: string;
+}): EditorSubtask {
   const { id, title, model, llmConnection } = child;
   return { ...newSubtask(), nodeId: quickAddNodeId(id), title, prompt: title, model, llmConnection };
 }
@@ -58,16 +72,32 @@ export function specToSubtasks(nodes: readonly TaskNode[]): EditorSubtask[] {
     uid: uids.get(id)!,
     nodeId: id,
     title: title || id,
-    prompt, model, llmConnection,
+    prompt,
+    model,
+    llmConnection,
     dependsOn: depends_on.flatMap((upstream) => uids.get(upstream) ?? []),
     extra,
   }));
 }
 
 export function specToForm(spec: TaskSpec): SpecForm {
-  const { id, title, goal, acceptance_criteria, max_iterations, project, cwd, sources, skills, defaults, nodes, ...extra } = spec;
+  const {
+    id,
+    title,
+    goal,
+    acceptance_criteria,
+    max_iterations,
+    project,
+    cwd,
+    sources,
+    skills,
+    defaults,
+    nodes,
+    ...extra
+  } = spec;
   return {
-    title, goal,
+    title,
+    goal,
     acceptanceCriteria: acceptance_criteria ?? '',
     maxRepairs: String(max_iterations ?? ''),
     projectId: project ?? '',
@@ -89,14 +119,22 @@ export function takePlan(form: SpecForm, spec: TaskSpec): SpecForm {
   const { model = form.orchModel, llmConnection, permissionMode = form.permissionMode } = spec.defaults ?? {};
   const orchConnection = llmConnection ?? (model === form.orchModel ? form.orchConnection : undefined);
   return {
-    ...form, title, goal, acceptanceCriteria, maxRepairs, subtasks, permissionMode, orchConnection,
+    ...form,
+    title,
+    goal,
+    acceptanceCriteria,
+    maxRepairs,
+    subtasks,
+    permissionMode,
+    orchConnection,
     orchModel: model,
     extra: { ...form.extra, ...extra },
   };
 }
 
 const isBlank = (value: unknown) => value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
-const filledOnly = (record: object) => Object.fromEntries(Object.entries(record).filter(([, value]) => !isBlank(value)));
+const filledOnly = (record: object) =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => !isBlank(value)));
 
 function repairsOf(text: string): number | undefined {
   if (!text.trim() || !Number.isFinite(Number(text))) return undefined;

@@ -34,19 +34,29 @@ function withTile(form: SpecForm, metas: ReadonlyMap<string, SessionMeta>, sessi
   return { ...form, projectId, boundProjectId: projectId, permissionMode, subtasks: [...form.subtasks, ...added] };
 }
 
-async function loadForm(workspaceId: string, target: TaskEditorTarget, metas: ReadonlyMap<string, SessionMeta>, blank: SpecForm) {
-  if (target.mode === 'create') return { ...blank, projectId: target.initialProjectId ?? '', permissionMode: 'ask' as const };
+async function loadForm(
+  workspaceId: string,
+  target: TaskEditorTarget,
+  metas: ReadonlyMap<string, SessionMeta>,
+  blank: SpecForm,
+) {
+  if (target.mode === 'create')
+    return { ...blank, projectId: target.initialProjectId ?? '', permissionMode: 'ask' as const };
   const { sessionId, taskSlug, initialTitle = '' } = target;
   if (taskSlug) return withTile(await readForm(workspaceId, taskSlug), metas, sessionId);
   const { model = '', llmConnection, workingDirectory = '', enabledSourceSlugs = [] } = metas.get(sessionId) ?? {};
   const routing = model && { orchModel: model, orchConnection: llmConnection };
-  return withTile({ ...blank, ...routing, title: initialTitle, cwd: workingDirectory, sourceSlugs: enabledSourceSlugs }, metas, sessionId);
+  return withTile(
+    { ...blank, ...routing, title: initialTitle, cwd: workingDirectory, sourceSlugs: enabledSourceSlugs },
+    metas,
+    sessionId,
+  );
 }
 
 interface Loaded {
   target: TaskEditorTarget;
   draft?: TaskDraft;
-  failure?: { message: string; isInFile: boolean };
+  failure?: { message?: string; isInFile: boolean };
 }
 
 /** A draft with changes is taken up again; any other is read anew. */
@@ -63,8 +73,13 @@ export function useTaskDraft(workspaceId: string, target: TaskEditorTarget) {
     const open = async () => {
       const kept = drafts.get(key);
       if (kept?.state.isChanged) return kept;
-      const blank = { ...EMPTY_FORM, orchModel: models.current.defaultModel, orchConnection: models.current.defaultConnection };
-      return new TaskDraft(store, workspaceId, await loadForm(workspaceId, target, store.get(sessionMetaMapAtom), blank), sessionId);
+      const blank = { ...EMPTY_FORM, orchModel: models().defaultModel, orchConnection: models().defaultConnection };
+      return new TaskDraft(
+        store,
+        workspaceId,
+        await loadForm(workspaceId, target, store.get(sessionMetaMapAtom), blank),
+        sessionId,
+      );
     };
     open().then(
       (draft) => {
@@ -72,7 +87,9 @@ export function useTaskDraft(workspaceId: string, target: TaskEditorTarget) {
         drafts.set(key, draft);
         setLoaded({ target, draft });
       },
-      (error) => isCurrent && setLoaded({ target, failure: { message: describeFailure(error), isInFile: error instanceof UnreadableTask } }),
+      (error) =>
+        isCurrent &&
+        setLoaded({ target, failure: { message: describeFailure(error), isInFile: error instanceof UnreadableTask } }),
     );
     return () => void (isCurrent = false);
   }, [store, workspaceId, target, key, sessionId, models, attempt]);

@@ -45,7 +45,15 @@ function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSource
     hasPendingPrompt: waiting.has(child.id),
   }));
   return {
-    id, projectId, taskSlug, isFlagged, isProcessing, createdAt, lastMessageAt, messageCount, statusId,
+    id,
+    projectId,
+    taskSlug,
+    isFlagged,
+    isProcessing,
+    createdAt,
+    lastMessageAt,
+    messageCount,
+    statusId,
     title: getSessionTitle(meta),
     column: meta.kanbanColumn ?? statusToColumn(statusId),
     model: meta.model ?? DEFAULT_MODEL,

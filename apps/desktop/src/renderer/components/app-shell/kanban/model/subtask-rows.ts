@@ -19,7 +19,12 @@ export const quickAddSessionId = (nodeId: string): string | undefined =>
   nodeId.startsWith(QUICK_ADD_NODE_PREFIX) ? nodeId.slice(QUICK_ADD_NODE_PREFIX.length) : undefined;
 
 const toRow = ({ id, title, runState, model, hasPendingPrompt }: SubtaskChildRow): KanbanSubtask => ({
-  id, sessionId: id, title, runState, model, hasPendingPrompt,
+  id,
+  sessionId: id,
+  title,
+  runState,
+  model,
+  hasPendingPrompt,
 });
 
 /** One row for each node, showing its newest attempt, then the children that stand for no node. */

@@ -32,7 +32,10 @@ export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided }: Appr
       .finally(() => setBusy(false));
   };
   return (
-    <section aria-label={t('tasks.approvalTitle')} className="bg-info/8 ring-info/40 flex flex-col gap-2.5 rounded-lg p-3 ring-1 ring-inset">
+    <section
+      aria-label={t('tasks.approvalTitle')}
+      className="bg-info/8 ring-info/40 flex flex-col gap-2.5 rounded-lg p-3 ring-1 ring-inset"
+    >
       <h3 className="flex flex-wrap items-center gap-2 font-semibold">
         <Zap className="text-info-ink size-4" />
         {t('tasks.approvalTitle')}
@@ -40,10 +43,21 @@ export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided }: Appr
       </h3>
       <p className="text-muted">{t('tasks.approvalBody')}</p>
       {gate.prompt && <ForeignBlock>{gate.prompt}</ForeignBlock>}
-      <Input value={reason} aria-label={t('tasks.approvalRejectReason')} placeholder={t('tasks.approvalRejectReason')} onChange={({ target }) => setReason(target.value)} />
+      <Input
+        value={reason}
+        aria-label={t('tasks.approvalRejectReason')}
+        placeholder={t('tasks.approvalRejectReason')}
+        onChange={({ target }) => setReason(target.value)}
+      />
       <div className="flex justify-end gap-2">
-        <Button variant="outline" size="sm" disabled={isBusy} onClick={() => decide('rejected')}><X />{t('tasks.approvalReject')}</Button>
-        <Button size="sm" disabled={isBusy} onClick={() => decide('approved')}>{isBusy ? <Spinner /> : <Check />}{t('tasks.approvalApprove')}</Button>
+        <Button variant="outline" size="sm" disabled={isBusy} onClick={() => decide('rejected')}>
+          <X />
+          {t('tasks.approvalReject')}
+        </Button>
+        <Button size="sm" disabled={isBusy} onClick={() => decide('approved')}>
+          {isBusy ? <Spinner /> : <Check />}
+          {t('tasks.approvalApprove')}
+        </Button>
       </div>
     </section>
   );

@@ -29,25 +29,42 @@ function RunControls({ workspaceId, slug, run }: TaskAddress & { run: TaskRun })
   const { runId, pendingApprovals = [] } = run.results ?? {};
   const status = statusOf(run);
   const control = (call: 'pauseTask' | 'resumeTask' | 'stopTask', icon: ReactNode, label: string) => (
-    <Button variant="outline" size="sm" onClick={() => runId && desktopApi()[call](workspaceId, slug, runId).then(run.reload, showFailure)}>{icon}{label}</Button>
+    <Button
+      variant="outline"
+      size="sm"
+      onClick={() => runId && desktopApi()[call](workspaceId, slug, runId).then(run.reload, showFailure)}
+    >
+      {icon}
+      {label}
+    </Button>
   );
   return (
     <>
       {run.error && (
         <p role="alert" className="text-destructive-ink">
-          {run.error} <Button variant="link" size="sm" onClick={run.reload}>{t('common.retry')}</Button>
+          {run.error}{' '}
+          <Button variant="link" size="sm" onClick={run.reload}>
+            {t('common.retry')}
+          </Button>
         </p>
       )}
       {runId && (
         <div role="group" aria-label={t('tasks.latestRun')} className="flex min-h-[30px] flex-wrap items-center gap-2">
           <span className="font-semibold">{t('tasks.latestRun')}</span>
-          <span className="mr-auto flex"><StatePill state={status} /></span>
+          <span className="mr-auto flex">
+            <StatePill state={status} />
+          </span>
           {status === 'running' && control('pauseTask', <Pause />, t('tasks.pause'))}
-          {['paused', 'interrupted'].includes(status) && pendingApprovals.length === 0 && control('resumeTask', <Play />, t('tasks.resume'))}
+          {['paused', 'interrupted'].includes(status) &&
+            pendingApprovals.length === 0 &&
+            control('resumeTask', <Play />, t('tasks.resume'))}
           {['running', 'paused', 'verifying'].includes(status) && control('stopTask', <Square />, t('tasks.stop'))}
         </div>
       )}
-      {runId && pendingApprovals.map((gate) => <ApprovalCard key={gate.nodeId} {...{ gate, workspaceId, slug, runId }} onDecided={run.reload} />)}
+      {runId &&
+        pendingApprovals.map((gate) => (
+          <ApprovalCard key={gate.nodeId} {...{ gate, workspaceId, slug, runId }} onDecided={run.reload} />
+        ))}
     </>
   );
 }
@@ -81,7 +98,12 @@ function Verdicts({ results: { verdict, verdicts = [], repair } }: { results: Ta
         <Box heading={t('tasks.verdictHistory')}>
           {verdicts.map(({ result, reason }, index) => {
             const { Icon, labelKey } = VERDICTS[result];
-            return <p key={index} className="text-muted flex items-center gap-2"><Icon className="size-3.5 shrink-0" />{reason ?? t(labelKey)}</p>;
+            return (
+              <p key={index} className="text-muted flex items-center gap-2">
+                <Icon className="size-3.5 shrink-0" />
+                {reason ?? t(labelKey)}
+              </p>
+            );
           })}
         </Box>
       )}
@@ -97,18 +119,29 @@ function NodeCard({ node, onOpenSession }: { node: TaskNodeResultDto; onOpenSess
       <h3 className="truncate">{title}</h3>
       <StatePill state={state} />
       {sessionId && onOpenSession && (
-        <Button variant="ghost" size="sm" className="-my-1 ml-auto" onClick={() => onOpenSession(sessionId)}>{t('tasks.openSession')}</Button>
+        <Button variant="ghost" size="sm" className="-my-1 ml-auto" onClick={() => onOpenSession(sessionId)}>
+          {t('tasks.openSession')}
+        </Button>
       )}
     </>
   );
   return (
     <Box heading={heading}>
-      {output ? <div className="max-h-72 overflow-y-auto"><Markdown>{output}</Markdown></div> : <p className="text-faint">{t('tasks.noOutput')}</p>}
+      {output ? (
+        <div className="max-h-72 overflow-y-auto">
+          <Markdown>{output}</Markdown>
+        </div>
+      ) : (
+        <p className="text-faint">{t('tasks.noOutput')}</p>
+      )}
     </Box>
   );
 }
 
-export function ResultsPanel({ onOpenSession, ...address }: TaskAddress & { onOpenSession?: (sessionId: string) => void }) {
+export function ResultsPanel({
+  onOpenSession,
+  ...address
+}: TaskAddress & { onOpenSession?: (sessionId: string) => void }) {
   const { t } = useTranslation();
   const run = useTaskRun(address);
   const { results, live, error } = run;
@@ -116,22 +149,31 @@ export function ResultsPanel({ onOpenSession, ...address }: TaskAddress & { onOp
   if (!results?.runId && !error) {
     return (
       <Empty>
-        <EmptyMedia variant="icon"><CircleSlash /></EmptyMedia>
+        <EmptyMedia variant="icon">
+          <CircleSlash />
+        </EmptyMedia>
         <EmptyDescription>{t('tasks.resultsEmpty')}</EmptyDescription>
       </Empty>
     );
   }
   // The log knows how a node ended, but not that it is at work.
-  const nodes = results?.nodes.map((node) => ({ ...node, state: live?.nodes.find(({ id }) => id === node.id)?.state ?? node.state }));
+  const nodes = results?.nodes.map((node) => ({
+    ...node,
+    state: live?.nodes.find(({ id }) => id === node.id)?.state ?? node.state,
+  }));
   return (
     <div className="min-h-0 flex-1 overflow-y-auto">
       <div className="mx-auto flex max-w-3xl flex-col gap-3 p-4">
         <RunControls {...address} run={run} />
         {results?.acceptanceCriteria && (
-          <Box heading={t('tasks.acceptanceCriteria')}><p className="text-muted whitespace-pre-wrap">{results.acceptanceCriteria}</p></Box>
+          <Box heading={t('tasks.acceptanceCriteria')}>
+            <p className="text-muted whitespace-pre-wrap">{results.acceptanceCriteria}</p>
+          </Box>
         )}
         {results && <Verdicts results={results} />}
-        {nodes?.map((node) => <NodeCard key={node.id} node={node} onOpenSession={onOpenSession} />)}
+        {nodes?.map((node) => (
+          <NodeCard key={node.id} node={node} onOpenSession={onOpenSession} />
+        ))}
       </div>
     </div>
   );

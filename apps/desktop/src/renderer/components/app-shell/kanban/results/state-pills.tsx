@@ -9,19 +9,21 @@ export const TONES = {
 };
 
 /** Of nodes and of whole runs. What somebody stopped has not failed, and is not red. */
-const PILLS = new Map(Object.entries({
-  done: { className: TONES.good, labelKey: 'tasks.nodeStateDone' },
-  completed: { className: TONES.good, labelKey: 'tasks.nodeStateDone' },
-  failed: { className: TONES.bad, labelKey: 'tasks.nodeStateFailed' },
-  running: { className: TONES.busy, labelKey: 'tasks.nodeStateRunning' },
-  verifying: { className: TONES.busy, labelKey: 'tasks.runVerifying' },
-  cancelled: { className: TONES.neutral, labelKey: 'tasks.nodeStateCancelled' },
-  stopped: { className: TONES.neutral, labelKey: 'tasks.nodeStateCancelled' },
-  skipped: { className: TONES.neutral, labelKey: 'tasks.nodeStateSkipped' },
-  pending: { className: TONES.neutral, labelKey: 'tasks.nodeStatePending' },
-  paused: { className: TONES.neutral, labelKey: 'tasks.runPaused' },
-  interrupted: { className: TONES.neutral, labelKey: 'tasks.runInterrupted' },
-}));
+const PILLS = new Map(
+  Object.entries({
+    done: { className: TONES.good, labelKey: 'tasks.nodeStateDone' },
+    completed: { className: TONES.good, labelKey: 'tasks.nodeStateDone' },
+    failed: { className: TONES.bad, labelKey: 'tasks.nodeStateFailed' },
+    running: { className: TONES.busy, labelKey: 'tasks.nodeStateRunning' },
+    verifying: { className: TONES.busy, labelKey: 'tasks.runVerifying' },
+    cancelled: { className: TONES.neutral, labelKey: 'tasks.nodeStateCancelled' },
+    stopped: { className: TONES.neutral, labelKey: 'tasks.nodeStateCancelled' },
+    skipped: { className: TONES.neutral, labelKey: 'tasks.nodeStateSkipped' },
+    pending: { className: TONES.neutral, labelKey: 'tasks.nodeStatePending' },
+    paused: { className: TONES.neutral, labelKey: 'tasks.runPaused' },
+    interrupted: { className: TONES.neutral, labelKey: 'tasks.runInterrupted' },
+  }),
+);
 
 export const resolveNodeStatePill = (state: string): { className: string; labelKey?: string } =>
   PILLS.get(state) ?? { className: TONES.neutral };
@@ -29,5 +31,9 @@ export const resolveNodeStatePill = (state: string): { className: string; labelK
 export function StatePill({ state }: { state: string }) {
   const { t } = useTranslation();
   const { className, labelKey } = resolveNodeStatePill(state);
-  return <span className={cn('shrink-0 rounded-full px-2 py-0.5 text-xs font-medium', className)}>{labelKey ? t(labelKey) : state}</span>;
+  return (
+    <span className={cn('shrink-0 rounded-full px-2 py-0.5 text-xs font-medium', className)}>
+      {labelKey ? t(labelKey) : state}
+    </span>
+  );
 }

@@ -34,11 +34,13 @@ export function useTaskRun({ workspaceId, slug, sessionId }: TaskAddress): TaskR
   const [state, setState] = useState<Omit<TaskRun, 'reload'>>({});
   const [round, reload] = useReducer((count: number) => count + 1, 0);
   const progressAtom = useMemo(
-    () => atom((get) =>
-      [...get(sessionMetaMapAtom).values()]
-        .filter(({ id, parentSessionId }) => id === sessionId || parentSessionId === sessionId)
-        .map(({ sessionStatus, isProcessing }) => `${sessionStatus} ${isProcessing}`)
-        .join()),
+    () =>
+      atom((get) =>
+        [...get(sessionMetaMapAtom).values()]
+          .filter(({ id, parentSessionId }) => id === sessionId || parentSessionId === sessionId)
+          .map(({ sessionStatus, isProcessing }) => `${sessionStatus} ${isProcessing}`)
+          .join(),
+      ),
     [sessionId],
   );
   const progress = useAtomValue(progressAtom);
@@ -51,7 +53,7 @@ export function useTaskRun({ workspaceId, slug, sessionId }: TaskAddress): TaskR
         setState(run);
         if (run.live?.status === 'running' || run.live?.status === 'verifying') timer = setTimeout(reload, POLL_MS);
       },
-      (error) => isCurrent && setState((before) => ({ ...before, error: describeFailure(error) })),
+      (error) => isCurrent && setState((before) => ({ ...before, error: describeFailure(error) ?? String(error) })),
     );
     return () => {
       isCurrent = false;

@@ -39,11 +39,24 @@ export function HeaderCell(props: LayoutProps & { id: ColumnId }) {
   const sort = layout.sorting[place];
   const Arrow = sort?.desc ? ChevronDown : ChevronUp;
   return (
-    <div ref={ref} role="columnheader" aria-sort={sort && (sort.desc ? 'descending' : 'ascending')} className={cn('group relative flex h-8 shrink-0 items-center', isDropTarget && 'bg-accent/10')} style={{ width: widthOf(layout, id) }}>
-      <span ref={gripRef} className="text-ghost flex h-full w-4 shrink-0 cursor-grab items-center justify-center opacity-0 group-hover:opacity-100 pointer-coarse:opacity-100">
+    <div
+      ref={ref}
+      role="columnheader"
+      aria-sort={sort && (sort.desc ? 'descending' : 'ascending')}
+      className={cn('group relative flex h-8 shrink-0 items-center', isDropTarget && 'bg-accent/10')}
+      style={{ width: widthOf(layout, id) }}
+    >
+      <span
+        ref={gripRef}
+        className="text-ghost flex h-full w-4 shrink-0 cursor-grab items-center justify-center opacity-0 group-hover:opacity-100 pointer-coarse:opacity-100"
+      >
         <GripVertical className="size-3" />
       </span>
-      <button type="button" className="text-muted hover:text-foreground flex min-w-0 items-center gap-1 text-sm font-medium" onClick={({ shiftKey }) => onChange({ sorting: cycleSort(layout.sorting, id, shiftKey) })}>
+      <button
+        type="button"
+        className="text-muted hover:text-foreground flex min-w-0 items-center gap-1 text-sm font-medium"
+        onClick={({ shiftKey }) => onChange({ sorting: cycleSort(layout.sorting, id, shiftKey) })}
+      >
         <span className="truncate">{t(TASK_COLUMNS[id].labelKey)}</span>
         {sort && <Arrow className="size-3.5 shrink-0" />}
         {sort && layout.sorting.length > 1 && <span className="bg-fill-2 rounded-full px-1 text-xs">{place + 1}</span>}

@@ -13,7 +13,17 @@ import type { KanbanTask } from '../types.ts';
 import { useToggledIds } from '../use-toggled-ids.ts';
 import { ChatButton, TaskCell } from './cells.tsx';
 import { HeaderCell, type LayoutProps } from './HeaderCell.tsx';
-import { moveColumn, orderedColumns, readLayout, TASK_COLUMNS, toLines, widthOf, type ColumnId, type TableLayout, type TableLine } from './table-model.ts';
+import {
+  moveColumn,
+  orderedColumns,
+  readLayout,
+  TASK_COLUMNS,
+  toLines,
+  widthOf,
+  type ColumnId,
+  type TableLayout,
+  type TableLine,
+} from './table-model.ts';
 import { TableToolbar } from './TableToolbar.tsx';
 import type { TaskViewProps } from './TasksListView.tsx';
 
@@ -21,23 +31,43 @@ const storedLayoutAtom = atomWithStorage<unknown>('velto.tasksTable', {}, undefi
 const DROP_RING = 'bg-accent/10 ring-accent ring-1 ring-inset';
 
 const keyOf = ({ key }: TableLine) => key;
-const shownColumns = (layout: TableLayout) => orderedColumns(layout).filter((id) => layout.columnVisibility[id] !== false);
+const shownColumns = (layout: TableLayout) =>
+  orderedColumns(layout).filter((id) => layout.columnVisibility[id] !== false);
 
 type RowProps = Omit<TaskViewProps, 'tasks'> & { task: KanbanTask; layout: TableLayout };
 
 const TaskDataRow = memo(function TaskDataRow({ task, layout, lookups, actions }: RowProps) {
   const drag = { id: `task:${task.id}`, type: 'task', data: { taskId: task.id }, disabled: !actions.onChangeStatus };
   const { ref: dragRef, isDragSource } = useDraggable(drag);
-  const { ref, isDropTarget } = useDroppable({ id: `row:${task.id}`, accept: 'task', data: { statusId: task.statusId } });
+  const { ref, isDropTarget } = useDroppable({
+    id: `row:${task.id}`,
+    accept: 'task',
+    data: { statusId: task.statusId },
+  });
   return (
     <div ref={ref} className={cn(isDragSource ? 'opacity-40' : isDropTarget && DROP_RING)}>
-      <div ref={dragRef} role="row" className="border-line hover:bg-fill-1 flex h-9 items-center border-b select-none" onClick={() => actions.onTaskClick?.(task.id)}>
+      <div
+        ref={dragRef}
+        role="row"
+        className="border-line hover:bg-fill-1 flex h-9 items-center border-b select-none"
+        onClick={() => actions.onTaskClick?.(task.id)}
+      >
         {shownColumns(layout).map((id) => (
-          <div key={id} role="cell" className={cn('flex shrink-0 items-center gap-1.5 overflow-hidden pl-4', layout.grouping.length > 0 && 'first:pl-9')} style={{ width: widthOf(layout, id) }}>
+          <div
+            key={id}
+            role="cell"
+            className={cn(
+              'flex shrink-0 items-center gap-1.5 overflow-hidden pl-4',
+              layout.grouping.length > 0 && 'first:pl-9',
+            )}
+            style={{ width: widthOf(layout, id) }}
+          >
             <TaskCell column={id} task={task} lookups={lookups} />
           </div>
         ))}
-        <div role="cell" className="flex px-1"><ChatButton task={task} actions={actions} /></div>
+        <div role="cell" className="flex px-1">
+          <ChatButton task={task} actions={actions} />
+        </div>
       </div>
     </div>
   );
@@ -52,11 +82,21 @@ interface GroupHeaderRowProps {
 }
 
 function GroupHeaderRow({ id, dropStatusId, isExpanded, onToggle, children }: GroupHeaderRowProps) {
-  const { ref, isDropTarget } = useDroppable({ id, accept: 'task', disabled: !dropStatusId, data: { statusId: dropStatusId } });
+  const { ref, isDropTarget } = useDroppable({
+    id,
+    accept: 'task',
+    disabled: !dropStatusId,
+    data: { statusId: dropStatusId },
+  });
   return (
     <div ref={ref} role="row" className={cn('border-line border-b', isDropTarget ? DROP_RING : 'bg-fill-1')}>
       <div role="cell">
-        <button type="button" aria-expanded={isExpanded} className="flex h-9 w-full items-center gap-2 px-3 font-medium" onClick={onToggle}>
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          className="flex h-9 w-full items-center gap-2 px-3 font-medium"
+          onClick={onToggle}
+        >
           <ChevronRight className={cn('text-faint size-3.5', isExpanded && 'rotate-90')} />
           {children}
         </button>
@@ -75,7 +115,12 @@ function TableLines({ tasks, lookups, actions, layout }: TaskViewProps & { layou
     const status = isByStatus ? lookups.statusesById.get(line.group) : undefined;
     const text = isByStatus ? t('kanban.noStatus') : line.group || '—';
     return (
-      <GroupHeaderRow id={line.key} dropStatusId={status?.id} isExpanded={!closed.has(line.key)} onToggle={() => toggleGroup(line.key)}>
+      <GroupHeaderRow
+        id={line.key}
+        dropStatusId={status?.id}
+        isExpanded={!closed.has(line.key)}
+        onToggle={() => toggleGroup(line.key)}
+      >
         {status ? <StatusBadge status={status} /> : text}
         <span className="text-faint text-sm tabular-nums">{line.count}</span>
       </GroupHeaderRow>
@@ -86,7 +131,13 @@ function TableLines({ tasks, lookups, actions, layout }: TaskViewProps & { layou
 }
 
 /** A row takes the status of what it is dropped on; a header takes the place of another. */
-function TableDragging({ tasks, actions, layout, onChange, children }: TaskViewProps & LayoutProps & { children: ReactNode }) {
+function TableDragging({
+  tasks,
+  actions,
+  layout,
+  onChange,
+  children,
+}: TaskViewProps & LayoutProps & { children: ReactNode }) {
   const { t } = useTranslation();
   const [dragged, setDragged] = useState<{ label: string; task?: KanbanTask; column: ColumnId }>();
   return (
@@ -106,7 +157,11 @@ function TableDragging({ tasks, actions, layout, onChange, children }: TaskViewP
     >
       {children}
       <DragOverlay dropAnimation={null} className="flex items-center overflow-visible!">
-        {dragged && <div className="bg-popover ring-line-strong max-w-[280px] shrink-0 truncate rounded-full px-3 py-1.5 font-medium shadow-lg ring-1">{dragged.label}</div>}
+        {dragged && (
+          <div className="bg-popover ring-line-strong max-w-[280px] shrink-0 truncate rounded-full px-3 py-1.5 font-medium shadow-lg ring-1">
+            {dragged.label}
+          </div>
+        )}
       </DragOverlay>
     </DragDropProvider>
   );
@@ -118,7 +173,10 @@ export function TasksTable(props: TaskViewProps) {
   const [stored, setStored] = useAtom(storedLayoutAtom);
   const layout = useMemo(() => readLayout(stored), [stored]);
   const [statusIds, toggleStatus] = useToggledIds();
-  const shown = useMemo(() => tasks.filter(({ statusId }) => statusIds.size === 0 || statusIds.has(statusId)), [tasks, statusIds]);
+  const shown = useMemo(
+    () => tasks.filter(({ statusId }) => statusIds.size === 0 || statusIds.has(statusId)),
+    [tasks, statusIds],
+  );
   const editing = { layout, onChange: (patch: Partial<TableLayout>) => setStored({ ...layout, ...patch }) };
   return (
     <TableDragging {...props} {...editing}>
@@ -126,7 +184,9 @@ export function TasksTable(props: TaskViewProps) {
       <div className="min-h-0 flex-1 overflow-x-auto">
         <div role="table" aria-label={t('sidebar.tasks')} className="flex h-full min-w-max flex-col">
           <div role="row" className="border-line flex border-y pr-13">
-            {shownColumns(layout).map((id) => <HeaderCell key={id} id={id} {...editing} />)}
+            {shownColumns(layout).map((id) => (
+              <HeaderCell key={id} id={id} {...editing} />
+            ))}
           </div>
           <TableLines {...props} tasks={shown} layout={layout} />
         </div>

@@ -13,15 +13,26 @@ export function TaskCell({ column, task, lookups }: { column: ColumnId; task: Ka
     case 'title':
       return (
         <>
-          <button type="button" className="truncate font-medium">{task.title}</button>
+          <button type="button" className="truncate font-medium">
+            {task.title}
+          </button>
           <TaskMarks isFlagged={task.isFlagged} hasPendingPrompt={task.hasPendingPrompt} />
         </>
       );
-    case 'status': return status && <StatusBadge status={status} />;
-    case 'project': return project && <ProjectTag project={project} />;
-    case 'model': return <ModelChip short model={task.model} />;
-    case 'subtasks': return <span className="text-muted text-sm tabular-nums">{subtaskLabel(task)}</span>;
-    case 'activity': return <span className="text-muted text-sm"><Age time={task.lastMessageAt} /></span>;
+    case 'status':
+      return status && <StatusBadge status={status} />;
+    case 'project':
+      return project && <ProjectTag project={project} />;
+    case 'model':
+      return <ModelChip short model={task.model} />;
+    case 'subtasks':
+      return <span className="text-muted text-sm tabular-nums">{subtaskLabel(task)}</span>;
+    case 'activity':
+      return (
+        <span className="text-muted text-sm">
+          <Age time={task.lastMessageAt} />
+        </span>
+      );
   }
 }
 
@@ -29,7 +40,14 @@ export function ChatButton({ task, actions: { onOpenChat } }: { task: KanbanTask
   const { t } = useTranslation();
   if (!onOpenChat) return null;
   return (
-    <IconButton data-no-dnd="true" label={t('kanban.openChat')} onClick={(event) => { event.stopPropagation(); onOpenChat(task.id); }}>
+    <IconButton
+      data-no-dnd="true"
+      label={t('kanban.openChat')}
+      onClick={(event) => {
+        event.stopPropagation();
+        onOpenChat(task.id);
+      }}
+    >
       <MessageSquare />
     </IconButton>
   );

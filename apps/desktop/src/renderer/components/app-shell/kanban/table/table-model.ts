@@ -10,7 +10,8 @@ interface TaskColumn {
   group?: (task: KanbanTask, lookups: TaskLookups) => string;
 }
 
-const projectName = (task: KanbanTask, { projectsById }: TaskLookups) => projectsById.get(task.projectId ?? '')?.name ?? '';
+const projectName = (task: KanbanTask, { projectsById }: TaskLookups) =>
+  projectsById.get(task.projectId ?? '')?.name ?? '';
 const modelName = (task: KanbanTask) => getModelShortName(task.model);
 
 function statusRank(task: KanbanTask, { statuses }: TaskLookups): number {
@@ -43,7 +44,9 @@ export type TableLayout = z.output<typeof Layout>;
 /** Whatever is missing or damaged takes its default. */
 export const readLayout = (stored: unknown): TableLayout => Layout.safeParse(stored).data ?? Layout.parse({});
 
-export const orderedColumns = ({ columnOrder }: TableLayout): ColumnId[] => [...new Set([...columnOrder, ...COLUMN_IDS])];
+export const orderedColumns = ({ columnOrder }: TableLayout): ColumnId[] => [
+  ...new Set([...columnOrder, ...COLUMN_IDS]),
+];
 export const widthOf = (layout: TableLayout, id: ColumnId): number => layout.columnSizing[id] ?? TASK_COLUMNS[id].width;
 
 export function moveColumn(layout: TableLayout, moved: ColumnId, target: ColumnId): ColumnId[] {
@@ -69,7 +72,12 @@ const collator = new Intl.Collator(undefined, { numeric: true });
 const compare = (a: string | number, b: string | number) =>
   typeof a === 'number' && typeof b === 'number' ? a - b : collator.compare(String(a), String(b));
 
-export function toLines(tasks: readonly KanbanTask[], layout: TableLayout, lookups: TaskLookups, closed: ReadonlySet<string>): TableLine[] {
+export function toLines(
+  tasks: readonly KanbanTask[],
+  layout: TableLayout,
+  lookups: TaskLookups,
+  closed: ReadonlySet<string>,
+): TableLine[] {
   const [groupId] = layout.grouping;
   const groupOf = groupId && TASK_COLUMNS[groupId].group;
   const groupOrder = layout.sorting.find(({ id }) => id === groupId) ?? (groupId && { id: groupId, desc: false });

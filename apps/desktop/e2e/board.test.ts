@@ -1,0 +1,106 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { parseTaskYaml } from '@velto/shared/tasks/storage';
+import { seedUsedHome, type UsedHome } from '@velto/test-kit/used-home';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { button, setUpDesktop } from './support/index.ts';
+
+const PLAN = `id: notes
+title: Release notes
+goal: Write and publish the notes
+token_budget: 900000
+nodes:
+  - { id: draft, title: Draft, prompt: Draft the notes, retry: { limit: 1 } }
+  - { id: publish, title: Publish, prompt: Publish them, depends_on: [draft], approval: true }`;
+
+let used: UsedHome;
+const desktop = setUpDesktop({ prepare: (home) => void (used = seedUsedHome(home, { chats: 1000, longChats: [] })) });
+
+const column = (name: string) => desktop.page.getByRole('region', { name, exact: true });
+const tile = (within: string, name: string) => column(within).getByRole('article', { name, exact: true });
+const taskFile = () => join(used.workspaceRoot, 'tasks', 'release-notes', 'task.yaml');
+const openBoard = () => desktop.page.getByRole('navigation').getByText('Tasks', { exact: true }).click();
+
+async function editTask(): Promise<void> {
+  await button(tile('Done', 'Release notes'), 'More').click();
+  await desktop.page.getByRole('menuitem', { name: 'Edit task' }).click();
+}
+
+async function middleOf(element: Locator) {
+  const { x, y, width, height } = (await element.boundingBox())!;
+  return { x: x + width / 2, y: y + height / 2 };
+}
+
+test('draws few of 1,000 tiles, and one is moved by keyboard and by touch', async () => {
+  const { page } = desktop;
+  await openBoard();
+  await button(column('To Do'), 'New task').click();
+  await page.keyboard.type('Water the plants\n');
+  await button(tile('To Do', 'Water the plants'), 'More').press('Enter');
+  await page.getByRole('menuitem', { name: 'Move to' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'In Progress' }).press('Enter');
+  const title = button(tile('In Progress', 'Water the plants'), 'Water the plants');
+  await title.waitFor();
+  expect(await page.getByRole('article').count()).toBeLessThan(60);
+
+  const finger = await page.context().newCDPSession(page);
+  const goal = await middleOf(column('Done'));
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [await middleOf(title)] });
+  await page.locator('[data-dnd-dragging]').first().waitFor();
+  const isOverGoal = async () => {
+    goal.y += 1;
+    await finger.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [goal] });
+    return column('Done').locator('[style*=inset]').count();
+  };
+  await expect.poll(isOverGoal).toBe(1);
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await tile('Done', 'Water the plants').waitFor();
+});
+
+test('a goal becomes a task, which runs, waits for approval and ends', async () => {
+  const { page } = desktop;
+  desktop.answer(
+    { text: `\`\`\`yaml\n${PLAN}\n\`\`\`` },
+    { text: 'Drafted.' },
+    { text: 'Published.' },
+    { text: 'VERDICT: PASS' },
+  );
+  await button(page, 'Plan a task').click();
+  await page.getByRole('textbox', { name: 'Goal' }).fill('Write the notes');
+  await button(page, 'Generate plan').click();
+  await page.getByText('After Draft').waitFor();
+  await button(page, 'Create and run').click();
+  await button(page, 'Edit task').waitFor();
+  await openBoard();
+  await button(tile('In Progress', 'Release notes'), 'Release notes').click();
+  await button(page, 'Approve').click();
+  await page.getByRole('group', { name: 'Latest run' }).getByText('Done').waitFor();
+  await button(page.getByRole('dialog', { name: 'Release notes' }), 'Close').click();
+  await tile('Done', 'Release notes').getByText('2/2').waitFor();
+});
+
+test('a form outlasts a look at the chat, and saved unchanged it means the same', async () => {
+  const { page } = desktop;
+  const before = parseTaskYaml(readFileSync(taskFile(), 'utf8')).spec;
+  const goal = page.getByRole('textbox', { name: 'Goal' });
+  await editTask();
+  await page.getByRole('radio', { name: 'Results' }).click();
+  await page.getByText('Published.').waitFor();
+  await page.getByRole('radio', { name: 'Definition' }).click();
+  await goal.fill('Half a thought');
+  await button(page, 'Open chat').click();
+  await button(page, 'Edit task').click();
+  expect(await goal.inputValue()).toBe('Half a thought');
+  await goal.fill(before!.goal);
+  await button(page, 'Save').click();
+  await tile('Done', 'Release notes').waitFor();
+  expect(parseTaskYaml(readFileSync(taskFile(), 'utf8')).spec).toEqual(before);
+});
+
+test('a task that cannot be read offers no form to save over it', async () => {
+  writeFileSync(taskFile(), 'nodes: [');
+  await editTask();
+  await button(desktop.page, 'Edit file').waitFor();
+  expect(await button(desktop.page, 'Save').count()).toBe(0);
+});

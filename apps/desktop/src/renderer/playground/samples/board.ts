@@ -1,0 +1,97 @@
+import type { StatusConfig } from '@velto/shared/statuses/types';
+import { statusToColumn } from '../../components/app-shell/kanban/model/placement.ts';
+import type { KanbanProject, KanbanSubtask, KanbanTask, TaskLookups } from '../../components/app-shell/kanban/types.ts';
+import { statusConfigToSessionStatus } from '../../components/entities/statuses/session-status.tsx';
+import { PLAYGROUND_WORKSPACE } from './workspace.ts';
+
+const OPUS = 'claude-opus-4-7';
+export const SONNET = 'claude-sonnet-4-6';
+const HAIKU = 'claude-haiku-4-5-20251001';
+const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
+
+const LABELS = {
+  todo: 'Todo',
+  'in-progress': 'In Progress',
+  'needs-review': 'Needs Review',
+  done: 'Done',
+  cancelled: 'Cancelled',
+};
+
+export const mockStatuses = Object.entries(LABELS).map(([id, label], order) => {
+  const category = statusToColumn(id) === 'done' ? 'closed' : 'open';
+  const config: StatusConfig = { id, label, order, category, isFixed: false, isDefault: false };
+  return statusConfigToSessionStatus(config, PLAYGROUND_WORKSPACE.id, false);
+});
+
+export const mockProjects: KanbanProject[] = [
+  { id: 'p-eng', name: 'Engineering', color: '#6366f1' },
+  { id: 'p-growth', name: 'Growth', color: '#10b981' },
+  { id: 'p-research', name: 'Research', color: '#f59e0b' },
+];
+
+export const mockLookups: TaskLookups = {
+  statuses: mockStatuses,
+  statusesById: new Map(mockStatuses.map((status) => [status.id, status])),
+  projectsById: new Map(mockProjects.map((project) => [project.id, project])),
+};
+
+export const sampleSubtask = (
+  id: string,
+  title: string,
+  runState: KanbanSubtask['runState'],
+  model: string,
+): KanbanSubtask => ({ id, sessionId: id, title, runState, model });
+
+export const sampleTask = (
+  id: string,
+  title: string,
+  statusId: string,
+  model: string,
+  more?: Partial<KanbanTask>,
+): KanbanTask => ({ id, title, statusId, model, column: statusToColumn(statusId), subtasks: [], ...more });
+
+export const LIVE_TASK = sampleTask('t4', 'Move sign-in to the new sessions', 'in-progress', OPUS, {
+  projectId: 'p-eng',
+  isProcessing: true,
+  lastMessageAt: minutesAgo(2),
+  messageCount: 14,
+  costUsd: 0.42,
+  subtasks: [
+    sampleSubtask('auth-1', 'List the callers', 'done', HAIKU),
+    sampleSubtask('auth-2', 'Write the migration', 'running', SONNET),
+    sampleSubtask('auth-3', 'Update the tests', 'pending', SONNET),
+  ],
+});
+
+const finished = (id: string) => [
+  sampleSubtask(`${id}-1`, 'Collect the material', 'done', HAIKU),
+  sampleSubtask(`${id}-2`, 'Write it up', 'done', SONNET),
+];
+
+export const mockTasks: KanbanTask[] = [
+  sampleTask('t1', 'Speed up the build', 'todo', OPUS, {
+    projectId: 'p-eng',
+    isFlagged: true,
+    lastMessageAt: minutesAgo(1440),
+    messageCount: 3,
+  }),
+  sampleTask('t2', 'Draft the newsletter', 'todo', SONNET, { projectId: 'p-growth' }),
+  sampleTask('t3', 'Plan the offsite', 'todo', OPUS),
+  LIVE_TASK,
+  sampleTask('t5', 'Sum up the interviews', 'needs-review', SONNET, {
+    projectId: 'p-research',
+    subtasks: finished('t5'),
+    isFlagged: true,
+    lastMessageAt: minutesAgo(180),
+    messageCount: 8,
+    costUsd: 0.18,
+  }),
+  sampleTask('t6', 'Rewrite the pricing page', 'done', SONNET, {
+    projectId: 'p-growth',
+    subtasks: finished('t6'),
+    lastMessageAt: minutesAgo(2880),
+    messageCount: 22,
+    costUsd: 0.91,
+  }),
+  sampleTask('t7', 'Order stickers', 'cancelled', HAIKU),
+];
