@@ -34,6 +34,9 @@ async function middleOf(element: Locator) {
 
 test('draws few of 1,000 tiles, and one is moved by keyboard and by touch', async () => {
   const { page } = desktop;
+  await page.getByRole('navigation').waitFor();
+  await page.evaluate(() => localStorage.setItem('velto-experience-level', '400'));
+  await page.reload();
   await openBoard();
   await button(column('To Do'), 'New task').click();
   await page.keyboard.type('Water the plants\n');
@@ -51,7 +54,7 @@ test('draws few of 1,000 tiles, and one is moved by keyboard and by touch', asyn
   const isOverGoal = async () => {
     goal.y += 1;
     await finger.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [goal] });
-    return column('Done').locator('[style*=inset]').count();
+    return column('Done').locator('[data-drop-target]').count();
   };
   await expect.poll(isOverGoal).toBe(1);
   await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });

@@ -24,7 +24,10 @@ const PAGES: { [Id in PageId]?: PageRow<Id> } = {
   project: { Page: lazyExport(() => import('../../../pages/project/ProjectInfoPage.tsx'), 'ProjectInfoPage') },
   catalog: { Page: lazyExport(() => import('../../../pages/CatalogPage.tsx'), 'CatalogPage') },
   file: { Page: lazyExport(() => import('../../../pages/FilePage.tsx'), 'FilePage') },
-  board: { Page: lazyExport(() => import('../kanban/KanbanBoardContainer.tsx'), 'KanbanBoardContainer'), channel: RPC_CHANNELS.tasks.GET },
+  board: {
+    Page: lazyExport(() => import('../kanban/KanbanBoardContainer.tsx'), 'KanbanBoardContainer'),
+    channel: RPC_CHANNELS.tasks.GET,
+  },
   terminal: {
     Page: lazyExport(() => import('../../../pages/TerminalPage.tsx'), 'TerminalPage'),
     channel: RPC_CHANNELS.terminal.CREATE,

@@ -57,10 +57,11 @@ function KanbanColumn(props: KanbanBoardProps & { column: KanbanColumnMeta; drag
       />
       <div
         ref={ref}
-        className="flex min-h-0 flex-1 flex-col rounded-xl py-1"
+        data-drop-target={isDropTarget || undefined}
+        className="flex min-h-0 flex-1 flex-col rounded-xl py-1 -outline-offset-2 data-drop-target:outline-2"
         style={{
           background: color?.tint,
-          boxShadow: isDropTarget && color ? `inset 0 0 0 2px ${color.solid}` : undefined,
+          outlineColor: color?.solid,
         }}
       >
         {column === columns[0] && actions.onCreateTask && (

@@ -5,14 +5,12 @@ import { MessageSquare, Play } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TaskEditorTarget } from '../../../../atoms/board.ts';
-import { useActiveWorkspace } from '../../../../context/AppShellContext.tsx';
-import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { useActiveWorkspace, useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { SettingsSegmentedControl } from '../../../settings/index.ts';
 import { Button } from '../../../ui/button.tsx';
 import { confirm } from '../../../ui/confirm-dialog.tsx';
 import { Empty, EmptyContent, EmptyDescription, EmptyHeader, EmptyTitle } from '../../../ui/display/empty.tsx';
 import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
-import { showFailure } from '../../../window/show-failure.ts';
 import { PanelHeader } from '../../panels/PanelHeader.tsx';
 import { ResultsPanel } from '../results/ResultsPanel.tsx';
 import { useModelChoices } from '../use-model-choices.ts';
@@ -110,6 +108,7 @@ export function TaskEditor(props: TaskEditorProps) {
   const { workspaceId, target, onClose } = props;
   const { t } = useTranslation();
   const { draft, failure, retry, forget } = useTaskDraft(workspaceId, target);
+  const { onOpenFile } = useAppShellContext();
   const workspace = useActiveWorkspace();
   const close = () => {
     forget();
@@ -130,7 +129,7 @@ export function TaskEditor(props: TaskEditorProps) {
           {t('common.back')}
         </Button>
         {file && (
-          <Button variant="outline" onClick={() => desktopApi().openFile(file).catch(showFailure)}>
+          <Button variant="outline" onClick={() => onOpenFile(file)}>
             {t('tasks.editFile')}
           </Button>
         )}
