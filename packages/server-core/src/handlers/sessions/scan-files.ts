@@ -61,6 +61,8 @@ export async function listWorkspaceFiles(folder: string, owner: Owner, category?
     const path = join(folder, name);
     if (index % FILES_AT_A_STRETCH === FILES_AT_A_STRETCH - 1) await setImmediate();
     if (entry.isDirectory()) {
+      // The engine's own records, two for every chat, would crowd out what the user looks for.
+      if (category === undefined && name === 'meta') continue;
       files = files.concat(await listWorkspaceFiles(path, owner, category ?? name).catch(() => []));
       continue;
     }

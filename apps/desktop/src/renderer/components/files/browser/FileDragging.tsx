@@ -22,13 +22,14 @@ export function FileDragging({
   children: ReactNode;
 }) {
   const { t } = useTranslation();
-  const isDragging = useRef(false);
+  const press = useRef<Event>(null);
   useEffect(() => {
     // Left alone, the key would close the sheet too.
     const cancel = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || !isDragging.current) return;
+      if (event.key !== 'Escape' || !(press.current instanceof PointerEvent)) return;
       event.stopImmediatePropagation();
-      document.body.dispatchEvent(new PointerEvent('pointercancel', { bubbles: true }));
+      const { pointerId, pointerType } = press.current;
+      document.body.dispatchEvent(new PointerEvent('pointercancel', { bubbles: true, pointerId, pointerType }));
     };
     window.addEventListener('keydown', cancel, true);
     return () => window.removeEventListener('keydown', cancel, true);
@@ -43,11 +44,11 @@ export function FileDragging({
     <DragDropProvider
       sensors={SENSORS}
       plugins={PLUGINS}
-      onDragStart={() => {
-        isDragging.current = true;
+      onDragStart={({ operation }) => {
+        press.current = operation.activatorEvent;
       }}
       onDragEnd={({ canceled, operation: { source, target } }) => {
-        isDragging.current = false;
+        press.current = null;
         if (!canceled && target && source?.type === 'file')
           store.assign(carriedBy(String(source.id)), target.data.folderId);
       }}
