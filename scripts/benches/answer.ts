@@ -2,12 +2,15 @@ import { startApplication } from '@velto/test-kit/application';
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
+import { seedUsedHome } from '@velto/test-kit/used-home';
 import type { Page } from 'playwright-core';
 import { median } from '../lib/median.ts';
 import { speakAlone, type Speaker } from '../lib/speak-alone.ts';
 
 const TURNS = 30;
 const CHATS = 10;
+const LONG_CHATS = [400, 10_000];
+const LONG_CHAT_TURNS = 10;
 /** A fast typist. */
 const KEY_MS = 80;
 
@@ -19,9 +22,12 @@ export default async function run(): Promise<string[]> {
     text: (body.tools as unknown[] | undefined)?.length ? `Answer ${++answers}.` : 'A title',
   }));
   await seedConnection(home, model.url);
+  const { longChatIds } = seedUsedHome(home, { chats: 0, longChats: LONG_CHATS });
   const application = await startApplication(home);
   try {
     const page = await application.window();
+    await page.getByRole('log').waitFor();
+    await page.keyboard.press('ControlOrMeta+n');
     const first = await measureChat(page, home, model.url);
     const chats: Pair[] = [];
     for (let chat = 0; chat < CHATS; chat++) {
@@ -31,10 +37,16 @@ export default async function run(): Promise<string[]> {
     const alone = speakAlone(home, model.url);
     const turns: Pair[] = [];
     for (let turn = 0; turn <= TURNS; turn++) turns.push(await measureTurn(page, alone));
+    const inLongChats: string[] = [];
+    for (const [index, length] of LONG_CHATS.entries()) {
+      const pairs = await measureLongChat(page, alone, longChatIds[index]!, length);
+      inLongChats.push(compare(`the same in a chat of ${length} messages (median of ${LONG_CHAT_TURNS})`, pairs));
+    }
     alone.close();
     return [
       // The first turn of the SDK alone starts the executable.
       compare(`first visible text of an answer (median of ${TURNS})`, turns.slice(1)),
+      ...inLongChats,
       compare(`the same for the first message of a new chat (median of ${CHATS})`, chats),
       compare('the same for the first message after the start', [first]),
     ];
@@ -59,6 +71,16 @@ async function measureChat(page: Page, home: TestHome, modelUrl: string): Promis
   const pair = await measureTurn(page, alone);
   alone.close();
   return pair;
+}
+
+async function measureLongChat(page: Page, alone: Speaker, id: string, length: number): Promise<Pair[]> {
+  const detail = { route: `allSessions/session/${id}` };
+  await page.evaluate((asked) => dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: asked })), detail);
+  await page.getByText(`(answer ${length / 4})`).waitFor();
+  const pairs: Pair[] = [];
+  for (let turn = 0; turn <= LONG_CHAT_TURNS; turn++) pairs.push(await measureTurn(page, alone));
+  // The first one starts the chat's agent.
+  return pairs.slice(1);
 }
 
 async function measureTurn(page: Page, alone: Speaker): Promise<Pair> {

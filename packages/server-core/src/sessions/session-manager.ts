@@ -247,6 +247,7 @@ export class SessionManager implements SessionHost {
     return this.#engine.lifecycle.getWithMessages(sessionId);
   }
 
+  getSessionEnd = (sessionId: string, count: number) => this.#engine.lifecycle.getWithEnd(sessionId, count);
   getSessionPath = (sessionId: string): string | null =>
     this.#with(sessionId, ({ workspace, id }) => getSessionPath(workspace.rootPath, id)) ?? null;
   getSessionWorkspace = (sessionId: string) => this.#with(sessionId, ({ workspace }) => workspace);

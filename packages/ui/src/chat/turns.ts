@@ -200,6 +200,13 @@ function getAssistantTurn(messages: Message[], startedAt: number | undefined, is
   return turn;
 }
 
+const messageTurns = new WeakMap<Message, MessageTurn>();
+
+function getMessageTurn(type: MessageTurn['type'], message: Message): MessageTurn {
+  if (!messageTurns.has(message)) messageTurns.set(message, { type, message });
+  return messageTurns.get(message)!;
+}
+
 /** Cuts a session's messages into the turns that a chat draws. */
 export function groupMessagesByTurn(messages: Message[], options: { isSessionProcessing?: boolean } = {}): Turn[] {
   const turns: Turn[] = [];
@@ -219,11 +226,11 @@ export function groupMessagesByTurn(messages: Message[], options: { isSessionPro
     }
     // What waits for its turn stands below the running one: in its own place it would cut that turn in two.
     if (message.isQueued) {
-      waiting.push({ type, message });
+      waiting.push(getMessageTurn(type, message));
       continue;
     }
     close(false);
-    if (!isAnswerNotice(message)) turns.push({ type, message });
+    if (!isAnswerNotice(message)) turns.push(getMessageTurn(type, message));
     boundary = message;
   }
   close(options.isSessionProcessing === true);

@@ -27,7 +27,7 @@ export function CodeLine({ text, tokens }: { text: string; tokens?: CodeToken[] 
   return tokens && tokens.map(({ content }) => content).join('') === text ? drawTokens(tokens) : text;
 }
 
-/** Compared by value, since every colouring brings all lines anew. Out of sight it is not laid out. */
+/** Compared by value, since a colouring may bring all lines anew. Out of sight it is not laid out. */
 const Run = memo(
   function Run({ lines, isLate }: { lines: Line[]; isLate: boolean }) {
     const lazy = { contentVisibility: 'auto', containIntrinsicHeight: lines.length * LINE_HEIGHT } as const;

@@ -8,7 +8,7 @@ const LIMITS = { tokenizeMaxLineLength: 5000, tokenizeTimeLimit: 10_000 };
 
 let highlighter: Promise<Highlighter> | undefined;
 
-async function highlight({ code, language, themes }: HighlightRequest): Promise<CodeToken[][] | null> {
+async function highlight({ code, language, themes, fromLine }: HighlightRequest): Promise<CodeToken[][] | null> {
   if (!Object.hasOwn(bundledLanguages, language)) return null;
   highlighter ??= createHighlighter({
     themes: [],
@@ -23,7 +23,7 @@ async function highlight({ code, language, themes }: HighlightRequest): Promise<
     themes: { light, dark },
     ...LIMITS,
   });
-  return tokens.map((line) => line.map(({ content, htmlStyle }) => ({ content, style: htmlStyle })));
+  return tokens.slice(fromLine).map((line) => line.map(({ content, htmlStyle }) => ({ content, style: htmlStyle })));
 }
 
 const port = globalThis as unknown as {

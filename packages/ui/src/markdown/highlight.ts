@@ -14,6 +14,8 @@ interface Job {
 }
 export interface HighlightRequest extends Job {
   id: number;
+  /** The lines before it are left out of the answer. */
+  fromLine: number;
 }
 export interface HighlightAnswer {
   id: number;
@@ -48,11 +50,11 @@ function startWorker(): Worker {
   return started;
 }
 
-function highlight(job: Job): Promise<TokenLines | null> {
+function highlight(job: Job, fromLine: number): Promise<TokenLines | null> {
   if (typeof Worker === 'undefined') return Promise.resolve(null);
   worker ??= startWorker();
   lastId += 1;
-  const request: HighlightRequest = { id: lastId, ...job };
+  const request: HighlightRequest = { id: lastId, fromLine, ...job };
   const { promise, resolve } = Promise.withResolvers<TokenLines | null>();
   waiting.set(request.id, resolve);
   worker.postMessage(request);
@@ -63,6 +65,7 @@ function highlight(job: Job): Promise<TokenLines | null> {
 class Colouring {
   #isBusy = false;
   #next: { job: Job; isIncomplete: boolean } | undefined;
+  #last: { key: string; lines: TokenLines } | undefined;
   readonly #show: (lines: TokenLines) => void;
 
   constructor(show: (lines: TokenLines) => void) {
@@ -76,8 +79,13 @@ class Colouring {
     while (this.#next) {
       const current = this.#next;
       this.#next = undefined;
-      const lines = await highlight(current.job);
-      if (!lines) continue;
+      // Finished lines keep their colours, and taking them from the worker again would hold up the page.
+      const key = keyOf(current.job);
+      const finished = this.#last && key.startsWith(this.#last.key) ? this.#last.lines.slice(0, -1) : [];
+      const added = await highlight(current.job, finished.length);
+      if (!added) continue;
+      const lines = [...finished, ...added];
+      this.#last = { key, lines };
       if (!current.isIncomplete) keep(current.job, lines);
       startTransition(() => this.#show(lines));
     }

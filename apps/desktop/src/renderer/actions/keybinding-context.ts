@@ -53,7 +53,10 @@ export function getKeybindingContext({ target }: KeyboardEvent): KeybindingConte
     navigatorFocus: currentZone === 'navigator',
     sidebarFocus: currentZone === 'sidebar',
     terminalFocus: inputFocus && target.closest('[data-terminal]') !== null,
-    menuOpen: hasOpenOverlay(),
+    // It searches the whole page, which a typed letter must not wait for.
+    get menuOpen() {
+      return hasOpenOverlay();
+    },
   };
 }
 

@@ -1,6 +1,6 @@
 import { Spinner } from '@velto/ui';
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../shared/types.ts';
 import {
@@ -12,11 +12,9 @@ import {
   type SessionMeta,
 } from '../atoms/sessions.ts';
 import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
-import { SessionMenu } from '../components/app-shell/session-list/menus/SessionMenu.tsx';
 import { ChatDisplay, type ChatDisplayHandle } from '../components/chat/ChatDisplay.tsx';
-import { ChatActions } from '../components/chat/header/ChatActions.tsx';
+import { ChatHeader } from '../components/chat/header/ChatHeader.tsx';
 import { Button } from '../components/ui/button.tsx';
-import { RenameDialog } from '../components/ui/rename-dialog.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { usePanel } from '../context/PanelContext.tsx';
 import {
@@ -115,20 +113,22 @@ export function ChatPage({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation();
   const session = useAtomValue(sessionAtomFamily(sessionId));
   const meta = useAtomValue(sessionMetaAtomFamily(sessionId));
-  const { onRenameSession } = useAppShellContext();
   const messages = useSessionMessages(session, meta, sessionId);
-  const [name, setName] = useState<string | null>(null);
   const display = useRef<ChatDisplayHandle>(null);
+  const selectMessages = useCallback(() => display.current?.startMessageSelection(), []);
   useViewing(sessionId, meta);
   // No event of another workspace's chat would reach this window.
   if (!session || (!meta && !isWindowWorkspace(session.workspaceId))) return <AbsentChat {...messages} />;
   return (
     <>
-      <PanelHeader
+      <ChatHeader
+        sessionId={sessionId}
         title={getSessionTitle(session, t('session.defaultTitle'))}
-        titleMenu={meta && <SessionMenu session={meta} onRename={() => setName(session.name ?? '')} />}
-        isRegeneratingTitle={session.isRegeneratingTitle || session.isAsyncOperationOngoing}
-        actions={meta && <ChatActions meta={meta} onSelectMessages={() => display.current?.startMessageSelection()} />}
+        name={session.name}
+        meta={meta}
+        folderPath={session.sessionFolderPath}
+        isBusy={session.isRegeneratingTitle || session.isAsyncOperationOngoing}
+        onSelectMessages={selectMessages}
       />
       <ChatDisplay
         ref={display}
@@ -136,18 +136,6 @@ export function ChatPage({ sessionId }: { sessionId: string }) {
         messagesLoading={messages.messagesLoading}
         messagesLoadError={messages.error}
         onRetryMessagesLoad={messages.retry}
-      />
-      <RenameDialog
-        open={name !== null}
-        onOpenChange={(open) => !open && setName(null)}
-        title={t('session.renameSession')}
-        placeholder={t('session.enterSessionName')}
-        value={name ?? ''}
-        onValueChange={setName}
-        onSubmit={() => {
-          onRenameSession(sessionId, (name ?? '').trim());
-          setName(null);
-        }}
       />
     </>
   );

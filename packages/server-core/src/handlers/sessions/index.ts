@@ -1,5 +1,4 @@
 import { readCredentialResponse } from './credential-response.ts';
-import type { Message } from '@velto/core/index';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -45,12 +44,6 @@ export const HANDLED_CHANNELS = [
   ...SESSION_TRANSFER_CHANNELS,
 ] as const;
 
-/** From a message of the user on: a turn that is cut in two would be drawn as another one. */
-function lastTurns(messages: Message[], count: number): Message[] {
-  const start = messages.findLastIndex(({ role }, index) => role === 'user' && index <= messages.length - count);
-  return messages.slice(Math.max(start, 0));
-}
-
 /** The session engine's face to its clients. */
 export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): void {
   const server = behindStartGate(rpc, deps);
@@ -76,12 +69,14 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     return workspace ? sessions.getWorkspaceSlashCommands(workspace.rootPath) : { slashCommands: [], skills: [] };
   });
   server.handle(C.GET_MESSAGES, async ({ clientId }, sessionId, last) => {
-    const session = await perf.measure('rpc.getSessionMessages', () => sessions.getSession(sessionId));
+    const session = await perf.measure('rpc.getSessionMessages', () =>
+      last ? sessions.getSessionEnd(sessionId, last) : sessions.getSession(sessionId),
+    );
     for (const request of sessions.getOpenPermissionRequests(sessionId)) {
       const event: SessionEvent = { type: 'permission_request', sessionId, request };
       server.push(C.EVENT, { to: 'client', clientId }, event);
     }
-    return session && last ? { ...session, messages: lastTurns(session.messages, last) } : session;
+    return session;
   });
   server.handle(C.CREATE, async ({ clientId }, workspaceId, options: unknown) => {
     const { skipWarmUp, ...settings } = createSessionOptions.parse(options ?? {});

@@ -86,7 +86,7 @@ export function updateMessageContent(engine: Engine, sessionId: string, messageI
   engine.history.persist(session);
 }
 
-/** Changes the notes on one message; what is refused is logged and changes nothing. */
+/** Changes the notes on one message; a refusal is thrown, so that the writer keeps the note. */
 export function changeAnnotations(
   engine: Engine,
   sessionId: string,
@@ -94,7 +94,9 @@ export function changeAnnotations(
   verb: 'add' | 'update' | 'remove',
   change: (message: Message, session: ManagedSession) => Outcome,
 ): void {
-  const refuse = (reason: string) => sessionLogger().warn(`Cannot ${verb} annotation: ${reason}`);
+  const refuse = (reason: string) => {
+    throw new Error(`Cannot ${verb} annotation: ${reason}`);
+  };
   const session = engine.sessions.get(sessionId);
   if (!session) return refuse(`session ${sessionId} not found`);
   engine.history.ensureLoaded(session);

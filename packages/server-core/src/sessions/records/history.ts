@@ -1,4 +1,5 @@
 import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage, type Message } from '@velto/core/index';
+import { readLastMessages } from '@velto/shared/sessions/last-messages';
 import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { loadSession } from '@velto/shared/sessions/storage';
@@ -49,6 +50,17 @@ export class SessionHistory {
       throw new Error(`The messages of this session cannot be read: ${getSessionFilePath(workspace.rootPath, id)}`);
     }
     session.messagesLoaded = true;
+  }
+
+  /** For a first look at a session that nobody has opened. Nothing where only the whole file can tell. */
+  async peekAtEnd(session: ManagedSession): Promise<Message[] | undefined> {
+    if (session.messagesLoaded) return undefined;
+    const stored = await readLastMessages(getSessionFilePath(session.workspace.rootPath, session.id)).catch(() => []);
+    const start = stored.findIndex(({ type }) => type === 'user');
+    if (start < 0 || session.messagesLoaded) return undefined;
+    const messages = stored.slice(start).map(storedToMessage);
+    settleAfterRestart(messages);
+    return messages;
   }
 
   #take(session: ManagedSession, stored: StoredSession): void {

@@ -165,6 +165,17 @@ export class SessionLifecycle {
     return this.toSession(session, { messages: withStreamingReply(session) });
   }
 
+  /** With about the last `count` messages. A turn that is cut in two would be drawn as another one. */
+  async getWithEnd(sessionId: string, count: number): Promise<Session | null> {
+    const managed = this.#engine.sessions.get(sessionId);
+    const end = managed && (await this.#engine.history.peekAtEnd(managed));
+    const session = end ? this.toSession(managed, { messages: end }) : await this.getWithMessages(sessionId);
+    if (!session) return null;
+    const { messages } = session;
+    const start = messages.findLastIndex(({ role }, index) => role === 'user' && index <= messages.length - count);
+    return { ...session, messages: messages.slice(Math.max(start, 0)) };
+  }
+
   list(workspaceId?: string): Session[] {
     // The backend hangs on the settings files; reading them for each of thousands of sessions takes seconds.
     const branching = new Map<string, boolean>();

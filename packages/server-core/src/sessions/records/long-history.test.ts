@@ -30,7 +30,7 @@ async function openLongChat() {
     await engine.manager.sendMessage(id, text, null, null, null, onAck);
     return left;
   };
-  return { file, added, send, flush: () => engine.manager.flushSession(id) };
+  return { id, manager: engine.manager, file, added, send, flush: () => engine.manager.flushSession(id) };
 }
 
 test('a message to a long chat is on disk without a rewrite, and there once after the next one', async () => {
@@ -40,6 +40,13 @@ test('a message to a long chat is on disk without a rewrite, and there once afte
   await flush();
   expect(added()).toEqual(['One', 'Answer']);
   expect(JSON.parse(readFileSync(file, 'utf8').split('\n')[0]!).messageCount).toBe(LENGTH + 2);
+});
+
+test('the end of a chat is the same before and after all of it was read', async () => {
+  const { id, manager } = await openLongChat();
+  const end = (await manager.getSessionEnd(id, 10))!.messages;
+  expect(end).toEqual((await manager.getSession(id))!.messages.slice(-12));
+  expect((await manager.getSessionEnd(id, 10))!.messages).toEqual(end);
 });
 
 test('it never overtakes an answer that is not written yet', async () => {

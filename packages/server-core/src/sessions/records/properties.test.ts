@@ -79,10 +79,10 @@ it('refuses annotations that are too many, too large or of another message', asy
   const add = (entry: AnnotationV1) => engine.manager.addMessageAnnotation(id, messageId, entry);
   const kept = async () => (await engine.manager.getSession(id))!.messages[1]!.annotations ?? [];
   for (let index = 0; index < 200; index++) await add(annotation(`a${index}`));
-  await add(annotation('one too many'));
+  expect(() => add(annotation('one too many'))).toThrow('limit reached');
   await engine.manager.removeMessageAnnotation(id, messageId, 'a0');
-  await add(annotation('large', { meta: { text: 'x'.repeat(40 * 1024) } }));
-  await add(annotation('foreign', {}, { sessionId: id, messageId: 'other' }));
+  expect(() => add(annotation('large', { meta: { text: 'x'.repeat(40 * 1024) } }))).toThrow('too large');
+  expect(() => add(annotation('foreign', {}, { sessionId: id, messageId: 'other' }))).toThrow('mismatch');
   await add(annotation('last'));
   expect(await kept()).toHaveLength(200);
   expect((await kept()).at(-1)).toMatchObject({ id: 'last', target: { source: { sessionId: id, messageId } } });

@@ -20,7 +20,7 @@ import { ActiveOptionBadges } from './badges/ActiveOptionBadges.tsx';
 import { BackgroundFinishedChip } from './badges/BackgroundFinishedChip.tsx';
 import { ChatInputZone } from './ChatInputZone.tsx';
 import { AnnotationPopup } from './follow-ups/AnnotationPopup.tsx';
-import { followUpChips } from './follow-ups/follow-up-chips.ts';
+import { useFollowUpChips } from './follow-ups/use-follow-up-chips.ts';
 import { useFollowUps } from './follow-ups/use-follow-ups.ts';
 import { EmptyStateHint } from './messages/EmptyStateHint.tsx';
 import { LoadState } from './messages/LoadState.tsx';
@@ -31,6 +31,7 @@ import { useTurnSelection } from './sharing/use-turn-selection.ts';
 import { Transcript } from './Transcript.tsx';
 import { useChatSending, type SendMessage } from './use-chat-sending.ts';
 import { useEscapeInterrupt } from './use-escape-interrupt.ts';
+import { useSteadySession } from './use-steady.ts';
 import { useTurnActions } from './use-turn-actions.ts';
 import { useTurnWindow } from './use-turn-window.ts';
 
@@ -154,6 +155,8 @@ export function ChatDisplay(props: ChatDisplayProps) {
   const { session, view, followUps } = chat;
   const { viewport, setContent, visibleCount } = view;
   const { actions, overlay, closeOverlay } = useTurnActions(session);
+  const steadySession = useSteadySession(session);
+  const chips = useFollowUpChips(followUps);
   const isEmpty = session.messages.length === 0;
   const { ref: _ref, ...inputOptions } = props;
   return (
@@ -195,11 +198,11 @@ export function ChatDisplay(props: ChatDisplayProps) {
       <AboveInput chat={chat} compactMode={compactMode} />
       <ChatInputZone
         {...inputOptions}
-        session={session}
+        session={steadySession}
         isEscapeArmed={chat.isEscapeArmed}
         onStop={chat.stop}
         onSubmit={chat.submit}
-        {...followUpChips(followUps)}
+        {...chips}
       />
       {followUps.open && (
         <AnnotationPopup

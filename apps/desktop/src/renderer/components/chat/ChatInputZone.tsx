@@ -1,5 +1,6 @@
 import { cn, CHAT_LAYOUT } from '@velto/ui';
 import { useAtomValue } from 'jotai';
+import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { pendingCredentialsAtom, pendingPermissionsAtom } from '../../atoms/session-requests.ts';
@@ -67,7 +68,8 @@ interface ChatInputZoneProps extends Pick<FreeFormInputProps, HostProp>, FollowU
   session: Session;
 }
 
-export function ChatInputZone({ session, compactMode, placeholder, ...host }: ChatInputZoneProps) {
+export const ChatInputZone = memo(function ChatInputZone(props: ChatInputZoneProps) {
+  const { session, compactMode, placeholder, ...host } = props;
   const { t } = useTranslation();
   const { id } = session;
   const shell = useAppShellContext();
@@ -115,4 +117,4 @@ export function ChatInputZone({ session, compactMode, placeholder, ...host }: Ch
       </div>
     </div>
   );
-}
+});

@@ -7,6 +7,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { markSent } from './follow-ups/annotation-commands.ts';
 import { collectPendingFollowUps, takesFollowUps, withFollowUps } from './follow-ups/follow-ups.ts';
+import { useSteadyCallback } from './use-steady.ts';
 
 type Outgoing = Parameters<AppShellContextType['onSendMessage']> extends [string, ...infer Rest] ? Rest : never;
 export type SendMessage = (...message: Outgoing) => void;
@@ -41,5 +42,5 @@ export function useChatSending(
     }
     desktopApi().cancelProcessing(id, false).catch(reportError);
   };
-  return { submit, stop };
+  return { submit: useSteadyCallback(submit), stop: useSteadyCallback(stop) };
 }

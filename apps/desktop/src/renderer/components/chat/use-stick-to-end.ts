@@ -11,8 +11,8 @@ const UNFOLDING_MS = 200;
 interface StickToEndOptions {
   sessionId: string;
   isFocusedPanel: boolean;
-  /** How much of the conversation is drawn. */
-  visibleCount: number;
+  /** Of the oldest turn that is drawn. */
+  firstKey?: string;
   onReachStart: () => void;
   onReachEnd: () => void;
 }
@@ -22,7 +22,7 @@ interface StickToEndOptions {
  * scrolled up. Growth is followed at once: waiting for a pause would hide the newest lines of a steady stream.
  */
 export function useStickToEnd(options: StickToEndOptions) {
-  const { sessionId, isFocusedPanel, visibleCount } = options;
+  const { sessionId, firstKey } = options;
   const viewport = useRef<HTMLDivElement>(null);
   // State and not a reference: the conversation is drawn some time after its frame.
   const [content, setContent] = useState<HTMLDivElement | null>(null);
@@ -51,7 +51,7 @@ export function useStickToEnd(options: StickToEndOptions) {
     const element = viewport.current;
     if (!element) return;
     element.scrollTop = isSticking.current ? element.scrollHeight : element.scrollHeight - distanceFromEnd.current;
-  }, [visibleCount]);
+  }, [firstKey]);
   useEffect(() => {
     const element = viewport.current;
     if (!element || !content) return undefined;
@@ -64,7 +64,8 @@ export function useStickToEnd(options: StickToEndOptions) {
       if (performance.now() - unfoldedAt < UNFOLDING_MS) {
         isSticking.current = false;
         note();
-      } else if (isSticking.current || !isFocusedPanel) element.scrollTop = element.scrollHeight;
+      } else if (isSticking.current || !reach().isFocusedPanel) element.scrollTop = element.scrollHeight;
+      else distanceFromEnd.current = element.scrollHeight - element.scrollTop;
     };
     const note = () => {
       const { scrollHeight, scrollTop, clientHeight } = element;
@@ -74,6 +75,8 @@ export function useStickToEnd(options: StickToEndOptions) {
       // Only a move upwards is the reader's. Without one, the end has moved since this event was sent off.
       isSticking.current = isAtEnd || (isSticking.current && scrollTop >= lastTop.current);
       lastTop.current = scrollTop;
+      // Pictures and diagrams above the reader get their height late.
+      element.style.overflowAnchor = isSticking.current ? '' : 'auto';
       if (isSticking.current) reach().onReachEnd();
       else if (scrollTop < OLDER_DISTANCE) reach().onReachStart();
     };
@@ -87,6 +90,6 @@ export function useStickToEnd(options: StickToEndOptions) {
       element.removeEventListener('scroll', note);
       element.removeEventListener('click', noteUnfolding);
     };
-  }, [sessionId, content, isFocusedPanel, reach]);
+  }, [sessionId, content, reach]);
   return { viewport, content, setContent, scrollToEnd, release };
 }

@@ -32,17 +32,31 @@ function bringIntoView(viewport: HTMLElement, place: Range | HTMLElement): void 
   viewport.scrollTop += box.top - frame.top - Math.max(0, frame.height - box.height) / 2;
 }
 
+/** How many turns reach up to the one that was drawn first. Were it dropped, all that is read would move up. */
+export function countFromSameStart(before: Turn[], after: Turn[], count: number): number {
+  const first = before[Math.max(0, before.length - count)];
+  const key = first && getTurnKey(first);
+  const index = key ? after.findLastIndex((turn) => getTurnKey(turn) === key) : -1;
+  return index < 0 ? count : Math.max(count, after.length - index);
+}
+
 export type TurnWindow = ReturnType<typeof useTurnWindow>;
 
 /** Which of a chat's turns are drawn: one screenful at once, a page when idle, more as the reader goes back. */
 export function useTurnWindow({ sessionId, turns, isFocusedPanel, isHeld }: TurnWindowOptions) {
   const [visibleCount, setVisibleCount] = useState(SCREENFUL);
   const [wanted, setWanted] = useState<{ key: string; findPlace?: FindPlace }>();
+  const [counted, setCounted] = useState(turns);
+  if (counted.length !== turns.length) {
+    setCounted(turns);
+    setVisibleCount(countFromSameStart(counted, turns, visibleCount));
+  }
+  const first = turns[Math.max(0, turns.length - visibleCount)];
   const hasOlder = visibleCount < turns.length;
   const { viewport, content, setContent, scrollToEnd, release } = useStickToEnd({
     sessionId,
     isFocusedPanel,
-    visibleCount,
+    firstKey: first && getTurnKey(first),
     // Old turns are drawn between frames, so that scrolling towards them stays smooth.
     onReachStart: () => hasOlder && startTransition(() => setVisibleCount(visibleCount + MORE_TURNS)),
     // Back at the end nobody looks at the old turns, which every streamed word would lay out again.

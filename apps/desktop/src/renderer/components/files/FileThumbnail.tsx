@@ -1,39 +1,36 @@
 import { cn, extensionOf, FileTypeIcon } from '@velto/ui';
-import { memo, useEffect, useRef, useState } from 'react';
+import { memo, useState } from 'react';
+import { thumbnailUrl } from '../../../shared/thumbnail-url.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 
-const PREVIEWABLE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'ico'];
+const RASTER_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'ico'];
+const PREVIEWABLE_EXTENSIONS = [...RASTER_EXTENSIONS, 'tiff', 'tif', 'heic', 'heif', 'pdf', 'svg', 'psd', 'ai'];
 const THUMBNAIL_EDGE = 64;
 
 /** The icon of a file's type, which gives way to a picture once the row has come into view. Keyed by its path. */
-export const FileThumbnail = memo(function FileThumbnail({ path }: { path: string }) {
+export const FileThumbnail = memo(function FileThumbnail({ path, size }: { path: string; size?: number }) {
   const extension = extensionOf(path);
-  const [src, setSrc] = useState<string>();
-  const slot = useRef<HTMLSpanElement>(null);
-  useEffect(() => {
-    if (!PREVIEWABLE_EXTENSIONS.includes(extension)) return undefined;
-    const observer = new IntersectionObserver((entries) => {
-      if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
-      observer.disconnect();
-      // Where it fails, the icon stays.
-      desktopApi()
-        .readFilePreviewDataUrl(path, THUMBNAIL_EDGE)
-        .then(setSrc, () => {});
-    });
-    observer.observe(slot.current!);
-    return () => observer.disconnect();
-  }, [path, extension]);
+  const [fromServer, setFromServer] = useState<string>();
+  const [isShown, setShown] = useState(false);
+  // This machine knows nothing of a remote workspace's files. Where the server fails too, the icon stays.
+  const askServer = () => {
+    if (fromServer || !RASTER_EXTENSIONS.includes(extension)) return;
+    desktopApi()
+      .readFilePreviewDataUrl(path, THUMBNAIL_EDGE)
+      .then(setFromServer, () => {});
+  };
+  const fading = 'size-3.5 transition-opacity duration-200';
   return (
-    <span ref={slot} className="relative size-3.5 shrink-0">
-      <FileTypeIcon
-        fileName={path}
-        className={cn('text-faint size-3.5 transition-opacity duration-200', src && 'opacity-0')}
-      />
-      {src && (
+    <span className="relative size-3.5 shrink-0">
+      <FileTypeIcon fileName={path} className={cn('text-faint', fading, isShown && 'opacity-0')} />
+      {PREVIEWABLE_EXTENSIONS.includes(extension) && (
         <img
-          src={src}
+          src={fromServer ?? thumbnailUrl(path, size)}
           alt=""
-          className="absolute inset-0 size-3.5 rounded-[2px] object-cover transition-opacity duration-200 starting:opacity-0"
+          loading="lazy"
+          className={cn('absolute inset-0 rounded-[2px] object-cover', fading, !isShown && 'opacity-0')}
+          onLoad={() => setShown(true)}
+          onError={askServer}
         />
       )}
     </span>

@@ -61,7 +61,7 @@ function FileTreeItem({ file, ...folding }: Folding & { file: SessionFile }) {
           onClick={({ detail }) => (children.length > 0 ? folding.toggle(path) : detail < 2 && open())}
           onDoubleClick={children.length > 0 ? open : undefined}
         >
-          {isFolder ? <FolderMark isOpen={isOpen} /> : <FileThumbnail path={path} />}
+          {isFolder ? <FolderMark isOpen={isOpen} /> : <FileThumbnail path={path} size={file.size} />}
           <span className="truncate">{escapeToLine(name)}</span>
         </button>
       </ContextMenu>

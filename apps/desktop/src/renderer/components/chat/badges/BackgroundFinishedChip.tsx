@@ -1,12 +1,15 @@
 import { useAtomValue, useSetAtom } from 'jotai';
 import { CircleCheck } from 'lucide-react';
-import { useContext, useEffect } from 'react';
+import { useContext, useEffect, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { showBackgroundFinishedChipAtom } from '../../../atoms/appearance.ts';
 import { backgroundFinishedAtom, dismissBackgroundFinishedAtom } from '../../../atoms/background-tasks.ts';
 import { NavigationContext } from '../../../context/NavigationContext.tsx';
 import { usePanel } from '../../../context/PanelContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
+
+const GONE = { opacity: 0, scale: 0.9, translate: '0 -4px' };
+const LEAVING_MS = 120;
 
 /** Tells of another chat that has finished while no panel showed it, and leads there. */
 export function BackgroundFinishedChip({ sessionId }: { sessionId: string }) {
@@ -20,7 +23,9 @@ export function BackgroundFinishedChip({ sessionId }: { sessionId: string }) {
   const entry = queue.findLast((finished) => finished.sessionId !== sessionId);
   if (!entry || !isWanted || !isFocusedPanel) return null;
   const label = `${entry.title} — ${t('chat.backgroundSessionFinished')}`;
-  const open = () => {
+  const open = async ({ currentTarget }: MouseEvent) => {
+    // The other chat replaces this one, and the chip with it.
+    await currentTarget.animate(GONE, { duration: LEAVING_MS, fill: 'forwards' }).finished;
     dismiss(entry.sessionId);
     if (navigation) navigation.navigateToSession(entry.sessionId);
     else navigate(routes.view.allSessions(entry.sessionId));
@@ -32,7 +37,7 @@ export function BackgroundFinishedChip({ sessionId }: { sessionId: string }) {
       title={label}
       aria-label={label}
       className="bg-popover text-accent-ink ring-accent/40 hover:ring-accent absolute right-6 bottom-full z-10 mb-1 flex h-[26px] items-center gap-1.5 rounded-full px-2.5 text-sm font-medium shadow-sm ring-1 transition-[opacity,scale,translate] duration-200 starting:-translate-y-1 starting:scale-90 starting:opacity-0"
-      onClick={open}
+      onClick={(event) => void open(event)}
     >
       <CircleCheck className="size-3.5" />
       <span className="max-w-[150px] truncate">{entry.title}</span>

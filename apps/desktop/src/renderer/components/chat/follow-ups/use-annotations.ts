@@ -79,10 +79,17 @@ export function useAnnotations(sessionId: string, messages: Message[], content: 
         if (passage) setOpen(passage);
       });
     };
+    // A selection that the keyboard makes is finished when Shift is let go.
+    const openSelected = ({ key }: KeyboardEvent) => {
+      const passage = key === 'Shift' && selectedPassage(content, sessionId);
+      if (passage) setOpen((shown) => shown ?? passage);
+    };
     content.addEventListener('mouseup', openAt);
+    document.addEventListener('keyup', openSelected);
     return () => {
       clearTimeout(timer);
       content.removeEventListener('mouseup', openAt);
+      document.removeEventListener('keyup', openSelected);
     };
   }, [content, sessionId, annotatedNow]);
 

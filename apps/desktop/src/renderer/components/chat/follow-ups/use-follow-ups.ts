@@ -2,12 +2,14 @@ import type { Turn } from '@velto/ui';
 import { useMemo } from 'react';
 import type { Session } from '../../../../shared/types.ts';
 import { getTurnKey, getTurnMessageIds } from '../turn-key.ts';
+import { useSteadySession } from '../use-steady.ts';
 import type { TurnWindow } from '../use-turn-window.ts';
 import { collectPendingFollowUps, type PendingFollowUpAnnotation } from './follow-ups.ts';
 import { findPassages, useAnnotations } from './use-annotations.ts';
 
 /** The notes of a chat that wait to be sent, and the way back to their passages. */
-export function useFollowUps({ id, messages }: Session, turns: Turn[], view: TurnWindow) {
+export function useFollowUps(session: Session, turns: Turn[], view: TurnWindow) {
+  const { id, messages } = useSteadySession(session);
   const { open, setOpen, annotated } = useAnnotations(id, messages, view.content);
   const pending = useMemo(() => collectPendingFollowUps(annotated), [annotated]);
   const show = ({ messageId, annotationId }: PendingFollowUpAnnotation, opensNote: boolean) => {

@@ -1,17 +1,47 @@
 import { IconButton } from '@velto/ui';
 import { useSetAtom } from 'jotai';
-import { Info, Pencil } from 'lucide-react';
+import { Folder, Info, Pencil } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { kanbanEditorTargetAtom } from '../../../atoms/board.ts';
 import type { SessionMeta } from '../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
+import { WorkingDirectorySelector } from '../../chat-input/working-directory/WorkingDirectorySelector.tsx';
+import { showFailure } from '../../window/show-failure.ts';
 import { SessionInfoPopover } from '../SessionInfoPopover.tsx';
 import { ShareMenu } from './ShareMenu.tsx';
 import { StateBadgeFromStatus } from './StateBadge.tsx';
 
+interface ChatActionsProps {
+  meta: SessionMeta;
+  folderPath?: string;
+  onSelectMessages: () => void;
+}
+
+function FolderButton({ meta, folderPath }: Pick<ChatActionsProps, 'meta' | 'folderPath'>) {
+  const { t } = useTranslation();
+  const change = (dir: string) =>
+    void desktopApi().sessionCommand(meta.id, { type: 'updateWorkingDirectory', dir }).catch(showFailure);
+  return (
+    <WorkingDirectorySelector
+      workspaceId={meta.workspaceId}
+      workingDirectory={meta.workingDirectory}
+      sessionFolderPath={folderPath}
+      onWorkingDirectoryChange={change}
+      side="bottom"
+      align="end"
+      renderTrigger={({ open }) => (
+        <IconButton label={t('chat.workInFolder')} side="bottom" isActive={open}>
+          <Folder />
+        </IconButton>
+      )}
+    />
+  );
+}
+
 /** The right side of a chat's header. */
-export function ChatActions({ meta, onSelectMessages }: { meta: SessionMeta; onSelectMessages: () => void }) {
+export function ChatActions({ meta, folderPath, onSelectMessages }: ChatActionsProps) {
   const { t } = useTranslation();
   const { isCompactMode, onSessionStatusChange } = useAppShellContext();
   const setEditorTarget = useSetAtom(kanbanEditorTargetAtom);
@@ -34,6 +64,7 @@ export function ChatActions({ meta, onSelectMessages }: { meta: SessionMeta; onS
           onSessionStatusChange={(statusId) => onSessionStatusChange(id, statusId)}
         />
       )}
+      {!isCompactMode && <FolderButton meta={meta} folderPath={folderPath} />}
       <SessionInfoPopover
         sessionId={id}
         side="bottom"

@@ -29,17 +29,20 @@ interface AuthRequestCardProps {
 type Respond = (response: CredentialResponse) => Promise<boolean>;
 
 const OUTCOMES = {
-  completed: { Icon: Check, titleKey: 'auth.titleConnected', look: 'text-success-ink' },
-  cancelled: { Icon: X, titleKey: 'auth.titleCancelled', look: 'text-muted' },
-  failed: { Icon: X, titleKey: 'auth.titleFailed', look: 'text-destructive-ink' },
+  completed: { Icon: Check, titleKey: 'auth.titleConnected', look: 'text-success-ink', tint: 'bg-success/8' },
+  cancelled: { Icon: X, titleKey: 'auth.titleCancelled', look: 'text-muted', tint: 'bg-fill-1' },
+  failed: { Icon: X, titleKey: 'auth.titleFailed', look: 'text-destructive-ink', tint: 'bg-destructive/6' },
 } as const;
 
 function Outcome({ message, isInteractive }: { message: Message; isInteractive: boolean }) {
   const { t } = useTranslation();
   const { authStatus, authSourceName: name, authEmail: email, authWorkspace: workspace, authError } = message;
-  const { Icon, titleKey, look } = OUTCOMES[authStatus as keyof typeof OUTCOMES];
+  const { Icon, titleKey, look, tint } = OUTCOMES[authStatus as keyof typeof OUTCOMES];
   return (
-    <div role="status" className="my-3 flex items-start gap-2">
+    <div
+      role="status"
+      className={cn('my-3 flex items-start gap-2 rounded-lg px-3 py-2', tint, !isInteractive && 'w-fit select-none')}
+    >
       <Icon className={cn('mt-0.5 size-4 shrink-0', look)} strokeWidth={2} />
       <div className="min-w-0 [overflow-wrap:anywhere]">
         <p className={cn('font-medium', look)}>{t(titleKey, { name })}</p>
