@@ -133,7 +133,8 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     if (event.type === 'tool_result') dropAnsweredRequests(store, sessionId, event.toolUseId);
     if (event.type !== 'complete') return;
     store.set(clearRequestsAtom, sessionId);
-    if (session.hidden) return;
+    // A plan's draft or a flow's step is known only by its events, which don't say that it is hidden.
+    if (session.hidden || !store.get(sessionMetaMapAtom).has(sessionId)) return;
     options.onComplete?.(session);
     noteFinishedInBackground(store, session);
   };

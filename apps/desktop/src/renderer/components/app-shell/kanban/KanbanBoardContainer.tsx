@@ -76,7 +76,7 @@ function TaskViews({ tasks: all, lookups }: { tasks: KanbanTask[]; lookups: Task
   const newTask = (
     <Button size="sm" onClick={() => setTarget({ mode: 'create', initialProjectId: projectIds[0] })}>
       <Plus />
-      {t('tasks.plan')}
+      <span>{t('tasks.plan')}</span>
     </Button>
   );
   return (

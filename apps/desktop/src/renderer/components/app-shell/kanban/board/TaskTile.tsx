@@ -164,7 +164,7 @@ export function TaskTile(props: TaskTileProps) {
         style={{ background: color && treatment === 'stripe-tint' ? tint(color, 6) : undefined }}
       >
         <div className="flex items-start gap-1.5 [&>svg]:mt-1">
-          <button type="button" data-task-title={task.id} className="min-w-0 text-left font-medium">
+          <button type="button" className="min-w-0 text-left font-medium">
             <span className="line-clamp-3 wrap-anywhere">{task.title}</span>
           </button>
           <TaskMarks isFlagged={task.isFlagged} hasPendingPrompt={task.hasPendingPrompt} />

@@ -50,7 +50,7 @@ function CommitButtons({ draft, target, onClose, onCreated }: DraftProps) {
       onCreated?.({ sessionId: saved.orchestratorSessionId, taskLabelId: saved.taskLabelId });
   };
   return (
-    <div className="ml-auto flex flex-wrap justify-end gap-2">
+    <div className="flex justify-end gap-2">
       <Button variant="ghost" size="sm" disabled={isSaving} onClick={cancel}>
         {t('common.cancel')}
       </Button>
@@ -59,7 +59,7 @@ function CommitButtons({ draft, target, onClose, onCreated }: DraftProps) {
       </Button>
       <Button size="sm" disabled={isBusy} onClick={() => submit(true)}>
         <Play />
-        {t(sessionId ? 'tasks.saveAndRun' : 'tasks.createAndRun')}
+        <span>{t(sessionId ? 'tasks.saveAndRun' : 'tasks.createAndRun')}</span>
       </Button>
     </div>
   );
@@ -69,6 +69,7 @@ function DraftEditor(props: DraftProps) {
   const { draft, workspaceId, onOpenSession } = props;
   const { t } = useTranslation();
   const { sessionId, form } = useAtomValue(draft.stateAtom);
+  const { isCompactMode } = useAppShellContext();
   const [view, setView] = useState('definition');
   const saved = sessionId && form.fixedId ? { workspaceId, sessionId, slug: form.fixedId } : undefined;
   const views = [
@@ -80,11 +81,21 @@ function DraftEditor(props: DraftProps) {
       <MessageSquare />
     </IconButton>
   );
+  // Never right below the header: the toast that tells of a refused save would cover them there.
+  const buttons = <CommitButtons {...props} />;
   return (
     <div className="flex h-full min-h-0 flex-col">
-      <PanelHeader title={t(sessionId ? 'kanban.editTask' : 'kanban.newTask')} actions={chatButton} />
-      <div className="border-line flex flex-wrap items-center gap-2 border-b px-3 py-2">
-        {saved && (
+      <PanelHeader
+        title={t(sessionId ? 'kanban.editTask' : 'kanban.newTask')}
+        actions={
+          <>
+            {chatButton}
+            {!isCompactMode && buttons}
+          </>
+        }
+      />
+      {saved && (
+        <div className="border-line flex border-b px-3 py-2">
           <SettingsSegmentedControl
             size="sm"
             ariaLabel={t('kanban.view')}
@@ -92,14 +103,14 @@ function DraftEditor(props: DraftProps) {
             value={view}
             onValueChange={setView}
           />
-        )}
-        <CommitButtons {...props} />
-      </div>
+        </div>
+      )}
       {saved && view === 'results' ? (
         <ResultsPanel {...saved} onOpenSession={onOpenSession} />
       ) : (
         <TaskDefinition workspaceId={workspaceId} draft={draft} />
       )}
+      {isCompactMode && <div className="border-line overflow-x-auto border-t p-2">{buttons}</div>}
     </div>
   );
 }
