@@ -1,0 +1,134 @@
+import { cn, FLOATING_SURFACE, IconButton } from '@velto/ui';
+import { ArrowLeft, GripVertical, X } from 'lucide-react';
+import { useEffect, useState, type CSSProperties, type PointerEvent, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import * as storage from '../../../lib/storage.ts';
+import { ListSearchField } from '../../entities/ListSearchField.tsx';
+import { followDrag } from '../../ui/resize/follow-drag.ts';
+import { MIN_HEIGHT, MIN_TOP, MIN_WIDTH, placeInsideWindow, readGeometry } from './finder-geometry.ts';
+
+export interface AirFinderPanelProps {
+  title: string;
+  /** Of the rows that the caller draws. */
+  count?: number;
+  searchPlaceholder?: string;
+  query?: string;
+  onQueryChange?: (query: string) => void;
+  onClose: () => void;
+  /** At the window's right edge without one. */
+  initialPosition?: { x: number; y: number };
+  emptyLabel?: string;
+  /** Shows one item's details: no count and no search. */
+  onBack?: () => void;
+  width?: number;
+  height?: number;
+  headerAction?: ReactNode;
+  /** Remembers place and size. */
+  storageKey?: string;
+  hideSearch?: boolean;
+  /** The height follows the contents. */
+  fit?: boolean;
+  children?: ReactNode;
+}
+
+let frontmost = 40;
+
+function useGeometry({ storageKey, initialPosition, width = 340, height = 420 }: AirFinderPanelProps) {
+  const [geometry, setGeometry] = useState(() =>
+    readGeometry(storageKey, { ...(initialPosition ?? { x: innerWidth - width - 12, y: 60 }), w: width, h: height }),
+  );
+  useEffect(() => {
+    if (storageKey) storage.set(storage.KEYS.airFinderSize, geometry, storageKey);
+  }, [geometry, storageKey]);
+  useEffect(() => {
+    if (!storageKey) setGeometry((known) => ({ ...known, w: width }));
+  }, [storageKey, width]);
+
+  const boxOf = (press: PointerEvent<HTMLElement>) => press.currentTarget.parentElement!.getBoundingClientRect();
+  const move = (press: PointerEvent<HTMLElement>) => {
+    const target = press.target as Element;
+    // The presses in a popup of the header bubble here too.
+    if (!press.currentTarget.contains(target) || target.closest('button, input')) return;
+    const { left, top } = boxOf(press);
+    followDrag(press, (x, y) => setGeometry({ ...geometry, x: Math.max(0, left + x), y: Math.max(MIN_TOP, top + y) }));
+  };
+  const resize = (press: PointerEvent<HTMLElement>) => {
+    const box = boxOf(press);
+    followDrag(press, (x, y) =>
+      setGeometry({ ...geometry, w: Math.max(MIN_WIDTH, box.width + x), h: Math.max(MIN_HEIGHT, box.height + y) }),
+    );
+  };
+  return { geometry, move, resize };
+}
+
+function Rows({ count, query = '', onQueryChange, searchPlaceholder, emptyLabel, children }: AirFinderPanelProps) {
+  const { t } = useTranslation();
+  return (
+    <>
+      <ListSearchField
+        autoFocus
+        value={query}
+        placeholder={searchPlaceholder}
+        closeLabel={t('common.clear')}
+        onChange={onQueryChange}
+        onClose={() => onQueryChange?.('')}
+      />
+      <div className="flex min-h-0 flex-1 flex-col overflow-y-auto p-1.5 *:shrink-0">
+        {count === 0 ? <p className="text-faint m-auto p-6 text-center">{emptyLabel}</p> : children}
+      </div>
+    </>
+  );
+}
+
+/** A panel that floats over the plane, and can be moved and sized. In a narrow window it takes the whole width. */
+export function AirFinderPanel(props: AirFinderPanelProps) {
+  const { title, count, onBack, onClose, headerAction, hideSearch, fit, children } = props;
+  const { t } = useTranslation();
+  const { geometry, move, resize } = useGeometry(props);
+  const [level, setLevel] = useState(() => ++frontmost);
+  return (
+    <section
+      aria-label={title}
+      data-no-dnd="true"
+      className={cn(
+        FLOATING_SURFACE,
+        'pointer-events-auto absolute flex animate-[fade-in_120ms] flex-col overflow-hidden rounded-xl',
+        'inset-x-2 top-14 bottom-2 md:right-auto md:bottom-auto',
+        'md:top-(--top) md:left-(--left) md:h-(--height) md:max-h-(--max-height) md:w-(--width)',
+      )}
+      style={{ ...placeInsideWindow(geometry, fit), zIndex: level } as CSSProperties}
+      onPointerDownCapture={() => level < frontmost && setLevel(++frontmost)}
+    >
+      <header
+        className="border-line flex h-10 shrink-0 touch-none items-center gap-1.5 border-b px-1.5 select-none md:cursor-grab"
+        onPointerDown={move}
+      >
+        {onBack ? (
+          <IconButton label={t('common.back')} onClick={onBack}>
+            <ArrowLeft />
+          </IconButton>
+        ) : (
+          <GripVertical className="text-ghost ml-1 size-4 shrink-0" />
+        )}
+        <h2 className="truncate font-semibold">{title}</h2>
+        <span className="text-faint tabular flex-1 text-sm">{!onBack && count}</span>
+        {headerAction}
+        <IconButton label={t('common.close')} onClick={onClose}>
+          <X />
+        </IconButton>
+      </header>
+      {onBack || hideSearch ? (
+        <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">{children}</div>
+      ) : (
+        <Rows {...props} />
+      )}
+      {!fit && (
+        <div className="text-ghost absolute right-0 bottom-0 cursor-nwse-resize touch-none max-md:hidden" onPointerDown={resize}>
+          <svg aria-hidden width="14" height="14" stroke="currentColor" strokeLinecap="round">
+            <path d="M10 3 3 10M10 7l-3 3" />
+          </svg>
+        </div>
+      )}
+    </section>
+  );
+}
