@@ -40,9 +40,11 @@ function useGeometry({ storageKey, initialPosition, width = 340, height = 420 }:
   useEffect(() => {
     if (storageKey) storage.set(storage.KEYS.airFinderSize, geometry, storageKey);
   }, [geometry, storageKey]);
-  useEffect(() => {
-    if (!storageKey) setGeometry((known) => ({ ...known, w: width }));
-  }, [storageKey, width]);
+  const [proposed, setProposed] = useState(width);
+  if (!storageKey && proposed !== width) {
+    setProposed(width);
+    setGeometry({ ...geometry, w: width });
+  }
 
   const boxOf = (press: PointerEvent<HTMLElement>) => press.currentTarget.parentElement!.getBoundingClientRect();
   const move = (press: PointerEvent<HTMLElement>) => {
@@ -123,7 +125,10 @@ export function AirFinderPanel(props: AirFinderPanelProps) {
         <Rows {...props} />
       )}
       {!fit && (
-        <div className="text-ghost absolute right-0 bottom-0 cursor-nwse-resize touch-none max-md:hidden" onPointerDown={resize}>
+        <div
+          className="text-ghost absolute right-0 bottom-0 cursor-nwse-resize touch-none max-md:hidden"
+          onPointerDown={resize}
+        >
           <svg aria-hidden width="14" height="14" stroke="currentColor" strokeLinecap="round">
             <path d="M10 3 3 10M10 7l-3 3" />
           </svg>

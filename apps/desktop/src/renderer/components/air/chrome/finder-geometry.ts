@@ -14,7 +14,8 @@ export const MIN_TOP = 52;
 
 export function readGeometry(storageKey: string | undefined, proposed: FinderGeometry): FinderGeometry {
   if (!storageKey) return proposed;
-  const { x, y, w, h } = storage.get<Partial<FinderGeometry> | null>(storage.KEYS.airFinderSize, null, storageKey) ?? {};
+  const { x, y, w, h } =
+    storage.get<Partial<FinderGeometry> | null>(storage.KEYS.airFinderSize, null, storageKey) ?? {};
   return {
     ...proposed,
     ...(typeof x === 'number' && typeof y === 'number' && { x, y }),
