@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { startApplication } from '@velto/test-kit/application';
@@ -69,11 +69,11 @@ export async function startBareBrowser(home: TestHome): Promise<Running> {
 }
 
 async function debugPort(profileDir: string): Promise<string> {
+  const file = join(profileDir, 'DevToolsActivePort');
   for (;;) {
-    try {
-      return readFileSync(join(profileDir, 'DevToolsActivePort'), 'utf8').split('\n')[0]!;
-    } catch {
-      await wait(10);
-    }
+    // The file is there a moment before its text.
+    const port = existsSync(file) && /^(\d+)\n/.exec(readFileSync(file, 'utf8'))?.[1];
+    if (port) return port;
+    await wait(10);
   }
 }

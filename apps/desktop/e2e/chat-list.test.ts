@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { seedUsedHome, type UsedHome } from '@velto/test-kit/used-home';
 import { expect, test } from 'vitest';
@@ -15,7 +15,8 @@ const poll = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000 }
 
 function countStored(isWanted: (header: Record<string, unknown>) => unknown): number {
   const read = (id: string) => readFileSync(join(used.workspaceRoot, 'sessions', id, 'session.jsonl'), 'utf8');
-  return used.chatIds.filter((id) => isWanted(JSON.parse(read(id).split('\n', 1)[0]!) as Record<string, unknown>))
+  const kept = used.chatIds.filter((id) => existsSync(join(used.workspaceRoot, 'sessions', id)));
+ return kept.filter((id) => isWanted(JSON.parse(read(id).split('\n', 1)[0]!) as Record<string, unknown>))
     .length;
 }
 
@@ -32,6 +33,14 @@ test('draws only the rows in view, and the keyboard reaches the last one', async
   await poll(() => rows().count()).toBeLessThan(40);
   await desktop.page.keyboard.press('Home');
   await row(0).and(desktop.page.locator(':focus')).waitFor();
+});
+
+test('Tab leads from a row to the composer, and the zone keys lead back', async () => {
+  const { page } = desktop;
+  await row(0).press('Tab');
+  await composer(page).and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('ControlOrMeta+2');
+  await row(0).and(page.locator(':focus')).waitFor();
 });
 
 test('Shift+click selects the rows between the clicks as they are drawn, and a search drops them', async () => {
@@ -95,6 +104,11 @@ test('a status is excluded from the filter menu, also after a reload', async () 
   await page.reload();
   await row(103).waitFor();
   expect(await row(101).count()).toBe(0);
+  // The two chats that follow this one are done, and so not in the list.
+  await row(100).click();
+  await row(100).press('Delete');
+  await button(page, 'Delete').click();
+  await row(103).and(page.locator('[aria-selected=true]')).waitFor();
 });
 
 test('at 360 px the filters and the menu of a long press are sheets', async () => {

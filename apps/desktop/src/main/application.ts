@@ -114,7 +114,8 @@ export class Application {
     notifications.setEventSink(this.#push, this.#clients.resolve);
     this.#session = new WindowSession(shell, windows);
     await this.#session.restore();
-    if (link) this.#openLink(link);
+    await this.#server.sessionManager.waitForInit();
+ if (link) this.#openLink(link);
     this.#updates.start();
     setTimeout(() => void this.#server?.sessionManager.preloadAgents().catch(mainLog.error), PRELOAD_DELAY_MS).unref();
   }

@@ -69,6 +69,7 @@ import { Turns } from './turns/turns.ts';
 import type { ManagedSession } from './types.ts';
 import { UserRequests, type NeedsUser } from './requests/user-requests.ts';
 import { WorkspaceWatch } from './records/workspace-watch.ts';
+import { sessionLogger } from './runtime-hooks.ts';
 
 export interface SessionManagerOptions {
   createAgent?: CreateAgent;
@@ -116,7 +117,8 @@ function createEngine({ createAgent, viewerUrl }: SessionManagerOptions, host: A
  */
 export class SessionManager implements SessionHost {
   readonly #engine: SessionEngine;
-  readonly #initGate = new InitGate();
+  #isReadingSessions = false;
+ readonly #initGate = new InitGate();
 
   constructor(options: SessionManagerOptions = {}) {
     this.#engine = createEngine(options, this);
@@ -135,18 +137,33 @@ export class SessionManager implements SessionHost {
   }
 
   async initialize(): Promise<void> {
+    await this.beginInitializing();
+    await this.waitForInit();
+  }
+
+  /** Ends when the settings can be used. The sessions are read afterwards, so a window can load meanwhile. */
+  async beginInitializing(): Promise<void> {
     try {
       migrateLegacyLlmConnectionsConfig();
       migrateOrphanedDefaultConnections();
       await migrateLegacyCredentials();
-      for (const { rootPath, id } of getWorkspaces()) this.setupConfigWatcher(rootPath, id);
-      this.#engine.lifecycle.loadFromDisk();
-      this.#engine.background.startWatchdog();
-      this.#initGate.markReady();
     } catch (error) {
       this.#initGate.markFailed(error);
       throw error;
     }
+    this.#loadSessions().catch((error: unknown) => {
+      sessionLogger().error('The sessions could not be loaded:', error);
+      this.#initGate.markFailed(error);
+    });
+  }
+
+  async #loadSessions(): Promise<void> {
+    this.#isReadingSessions = true;
+ const listings = await this.#engine.lifecycle.readFromDisk().finally(() => (this.#isReadingSessions = false));
+      for (const { rootPath, id } of getWorkspaces()) this.setupConfigWatcher(rootPath, id);
+      this.#engine.lifecycle.load(listings);
+      this.#engine.background.startWatchdog();
+      this.#initGate.markReady();
   }
 
   waitForInit(): Promise<void> {
@@ -154,6 +171,8 @@ export class SessionManager implements SessionHost {
   }
 
   setupConfigWatcher(rootPath: string, workspaceId: string): void {
+ // No automation runs before its sessions are known; all workspaces are set up when they are.
+ if (this.#isReadingSessions) return;
     this.#engine.watch.setup(rootPath, workspaceId);
     this.#engine.automations.open(rootPath, workspaceId);
   }

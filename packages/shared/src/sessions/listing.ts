@@ -1,5 +1,6 @@
 import { existsSync, rmSync } from 'node:fs';
 import { sep } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { getStatusCategory, validateSessionStatus } from '../statuses/store.ts';
 import type { StatusCategory } from '../statuses/types.ts';
 import { debug } from '../utils/debug.ts';
@@ -17,24 +18,44 @@ import { isSessionLocked } from './writing/session-writer.ts';
 
 type CheckStatus = (status: string | undefined) => string;
 
+/** A few milliseconds of reading. */
+const FOLDERS_IN_A_SLICE = 100;
+
+const lastWrittenFirst = (a: SessionMetadata, b: SessionMetadata) => (b.lastUsedAt ?? 0) - (a.lastUsedAt ?? 0);
+
 /** The sessions of a workspace, the last written first. Reads their headers only. */
 export function listSessions(root: string): SessionMetadata[] {
   const span = perf.span('session.listSessions');
-  const folder = getWorkspaceSessionsPath(root);
   const names = listSessionFolders(root);
   span.mark('readdir');
-  const checkStatus = createStatusCheck(root);
-  const sessions: SessionMetadata[] = [];
-  for (const name of names) {
-    const header = readListedHeader(root, folder, name);
-    const metadata = header && toMetadata(header, root, `${folder}${sep}${name}`, checkStatus);
-    if (metadata) sessions.push(metadata);
-  }
+  const sessions = names.flatMap(createReader(root));
   span.mark('parsed');
   span.setMetadata('count', sessions.length);
-  sessions.sort((a, b) => (b.lastUsedAt ?? 0) - (a.lastUsedAt ?? 0));
+  sessions.sort(lastWrittenFirst);
   span.end();
   return sessions;
+}
+
+/** The same list, while the process goes on answering: ten thousand headers take half a second. */
+export async function listSessionsInSlices(root: string): Promise<SessionMetadata[]> {
+  const names = listSessionFolders(root);
+  const read = createReader(root);
+  const sessions: SessionMetadata[] = [];
+  for (let start = 0; start < names.length; start += FOLDERS_IN_A_SLICE) {
+    if (start > 0) await nextTurn();
+    sessions.push(...names.slice(start, start + FOLDERS_IN_A_SLICE).flatMap(read));
+  }
+  return sessions.toSorted(lastWrittenFirst);
+}
+
+/** Gives the session in a folder, or none. */
+function createReader(root: string): (name: string) => SessionMetadata | [] {
+  const folder = getWorkspaceSessionsPath(root);
+  const checkStatus = createStatusCheck(root);
+  return (name) => {
+    const header = readListedHeader(root, folder, name);
+    return (header && toMetadata(header, root, `${folder}${sep}${name}`, checkStatus)) ?? [];
+  };
 }
 
 /** The headers as they are stored, for who needs to know what a listing puts right. */

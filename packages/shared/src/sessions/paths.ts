@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, statSync, utimesSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
 import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
 
@@ -23,8 +23,12 @@ export function ensureSessionsDir(root: string): string {
   return ensureDir(getWorkspaceSessionsPath(root));
 }
 
+/** A list asks for thousands of paths in one workspace, and joining looks at every character. */
+let lastWorkspace: { root: string; sessionsFolder: string } | undefined;
+
 export function getSessionPath(root: string, sessionId: string): string {
-  return join(getWorkspaceSessionsPath(root), sanitizeSessionId(sessionId));
+  if (lastWorkspace?.root !== root) lastWorkspace = { root, sessionsFolder: getWorkspaceSessionsPath(root) };
+  return `${lastWorkspace.sessionsFolder}${sep}${sanitizeSessionId(sessionId)}`;
 }
 
 export function getSessionFilePath(root: string, sessionId: string): string {

@@ -20,6 +20,7 @@ import {
   listCompletedSessions,
   listInboxSessions,
   listSessions,
+ listSessionsInSlices,
   loadSession,
   markCompactionComplete,
   markPendingPlanExecutionDispatched,
@@ -204,4 +205,17 @@ test('a project lets go of all its sessions, archived and just changed ones too'
       [other, 'p2'],
     ]),
   );
+});
+
+test('a long listing in slices gives the same sessions, and lets other work run meanwhile', async () => {
+  for (let index = 0; index < 250; index++) {
+    mkdirSync(getSessionPath(root, `s${index}`), { recursive: true });
+    writeFileSync(getSessionFilePath(root, `s${index}`), JSON.stringify({ id: `s${index}`, lastUsedAt: index }));
+  }
+  const otherWork = vi.fn<() => void>();
+  setImmediate(otherWork);
+  const sessions = await listSessionsInSlices(root);
+  expect(otherWork).toHaveBeenCalled();
+  expect(sessions).toHaveLength(250);
+  expect(sessions).toEqual(listSessions(root));
 });

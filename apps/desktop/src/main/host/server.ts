@@ -77,7 +77,7 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
       registerServerConfigHandlers(rpc, () => running);
     },
     setSessionEventSink: (manager, push) => manager.setEventSink(push),
-    initializeSessionManager: (manager) => manager.initialize(),
+    initializeSessionManager: (manager) => manager.beginInitializing(),
     onClientConnected: (client) => clients.connected(client),
     cleanupClientResources(clientId) {
       cleanupSessionFileWatchForClient(clientId);

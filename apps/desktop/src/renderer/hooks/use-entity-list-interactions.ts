@@ -55,7 +55,9 @@ function useListedItems<Item>({ items: all, getId, search }: UseEntityListIntera
   return useMemo(() => {
     const items = fn && query.trim() ? all.filter((item) => fn(item, query)) : all;
     const ids = items.map((item) => getId(item));
-    return { items, ids, indexById: new Map(ids.map((id, index) => [id, index])) };
+    const indexById = new Map<string, number>();
+ ids.forEach((id, index) => indexById.set(id, index));
+ return { items, ids, indexById };
   }, [all, getId, fn, query]);
 }
 

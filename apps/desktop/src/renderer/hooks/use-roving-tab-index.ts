@@ -53,6 +53,7 @@ class RovingList<Item> {
   readonly #handlers = new Map<string, ItemHandlers>();
   readonly #redraw: () => void;
   #hasLostFocusedItem = false;
+ #hasNewItems = false;
 
   constructor(options: RovingOptions<Item>, redraw: () => void) {
     this.#options = options;
@@ -66,16 +67,20 @@ class RovingList<Item> {
 
   /** The active item stays it wherever it moves; when it goes, its neighbour takes over. */
   follow(options: RovingOptions<Item>): void {
-    const activeId = this.#ids[this.#index];
+    const { items, getId } = this.#options;
     this.#options = options;
+    // A long list is drawn again for every arrow key and every streamed event.
+    if (items === options.items && getId === options.getId && this.#ids.length === items.length) return;
+    this.#hasNewItems = true;
+    const activeId = this.#ids[this.#index];
     this.#ids = options.items.map(options.getId);
     const moved = activeId === undefined ? -1 : this.#ids.indexOf(activeId);
     if (this.#ids.length > 0) this.#index = moved >= 0 ? moved : this.#clamp(this.#index);
   }
 
   afterDrawing(): void {
-    const present = new Set(this.#ids);
-    for (const id of this.#handlers.keys()) if (!present.has(id)) this.#handlers.delete(id);
+    if (this.#hasNewItems) for (const id of this.#handlers.keys()) if (!this.#elements.has(id)) this.#handlers.delete(id);
+ this.#hasNewItems = false;
     this.#placeTabStop();
     if (this.#hasLostFocusedItem && document.activeElement === document.body) this.focusActiveItem();
     this.#hasLostFocusedItem = false;

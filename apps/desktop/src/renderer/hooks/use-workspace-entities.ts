@@ -1,10 +1,8 @@
 import type { EntityFolderKind } from '@velto/shared/folders/types';
 import { flattenLabels } from '@velto/shared/labels/tree';
-import { buildViewContext, compileAllViews, evaluateViews } from '@velto/shared/views/evaluation';
 import { useAtom } from 'jotai';
 import { useCallback, useMemo } from 'react';
 import type { EntityListFamily } from '../atoms/entity-list.ts';
-import type { SessionMeta } from '../atoms/session-meta.ts';
 import {
   entityFolderLists,
   folderLists,
@@ -16,6 +14,7 @@ import {
   statusLists,
   viewLists,
 } from '../atoms/workspace-entities.ts';
+import { createViewEvaluator } from '../lib/sessions/session-filter.ts';
 
 type WorkspaceId = string | null | undefined;
 
@@ -38,10 +37,7 @@ export function useStatuses(workspaceId: WorkspaceId) {
 
 export function useViews(workspaceId: WorkspaceId) {
   const [viewConfigs, state] = useEntityList(viewLists, workspaceId);
-  const evaluateSession = useMemo(() => {
-    const compiled = compileAllViews(viewConfigs);
-    return (meta: SessionMeta) => (compiled.length === 0 ? [] : evaluateViews(buildViewContext(meta), compiled));
-  }, [viewConfigs]);
+  const evaluateSession = useMemo(() => createViewEvaluator(viewConfigs), [viewConfigs]);
   return { viewConfigs, evaluateSession, ...state };
 }
 

@@ -1,5 +1,5 @@
 import type { createStore } from 'jotai';
-import { DEFAULT_NAVIGATION_STATE, isDetailNavState, type NavigationState } from '../../shared/navigation-state.ts';
+import { DEFAULT_NAVIGATION_STATE, getSessionFilterKey, isDetailNavState, type NavigationState } from '../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../shared/route-navigation.ts';
 import type { ViewRoute } from '../../shared/routes.ts';
 import {
@@ -11,10 +11,13 @@ import {
   reconcilePanelStackAtom,
   updateFocusedPanelRouteAtom,
 } from '../atoms/panel-stack.ts';
+import { viewFiltersAtomFamily } from '../atoms/session-list.ts';
 import { sessionMetaMapAtom, type SessionMeta } from '../atoms/sessions.ts';
-import { skillsAtom, sourcesAtom } from '../atoms/workspace-entities.ts';
+import { scopedProjectIdAtom } from '../atoms/shell.ts';
+import { labelsAtom, skillsAtom, sourcesAtom, viewsAtom } from '../atoms/workspace-entities.ts';
 import type { NavigateOptions } from './navigate.ts';
-import { findNeighbour, resolveAutoSelection } from './sessions/auto-selection.ts';
+import { findNeighbour, resolveAutoSelection, type ListedIn } from './sessions/auto-selection.ts';
+import { createSessionMatcher, createViewEvaluator } from './sessions/session-filter.ts';
 import { get, KEYS, set } from './storage.ts';
 import { asksForStartPage, readAddress } from './window-address.ts';
 import { WindowHistory } from './window-history.ts';
@@ -83,8 +86,7 @@ export class PanelNavigator {
     const resolved = staysBare
       ? state
       : resolveAutoSelection(state, {
-          sessions: store.get(sessionMetaMapAtom),
-          lastSelectedSessionId: get<string | null>(KEYS.lastSelectedSessionId, null, workspaceId),
+          sessions: store.get(sessionMetaMapAtom), listedIn: this.#listedIn, lastSelectedSessionId: get<string | null>(KEYS.lastSelectedSessionId, null, workspaceId),
           sources: store.get(sourcesAtom),
           skills: store.get(skillsAtom),
         });
@@ -93,6 +95,17 @@ export class PanelNavigator {
     }
     return buildRouteFromNavigationState(resolved);
   }
+
+  /** A chat that opens by itself is one that the list beside it shows. */
+  readonly #listedIn: ListedIn = (filter) => {
+    const { store, workspaceId } = this.#options;
+    return createSessionMatcher(filter, {
+      labelConfigs: store.get(labelsAtom),
+      evaluateViews: createViewEvaluator(store.get(viewsAtom)),
+      filters: store.get(viewFiltersAtomFamily(workspaceId))[getSessionFilterKey(filter)],
+      projectId: store.get(scopedProjectIdAtom),
+    });
+  };
 
   /** These lists may arrive after the route that shows them. */
   #fillBareList(navigator: 'sources' | 'skills'): void {
@@ -111,7 +124,7 @@ export class PanelNavigator {
       if (!before.has(goneId) || now.has(goneId)) continue;
       this.history.amend(() => {
         if (store.get(panelCountAtom) > 1) return store.set(closePanelAtom, panelId);
-        const sessionId = isCompact() ? undefined : findNeighbour(goneId, state.filter, before, now);
+        const sessionId = isCompact() ? undefined : findNeighbour(goneId, this.#listedIn(state.filter), before, now);
         const details = sessionId ? ({ type: 'session', sessionId } as const) : null;
         store.set(updateFocusedPanelRouteAtom, this.#resolve({ ...state, details }, true));
       });

@@ -11,7 +11,8 @@ import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
 import { loadProjectById } from '@velto/shared/projects/storage';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
-import { createSession, deleteSession, listSessions, removeSession } from '@velto/shared/sessions/storage';
+import { createSession, deleteSession, listSessions, listSessionsInSlices, removeSession } from '@velto/shared/sessions/storage';
+import type { SessionMetadata } from '@velto/shared/sessions/types';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
@@ -59,12 +60,24 @@ export class SessionLifecycle {
     this.#engine = engine;
   }
 
-  /** Fills the registry from the headers on disk; a workspace that cannot be read leaves the others their sessions. */
-  loadFromDisk(): void {
+  /** The headers on disk, by workspace. One that cannot be read leaves the others their sessions. */
+  async readFromDisk(): Promise<Map<string, SessionMetadata[]>> {
+    const listings = new Map<string, SessionMetadata[]>();
+    for (const { id, rootPath } of getWorkspaces()) {
+      await listSessionsInSlices(rootPath).then(
+        (headers) => listings.set(id, headers),
+        (error: unknown) => sessionLogger().error('Failed to load sessions from disk:', id, error),
+      );
+    }
+    return listings;
+  }
+
+  /** Fills the registry in one go, so that nobody sees half a workspace. */
+  load(listings: ReadonlyMap<string, SessionMetadata[]>): void {
     let count = 0;
     for (const workspace of getWorkspaces()) {
       try {
-        count += this.#loadWorkspace(workspace);
+        count += this.#loadWorkspace(workspace, listings.get(workspace.id) ?? []);
       } catch (error) {
         sessionLogger().error('Failed to load sessions from disk:', workspace.id, error);
       }
@@ -72,9 +85,11 @@ export class SessionLifecycle {
     sessionLogger().info(`Loaded ${count} sessions from disk (metadata only)`);
   }
 
-  #loadWorkspace(workspace: Workspace): number {
+  #loadWorkspace(workspace: Workspace, headers: SessionMetadata[]): number {
     const defaultDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults?.workingDirectory ?? undefined;
-    const headers = listSessions(workspace.rootPath);
+    // Each look reads the settings, and thousands of sessions share a few connections.
+    const slugs = new Set(headers.map(({ llmConnection }) => llmConnection));
+    const orphaned = new Set([...slugs].filter((slug) => slug && !getLlmConnection(slug)));
     for (const header of headers) {
       const known = this.#engine.sessions.get(header.id);
       if (known) {
@@ -85,7 +100,7 @@ export class SessionLifecycle {
       }
       const workingDirectory = header.workingDirectory ?? defaultDirectory;
       const session = createManagedSession(header, workspace, { workingDirectory });
-      if (session.llmConnection && !getLlmConnection(session.llmConnection)) {
+      if (orphaned.has(session.llmConnection)) {
         sessionLogger().warn(`Session ${session.id} has orphaned llmConnection "${session.llmConnection}", clearing`);
         session.llmConnection = undefined;
         session.connectionLocked = false;
@@ -103,7 +118,7 @@ export class SessionLifecycle {
 
   /** Sessions of a workspace that was added after the start. */
   loadNewWorkspace(workspace: Workspace): void {
-    this.#loadWorkspace(workspace);
+    this.#loadWorkspace(workspace, listSessions(workspace.rootPath));
   }
 
   async create(

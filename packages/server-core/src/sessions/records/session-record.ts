@@ -10,9 +10,8 @@ export function managedToSession(
   overrides: Partial<Session> = {},
 ): Session {
   const { id, workspace, isProcessing, lastMessageAt, preview, lastMessageRole, tokenUsage, planCount } = session;
-  return {
-    ...pickSessionFields(session),
-    ...summaryOf(session),
+  // Spreading records of so many shapes takes several times as long, and a list has thousands.
+  return Object.assign(pickSessionFields(session), summaryOf(session), {
     id,
     preview: preview ?? firstWords(session),
     lastMessageRole,
@@ -26,8 +25,7 @@ export function managedToSession(
     isAsyncOperationOngoing: session.isAsyncOperationOngoing || undefined,
     sessionFolderPath: getSessionPath(workspace.rootPath, id),
     supportsBranching,
-    ...overrides,
-  };
+  }, overrides);
 }
 
 /** The figures of the file's header, or those of the messages once they are in memory. */

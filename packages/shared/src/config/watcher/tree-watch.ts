@@ -38,6 +38,8 @@ function watchEachFolder(root: string, onChange: OnChange, onLost: () => void): 
 }
 
 const FOLDERS_AT_ONCE = 200;
+/** Leaves the process to the window that is starting. */
+const PAUSE_MS = 50;
 
 /**
  * Linux watches single folders. Only those are taken that can hold something of interest: a workspace may lie in a
@@ -49,7 +51,7 @@ class FolderTree {
   readonly #onLost: () => void;
   readonly #watchers = new Map<string, FSWatcher>();
   #waiting: string[] = [];
-  #next: NodeJS.Immediate | undefined;
+  #next: NodeJS.Timeout | undefined;
 
   constructor(root: string, onChange: OnChange, onLost: () => void) {
     this.#root = root;
@@ -60,7 +62,7 @@ class FolderTree {
   }
 
   dispose(): void {
-    clearImmediate(this.#next);
+    clearTimeout(this.#next);
     this.#waiting = [];
     for (const watcher of this.#watchers.values()) watcher.close();
     this.#watchers.clear();
@@ -95,12 +97,12 @@ class FolderTree {
     if (folder !== 'sessions' && folder !== 'flows') return wanted.forEach((path) => this.#add(path));
     // Thousands of them would hold up the start.
     this.#waiting.push(...wanted);
-    this.#next ??= setImmediate(() => this.#addWaiting());
+    if (!this.#next) this.#addWaiting();
   }
 
   #addWaiting(): void {
     for (const folder of this.#waiting.splice(0, FOLDERS_AT_ONCE)) this.#add(folder);
-    this.#next = this.#waiting.length > 0 ? setImmediate(() => this.#addWaiting()) : undefined;
+    this.#next = this.#waiting.length > 0 ? setTimeout(() => this.#addWaiting(), PAUSE_MS).unref() : undefined;
   }
 
   #changed(path: string, event: string): void {

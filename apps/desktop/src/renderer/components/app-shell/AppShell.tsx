@@ -1,5 +1,7 @@
 import { cn } from '@velto/ui';
+import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
+import { panelCountAtom } from '../../atoms/panel-stack.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../context/NavigationContext.tsx';
 import { WindowConnectionBanner } from './banners/TransportConnectionBanner.tsx';
@@ -25,7 +27,9 @@ type Layout = ReturnType<typeof useShellLayout>;
 
 function WidePanels({ layout }: { layout: Layout }) {
   const { t } = useTranslation();
-  const isBoard = isBoardState(useNavigationState()) && hasPage('board');
+  // The list gives way first: on a laptop a second panel would push the first out of the window.
+ const panelsWidth = Math.max(1, useAtomValue(panelCountAtom)) * PANEL_MIN_WIDTH;
+ const isBoard = isBoardState(useNavigationState()) && hasPage('board');
   return (
     <>
       {!isBoard && (
@@ -34,7 +38,7 @@ function WidePanels({ layout }: { layout: Layout }) {
           className="bg-navigator border-line border-r"
           isOpen={!layout.isFocusMode}
           width={layout.listWidth}
-          maxWidth={`calc(100% - ${PANEL_MIN_WIDTH}px)`}
+          maxWidth={`max(240px, 100% - ${panelsWidth}px)`}
           resize={{ label: t('sessionList.resize'), min: 240, max: 480, onCommit: layout.setListWidth }}
         >
           <NavigatorContent />

@@ -4,14 +4,14 @@ import { routes } from '../../../shared/routes.ts';
 import { useAction, useActionRegistry } from '../../actions/registry.tsx';
 import { focusedSessionIdAtom, focusNextPanelAtom, focusPrevPanelAtom } from '../../atoms/panel-stack.ts';
 import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
-import { shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
+import { scopedProjectIdAtom, shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useTheme } from '../../context/ThemeContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
-import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
-import { focusNavigator, focusNextZone, focusSidebar, hasNextZone } from '../../lib/focus-zones.ts';
+
+import { focusNavigator, focusNextZone, focusSidebar, focusZone, hasNextZone } from '../../lib/focus-zones.ts';
 import { hasOpenOverlay } from '../../lib/overlays.ts';
 import { getNextPermissionMode } from '../../lib/sessions/permission-modes.ts';
 
@@ -37,13 +37,22 @@ function useModeCycling() {
   );
 }
 
+/** While the list shows one project, a chat outside it would be out of sight from its first word. */
+function useNewChat() {
+  const store = useStore();
+  const { navigate } = useNavigation();
+  return (options?: { newPanel: boolean }) =>
+    navigate(routes.action.newSession({ project: store.get(scopedProjectIdAtom) ?? undefined }), options);
+}
+
 function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void) {
-  const { navigate, goBack, goForward } = useNavigation();
+  const { goBack, goForward } = useNavigation();
   const { resolvedMode, setMode } = useTheme();
   const focusNext = useSetAtom(focusNextPanelAtom);
   const focusPrevious = useSetAtom(focusPrevPanelAtom);
-  useAction('app.newChat', () => navigate(routes.action.newSession()));
-  useAction('app.newChatInPanel', () => navigate(routes.action.newSession(), { newPanel: true }));
+  const newChat = useNewChat();
+ useAction('app.newChat', () => newChat());
+  useAction('app.newChatInPanel', () => newChat({ newPanel: true }));
   useAction('app.newWindow', () => void desktopApi().menuNewWindow().catch(reportError));
   useAction('app.quit', () => void desktopApi().menuQuit().catch(reportError));
   useAction('app.toggleTheme', () => setMode(resolvedMode === 'dark' ? 'light' : 'dark'));
@@ -56,7 +65,7 @@ function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void)
   useAction('nav.focusSidebar', focusSidebar);
   useAction('nav.focusNavigator', focusNavigator);
   useAction('nav.nextZone', focusNextZone, { enabled: mayTabToNextZone });
-  useAction('nav.focusChat', () => dispatchFocusInputEvent());
+  useAction('nav.focusChat', () => focusZone('chat', { intent: 'keyboard' }));
   useAction('panel.focusNext', focusNext);
   useAction('panel.focusPrev', focusPrevious);
 }

@@ -1,11 +1,14 @@
 import type { EntityFolderKind } from '@velto/shared/folders/types';
 import { cn, IconButton, StyledDropdownMenuSeparator } from '@velto/ui';
+import { useSetAtom } from 'jotai';
 import { Folder, FolderPlus, SearchX } from 'lucide-react';
-import { useMemo, useState, type ReactNode } from 'react';
+import { useEffect, useMemo, useRef, useState, type ComponentProps, type PropsWithChildren, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useAction } from '../../actions/registry.tsx';
 import type { EntitySelection } from '../../atoms/entity-selection.ts';
 import { useEntityListInteractions } from '../../hooks/use-entity-list-interactions.ts';
 import { useFocusZone } from '../../lib/focus-zones.ts';
+import { createInitialState, singleSelect } from '../../lib/multi-select.ts';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
 import { EntityList, type EntityListProps } from '../ui/entity/entity-list.tsx';
 import { EntityRow, type EntityRowProps } from '../ui/entity/entity-row.tsx';
@@ -56,6 +59,23 @@ function useMatches<Item>(
   );
 }
 
+/** The folders, above an item's own menu. */
+function FilingMenu({ children, ...places }: PropsWithChildren<Omit<ComponentProps<typeof PlaceItems>, 'noneLabel'>>) {
+  const { t } = useTranslation();
+  return (<><Submenu icon={<Folder />} label={t('sessionMenu.folders')}><PlaceItems {...places} noneLabel={t('sessionMenu.noFolder')} /></Submenu>
+  {children && <StyledDropdownMenuSeparator />}
+  {children}</>);
+}
+
+/** An item also opens by a link or by itself; a range starts from it all the same. Leaving the list ends a selection. */
+function useOpenItemSelected<Item>({ selection, selectedId }: EntityPanelProps<Item>): void {
+  const setState = useSetAtom(selection.stateAtom);
+  useEffect(() => {
+    if (selectedId) setState(singleSelect(selectedId, -1));
+    return () => setState(createInitialState());
+  }, [selectedId, setState]);
+}
+
 /** A whole navigator for one kind of entity: search, folders, keyboard, selection and menus. */
 export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
   const { getId, getLabel = getId, mapItem, onItemClick, addSlot } = props;
@@ -78,6 +98,9 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
     keyboard: { onActivate: onItemClick },
   });
   useSelectionKeys(list.selection);
+ useOpenItemSelected(props);
+ const field = useRef<HTMLInputElement>(null);
+ useAction('app.search', () => field.current?.select(), { enabled: () => field.current !== null });
   const { zoneRef } = useFocusZone({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
   const canDrag = groups !== undefined && !isCompact;
 
@@ -94,25 +117,7 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
       />
     );
   };
-  const renderMenu = (item: Item) => {
-    const { menu } = mapItem(item);
-    if (filing.folders.length === 0) return menu;
-    const current = filing.folderIdOf.get(getId(item)) ?? null;
-    return (
-      <>
-        <Submenu icon={<Folder />} label={t('sessionMenu.folders')}>
-          <PlaceItems
-            places={filing.folders}
-            noneLabel={t('sessionMenu.noFolder')}
-            current={current}
-            onChoose={(id) => filing.file(item, id)}
-          />
-        </Submenu>
-        {menu && <StyledDropdownMenuSeparator />}
-        {menu}
-      </>
-    );
-  };
+  const renderMenu = (item: Item) => { const { menu } = mapItem(item); if (filing.folders.length === 0) return menu; const current = filing.folderIdOf.get(getId(item)) ?? null; return <FilingMenu places={filing.folders} current={current} onChoose={(id) => filing.file(item, id)}>{menu}</FilingMenu>; };
   const actions = (
     <>
       {hasFolders && (
@@ -128,7 +133,7 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
     <div ref={zoneRef} className={cn('flex h-full min-h-0 flex-1 flex-col', props.className)}>
       {props.searchable ? (
         <ListSearchField
-          {...list.searchInputProps}
+          {...list.searchInputProps} ref={field}
           value={query}
           onChange={setQuery}
           placeholder={props.searchPlaceholder}

@@ -1,19 +1,22 @@
 import type { NavigationState, SessionFilter } from '../../../shared/navigation-state.ts';
 import type { SessionMeta } from '../../atoms/session-meta.ts';
-import { createSessionMatcher } from './session-filter.ts';
+
 
 type Sessions = ReadonlyMap<string, SessionMeta>;
 
-export interface AutoSelectionInput {
-  sessions: Sessions;
+/** Gives the test of which chats the list shows in a view. */
+export type ListedIn = (filter: SessionFilter) => (session: SessionMeta) => boolean;
+
+export interface AutoSelectionInput { sessions: Sessions;
+ listedIn: ListedIn;
   lastSelectedSessionId: string | null;
   sources: readonly { config: { slug: string; type: string } }[];
   skills: readonly { slug: string }[];
 }
 
-const listedIds = (sessions: Sessions, filter: SessionFilter): string[] =>
+const listedIds = (sessions: Sessions, isListed: ReturnType<ListedIn>): string[] =>
   [...sessions.values()]
-    .filter(createSessionMatcher(filter))
+    .filter(isListed)
     .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0))
     .map(({ id }) => id);
 
@@ -24,7 +27,7 @@ const listedIds = (sessions: Sessions, filter: SessionFilter): string[] =>
 export function resolveAutoSelection(state: NavigationState, input: AutoSelectionInput): NavigationState {
   if (state.navigator === 'settings' || state.details) return state;
   if (state.navigator === 'sessions' && state.viewMode !== 'board') {
-    const ids = listedIds(input.sessions, state.filter);
+    const ids = listedIds(input.sessions, input.listedIn(state.filter));
     const sessionId = ids.find((id) => id === input.lastSelectedSessionId) ?? ids[0];
     if (sessionId) return { ...state, details: { type: 'session', sessionId } };
   }
@@ -39,8 +42,8 @@ export function resolveAutoSelection(state: NavigationState, input: AutoSelectio
 }
 
 /** The row that moves into the place of a deleted one; the row above when it was the last. */
-export function findNeighbour(goneId: string, filter: SessionFilter, before: Sessions, now: Sessions) {
-  const ids = listedIds(before, filter);
+export function findNeighbour(goneId: string, isListed: ReturnType<ListedIn>, before: Sessions, now: Sessions) {
+  const ids = listedIds(before, isListed);
   const index = ids.indexOf(goneId);
   const remains = (id: string) => now.has(id);
   return ids.slice(index + 1).find(remains) ?? ids.findLast(remains);

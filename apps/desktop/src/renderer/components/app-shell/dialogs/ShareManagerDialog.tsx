@@ -1,5 +1,3 @@
-import { describeFailure, translateEngineText } from '@velto/shared/i18n/engine-text';
-import type { ShareResult } from '@velto/shared/protocol/sessions';
 import { IconButton, Spinner } from '@velto/ui';
 import { atom, useAtom, useAtomValue, useSetAtom } from 'jotai';
 import { CloudUpload, Copy, ExternalLink, MessageSquare, Trash2 } from 'lucide-react';
@@ -9,8 +7,8 @@ import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
 import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
-import { desktopApi } from '../../../lib/desktop-api.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
+import { revokeShare } from '../../chat/sharing/share.ts';
 import { AirSheet } from '../../ui/air-sheet.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../../ui/display/empty.tsx';
@@ -35,21 +33,10 @@ function RemoveButton({ sessionId, onStart }: { sessionId: string; onStart: () =
   const { t } = useTranslation();
   const [revokingIds, setRevokingIds] = useAtom(revokingIdsAtom);
   const isRevoking = revokingIds.includes(sessionId);
-  const fail = (description?: string) => toast.error(t('chat.failedToStopSharing'), { description });
-  const tell = (result?: ShareResult) =>
-    result?.success
-      ? toast.success(t('chat.sharingStopped'))
-      : fail(result?.error && translateEngineText(result.error));
   const revoke = () => {
     onStart();
     setRevokingIds((ids) => [...ids, sessionId]);
-    void desktopApi()
-      .sessionCommand(sessionId, { type: 'revokeShare' })
-      .then(
-        (result) => tell(result as ShareResult),
-        (error) => fail(describeFailure(error)),
-      )
-      .finally(() => setRevokingIds((ids) => ids.filter((id) => id !== sessionId)));
+void revokeShare(sessionId)      .finally(() => setRevokingIds((ids) => ids.filter((id) => id !== sessionId)));
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-autofocus -- it takes the place of the button that had the focus

@@ -81,7 +81,7 @@ export function SourcesListPanel({ state: { details, filter } }: NavigatorProps<
         emptyState={
           <ListPlaceholder
             {...add}
-            load={load}
+            load={load} docKey="sources"
             icon={<Plug />}
             title={t('sourcesList.empty')}
             description={t('sourcesList.emptyDescription')}

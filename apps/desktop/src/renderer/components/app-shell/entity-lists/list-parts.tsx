@@ -1,3 +1,4 @@
+import type { DocFeature } from '@velto/shared/docs/links';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { IconButton, Spinner } from '@velto/ui';
 import { LayoutGrid, Plus, TriangleAlert } from 'lucide-react';
@@ -35,15 +36,14 @@ interface ListPlaceholderProps extends AddProps {
   icon: ReactNode;
   title: string;
   description: string;
-}
+ docKey?: DocFeature; }
 
 /** What a list without rows shows. One that could not be read never looks empty. */
 export function ListPlaceholder({
   load,
   icon,
   title,
-  description,
-  addLabel,
+  description, docKey, addLabel,
   onAdd,
   onBrowseCatalog,
 }: ListPlaceholderProps) {
@@ -63,7 +63,7 @@ export function ListPlaceholder({
     );
   }
   return (
-    <EntityListEmptyScreen icon={icon} title={title} description={description}>
+    <EntityListEmptyScreen icon={icon} title={title} description={description} docKey={docKey}>
       {onBrowseCatalog && (
         <Button variant="outline" size="sm" onClick={onBrowseCatalog}>
           {t('catalog.open')}

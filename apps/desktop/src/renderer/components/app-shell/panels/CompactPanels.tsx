@@ -2,7 +2,7 @@ import { cn } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { useState, type ReactNode } from 'react';
 import { isDetailNavState } from '../../../../shared/navigation-state.ts';
-import { routes } from '../../../../shared/routes.ts';
+import { useActionRegistry } from '../../../actions/registry.tsx';
 import { focusedPanelIdAtom, panelStackAtom, type PanelStackEntry } from '../../../atoms/panel-stack.ts';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { FabNewChat } from '../FabNewChat.tsx';
@@ -37,7 +37,8 @@ function CompactPanelTransition({ side, isInFront, children }: CompactPanelTrans
 export function CompactPanels() {
   const panels = useAtomValue(panelStackAtom);
   const focusedId = useAtomValue(focusedPanelIdAtom);
-  const { navigationState, navigate } = useNavigation();
+  const { navigationState } = useNavigation();
+ const registry = useActionRegistry();
   const hasPage = isDetailNavState(navigationState) || isBoardState(navigationState);
   const open = hasPage ? panels.find(({ id }) => id === focusedId) : undefined;
   // The route has lost its item by the time that the page slides out.
@@ -52,7 +53,7 @@ export function CompactPanels() {
         {shown && <PanelSlot key={shown.id} entry={shown} isOnly isFocused={Boolean(open)} isCompact />}
       </CompactPanelTransition>
       {!open && navigationState.navigator === 'sessions' && (
-        <FabNewChat onClick={() => navigate(routes.action.newSession())} />
+        <FabNewChat onClick={() => registry.execute('app.newChat')} />
       )}
     </div>
   );

@@ -1,7 +1,7 @@
 import { cn, IconButton } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
-import { useEffect, useMemo, useRef } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { DEFAULT_NAVIGATION_STATE, withoutDetails } from '../../../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../../../shared/route-navigation.ts';
@@ -11,6 +11,7 @@ import { navigate } from '../../../lib/navigate.ts';
 import { MultiSelectOverlay } from '../session-list/menus/MultiSelectOverlay.tsx';
 import { MainContentPanel } from './MainContentPanel.tsx';
 import { PANEL_MIN_WIDTH } from './panel-constants.ts';
+import { usePageZone } from './use-page-zone.ts';
 
 interface PanelSlotProps {
   entry: PanelStackEntry;
@@ -23,7 +24,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
   const { t } = useTranslation();
   const closePanel = useSetAtom(closePanelAtom);
   const focusPanel = useSetAtom(focusedPanelIdAtom);
-  const section = useRef<HTMLElement>(null);
+  const section = usePageZone(isFocused);
   useEffect(() => {
     // More panels than fit stand side by side, and a new one comes in at the far end.
     if (isFocused && !isOnly) section.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
@@ -50,10 +51,11 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
   return (
     <section
       ref={section}
+ tabIndex={-1}
       data-panel-role="content"
       data-compact={isCompact || undefined}
       className={cn(
-        'bg-paper @container/panel relative flex h-full basis-0 flex-col overflow-hidden',
+        'bg-paper @container/panel relative flex h-full basis-0 flex-col overflow-hidden outline-none',
         !isOnly && 'border-line border-l first:border-l-0',
         !isOnly && !isFocused && '[--paper:var(--navigator)]',
       )}

@@ -47,7 +47,7 @@ function useViewTitle(filter: SessionFilter, views: SessionView[]): string {
   const project = useSessionPlaces().projects.find(({ id }) => id === projectId);
   if (project) return project.name;
   if (filter.kind === 'label') return findLabelById(labels, filter.labelId)?.name ?? t('sidebar.labels');
-  if (filter.kind === 'view') return viewConfigs.find(({ id }) => id === filter.viewId)?.name ?? t('sidebar.chats');
+  if (filter.kind === 'view') return viewConfigs.find(({ id }) => id === filter.viewId)?.name || t('sidebar.views');
   return views.find(({ isActive }) => isActive)?.title ?? t('sidebar.allSessions');
 }
 

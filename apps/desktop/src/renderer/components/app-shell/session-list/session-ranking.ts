@@ -12,8 +12,24 @@ export interface ContentSearchResult {
 }
 export type ContentHits = ReadonlyMap<string, ContentSearchResult>;
 
+const NOT_ASCII = /[^ -~]/;
+
+function holdsInOrder(text: string, letters: string): boolean {
+  let from = 0;
+  for (const letter of letters) if ((from = text.indexOf(letter, from) + 1) === 0) return false;
+  return true;
+}
+
+/** Preparing a title for scoring is slow, and most can't match. Accents are left to the scoring, which ignores them. */
+function mayMatch(title: string, query: string): boolean {
+  if (NOT_ASCII.test(title) || NOT_ASCII.test(query)) return true;
+  const text = title.toLowerCase();
+  return query.toLowerCase().split(' ').every((word) => holdsInOrder(text, word));
+}
+
 function scoreTitle(session: SessionMeta, query: string): number {
-  const score = fuzzysort.single(query, getSessionTitle(session, ''))?.score ?? 0;
+  const title = getSessionTitle(session, '');
+  const score = mayMatch(title, query) ? (fuzzysort.single(query, title)?.score ?? 0) : 0;
   return score < WEAKEST_TITLE_SCORE ? 0 : score;
 }
 

@@ -27,6 +27,9 @@ export interface SessionListSettings {
   folderMenuOf: (folder: LoadedFolder) => ReactNode;
 }
 
+/** Faster than `flatMap`, which takes the rows one by one. */
+const rowsOf = (groups: Group[]) => ([] as SessionMeta[]).concat(...groups.map(({ items }) => items));
+
 /** A component, since of hundreds of days only those in view are worth putting into words. */
 function DayLabel({ day }: { day: string }) {
   return formatDay(Date.parse(day), useTranslation().i18n.language);
@@ -85,10 +88,7 @@ function useFittingSessions({ filter, filters }: SessionListSettings) {
         .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0)),
     [metas],
   );
-  const fits = useMemo(() => {
-    const test = createSessionTest(filter, { filters, labelConfigs: labels, evaluateViews: evaluateSession });
-    return (session: SessionMeta) => (projectId === null || session.projectId === projectId) && test(session);
-  }, [filter, filters, labels, evaluateSession, projectId]);
+  const fits = useMemo(() => createSessionTest(filter, { filters, projectId, labelConfigs: labels, evaluateViews: evaluateSession }), [filter, filters, labels, evaluateSession, projectId]);
   return { all, fits };
 }
 
@@ -140,7 +140,7 @@ export function useSessionGroups(settings: SessionListSettings, { query, hits }:
     }));
     const archived = isArchive ? [] : fitting.filter((session) => session.isArchived);
     if (archived.length > 0) groups.push({ label: t('sidebar.archived'), ...fold(ARCHIVED_GROUP, archived) });
-    return { groups, rows: groups.flatMap(({ items }) => items), total: fitting.length };
+    return { groups, rows: rowsOf(groups), total: fitting.length };
   }, [all, fits, isArchive, query, hits, groupingMode, ids, headerOf, collapsed, t]);
 
   const folding = {

@@ -1,8 +1,10 @@
+import { useSetAtom } from 'jotai';
 import { Archive, Flag, MessagesSquare, type LucideIcon } from 'lucide-react';
 import { type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getSessionFilterKey, type SessionFilter } from '../../../../shared/navigation-state.ts';
 import { routes } from '../../../../shared/routes.ts';
+import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { useStatusLabel } from '../../entities/statuses/session-status.tsx';
@@ -23,11 +25,13 @@ export function useSessionViews(): { general: SessionView[]; byStatus: SessionVi
   const { t } = useTranslation();
   const { sessionStatuses } = useAppShellContext();
   const { navigate, navigationState } = useNavigation();
-  const labelOf = useStatusLabel();
+  const scopeToProject = useSetAtom(scopedProjectIdAtom);
+ const labelOf = useStatusLabel();
   const current = navigationState.navigator === 'sessions' ? getSessionFilterKey(navigationState.filter) : '';
   const view = (filter: SessionFilter, route: string) => {
     const key = getSessionFilterKey(filter);
-    return { key, isActive: key === current, open: () => navigate(route) };
+    const open = () => { scopeToProject(null); navigate(route); };
+ return { key, isActive: key === current, open };
   };
   return {
     general: [

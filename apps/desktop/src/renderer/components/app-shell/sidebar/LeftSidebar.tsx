@@ -12,13 +12,13 @@ import { useStoredState } from '../use-stored-state.ts';
 import { WorkspaceSwitcher } from '../workspaces/WorkspaceSwitcher.tsx';
 import { ExperienceLevelSwitcher } from './ExperienceLevelSwitcher.tsx';
 import { SidebarContext } from './SidebarButton.tsx';
-import { SidebarEntries } from './SidebarEntries.tsx';
+import { SidebarEntries, SidebarFoot } from './SidebarEntries.tsx';
 import { NewChatMenu } from './SidebarMenu.tsx';
 import { useSidebarItems } from './use-sidebar-items.tsx';
 import { useSidebarKeys } from './use-sidebar-keys.ts';
 import { useSortableStatuses } from './use-sortable-statuses.ts';
 
-const CLOSED_AT_FIRST = ['nav:labels', 'nav:views'];
+const CLOSED_AT_FIRST = ['nav:labels', 'nav:views', 'nav:sources'];
 
 function NewChatButton({ isCollapsed }: { isCollapsed: boolean }) {
   const { t } = useTranslation();
@@ -59,16 +59,18 @@ function Places({ level, isCollapsed, onNavigate }: PlacesProps) {
     setClosedIds(isExpanded(id) ? [...closedIds, id] : closedIds.filter((other) => other !== id));
   const { SortableStatuses, onPointerMove } = useSortableStatuses();
   const items = useSidebarItems(level, onNavigate);
-  const { tabStopId, zoneProps } = useSidebarKeys(getWalkOrder(items, isExpanded));
+  const footAt = isCollapsed ? -1 : items.findIndex(({ id }) => id === 'section:settings');
+ const { tabStopId, zoneProps } = useSidebarKeys(getWalkOrder(items, isExpanded));
   return (
     <nav
       {...zoneProps}
       onPointerMove={onPointerMove}
       aria-label={t('sidebar.mainNavigation')}
-      className="-mr-2.5 flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-scroll pointer-coarse:mr-0"
+      className="-mr-2.5 flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-scroll scroll-pb-12 pointer-coarse:mr-0"
     >
       <SidebarContext value={{ isCollapsed, SortableStatuses, tabStopId, isExpanded, toggle }}>
-        <SidebarEntries items={items} />
+        <SidebarEntries items={footAt < 0 ? items : items.slice(0, footAt)} />
+{footAt >= 0 && <SidebarFoot items={items.slice(footAt)} />}
       </SidebarContext>
     </nav>
   );

@@ -1,12 +1,12 @@
 import type { ViewConfig } from '@velto/shared/views/types';
 import { StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
 import { useSetAtom } from 'jotai';
-import { AppWindow, CheckCheck, Plus, Settings2, Trash2 } from 'lucide-react';
+import { AppWindow, ArrowDown, ArrowUp, CheckCheck, Plus, Settings2, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { routes } from '../../../../shared/routes.ts';
 import type { SettingsSubpage } from '../../../../shared/settings-pages.ts';
 import { newLabelAtom } from '../../../atoms/shell.ts';
-import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate } from '../../../lib/navigate.ts';
 import { showFailure } from '../../window/show-failure.ts';
@@ -58,6 +58,22 @@ export function NewChatMenu() {
 
 export const StatusesMenu = () => <ConfigureItem labelKey="sidebarMenu.configureStatuses" subpage="statuses" />;
 
+/** Also the way to reorder by keyboard or finger, which can't drag here. */
+export function StatusMenu({ statusId }: { statusId: string }) {
+  const { t } = useTranslation();
+  const { activeWorkspaceId, sessionStatuses } = useAppShellContext();
+  const ids = sessionStatuses.map(({ id }) => id);
+  const index = ids.indexOf(statusId);
+  const moveTo = (place: number) =>
+    void desktopApi().reorderStatuses(activeWorkspaceId, ids.toSpliced(index, 1).toSpliced(place, 0, statusId)).catch(showFailure);
+  return (<>
+    <StyledDropdownMenuItem disabled={index === 0} onClick={() => moveTo(index - 1)}><ArrowUp />{t('sidebarMenu.moveUp')}</StyledDropdownMenuItem>
+    <StyledDropdownMenuItem disabled={index === ids.length - 1} onClick={() => moveTo(index + 1)}><ArrowDown />{t('sidebarMenu.moveDown')}</StyledDropdownMenuItem>
+    <StyledDropdownMenuSeparator />
+    <StatusesMenu />
+  </>);
+}
+
 export function AllChatsMenu() {
   const { t } = useTranslation();
   const { activeWorkspaceId } = useAppShellContext();
@@ -95,6 +111,14 @@ export function LabelsMenu({ label }: { label?: { id: string; name: string } }) 
   );
 }
 
+/** Views are written by hand, in a file of the workspace. */
+export function EditViewsItem() {
+  const { t } = useTranslation();
+  const workspace = useActiveWorkspace();
+  const edit = () => void desktopApi().openFile(`${workspace?.rootPath}/views.json`).catch(showFailure);
+  return (<StyledDropdownMenuItem disabled={!workspace || Boolean(workspace.remoteServer)} onClick={edit}><Settings2 />{t('sidebarMenu.editViews')}</StyledDropdownMenuItem>);
+}
+
 export function ViewsMenu({ view }: { view: ViewConfig }) {
   const { activeWorkspaceId } = useAppShellContext();
   // The whole list is written, so it is read anew: it may have changed while the question stood.
@@ -105,5 +129,5 @@ export function ViewsMenu({ view }: { view: ViewConfig }) {
       views.filter(({ id }) => id !== view.id),
     );
   };
-  return <DeleteItem labelKey="sidebarMenu.deleteView" name={view.name} remove={remove} />;
+  return <><EditViewsItem /><StyledDropdownMenuSeparator /><DeleteItem labelKey="sidebarMenu.deleteView" name={view.name} remove={remove} /></>;
 }

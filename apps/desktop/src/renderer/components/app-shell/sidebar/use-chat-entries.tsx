@@ -17,7 +17,7 @@ import { useNavigationState } from '../../../context/NavigationContext.tsx';
 import type { LinkItem } from '../../../lib/sidebar-items.ts';
 import { LabelIcon, LabelValueTypeIcon } from '../../entities/labels/LabelIcon.tsx';
 import { StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
-import { LabelsMenu, StatusesMenu, ViewsMenu } from './SidebarMenu.tsx';
+import { EditViewsItem, LabelsMenu, StatusesMenu, StatusMenu, ViewsMenu } from './SidebarMenu.tsx';
 import { hasNavigator } from '../screens/navigators.tsx';
 import { useSessionCounts } from './use-session-counts.ts';
 
@@ -65,8 +65,7 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
       {
         title: labelOf(status),
         icon: <StatusMark status={status} />,
-        menu: statusMenu,
-        sortId: status.id,
+        menu: <StatusMenu statusId={status.id} />, sortId: status.id,
       },
     ),
   );
@@ -88,7 +87,7 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
   );
   const viewsEntry = entry(
     { kind: 'view', viewId: ALL_VIEWS_ID },
-    { id: 'nav:views', title: t('sidebar.views'), icon: <Layers />, items: viewEntries },
+    { id: 'nav:views', title: t('sidebar.views'), icon: <Layers />, menu: <EditViewsItem />, items: viewEntries },
   );
   return [
     ...statusEntries,

@@ -15,6 +15,7 @@ import { hasPage } from '../screens/pages.tsx';
 import { PLACE_ICONS } from './place-icons.ts';
 import { AddItem, AllChatsMenu } from './SidebarMenu.tsx';
 import { useChatEntries } from './use-chat-entries.tsx';
+import { useSourceEntries } from './use-source-entries.tsx';
 
 const isThere = ({ needs }: SidebarPlace): boolean => (needs === 'board' ? hasPage(needs) : hasNavigator(needs));
 
@@ -52,7 +53,7 @@ export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void)
     onNavigate?.();
   };
   const menus = usePlaceMenus();
-  const chatEntries = useChatEntries(go);
+  const entriesBelow: Partial<Record<string, LinkItem[]>> = { 'nav:chats': useChatEntries(go), 'nav:sources': useSourceEntries(go) };
 
   const toLink = ({ id, titleKey, route, settingsScope }: SidebarPlace): LinkItem => {
     const Icon = PLACE_ICONS[id];
@@ -61,9 +62,9 @@ export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void)
       id,
       title: t(titleKey),
       icon: Icon && <Icon />,
-      isActive: id === currentId,
+      isActive: id === currentId && !entriesBelow[id]?.some(({ isActive }) => isActive),
       menu: menus[id],
-      items: id === 'nav:chats' ? chatEntries : undefined,
+      items: entriesBelow[id],
       onClick: () => {
         if (settingsScope) store.set(settingsScopeAtom, settingsScope);
         go(route);

@@ -1,14 +1,15 @@
 import type { IconSize } from '@velto/shared/icons/constants';
 import type { LoadedSource } from '@velto/shared/sources/types';
-import { Blocks, Compass, Globe, HardDrive, Mail, Plug } from 'lucide-react';
+import { Compass, Globe, HardDrive, Mail, Plug } from 'lucide-react';
 import { useEffect, useReducer } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { logoUrlCache, useEntityIcon } from '../../../lib/icons/index.ts';
 import { EntityIcon, type IconComponent } from '../../ui/entity/entity-icon.tsx';
 import { deriveConnectionStatus, SourceStatusIndicator } from './SourceStatusIndicator.tsx';
+import { McpIcon } from '../../ui/display/glyphs.tsx';
 
 const SOURCE_FALLBACKS = new Map<string, IconComponent>(
-  Object.entries({ mcp: Blocks, api: Globe, gmail: Mail, local: HardDrive, browser: Compass }),
+  Object.entries({ mcp: McpIcon, api: Globe, gmail: Mail, local: HardDrive, browser: Compass }),
 );
 const DOT_SIZES = { xs: 'xs', sm: 'xs', md: 'sm', lg: 'sm', xl: 'md' } as const;
 

@@ -34,7 +34,7 @@ function useLinesInView<Item>({ lines, list: { activeKey, scrollKey } }: ListLin
   // oxlint-disable-next-line react/incompatible-library -- its functions are called at each drawing, never remembered
   const view = useVirtualizer({
     count: lines.length,
-    overscan: 6,
+    overscan: 4,
     initialRect: FIRST_VIEW,
     rangeExtractor,
     getScrollElement: () => scroller.current,

@@ -1,4 +1,4 @@
-import { StyledDropdownMenuSeparator } from '@velto/ui';
+import { DropdownMenuLabel, StyledDropdownMenuSeparator } from '@velto/ui';
 import {
   AppWindow,
   Archive,
@@ -20,6 +20,7 @@ import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../../lib/navigate.ts';
 import { getFileManagerName } from '../../../../lib/platform.ts';
 import { getSessionStatus, hasMessagesMeta } from '../../../../lib/sessions/display/session-state.ts';
+import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
 import { showFailure } from '../../../window/show-failure.ts';
 import { MenuAction, OrganiseItems, SendToWorkspaceItem } from './session-menu-items.tsx';
 import { ShareMenuItems } from './ShareMenuItems.tsx';
@@ -33,16 +34,14 @@ interface SessionMenuProps {
 
 function OpeningItems({ id }: { id: string }) {
   const { t } = useTranslation();
-  const { activeWorkspaceId } = useAppShellContext();
+  const { activeWorkspaceId, isCompactMode } = useAppShellContext();
   const { showInFinder, copyPath } = useSessionActions();
   const openWindow = () => void desktopApi().openSessionInNewWindow(activeWorkspaceId, id).catch(showFailure);
   return (
     <>
-      <MenuAction
-        icon={Columns2}
+      {!isCompactMode && <MenuAction icon={Columns2}
         label={t('sessionMenu.openInNewPanel')}
-        onClick={() => navigate(routes.view.allSessions(id), { newPanel: true })}
-      />
+        onClick={() => navigate(routes.view.allSessions(id), { newPanel: true })} />}
       <MenuAction icon={AppWindow} label={t('sessionMenu.openInNewWindow')} onClick={openWindow} />
       <MenuAction
         icon={FolderOpen}
@@ -57,7 +56,7 @@ function OpeningItems({ id }: { id: string }) {
 /** The items of a session's menu, in the list and behind a chat's title. */
 export function SessionMenu({ session, onRename }: SessionMenuProps) {
   const { t } = useTranslation();
-  const { onSessionStatusChange, onMarkSessionUnread } = useAppShellContext();
+  const { isCompactMode, onSessionStatusChange, onMarkSessionUnread } = useAppShellContext();
   const actions = useSessionActions();
   const { id, isFlagged, isArchived } = session;
   const { appliedLabelIds, toggleLabel } = useLabelToggles(id, session.labels ?? [], (labels) =>
@@ -65,7 +64,9 @@ export function SessionMenu({ session, onRename }: SessionMenuProps) {
   );
   return (
     <>
-      <ShareMenuItems session={session} />
+      {/* As a sheet it covers the row that it belongs to. */}
+{isCompactMode && <DropdownMenuLabel><span className="block truncate">{getSessionTitle(session)}</span></DropdownMenuLabel>}
+<ShareMenuItems session={session} />
       <SendToWorkspaceItem sessionIds={[id]} />
       <StyledDropdownMenuSeparator />
       <OrganiseItems

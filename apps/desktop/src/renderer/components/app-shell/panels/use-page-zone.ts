@@ -1,0 +1,18 @@
+import type { RefObject } from 'react';
+import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
+import { useFocusZone } from '../../../lib/focus-zones.ts';
+
+/** The focused panel is the zone after the list, whichever page it shows. */
+export function usePageZone(isFocused: boolean): RefObject<HTMLElement | null> {
+  const focusFirst = (): void => {
+    const panel = zoneRef.current;
+    // The actions on a selection lie over the page.
+    const batchAction = panel?.querySelector<HTMLElement>('[data-focus-zone="navigator"] button');
+    if (batchAction) return batchAction.focus();
+    panel?.focus({ preventScroll: true });
+    // A page with a composer takes the focus on from there.
+    dispatchFocusInputEvent();
+  };
+  const { zoneRef } = useFocusZone<HTMLElement>({ zoneId: 'chat', enabled: isFocused, focusFirst });
+  return zoneRef;
+}
