@@ -16,8 +16,7 @@ const poll = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000 }
 function countStored(isWanted: (header: Record<string, unknown>) => unknown): number {
   const read = (id: string) => readFileSync(join(used.workspaceRoot, 'sessions', id, 'session.jsonl'), 'utf8');
   const kept = used.chatIds.filter((id) => existsSync(join(used.workspaceRoot, 'sessions', id)));
- return kept.filter((id) => isWanted(JSON.parse(read(id).split('\n', 1)[0]!) as Record<string, unknown>))
-    .length;
+  return kept.filter((id) => isWanted(JSON.parse(read(id).split('\n', 1)[0]!) as Record<string, unknown>)).length;
 }
 
 async function chooseByKeys(...path: string[]): Promise<void> {

@@ -74,7 +74,7 @@ test('a deleted workspace is left, and the window says so afterwards', async () 
   const { page, home } = desktop;
   await page.evaluate((path) => desktopAPI.createWorkspace(path, 'Garden'), join(home.path, 'garden'));
   await comeBack();
-  await page.getByRole('navigation').getByText('Workspace', { exact: true }).click();
+  await button(page.getByRole('navigation'), 'Workspace').click();
   await button(page, 'Delete').click();
   await page.getByRole('dialog').getByText('stays on the disk').waitFor();
   await button(page.getByRole('dialog'), 'Delete').click();

@@ -115,7 +115,7 @@ export class Application {
     this.#session = new WindowSession(shell, windows);
     await this.#session.restore();
     await this.#server.sessionManager.waitForInit();
- if (link) this.#openLink(link);
+    if (link) this.#openLink(link);
     this.#updates.start();
     setTimeout(() => void this.#server?.sessionManager.preloadAgents().catch(mainLog.error), PRELOAD_DELAY_MS).unref();
   }

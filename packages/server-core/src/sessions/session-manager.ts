@@ -118,7 +118,7 @@ function createEngine({ createAgent, viewerUrl }: SessionManagerOptions, host: A
 export class SessionManager implements SessionHost {
   readonly #engine: SessionEngine;
   #isReadingSessions = false;
- readonly #initGate = new InitGate();
+  readonly #initGate = new InitGate();
 
   constructor(options: SessionManagerOptions = {}) {
     this.#engine = createEngine(options, this);
@@ -159,11 +159,11 @@ export class SessionManager implements SessionHost {
 
   async #loadSessions(): Promise<void> {
     this.#isReadingSessions = true;
- const listings = await this.#engine.lifecycle.readFromDisk().finally(() => (this.#isReadingSessions = false));
-      for (const { rootPath, id } of getWorkspaces()) this.setupConfigWatcher(rootPath, id);
-      this.#engine.lifecycle.load(listings);
-      this.#engine.background.startWatchdog();
-      this.#initGate.markReady();
+    const listings = await this.#engine.lifecycle.readFromDisk().finally(() => (this.#isReadingSessions = false));
+    for (const { rootPath, id } of getWorkspaces()) this.setupConfigWatcher(rootPath, id);
+    this.#engine.lifecycle.load(listings);
+    this.#engine.background.startWatchdog();
+    this.#initGate.markReady();
   }
 
   waitForInit(): Promise<void> {
@@ -171,8 +171,8 @@ export class SessionManager implements SessionHost {
   }
 
   setupConfigWatcher(rootPath: string, workspaceId: string): void {
- // No automation runs before its sessions are known; all workspaces are set up when they are.
- if (this.#isReadingSessions) return;
+    // No automation runs before its sessions are known; all workspaces are set up when they are.
+    if (this.#isReadingSessions) return;
     this.#engine.watch.setup(rootPath, workspaceId);
     this.#engine.automations.open(rootPath, workspaceId);
   }

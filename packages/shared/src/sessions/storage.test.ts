@@ -20,7 +20,7 @@ import {
   listCompletedSessions,
   listInboxSessions,
   listSessions,
- listSessionsInSlices,
+  listSessionsInSlices,
   loadSession,
   markCompactionComplete,
   markPendingPlanExecutionDispatched,

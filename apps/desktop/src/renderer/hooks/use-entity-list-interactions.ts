@@ -56,8 +56,8 @@ function useListedItems<Item>({ items: all, getId, search }: UseEntityListIntera
     const items = fn && query.trim() ? all.filter((item) => fn(item, query)) : all;
     const ids = items.map((item) => getId(item));
     const indexById = new Map<string, number>();
- ids.forEach((id, index) => indexById.set(id, index));
- return { items, ids, indexById };
+    ids.forEach((id, index) => indexById.set(id, index));
+    return { items, ids, indexById };
   }, [all, getId, fn, query]);
 }
 

@@ -53,7 +53,7 @@ class RovingList<Item> {
   readonly #handlers = new Map<string, ItemHandlers>();
   readonly #redraw: () => void;
   #hasLostFocusedItem = false;
- #hasNewItems = false;
+  #hasNewItems = false;
 
   constructor(options: RovingOptions<Item>, redraw: () => void) {
     this.#options = options;
@@ -79,8 +79,9 @@ class RovingList<Item> {
   }
 
   afterDrawing(): void {
-    if (this.#hasNewItems) for (const id of this.#handlers.keys()) if (!this.#elements.has(id)) this.#handlers.delete(id);
- this.#hasNewItems = false;
+    if (this.#hasNewItems)
+      for (const id of this.#handlers.keys()) if (!this.#elements.has(id)) this.#handlers.delete(id);
+    this.#hasNewItems = false;
     this.#placeTabStop();
     if (this.#hasLostFocusedItem && document.activeElement === document.body) this.focusActiveItem();
     this.#hasLostFocusedItem = false;

@@ -1,5 +1,10 @@
 import type { createStore } from 'jotai';
-import { DEFAULT_NAVIGATION_STATE, getSessionFilterKey, isDetailNavState, type NavigationState } from '../../shared/navigation-state.ts';
+import {
+  DEFAULT_NAVIGATION_STATE,
+  getSessionFilterKey,
+  isDetailNavState,
+  type NavigationState,
+} from '../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../shared/route-navigation.ts';
 import type { ViewRoute } from '../../shared/routes.ts';
 import {
@@ -86,7 +91,9 @@ export class PanelNavigator {
     const resolved = staysBare
       ? state
       : resolveAutoSelection(state, {
-          sessions: store.get(sessionMetaMapAtom), listedIn: this.#listedIn, lastSelectedSessionId: get<string | null>(KEYS.lastSelectedSessionId, null, workspaceId),
+          sessions: store.get(sessionMetaMapAtom),
+          listedIn: this.#listedIn,
+          lastSelectedSessionId: get<string | null>(KEYS.lastSelectedSessionId, null, workspaceId),
           sources: store.get(sourcesAtom),
           skills: store.get(skillsAtom),
         });

@@ -11,7 +11,13 @@ import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
 import { loadProjectById } from '@velto/shared/projects/storage';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
-import { createSession, deleteSession, listSessions, listSessionsInSlices, removeSession } from '@velto/shared/sessions/storage';
+import {
+  createSession,
+  deleteSession,
+  listSessions,
+  listSessionsInSlices,
+  removeSession,
+} from '@velto/shared/sessions/storage';
 import type { SessionMetadata } from '@velto/shared/sessions/types';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';

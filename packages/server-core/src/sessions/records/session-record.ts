@@ -11,21 +11,26 @@ export function managedToSession(
 ): Session {
   const { id, workspace, isProcessing, lastMessageAt, preview, lastMessageRole, tokenUsage, planCount } = session;
   // Spreading records of so many shapes takes several times as long, and a list has thousands.
-  return Object.assign(pickSessionFields(session), summaryOf(session), {
-    id,
-    preview: preview ?? firstWords(session),
-    lastMessageRole,
-    tokenUsage,
-    planCount,
-    lastMessageAt,
-    workspaceId: workspace.id,
-    workspaceName: workspace.name,
-    messages: [],
-    isProcessing,
-    isAsyncOperationOngoing: session.isAsyncOperationOngoing || undefined,
-    sessionFolderPath: getSessionPath(workspace.rootPath, id),
-    supportsBranching,
-  }, overrides);
+  return Object.assign(
+    pickSessionFields(session),
+    summaryOf(session),
+    {
+      id,
+      preview: preview ?? firstWords(session),
+      lastMessageRole,
+      tokenUsage,
+      planCount,
+      lastMessageAt,
+      workspaceId: workspace.id,
+      workspaceName: workspace.name,
+      messages: [],
+      isProcessing,
+      isAsyncOperationOngoing: session.isAsyncOperationOngoing || undefined,
+      sessionFolderPath: getSessionPath(workspace.rootPath, id),
+      supportsBranching,
+    },
+    overrides,
+  );
 }
 
 /** The figures of the file's header, or those of the messages once they are in memory. */

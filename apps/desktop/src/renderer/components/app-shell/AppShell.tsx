@@ -28,8 +28,8 @@ type Layout = ReturnType<typeof useShellLayout>;
 function WidePanels({ layout }: { layout: Layout }) {
   const { t } = useTranslation();
   // The list gives way first: on a laptop a second panel would push the first out of the window.
- const panelsWidth = Math.max(1, useAtomValue(panelCountAtom)) * PANEL_MIN_WIDTH;
- const isBoard = isBoardState(useNavigationState()) && hasPage('board');
+  const panelsWidth = Math.max(1, useAtomValue(panelCountAtom)) * PANEL_MIN_WIDTH;
+  const isBoard = isBoardState(useNavigationState()) && hasPage('board');
   return (
     <>
       {!isBoard && (

@@ -51,7 +51,7 @@ function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void)
   const focusNext = useSetAtom(focusNextPanelAtom);
   const focusPrevious = useSetAtom(focusPrevPanelAtom);
   const newChat = useNewChat();
- useAction('app.newChat', () => newChat());
+  useAction('app.newChat', () => newChat());
   useAction('app.newChatInPanel', () => newChat({ newPanel: true }));
   useAction('app.newWindow', () => void desktopApi().menuNewWindow().catch(reportError));
   useAction('app.quit', () => void desktopApi().menuQuit().catch(reportError));

@@ -2,7 +2,15 @@ import type { EntityFolderKind } from '@velto/shared/folders/types';
 import { cn, IconButton, StyledDropdownMenuSeparator } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { Folder, FolderPlus, SearchX } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState, type ComponentProps, type PropsWithChildren, type ReactNode } from 'react';
+import {
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  type ComponentProps,
+  type PropsWithChildren,
+  type ReactNode,
+} from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../actions/registry.tsx';
 import type { EntitySelection } from '../../atoms/entity-selection.ts';
@@ -62,9 +70,15 @@ function useMatches<Item>(
 /** The folders, above an item's own menu. */
 function FilingMenu({ children, ...places }: PropsWithChildren<Omit<ComponentProps<typeof PlaceItems>, 'noneLabel'>>) {
   const { t } = useTranslation();
-  return (<><Submenu icon={<Folder />} label={t('sessionMenu.folders')}><PlaceItems {...places} noneLabel={t('sessionMenu.noFolder')} /></Submenu>
-  {children && <StyledDropdownMenuSeparator />}
-  {children}</>);
+  return (
+    <>
+      <Submenu icon={<Folder />} label={t('sessionMenu.folders')}>
+        <PlaceItems {...places} noneLabel={t('sessionMenu.noFolder')} />
+      </Submenu>
+      {children && <StyledDropdownMenuSeparator />}
+      {children}
+    </>
+  );
 }
 
 /** An item also opens by a link or by itself; a range starts from it all the same. Leaving the list ends a selection. */
@@ -98,9 +112,9 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
     keyboard: { onActivate: onItemClick },
   });
   useSelectionKeys(list.selection);
- useOpenItemSelected(props);
- const field = useRef<HTMLInputElement>(null);
- useAction('app.search', () => field.current?.select(), { enabled: () => field.current !== null });
+  useOpenItemSelected(props);
+  const field = useRef<HTMLInputElement>(null);
+  useAction('app.search', () => field.current?.select(), { enabled: () => field.current !== null });
   const { zoneRef } = useFocusZone({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
   const canDrag = groups !== undefined && !isCompact;
 
@@ -117,7 +131,16 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
       />
     );
   };
-  const renderMenu = (item: Item) => { const { menu } = mapItem(item); if (filing.folders.length === 0) return menu; const current = filing.folderIdOf.get(getId(item)) ?? null; return <FilingMenu places={filing.folders} current={current} onChoose={(id) => filing.file(item, id)}>{menu}</FilingMenu>; };
+  const renderMenu = (item: Item) => {
+    const { menu } = mapItem(item);
+    if (filing.folders.length === 0) return menu;
+    const current = filing.folderIdOf.get(getId(item)) ?? null;
+    return (
+      <FilingMenu places={filing.folders} current={current} onChoose={(id) => filing.file(item, id)}>
+        {menu}
+      </FilingMenu>
+    );
+  };
   const actions = (
     <>
       {hasFolders && (
@@ -133,7 +156,8 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
     <div ref={zoneRef} className={cn('flex h-full min-h-0 flex-1 flex-col', props.className)}>
       {props.searchable ? (
         <ListSearchField
-          {...list.searchInputProps} ref={field}
+          {...list.searchInputProps}
+          ref={field}
           value={query}
           onChange={setQuery}
           placeholder={props.searchPlaceholder}

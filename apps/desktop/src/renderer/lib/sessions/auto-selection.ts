@@ -1,14 +1,14 @@
 import type { NavigationState, SessionFilter } from '../../../shared/navigation-state.ts';
 import type { SessionMeta } from '../../atoms/session-meta.ts';
 
-
 type Sessions = ReadonlyMap<string, SessionMeta>;
 
 /** Gives the test of which chats the list shows in a view. */
 export type ListedIn = (filter: SessionFilter) => (session: SessionMeta) => boolean;
 
-export interface AutoSelectionInput { sessions: Sessions;
- listedIn: ListedIn;
+export interface AutoSelectionInput {
+  sessions: Sessions;
+  listedIn: ListedIn;
   lastSelectedSessionId: string | null;
   sources: readonly { config: { slug: string; type: string } }[];
   skills: readonly { slug: string }[];

@@ -17,14 +17,14 @@ export interface FilterMatchOptions {
   /** Without it a saved view shows all sessions. */
   evaluateViews?: (session: SessionMeta) => readonly { id: string }[];
   filters?: ListFilters;
- /** The project that the list is narrowed to. */
- projectId?: string | null;
+  /** The project that the list is narrowed to. */
+  projectId?: string | null;
 }
 
 /** Tells which of the saved views a session is in. */
 export function createViewEvaluator(views: ViewConfig[]) {
- const compiled = compileAllViews(views);
- return (meta: SessionMeta) => (compiled.length === 0 ? [] : evaluateCompiled(buildViewContext(meta), compiled));
+  const compiled = compileAllViews(views);
+  return (meta: SessionMeta) => (compiled.length === 0 ? [] : evaluateCompiled(buildViewContext(meta), compiled));
 }
 
 type Test = (session: SessionMeta) => boolean;
@@ -71,7 +71,8 @@ export function createSessionTest(filter: SessionFilter, options: FilterMatchOpt
     entriesTest(filters.labels, labelsOf, (id) => withDescendants(id, labelConfigs)),
     entriesTest(filters.projects, ({ projectId }) => (projectId ? [projectId] : [])),
     viewTest(filter, options),
- (session: SessionMeta) => !options.projectId || session.projectId === options.projectId,];
+    (session: SessionMeta) => !options.projectId || session.projectId === options.projectId,
+  ];
   return (session) => !session.hidden && tests.every((test) => test(session));
 }
 

@@ -36,7 +36,7 @@ function RemoveButton({ sessionId, onStart }: { sessionId: string; onStart: () =
   const revoke = () => {
     onStart();
     setRevokingIds((ids) => [...ids, sessionId]);
-void revokeShare(sessionId)      .finally(() => setRevokingIds((ids) => ids.filter((id) => id !== sessionId)));
+    void revokeShare(sessionId).finally(() => setRevokingIds((ids) => ids.filter((id) => id !== sessionId)));
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-autofocus -- it takes the place of the button that had the focus

@@ -65,7 +65,8 @@ export function SkillsListPanel({ state: { details } }: NavigatorProps<'skills'>
         emptyState={
           <ListPlaceholder
             {...add}
-            load={load} docKey="skills"
+            load={load}
+            docKey="skills"
             icon={<GraduationCap />}
             title={t('skillsList.noSkillsConfigured')}
             description={t('skillsList.emptyDescription')}

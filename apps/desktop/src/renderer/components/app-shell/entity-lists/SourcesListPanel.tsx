@@ -81,7 +81,8 @@ export function SourcesListPanel({ state: { details, filter } }: NavigatorProps<
         emptyState={
           <ListPlaceholder
             {...add}
-            load={load} docKey="sources"
+            load={load}
+            docKey="sources"
             icon={<Plug />}
             title={t('sourcesList.empty')}
             description={t('sourcesList.emptyDescription')}

@@ -36,14 +36,17 @@ interface ListPlaceholderProps extends AddProps {
   icon: ReactNode;
   title: string;
   description: string;
- docKey?: DocFeature; }
+  docKey?: DocFeature;
+}
 
 /** What a list without rows shows. One that could not be read never looks empty. */
 export function ListPlaceholder({
   load,
   icon,
   title,
-  description, docKey, addLabel,
+  description,
+  docKey,
+  addLabel,
   onAdd,
   onBrowseCatalog,
 }: ListPlaceholderProps) {

@@ -38,7 +38,7 @@ export function CompactPanels() {
   const panels = useAtomValue(panelStackAtom);
   const focusedId = useAtomValue(focusedPanelIdAtom);
   const { navigationState } = useNavigation();
- const registry = useActionRegistry();
+  const registry = useActionRegistry();
   const hasPage = isDetailNavState(navigationState) || isBoardState(navigationState);
   const open = hasPage ? panels.find(({ id }) => id === focusedId) : undefined;
   // The route has lost its item by the time that the page slides out.

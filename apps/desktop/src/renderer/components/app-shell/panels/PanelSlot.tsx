@@ -28,7 +28,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
   useEffect(() => {
     // More panels than fit stand side by side, and a new one comes in at the far end.
     if (isFocused && !isOnly) section.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
-  }, [isFocused, isOnly]);
+  }, [isFocused, isOnly, section]);
   const state = useMemo(() => parseRouteToNavigationState(entry.route), [entry.route]);
   const value = useMemo<PanelContextValue>(() => {
     // Closing the only panel would lead to all chats, whichever list the user came from.
@@ -51,7 +51,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
   return (
     <section
       ref={section}
- tabIndex={-1}
+      tabIndex={-1}
       data-panel-role="content"
       data-compact={isCompact || undefined}
       className={cn(

@@ -24,7 +24,10 @@ function holdsInOrder(text: string, letters: string): boolean {
 function mayMatch(title: string, query: string): boolean {
   if (NOT_ASCII.test(title) || NOT_ASCII.test(query)) return true;
   const text = title.toLowerCase();
-  return query.toLowerCase().split(' ').every((word) => holdsInOrder(text, word));
+  return query
+    .toLowerCase()
+    .split(' ')
+    .every((word) => holdsInOrder(text, word));
 }
 
 function scoreTitle(session: SessionMeta, query: string): number {

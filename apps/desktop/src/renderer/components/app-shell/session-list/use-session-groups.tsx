@@ -88,7 +88,10 @@ function useFittingSessions({ filter, filters }: SessionListSettings) {
         .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0)),
     [metas],
   );
-  const fits = useMemo(() => createSessionTest(filter, { filters, projectId, labelConfigs: labels, evaluateViews: evaluateSession }), [filter, filters, labels, evaluateSession, projectId]);
+  const fits = useMemo(
+    () => createSessionTest(filter, { filters, projectId, labelConfigs: labels, evaluateViews: evaluateSession }),
+    [filter, filters, labels, evaluateSession, projectId],
+  );
   return { all, fits };
 }
 

@@ -26,12 +26,15 @@ export function useSessionViews(): { general: SessionView[]; byStatus: SessionVi
   const { sessionStatuses } = useAppShellContext();
   const { navigate, navigationState } = useNavigation();
   const scopeToProject = useSetAtom(scopedProjectIdAtom);
- const labelOf = useStatusLabel();
+  const labelOf = useStatusLabel();
   const current = navigationState.navigator === 'sessions' ? getSessionFilterKey(navigationState.filter) : '';
   const view = (filter: SessionFilter, route: string) => {
     const key = getSessionFilterKey(filter);
-    const open = () => { scopeToProject(null); navigate(route); };
- return { key, isActive: key === current, open };
+    const open = () => {
+      scopeToProject(null);
+      navigate(route);
+    };
+    return { key, isActive: key === current, open };
   };
   return {
     general: [

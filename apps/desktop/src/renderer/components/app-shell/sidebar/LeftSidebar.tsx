@@ -60,7 +60,7 @@ function Places({ level, isCollapsed, onNavigate }: PlacesProps) {
   const { SortableStatuses, onPointerMove } = useSortableStatuses();
   const items = useSidebarItems(level, onNavigate);
   const footAt = isCollapsed ? -1 : items.findIndex(({ id }) => id === 'section:settings');
- const { tabStopId, zoneProps } = useSidebarKeys(getWalkOrder(items, isExpanded));
+  const { tabStopId, zoneProps } = useSidebarKeys(getWalkOrder(items, isExpanded));
   return (
     <nav
       {...zoneProps}
@@ -70,7 +70,7 @@ function Places({ level, isCollapsed, onNavigate }: PlacesProps) {
     >
       <SidebarContext value={{ isCollapsed, SortableStatuses, tabStopId, isExpanded, toggle }}>
         <SidebarEntries items={footAt < 0 ? items : items.slice(0, footAt)} />
-{footAt >= 0 && <SidebarFoot items={items.slice(footAt)} />}
+        {footAt >= 0 && <SidebarFoot items={items.slice(footAt)} />}
       </SidebarContext>
     </nav>
   );

@@ -1,5 +1,5 @@
 import type { ViewConfig } from '@velto/shared/views/types';
-import { StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
+import { StyledDropdownMenuItem, StyledDropdownMenuSeparator, usePlatform } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { AppWindow, ArrowDown, ArrowUp, CheckCheck, Plus, Settings2, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
@@ -65,13 +65,23 @@ export function StatusMenu({ statusId }: { statusId: string }) {
   const ids = sessionStatuses.map(({ id }) => id);
   const index = ids.indexOf(statusId);
   const moveTo = (place: number) =>
-    void desktopApi().reorderStatuses(activeWorkspaceId, ids.toSpliced(index, 1).toSpliced(place, 0, statusId)).catch(showFailure);
-  return (<>
-    <StyledDropdownMenuItem disabled={index === 0} onClick={() => moveTo(index - 1)}><ArrowUp />{t('sidebarMenu.moveUp')}</StyledDropdownMenuItem>
-    <StyledDropdownMenuItem disabled={index === ids.length - 1} onClick={() => moveTo(index + 1)}><ArrowDown />{t('sidebarMenu.moveDown')}</StyledDropdownMenuItem>
-    <StyledDropdownMenuSeparator />
-    <StatusesMenu />
-  </>);
+    void desktopApi()
+      .reorderStatuses(activeWorkspaceId, ids.toSpliced(index, 1).toSpliced(place, 0, statusId))
+      .catch(showFailure);
+  return (
+    <>
+      <StyledDropdownMenuItem disabled={index === 0} onClick={() => moveTo(index - 1)}>
+        <ArrowUp />
+        {t('sidebarMenu.moveUp')}
+      </StyledDropdownMenuItem>
+      <StyledDropdownMenuItem disabled={index === ids.length - 1} onClick={() => moveTo(index + 1)}>
+        <ArrowDown />
+        {t('sidebarMenu.moveDown')}
+      </StyledDropdownMenuItem>
+      <StyledDropdownMenuSeparator />
+      <StatusesMenu />
+    </>
+  );
 }
 
 export function AllChatsMenu() {
@@ -115,8 +125,14 @@ export function LabelsMenu({ label }: { label?: { id: string; name: string } }) 
 export function EditViewsItem() {
   const { t } = useTranslation();
   const workspace = useActiveWorkspace();
-  const edit = () => void desktopApi().openFile(`${workspace?.rootPath}/views.json`).catch(showFailure);
-  return (<StyledDropdownMenuItem disabled={!workspace || Boolean(workspace.remoteServer)} onClick={edit}><Settings2 />{t('sidebarMenu.editViews')}</StyledDropdownMenuItem>);
+  const { onOpenFileExternal } = usePlatform();
+  const edit = () => onOpenFileExternal?.(`${workspace?.rootPath}/views.json`);
+  return (
+    <StyledDropdownMenuItem disabled={!workspace || Boolean(workspace.remoteServer)} onClick={edit}>
+      <Settings2 />
+      {t('sidebarMenu.editViews')}
+    </StyledDropdownMenuItem>
+  );
 }
 
 export function ViewsMenu({ view }: { view: ViewConfig }) {
@@ -129,5 +145,11 @@ export function ViewsMenu({ view }: { view: ViewConfig }) {
       views.filter(({ id }) => id !== view.id),
     );
   };
-  return <><EditViewsItem /><StyledDropdownMenuSeparator /><DeleteItem labelKey="sidebarMenu.deleteView" name={view.name} remove={remove} /></>;
+  return (
+    <>
+      <EditViewsItem />
+      <StyledDropdownMenuSeparator />
+      <DeleteItem labelKey="sidebarMenu.deleteView" name={view.name} remove={remove} />
+    </>
+  );
 }

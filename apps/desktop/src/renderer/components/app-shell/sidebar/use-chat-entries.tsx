@@ -65,7 +65,8 @@ export function useChatEntries(go: (route: Route) => void): LinkItem[] {
       {
         title: labelOf(status),
         icon: <StatusMark status={status} />,
-        menu: <StatusMenu statusId={status.id} />, sortId: status.id,
+        menu: <StatusMenu statusId={status.id} />,
+        sortId: status.id,
       },
     ),
   );

@@ -53,7 +53,10 @@ export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void)
     onNavigate?.();
   };
   const menus = usePlaceMenus();
-  const entriesBelow: Partial<Record<string, LinkItem[]>> = { 'nav:chats': useChatEntries(go), 'nav:sources': useSourceEntries(go) };
+  const entriesBelow: Partial<Record<string, LinkItem[]>> = {
+    'nav:chats': useChatEntries(go),
+    'nav:sources': useSourceEntries(go),
+  };
 
   const toLink = ({ id, titleKey, route, settingsScope }: SidebarPlace): LinkItem => {
     const Icon = PLACE_ICONS[id];

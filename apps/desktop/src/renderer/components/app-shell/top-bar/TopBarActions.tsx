@@ -77,7 +77,7 @@ export function TopBarActions({ isCompact }: { isCompact: boolean }) {
   const setShareManagerOpen = useSetAtom(shareManagerOpenAtom);
   return (
     <>
-      {hasDialog(filesMediaOverlayAtom) && <FilesButtons />}
+      {!isCompact && hasDialog(filesMediaOverlayAtom) && <FilesButtons />}
       {hasSharedChats && (
         <IconButton label={t('shareManager.title')} side="bottom" onClick={() => setShareManagerOpen(true)}>
           <CloudUpload />

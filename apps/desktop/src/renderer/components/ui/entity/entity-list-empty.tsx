@@ -11,8 +11,8 @@ interface EntityListEmptyScreenProps {
   title: string;
   description?: string;
   /** The topic of the documentation that tells more. */
- docKey?: DocFeature;
-/** Buttons. */
+  docKey?: DocFeature;
+  /** Buttons. */
   children?: ReactNode;
   className?: string;
 }
@@ -20,12 +20,16 @@ interface EntityListEmptyScreenProps {
 function LearnMoreButton({ topic }: { topic: DocFeature }) {
   const { t } = useTranslation();
   const open = () => void desktopApi().openUrl(getDocUrl(topic)).catch(reportError);
-  return <Button variant="ghost" size="sm" onClick={open}>{t('common.learnMore')}</Button>;
+  return (
+    <Button variant="ghost" size="sm" onClick={open}>
+      {t('common.learnMore')}
+    </Button>
+  );
 }
 
 export function EntityListEmptyScreen(props: EntityListEmptyScreenProps) {
- const { icon, title, description, docKey, children, className } = props;
- const learnMore = DOCS_LINKS_ENABLED && docKey && <LearnMoreButton topic={docKey} />;
+  const { icon, title, description, docKey, children, className } = props;
+  const learnMore = DOCS_LINKS_ENABLED && docKey && <LearnMoreButton topic={docKey} />;
   return (
     <Empty className={className}>
       <EmptyHeader>
@@ -33,7 +37,12 @@ export function EntityListEmptyScreen(props: EntityListEmptyScreenProps) {
         <EmptyTitle>{title}</EmptyTitle>
         {description && <EmptyDescription>{description}</EmptyDescription>}
       </EmptyHeader>
-      {(learnMore || children) && <EmptyContent>{learnMore}{children}</EmptyContent>}
+      {(learnMore || children) && (
+        <EmptyContent>
+          {learnMore}
+          {children}
+        </EmptyContent>
+      )}
     </Empty>
   );
 }

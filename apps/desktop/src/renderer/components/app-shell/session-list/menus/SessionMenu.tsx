@@ -39,9 +39,13 @@ function OpeningItems({ id }: { id: string }) {
   const openWindow = () => void desktopApi().openSessionInNewWindow(activeWorkspaceId, id).catch(showFailure);
   return (
     <>
-      {!isCompactMode && <MenuAction icon={Columns2}
-        label={t('sessionMenu.openInNewPanel')}
-        onClick={() => navigate(routes.view.allSessions(id), { newPanel: true })} />}
+      {!isCompactMode && (
+        <MenuAction
+          icon={Columns2}
+          label={t('sessionMenu.openInNewPanel')}
+          onClick={() => navigate(routes.view.allSessions(id), { newPanel: true })}
+        />
+      )}
       <MenuAction icon={AppWindow} label={t('sessionMenu.openInNewWindow')} onClick={openWindow} />
       <MenuAction
         icon={FolderOpen}
@@ -65,8 +69,12 @@ export function SessionMenu({ session, onRename }: SessionMenuProps) {
   return (
     <>
       {/* As a sheet it covers the row that it belongs to. */}
-{isCompactMode && <DropdownMenuLabel><span className="block truncate">{getSessionTitle(session)}</span></DropdownMenuLabel>}
-<ShareMenuItems session={session} />
+      {isCompactMode && (
+        <DropdownMenuLabel>
+          <span className="block truncate">{getSessionTitle(session)}</span>
+        </DropdownMenuLabel>
+      )}
+      <ShareMenuItems session={session} />
       <SendToWorkspaceItem sessionIds={[id]} />
       <StyledDropdownMenuSeparator />
       <OrganiseItems
