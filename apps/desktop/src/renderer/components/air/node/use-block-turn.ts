@@ -1,0 +1,69 @@
+import type { Message } from '@velto/core/index';
+import { isBusy, type AirBlock } from '@velto/shared/air/spec';
+import { groupMessagesByTurn, isAnswerNotice, type ActivityItem } from '@velto/ui';
+import { useAtomValue, useSetAtom } from 'jotai';
+import { selectAtom } from 'jotai/utils';
+import { useEffect, useMemo } from 'react';
+import { ensureSessionMessagesLoadedAtom, sessionAtomFamily } from '../../../atoms/sessions.ts';
+import { reportError } from '../../../lib/error-reporter.ts';
+
+/** What a block's run did, is writing, or waits for. */
+export interface BlockTurn {
+  activities: ActivityItem[];
+  /** The answer so far. It stays after the run, until the stored one is read. */
+  liveText?: string;
+  /** The last of each kind; only the plan goes when its pause ends. */
+  plan?: Message;
+  question?: Message;
+  auth?: Message;
+}
+
+type RunSpan = Pick<AirBlock, 'status' | 'startedAt' | 'ranAt'> & { ms?: number };
+
+/** The blocks of a chat share one session, so a block's messages are found by their time. */
+export function messagesOfRun(messages: readonly Message[], { status, startedAt, ranAt, ms }: RunSpan): Message[] {
+  const isDone = status === 'done' && ranAt !== undefined;
+  const start = isDone && ms !== undefined ? ranAt - ms : startedAt;
+  if (start === undefined || status === 'queued') return [];
+  const since = messages.filter(({ timestamp }) => timestamp >= start && (!isDone || timestamp <= ranAt));
+  if (isDone || isBusy(status)) return since;
+  const next = since.findIndex((message, index) => index > 0 && message.role === 'user' && !isAnswerNotice(message));
+  return next < 0 ? since : since.slice(0, next);
+}
+
+function turnOf(messages: Message[], status: AirBlock['status']): BlockTurn {
+  const turns = groupMessagesByTurn(messages, { isSessionProcessing: isBusy(status) });
+  const own = turns.filter((turn) => turn.type === 'assistant');
+  const response = own.at(-1)?.response;
+  const lastOf = (wanted: Message['role']) => messages.findLast(({ role }) => role === wanted);
+  const hasEnded = ({ status: state, isBackground }: ActivityItem) =>
+    state === 'running' && !isBusy(status) && !isBackground;
+  return {
+    activities: own
+      .flatMap(({ activities }) => activities)
+      .map((step) => (hasEnded(step) ? { ...step, status: 'completed' } : step)),
+    liveText: response?.isPlan ? undefined : response?.text,
+    plan: response?.isPlan && status === 'awaiting-answer' ? lastOf('plan') : undefined,
+    question: lastOf('question-request'),
+    auth: lastOf('auth-request'),
+  };
+}
+
+const isSameList = (a: Message[], b: Message[]) => a.length === b.length && a.every((item, index) => item === b[index]);
+
+/** The session is loaded while the block runs or `wantsSteps` is set, not for every card on screen. */
+export function useBlockTurn(block: AirBlock, wantsSteps = false): BlockTurn {
+  const { sessionId = '', status, startedAt, ranAt } = block;
+  const ms = block.usage?.ms;
+  const load = useSetAtom(ensureSessionMessagesLoadedAtom);
+  const isNeeded = sessionId !== '' && (wantsSteps || isBusy(status));
+  useEffect(() => {
+    if (isNeeded) load(sessionId).catch(reportError);
+  }, [isNeeded, sessionId, load]);
+  const messagesAtom = useMemo(() => {
+    const span = { status, startedAt, ranAt, ms };
+    return selectAtom(sessionAtomFamily(sessionId), (session) => messagesOfRun(session?.messages ?? [], span), isSameList);
+  }, [sessionId, status, startedAt, ranAt, ms]);
+  const messages = useAtomValue(messagesAtom);
+  return useMemo(() => turnOf(messages, status), [messages, status]);
+}
