@@ -1,6 +1,7 @@
 import { createStore, Provider, useAtomValue } from 'jotai';
 import { createRoot } from 'react-dom/client';
 import { App } from './App.tsx';
+import { airOpenAtom } from './atoms/air.ts';
 import { windowWorkspaceIdAtom } from './atoms/sessions.ts';
 import { Toaster } from './components/ui/toaster.tsx';
 import { CrashGuard } from './components/window/CrashGuard.tsx';
@@ -15,7 +16,7 @@ function Root() {
   return (
     <ThemeProvider activeWorkspaceId={useAtomValue(windowWorkspaceIdAtom)}>
       <App />
-      <Toaster />
+      <Toaster onCanvas={useAtomValue(airOpenAtom)} />
     </ThemeProvider>
   );
 }

@@ -10,13 +10,15 @@ export interface ActionDefinition {
   scope?: ActionScope;
   /** Where the hotkey fires; absent means everywhere. */
   when?: string;
+  /** Only these fire while the canvas lies over the shell. */
+  onCanvas?: boolean;
 }
 
 const define = (
   label: string,
   defaultHotkey: string,
   category: string,
-  more: Pick<ActionDefinition, 'description' | 'scope' | 'when'> = {},
+  more: Pick<ActionDefinition, 'description' | 'scope' | 'when' | 'onCanvas'> = {},
 ) => ({ label, defaultHotkey, category, ...more });
 
 /** Of two actions with one hotkey the earlier one is offered the key first. */
@@ -25,16 +27,19 @@ const TABLE = {
   'app.newChatInPanel': define('New Chat in Panel', 'mod+t', 'General', {
     description: 'Create a new chat session in a new panel',
   }),
-  'app.settings': define('Settings', 'mod+,', 'General', { description: 'Open application settings' }),
+  'app.settings': define('Settings', 'mod+,', 'General', { description: 'Open application settings', onCanvas: true }),
   'app.toggleTheme': define('Toggle Theme', 'mod+shift+a', 'General', {
     description: 'Switch between light and dark mode',
+    onCanvas: true,
   }),
   'app.search': define('Search', 'mod+f', 'General', { description: 'Open search panel' }),
   'app.keyboardShortcuts': define('Keyboard Shortcuts', 'mod+/', 'General', {
     description: 'Show keyboard shortcuts reference',
+    onCanvas: true,
   }),
-  'app.newWindow': define('New Window', 'mod+shift+n', 'General', { description: 'Open a new window' }),
-  'app.quit': define('Quit', 'mod+q', 'General', { description: 'Quit the application' }),
+  'app.newWindow': define('New Window', 'mod+shift+n', 'General', { description: 'Open a new window', onCanvas: true }),
+  'app.quit': define('Quit', 'mod+q', 'General', { description: 'Quit the application', onCanvas: true }),
+  'app.canvas': define('Canvas', 'mod+e', 'General', { description: 'Open the canvas', when: '!airOpen' }),
   'nav.focusSidebar': define('Focus Sidebar', 'mod+1', 'Navigation'),
   'nav.focusNavigator': define('Focus Navigator', 'mod+2', 'Navigation'),
   'nav.focusChat': define('Focus Chat', 'mod+3', 'Navigation'),
@@ -59,6 +64,12 @@ const TABLE = {
   'chat.cyclePermissionMode': define('Cycle Permission Mode', 'shift+tab', 'Chat', { when: '!menuOpen' }),
   'chat.nextSearchMatch': define('Next Search Match', 'mod+g', 'Chat', { scope: 'chat' }),
   'chat.prevSearchMatch': define('Previous Search Match', 'mod+shift+g', 'Chat', { scope: 'chat' }),
+  'canvas.search': define('Search the Canvas', 'mod+f', 'Canvas', { onCanvas: true, when: 'airOpen && !menuOpen' }),
+  'canvas.undo': define('Undo', 'mod+z', 'Canvas', { onCanvas: true, when: 'airOpen && !inputFocus && !menuOpen' }),
+  'canvas.redo': define('Redo', 'mod+shift+z', 'Canvas', {
+    onCanvas: true,
+    when: 'airOpen && !inputFocus && !menuOpen',
+  }),
 } satisfies Record<string, Omit<ActionDefinition, 'id'>>;
 
 export type ActionId = keyof typeof TABLE;

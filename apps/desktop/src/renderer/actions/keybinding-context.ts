@@ -10,6 +10,7 @@ export interface KeybindingContext {
   sidebarFocus: boolean;
   menuOpen: boolean;
   terminalFocus: boolean;
+  airOpen: boolean;
 }
 
 /** No drawn state: every change of focus would redraw all mounted panels. */
@@ -57,6 +58,8 @@ export function getKeybindingContext({ target }: KeyboardEvent): KeybindingConte
     get menuOpen() {
       return hasOpenOverlay();
     },
+
+    airOpen: document.getElementById('air')?.inert === false,
   };
 }
 

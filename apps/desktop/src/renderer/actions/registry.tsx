@@ -51,7 +51,8 @@ export function createActionRegistry(): Registry {
       const context = getKeybindingContext(event);
       // Ctrl+B, Escape and Shift+Tab mean something to the programs in a terminal.
       if (context.terminalFocus && !event.metaKey && !(event.ctrlKey && event.shiftKey)) return;
-      for (const { id, when } of actionList) {
+      for (const { id, when, onCanvas } of actionList) {
+        if (context.airOpen && !onCanvas) continue;
         const hotkey = getHotkey(id);
         if (!hotkey || !matchesHotkey(event, hotkey) || !evaluateWhen(when, context)) continue;
         const found = findEnabled(id);

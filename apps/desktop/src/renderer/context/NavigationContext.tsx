@@ -4,6 +4,7 @@ import { DEFAULT_NAVIGATION_STATE, type NavigationState } from '../../shared/nav
 import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../shared/route-navigation.ts';
 import { parseRoute, type ParsedRoute } from '../../shared/route-parser.ts';
 import type { Route } from '../../shared/routes.ts';
+import { airOpenAtom } from '../atoms/air.ts';
 import { focusedPanelRouteAtom } from '../atoms/panel-stack.ts';
 import { onNavigate, type NavigateOptions } from '../lib/navigate.ts';
 import { PanelNavigator } from '../lib/panel-navigator.ts';
@@ -68,11 +69,12 @@ export function NavigationProvider(props: NavigationProviderProps) {
   const navigate = useCallback(
     (route: Route, options: NavigateOptions = {}) => {
       const parsed = parseRoute(route);
+      if (parsed) store.set(airOpenAtom, false);
       if (!parsed) console.warn('[Navigation] Invalid route:', route);
       else if (parsed.type === 'action') onAction(parsed, options);
       else panels.show(route, options);
     },
-    [panels, onAction],
+    [store, panels, onAction],
   );
   useEffect(() => onNavigate(navigate), [navigate]);
 

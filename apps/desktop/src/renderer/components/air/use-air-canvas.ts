@@ -15,8 +15,15 @@ export type { GroupHeaderPatch } from './state/canvas-edits.ts';
 export type { BlockSettings, Point } from './state/edit-operations.ts';
 
 export function createAirOperations(store: CanvasStore, getDefaults: () => BlockSettings) {
-  const { workspaceId, canvasId, getState } = store;
-  return { workspaceId, canvasId, getState, ...createCanvasEdits(store, getDefaults), ...createCanvasRuns(store) };
+  const { workspaceId, canvasId, getState, subscribe } = store;
+  return {
+    workspaceId,
+    canvasId,
+    getState,
+    subscribe,
+    ...createCanvasEdits(store, getDefaults),
+    ...createCanvasRuns(store),
+  };
 }
 
 /** The same for as long as the canvas is open. */
@@ -27,8 +34,15 @@ function useBlockDefaults(workspaceId: string): BlockSettings {
   const [defaults, setDefaults] = useState<BlockSettings>({});
   useEffect(() => {
     const read = async () => {
-      const { permissionMode, model, defaultLlmConnection } = (await desktopApi().getWorkspaceSettings(workspaceId)) ?? {};
-      setDefaults(compact({ permissionMode, model: model || undefined, llmConnection: defaultLlmConnection || undefined }));
+      const { permissionMode, model, defaultLlmConnection } =
+        (await desktopApi().getWorkspaceSettings(workspaceId)) ?? {};
+      setDefaults(
+        compact({
+          permissionMode: permissionMode ?? undefined,
+          model: model || undefined,
+          llmConnection: defaultLlmConnection || undefined,
+        }),
+      );
     };
     const load = () => void read().catch(reportError);
     load();

@@ -2,6 +2,7 @@ import { cn } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { panelCountAtom } from '../../atoms/panel-stack.ts';
+import { airOpenAtom } from '../../atoms/air.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../context/NavigationContext.tsx';
 import { WindowConnectionBanner } from './banners/TransportConnectionBanner.tsx';
@@ -53,6 +54,7 @@ function WidePanels({ layout }: { layout: Layout }) {
 export function AppShell() {
   const { t } = useTranslation();
   const { isCompactMode } = useAppShellContext();
+  const isCovered = useAtomValue(airOpenAtom);
   const layout = useShellLayout();
   const { showsSidebar, isRail, isSidebarFloating } = layout;
   useShellCommands(layout.toggleSidebar, layout.toggleFocusMode);
@@ -62,7 +64,7 @@ export function AppShell() {
   useRemovedWorkspaces();
   const sidebarResize = { label: t('sidebar.resize'), min: 180, max: 320, onCommit: layout.setSidebarWidth };
   return (
-    <div className="flex h-full flex-col">
+    <div className="flex h-full flex-col" inert={isCovered}>
       <TopBar
         isCompact={isCompactMode}
         sidebarHostsWorkspaceSwitcher={showsSidebar}

@@ -1,5 +1,6 @@
 import { useStore } from 'jotai';
 import { useEffect } from 'react';
+import { airOpenAtom } from '../../atoms/air.ts';
 import { focusedSessionIdAtom } from '../../atoms/panel-stack.ts';
 import { hasOpenOverlay } from '../../lib/overlays.ts';
 
@@ -20,7 +21,7 @@ export function useStrayFiles(): void {
   useEffect(() => {
     const take = (event: Event, list?: FileList | null) => {
       const files = [...(list ?? [])];
-      if (files.length === 0 || hasOpenOverlay()) return;
+      if (files.length === 0 || hasOpenOverlay() || store.get(airOpenAtom)) return;
       event.preventDefault();
       const sessionId = store.get(focusedSessionIdAtom) ?? undefined;
       window.dispatchEvent(new CustomEvent('velto:paste-files', { detail: { files, sessionId } }));

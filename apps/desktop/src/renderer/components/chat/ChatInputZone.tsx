@@ -1,44 +1,15 @@
 import { cn, CHAT_LAYOUT } from '@velto/ui';
-import { useAtomValue } from 'jotai';
+
 import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
-import { pendingCredentialsAtom, pendingPermissionsAtom } from '../../atoms/session-requests.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { reportError } from '../../lib/error-reporter.ts';
 import type { FollowUpProps, FreeFormInputProps } from '../chat-input/composer/composer-props.ts';
 import { InputContainer } from '../chat-input/InputContainer.tsx';
 import { InputErrorBoundary } from '../chat-input/InputErrorBoundary.tsx';
 import { usePlanApproval } from '../chat-input/plan/use-plan-approval.ts';
-import { useRequestedChanges } from '../chat-input/plan/use-requested-changes.ts';
-import type { StructuredInputState, StructuredResponse } from '../chat-input/requests/structured-input.ts';
+import { useStructuredInput } from '../chat-input/requests/use-structured-input.ts';
 import { useSessionComposer } from '../chat-input/use-session-composer.ts';
-
-/** The request that the user answers next; a permission goes before a credential. */
-function useStructuredInput({ id: sessionId, messages }: Session) {
-  const { onRespondToPermission, onRespondToCredential } = useAppShellContext();
-  const permission = useAtomValue(pendingPermissionsAtom).get(sessionId)?.[0];
-  const credential = useAtomValue(pendingCredentialsAtom).get(sessionId)?.[0];
-  const changes = useRequestedChanges(messages, permission);
-  let state: StructuredInputState | undefined;
-  if (permission?.type === 'admin_approval') state = { type: 'admin_approval', data: permission };
-  else if (permission) state = { type: 'permission', data: permission, changes };
-  else if (credential) state = { type: 'credential', data: credential };
-
-  const respond = (response: StructuredResponse) => {
-    let answer: Promise<void> | undefined;
-    if (response.type === 'permission' && permission) {
-      answer = onRespondToPermission(sessionId, permission.requestId, response.allowed, response.alwaysAllow);
-    } else if (response.type === 'admin_approval' && permission) {
-      const { approved, rememberForMinutes } = response;
-      answer = onRespondToPermission(sessionId, permission.requestId, approved, false, { rememberForMinutes });
-    } else if (response.type === 'credential' && credential) {
-      answer = onRespondToCredential(sessionId, credential.requestId, response);
-    }
-    answer?.catch(reportError);
-  };
-  return { state, respond, requestKey: permission?.requestId ?? credential?.requestId };
-}
 
 /** Inside another screen the host decides how the agent runs, and the chat may not exist yet. */
 const EMBEDDED: Partial<FreeFormInputProps> = {
@@ -74,7 +45,7 @@ export const ChatInputZone = memo(function ChatInputZone(props: ChatInputZonePro
   const { id } = session;
   const shell = useAppShellContext();
   const composer = useSessionComposer(session);
-  const { state, respond, requestKey } = useStructuredInput(session);
+  const { state, respond, requestKey } = useStructuredInput(id, session.messages);
   const setDraft = (text: string) => {
     shell.onInputChange(id, text);
     window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: id, text } }));

@@ -17,6 +17,7 @@ import { useNotifications } from '../../hooks/use-notifications.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { jumpToTaskSessions } from '../../lib/sessions/display/task-sessions.ts';
 import { useLatest } from '../../lib/use-latest.ts';
+import { AirMode } from '../air/AirMode.tsx';
 import { AppShell } from '../app-shell/AppShell.tsx';
 import { showFailure } from './show-failure.ts';
 import { createActionRouteHandler } from './action-routes.ts';
@@ -147,6 +148,7 @@ function NavigatedShell({ workspaceId }: { workspaceId: string }) {
     <NavigationProvider workspaceId={workspaceId} workspaceSlug={slug} isCompact={isCompactMode} onAction={onAction}>
       <LeavingSplash />
       <AppShell />
+      <AirMode />
     </NavigationProvider>
   );
 }

@@ -1,5 +1,6 @@
 import { useStore } from 'jotai';
 import { useEffect } from 'react';
+import { airOpenAtom } from '../../atoms/air.ts';
 import { closePanelAtom, focusedPanelIdAtom, panelStackAtom } from '../../atoms/panel-stack.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
@@ -20,6 +21,8 @@ export function useWindowCloseHandler(): void {
         const panelId = store.get(focusedPanelIdAtom) ?? store.get(panelStackAtom).at(-1)?.id;
         const closeLayer = (): boolean => {
           if (closeTopOverlay()) return true;
+          // The panels under the canvas can't be seen to close.
+          if (store.get(airOpenAtom)) return false;
           if (panelId) store.set(closePanelAtom, panelId);
           return panelId !== undefined;
         };

@@ -62,7 +62,11 @@ export function useBlockTurn(block: AirBlock, wantsSteps = false): BlockTurn {
   }, [isNeeded, sessionId, load]);
   const messagesAtom = useMemo(() => {
     const span = { status, startedAt, ranAt, ms };
-    return selectAtom(sessionAtomFamily(sessionId), (session) => messagesOfRun(session?.messages ?? [], span), isSameList);
+    return selectAtom(
+      sessionAtomFamily(sessionId),
+      (session) => messagesOfRun(session?.messages ?? [], span),
+      isSameList,
+    );
   }, [sessionId, status, startedAt, ranAt, ms]);
   const messages = useAtomValue(messagesAtom);
   return useMemo(() => turnOf(messages, status), [messages, status]);

@@ -47,7 +47,12 @@ async function cancelBlock(store: CanvasStore, id: string): Promise<void> {
 
 async function restoreVersion(store: CanvasStore, id: string, version: AirBlockVersion): Promise<void> {
   try {
-    const { artefact, code } = await desktopApi().restoreAirBlockVersion(store.workspaceId, store.canvasId, id, version);
+    const { artefact, code } = await desktopApi().restoreAirBlockVersion(
+      store.workspaceId,
+      store.canvasId,
+      id,
+      version,
+    );
     // No step of undo, which could not bring the answer's text back with it.
     store.edit((canvas) => updateBlocks(canvas, [id], { artefact, code, ranAt: version.completedAt }), null);
     await store.answers.read(id);

@@ -41,7 +41,8 @@ export function useCanvasListing(workspaceId: string): CanvasList {
     try {
       const lists = await readLists(workspaceId);
       if (attempt !== attempts.current) return;
-      const remembered = heldAirFocus(workspaceId)?.canvasId ?? storage.get(storage.KEYS.airLastCanvas, '', workspaceId);
+      const remembered =
+        heldAirFocus(workspaceId)?.canvasId ?? storage.get(storage.KEYS.airLastCanvas, '', workspaceId);
       setListing(({ canvasId = remembered }) => {
         const open = lists.canvases.find(({ id }) => id === canvasId) ?? lists.canvases[0];
         return { ...lists, canvasId: open?.id };
@@ -60,7 +61,7 @@ export function useCanvasListing(workspaceId: string): CanvasList {
     [refresh],
   );
   useEffect(() => {
-    void refresh();
+    queueMicrotask(() => void refresh());
     const stops = [
       desktopApi().onReconnected(() => void refresh()),
       desktopApi().onAirCanvasUpdated((_workspaceId, { canvas }) => {
@@ -69,7 +70,6 @@ export function useCanvasListing(workspaceId: string): CanvasList {
       }),
     ];
     return () => {
-      attempts.current++;
       for (const stop of stops) stop();
     };
   }, [refresh, current]);

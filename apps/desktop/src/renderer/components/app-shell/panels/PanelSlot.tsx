@@ -1,10 +1,11 @@
 import { cn, IconButton } from '@velto/ui';
-import { useSetAtom } from 'jotai';
+import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
 import { useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { DEFAULT_NAVIGATION_STATE, withoutDetails } from '../../../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../../../shared/route-navigation.ts';
+import { airOpenAtom } from '../../../atoms/air.ts';
 import { closePanelAtom, focusedPanelIdAtom, type PanelStackEntry } from '../../../atoms/panel-stack.ts';
 import { PanelContext, type PanelContextValue } from '../../../context/PanelContext.tsx';
 import { navigate } from '../../../lib/navigate.ts';
@@ -25,6 +26,8 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
   const closePanel = useSetAtom(closePanelAtom);
   const focusPanel = useSetAtom(focusedPanelIdAtom);
   const section = usePageZone(isFocused);
+  const isCovered = useAtomValue(airOpenAtom);
+
   useEffect(() => {
     // More panels than fit stand side by side, and a new one comes in at the far end.
     if (isFocused && !isOnly) section.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
@@ -35,7 +38,8 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
     const list = buildRouteFromNavigationState(withoutDetails(state ?? DEFAULT_NAVIGATION_STATE));
     const backToList = () => navigate(list, { skipAutoSelect: true });
     return {
-      isFocusedPanel: isFocused,
+      // Under the canvas it takes no focus, files or keys, and nothing in it counts as read.
+      isFocusedPanel: isFocused && !isCovered,
       leadingAction: isCompact && (
         <IconButton label={t('common.backToList')} tooltip={false} onClick={backToList}>
           <ChevronLeft />
@@ -47,7 +51,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
         </IconButton>
       ),
     };
-  }, [entry.id, state, isFocused, isOnly, isCompact, closePanel, t]);
+  }, [entry.id, state, isFocused, isCovered, isOnly, isCompact, closePanel, t]);
   return (
     <section
       ref={section}

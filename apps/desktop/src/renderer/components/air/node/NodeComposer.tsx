@@ -1,0 +1,146 @@
+import { isBusy, type AirBlock } from '@velto/shared/air/spec';
+import type { FileAttachment } from '@velto/shared/config/types';
+import { useStore } from 'jotai';
+import { memo, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { sessionAtomFamily } from '../../../atoms/sessions.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { showDraft } from '../../../lib/drafts/show-draft.ts';
+import type { FreeFormInputProps } from '../../chat-input/composer/composer-props.ts';
+import { InputContainer } from '../../chat-input/InputContainer.tsx';
+import { StructuredInput } from '../../chat-input/requests/StructuredInput.tsx';
+import { useStructuredInput } from '../../chat-input/requests/use-structured-input.ts';
+import { useWorkspaceComposer } from '../../chat-input/use-session-composer.ts';
+import { showFailure } from '../../window/show-failure.ts';
+import { useAirActions } from '../air-context.ts';
+import type { Card } from '../plane/cards.ts';
+import type { BlockSettings } from '../use-air-canvas.ts';
+import { draftIdOf, storeFiles } from './node-input.ts';
+
+const TYPING_PAUSE_MS = 400;
+
+/** A press here neither drags nor zooms the node. */
+export const CONTROL_MARKS = { 'data-no-dnd': 'true', 'data-node-control': 'true' } as const;
+
+/** A chat's first block stands empty until its first message is sent. */
+export const isUnsent = ({ prompt, files, status }: AirBlock): boolean => !prompt && !files && status === 'idle';
+
+function useNodeComposer(cardId: string, settings: BlockSettings, change: (settings: BlockSettings) => void) {
+  const { workspaceDefaultLlmConnection } = useAppShellContext();
+  return {
+    ...useWorkspaceComposer(draftIdOf(cardId)),
+    isFocusedPanel: false,
+    labels: undefined,
+    sessionStatuses: undefined,
+    permissionMode: settings.permissionMode ?? 'safe',
+    onPermissionModeChange: (permissionMode) => change({ permissionMode }),
+    currentModel: settings.model,
+    currentConnection: settings.llmConnection ?? workspaceDefaultLlmConnection,
+    connectionAlwaysSwitchable: true,
+    onConnectionChange: (llmConnection) => change({ llmConnection }),
+    onModelChange: (model, llmConnection) => change(llmConnection ? { model, llmConnection } : { model }),
+    enabledSourceSlugs: settings.sources,
+    onSourcesChange: (sources) => change({ sources }),
+  } satisfies Partial<FreeFormInputProps>;
+}
+
+/** A permission or credential that a node's run waits for. */
+export function NodeRequest({ sessionId }: { sessionId: string }) {
+  const messages = useStore().get(sessionAtomFamily(sessionId))?.messages;
+  const { state, respond, requestKey } = useStructuredInput(sessionId, messages ?? []);
+  if (!state) return null;
+  return (
+    <div
+      {...CONTROL_MARKS}
+      className="bg-input ring-info/45 nowheel flex max-h-96 flex-col overflow-hidden rounded-xl ring-1"
+    >
+      <StructuredInput key={requestKey} state={state} takesFocus={false} onResponse={respond} />
+    </div>
+  );
+}
+
+/** What is typed is a draft of the window, and reaches the canvas only when it is sent. */
+export const ChatComposer = memo(function ChatComposer({ card, last }: { card: Card; last: AirBlock }) {
+  const { t } = useTranslation();
+  const air = useAirActions();
+  const shell = useAppShellContext();
+  const [chosen, setChosen] = useState<BlockSettings>({});
+  // A mentioned source is switched on in the very moment of sending.
+  const newest = useRef(chosen);
+  const isFresh = isUnsent(last);
+  const choose = (settings: BlockSettings) => {
+    if (isFresh) return air.updateBlock(last.id, settings);
+    newest.current = { ...newest.current, ...settings };
+    return setChosen(newest.current);
+  };
+  const composer = useNodeComposer(card.id, { ...last, ...chosen }, choose);
+  const busy = card.blocks.filter(({ status }) => isBusy(status));
+  const send = async (text: string, attachments: FileAttachment[]) => {
+    const files = attachments.length > 0 ? await storeFiles(air, attachments) : undefined;
+    if (isFresh && files) air.updateBlock(last.id, { files }, null);
+    const id = isFresh ? last.id : air.appendToGroup(card.id, text, newest.current, files);
+    newest.current = {};
+    setChosen({});
+    if (id) await air.runBlock(id, text);
+  };
+  const submit = (text: string, attachments: FileAttachment[] = []) =>
+    void send(text, attachments).catch((error: unknown) => {
+      shell.onInputChange(composer.sessionId, text);
+      shell.onAttachmentsChange(composer.sessionId, attachments);
+      showDraft(composer.sessionId, text);
+      showFailure(error);
+    });
+  return (
+    <InputContainer
+      {...composer}
+      placeholder={t(isFresh ? 'chat.placeholderStart' : 'chat.placeholderReply')}
+      compactInputMinHeight={44}
+      isProcessing={busy.length > 0}
+      onSubmit={submit}
+      onStop={() => busy.toReversed().forEach(({ id }) => void air.cancelBlock(id))}
+      onFocusChange={(isFocused) => isFocused && isFresh && air.warmBlock(last.id)}
+    />
+  );
+});
+
+/** Writes a block's prompt, which a frame may run without its ever being sent from here. */
+export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () => void }) {
+  const { t } = useTranslation();
+  const air = useAirActions();
+  const { id } = block;
+  const composer = useNodeComposer(id, block, (settings) => air.updateBlock(id, settings));
+  const typed = useRef<{ text?: string; timer?: ReturnType<typeof setTimeout>; isSent?: boolean }>({});
+  const [write] = useState(() => () => {
+    const { text, timer } = typed.current;
+    clearTimeout(timer);
+    typed.current.text = undefined;
+    if (text !== undefined) air.updateBlock(id, { prompt: text }, `prompt:${id}`);
+  });
+  useEffect(() => write, [write]);
+  const note = (text: string) => {
+    // Sending empties the field.
+    if (typed.current.isSent) return;
+    clearTimeout(typed.current.timer);
+    typed.current = { text, timer: setTimeout(write, TYPING_PAUSE_MS) };
+  };
+  const run = async (text: string, attachments: FileAttachment[] = []) => {
+    write();
+    typed.current.isSent = true;
+    onDone();
+    const added = attachments.length > 0 ? await storeFiles(air, attachments) : [];
+    if (added.length > 0) air.updateBlock(id, { files: [...(block.files ?? []), ...added] });
+    await air.runBlock(id, text);
+  };
+  return (
+    <InputContainer
+      {...composer}
+      autoFocus
+      initialValue={block.prompt}
+      placeholder={t('air.node.promptPlaceholder')}
+      disableSend={isBusy(block.status)}
+      onInputChange={note}
+      onFocusChange={write}
+      onSubmit={(text, attachments) => void run(text, attachments).catch(showFailure)}
+    />
+  );
+}

@@ -1,0 +1,57 @@
+import { activeNodeTitle, findBlock, newBlockId } from '@velto/shared/air/spec';
+import type { FileAttachment } from '@velto/shared/config/types';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import type { Card } from '../plane/cards.ts';
+import type { AirOperations } from '../use-air-canvas.ts';
+
+type Place = Pick<AirOperations, 'workspaceId' | 'canvasId'>;
+type NodeFile = Pick<FileAttachment, 'name' | 'base64' | 'text'> & { path?: string };
+
+/** What a node's composer is known by, and its unsent text is kept under. */
+export const draftIdOf = (cardId: string): string => `air-${cardId}`;
+
+/** Empty while nothing has been said in it. */
+export const nodeTitle = ({ group, blocks }: Card): string => activeNodeTitle(group, blocks[0]);
+
+async function storeFile({ workspaceId, canvasId }: Place, { name, base64, text, path }: NodeFile): Promise<string> {
+  if (base64 === undefined && text === undefined && path) return path;
+  // A folder for each, so that two files of one name don't replace each other.
+  const folder = `attachments/${newBlockId()}/`;
+  const upload = { filename: name, relativePath: folder + name, ...(base64 === undefined ? { text } : { base64 }) };
+  const assets = await desktopApi().uploadAirCanvasAsset(workspaceId, canvasId, upload);
+  const stored = assets.find(({ relativePath }) => relativePath.startsWith(folder));
+  if (!stored) throw new Error(`"${name}" was not stored`);
+  return stored.absolutePath;
+}
+
+/** A block names its files by their paths, so they become files of the canvas first. */
+export const storeFiles = (place: Place, files: readonly NodeFile[]): Promise<string[]> =>
+  Promise.all(files.map((file) => storeFile(place, file)));
+
+function readBase64(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.addEventListener('load', () => resolve((reader.result as string).replace(/^[^,]*,?/, '')));
+    reader.addEventListener('error', () => reject(reader.error));
+    reader.readAsDataURL(file);
+  });
+}
+
+/** Files dropped on a chat go to its composer, those on a block stay on it, and those on the ground get a new block. */
+export async function storeDroppedFiles(
+  air: AirOperations,
+  files: File[],
+  card: Card | undefined,
+  makeBlock: () => string,
+) {
+  if (card?.group) {
+    window.dispatchEvent(new CustomEvent('velto:paste-files', { detail: { files, sessionId: draftIdOf(card.id) } }));
+    return;
+  }
+  const read = await Promise.all(files.map(async (file) => ({ name: file.name, base64: await readBase64(file) })));
+  const paths = await storeFiles(air, read);
+  air.asOneStep(() => {
+    const id = card?.blocks[0]?.id ?? makeBlock();
+    air.updateBlock(id, { files: [...(findBlock(air.getState().canvas, id)?.files ?? []), ...paths] });
+  });
+}

@@ -1,0 +1,125 @@
+import { Background, ReactFlow, SelectionMode, useViewportStore } from '@xyflow/react';
+import { useCallback, useEffect, useState, type CSSProperties } from 'react';
+import { useTranslation } from 'react-i18next';
+import * as storage from '../../../lib/storage.ts';
+import { useAirActions } from '../air-context.ts';
+import { AirFrames } from '../frames/AirFrames.tsx';
+import { AirEdge, ArrowDefinition, PendingEdge } from './AirEdges.tsx';
+import { DraggableBlock } from './DraggableBlock.tsx';
+import { MAX_ZOOM, MIN_ZOOM, type Viewport } from './geometry.ts';
+import { coarseScale, LOD_SCALE } from './node-lod.ts';
+import { usePlaneCommands } from './plane-commands.ts';
+import { usePlaneState, usePlaneValue } from './plane-state.ts';
+import { overviewOf, planeElement } from './plane-view.ts';
+import './plane.css';
+import { PlaneMenu } from './PlaneMenu.tsx';
+import { useFlowEdges, useFlowNodes, useNodeChanges } from './use-flow-elements.ts';
+import { usePlaneKeys } from './use-plane-keys.ts';
+import { usePlanePointer } from './use-plane-pointer.ts';
+
+const MAX_UNIT = 4;
+
+const FLOW_OPTIONS = {
+  nodeTypes: { card: DraggableBlock },
+  edgeTypes: { link: AirEdge },
+  connectionLineComponent: PendingEdge,
+  minZoom: MIN_ZOOM,
+  maxZoom: MAX_ZOOM,
+  onlyRenderVisibleElements: true,
+  panOnScroll: true,
+  panOnScrollSpeed: 1,
+  zoomOnDoubleClick: false,
+  selectionMode: SelectionMode.Partial,
+  selectNodesOnDrag: false,
+  nodeDragThreshold: 4,
+  paneDragThreshold: 3,
+  connectOnClick: false,
+  noDragClassName: 'nodrag, [data-no-dnd="true"]',
+  multiSelectionKeyCode: ['Shift', 'Meta', 'Control'],
+  // The library's own keys would delete without the bin, and take the space bar from buttons.
+  deleteKeyCode: null,
+  panActivationKeyCode: null,
+  disableKeyboardA11y: true,
+  nodesFocusable: false,
+  edgesFocusable: false,
+  proOptions: { hideAttribution: true },
+};
+
+const isViewport = (view?: Partial<Viewport> | null): view is Viewport =>
+  [view?.x, view?.y, view?.zoom].every(Number.isFinite);
+
+/** The view is remembered for each canvas, with the chat that it was zoomed into. */
+function useRememberedView() {
+  const { store, boxes, scale, zoomedId } = usePlaneState();
+  const { workspaceId, canvasId } = useAirActions();
+  const key = `${workspaceId}:${canvasId}`;
+  const [defaultViewport] = useState(() => {
+    const stored = storage.get<Viewport | null>(storage.KEYS.airViewport, null, key);
+    const viewport = isViewport(stored) ? stored : overviewOf(store.get(boxes).values());
+    store.set(scale, coarseScale(viewport.zoom));
+    return viewport;
+  });
+  useEffect(() => {
+    const remembered = storage.get(storage.KEYS.airZoom, '', key);
+    if (store.get(boxes).has(remembered) && !store.get(zoomedId)) store.set(zoomedId, remembered);
+    return store.sub(zoomedId, () => storage.set(storage.KEYS.airZoom, store.get(zoomedId) ?? '', key));
+  }, [store, boxes, zoomedId, key]);
+  const onMove = useCallback(
+    (byUser: unknown, { zoom }: Viewport) => {
+      store.set(scale, coarseScale(zoom));
+      if (byUser) store.set(zoomedId, undefined);
+    },
+    [store, scale, zoomedId],
+  );
+  const onMoveEnd = useCallback(
+    (_event: unknown, viewport: Viewport) => storage.set(storage.KEYS.airViewport, viewport, key),
+    [key],
+  );
+  return { defaultViewport, onMove, onMoveEnd };
+}
+
+/** Pans, zooms, drags and connects. */
+export function AirPlane() {
+  const { t } = useTranslation();
+  const plane = usePlaneCommands();
+  const pointer = usePlanePointer();
+  const view = useRememberedView();
+  const scale = usePlaneValue((state) => state.scale);
+  const size = useViewportStore(({ width, height }) => `${width} ${height}`);
+  usePlaneKeys();
+  useEffect(() => plane.centreZoomed(true), [plane, size]);
+  useEffect(() => {
+    if (document.activeElement?.closest('body > #root [inert]') || document.activeElement === document.body) {
+      planeElement()?.focus();
+    }
+  }, []);
+  return (
+    <PlaneMenu>
+      <div
+        data-air-plane
+        role="application"
+        aria-label={t('air.canvas')}
+        tabIndex={0}
+        className="absolute inset-0 outline-none"
+        style={{ '--air-unit': Math.min(1 / scale, MAX_UNIT) } as CSSProperties}
+        onDoubleClick={pointer.createChat}
+        onDrop={pointer.dropFiles}
+      >
+        <ArrowDefinition />
+        <ReactFlow
+          {...FLOW_OPTIONS}
+          {...view}
+          nodes={useFlowNodes()}
+          edges={useFlowEdges()}
+          onNodesChange={useNodeChanges()}
+          onNodeDragStop={pointer.endDrag}
+          onConnectEnd={pointer.endConnection}
+          onPaneClick={plane.leaveZoomed}
+        >
+          {scale >= LOD_SCALE && <Background gap={32} size={2} color="var(--line-strong)" />}
+          <AirFrames />
+        </ReactFlow>
+      </div>
+    </PlaneMenu>
+  );
+}

@@ -1,0 +1,109 @@
+import { Handle, NodeResizeControl, Position, type NodeProps, type ResizeParams } from '@xyflow/react';
+import { memo, useCallback, useDeferredValue, type MouseEvent } from 'react';
+import { useAirActions } from '../air-context.ts';
+import { AirFolderCard } from '../frames/AirFolderCard.tsx';
+import { AirBlockCard } from '../node/AirBlockCard.tsx';
+import { AirChatNode } from '../node/AirChatNode.tsx';
+import { ARRIVAL_STEP_MS } from '../state/canvas-store.ts';
+import { CardGlyph } from './AirNodeGlyph.tsx';
+import { isSimplified } from './node-lod.ts';
+import { usePlaneCommands } from './plane-commands.ts';
+import { usePlaneState, usePlaneValue } from './plane-state.ts';
+import type { CardData, CardNode } from './use-flow-elements.ts';
+
+const CONTROLS = '[data-node-control="true"], button, a, input, textarea';
+
+function Resizer({ data: { card } }: { data: CardData }) {
+  const { store, live } = usePlaneState();
+  const air = useAirActions();
+  const { id } = card;
+  const isChat = card.group !== undefined;
+  const follow = useCallback(
+    (_event: unknown, { width, height }: ResizeParams) =>
+      store.set(live, new Map([[id, isChat ? { width, height } : { width }]])),
+    [store, live, id, isChat],
+  );
+  const commit = useCallback(
+    (_event: unknown, { width, height }: ResizeParams) => {
+      if (isChat) air.resizeGroup(id, { width: Math.round(width), height: Math.round(height) });
+      else air.updateBlock(id, { width: Math.round(width) });
+      store.set(live, new Map());
+    },
+    [store, live, id, isChat, air],
+  );
+  return (
+    <NodeResizeControl
+      minWidth={isChat ? 480 : 340}
+      minHeight={isChat ? 400 : 0}
+      className="size-4 border-0 bg-transparent"
+      onResize={follow}
+      onResizeEnd={commit}
+    />
+  );
+}
+
+const CardContent = memo(function CardContent({ data, isSelected }: { data: CardData; isSelected: boolean }) {
+  const { card, width, height, isZoomed, isEditing } = data;
+  const isFar = isSimplified(
+    usePlaneValue((state) => state.scale),
+    isZoomed || isEditing,
+  );
+  // Whole cards take long to draw: those that come into view must not hold up the frame that shows them.
+  const look = useDeferredValue(isFar ? 'glyph' : 'whole', isZoomed || isEditing ? 'whole' : 'outline');
+  const [block] = card.blocks;
+  if (card.folder) return <AirFolderCard folder={card.folder} />;
+  if (look !== 'whole' || !block)
+    return <CardGlyph card={card} width={width} height={height} isBare={look === 'outline'} />;
+  return (
+    <>
+      {card.group ? (
+        <AirChatNode
+          card={card}
+          group={card.group}
+          size={{ width, height }}
+          isZoomed={isZoomed}
+          isSelected={isSelected}
+        />
+      ) : (
+        <AirBlockCard card={card} block={block} isEditing={isEditing} isSelected={isSelected} />
+      )}
+      {!isZoomed && <Resizer data={data} />}
+    </>
+  );
+});
+
+/** What every card stands in. A drag redraws this, and never the card inside it. */
+export const DraggableBlock = memo(function DraggableBlock({ data, selected }: NodeProps<CardNode>) {
+  const { card, isZoomed, isMatch, arrivalIndex } = data;
+  const plane = usePlaneCommands();
+  const handleClick = (event: MouseEvent) => {
+    const target = event.target as Element;
+    // The clicks of a card's menus come here too, though they are drawn elsewhere.
+    if (isZoomed || !event.currentTarget.contains(target) || target.closest(CONTROLS)) return event.stopPropagation();
+    const isSelecting =
+      event.shiftKey || event.metaKey || event.ctrlKey || (target.closest('header') && event.detail < 2);
+    if (card.folder || isSelecting) return undefined;
+    if (card.group) plane.zoomToGroup(card.id);
+    else if (event.detail > 1) void plane.reveal(card.id, 1);
+    return card.group && event.stopPropagation();
+  };
+  return (
+    <div
+      className="air-card relative"
+      data-drag-id={card.id}
+      data-selected={selected || undefined}
+      data-match={isMatch || undefined}
+      data-arriving={arrivalIndex}
+      style={arrivalIndex === undefined ? undefined : { animationDelay: `${arrivalIndex * ARRIVAL_STEP_MS}ms` }}
+      onClick={handleClick}
+    >
+      <CardContent data={data} isSelected={selected} />
+      {!card.folder && (
+        <>
+          <Handle type="target" position={Position.Left} isConnectable={false} className="invisible" />
+          <Handle type="source" position={Position.Right} className="air-port" />
+        </>
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,83 @@
+import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
+import { draftIdOf } from '../node/node-input.ts';
+import { cardsByBlock, type Box, type Size } from './cards.ts';
+import { boundsOf, centredOn, CHAT_ZOOM, fitting, grown, isInView, zoomedBox, type Viewport } from './geometry.ts';
+import { NO_IDS, type PlaneState } from './plane-state.ts';
+
+const FLIGHT_MS = 320;
+/** Room for a frame and its label. */
+const OVERVIEW_MARGIN = 72;
+const READABLE_ZOOM = 0.5;
+
+export interface Camera {
+  getViewport: () => Viewport;
+  setViewport: (viewport: Viewport, options: { duration: number; interpolate: 'linear' }) => Promise<unknown>;
+}
+
+export const screenSize = (): Size => ({ width: window.innerWidth, height: window.innerHeight });
+export const planeElement = () => document.querySelector<HTMLElement>('[data-air-plane]');
+
+export function overviewOf(boxes: Iterable<Box>): Viewport {
+  const bounds = boundsOf([...boxes]);
+  return bounds ? fitting(grown(bounds, OVERVIEW_MARGIN), screenSize()) : { x: 0, y: 0, zoom: 1 };
+}
+
+/** Moves the view, and with it the zoomed chat, the selection and the focus. */
+export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera) {
+  const boxOf = (id: string) => store.get(atoms.boxes).get(id);
+  const fly = (viewport: Viewport, isInstant = matchMedia('(prefers-reduced-motion: reduce)').matches) =>
+    camera.setViewport(viewport, { duration: isInstant ? 0 : FLIGHT_MS, interpolate: 'linear' });
+  const select = (ids: readonly string[]) => store.set(atoms.selection, ids.length > 0 ? new Set(ids) : NO_IDS);
+  const centreZoomed = (isInstant?: boolean) => {
+    const box = boxOf(store.get(atoms.zoomedId) ?? '');
+    if (box) void fly(centredOn(zoomedBox(box, screenSize()), screenSize(), CHAT_ZOOM), isInstant);
+  };
+  /** Moves only if the card can't be read as it is. */
+  const reveal = async (id: string, minZoom = 0) => {
+    const box = boxOf(id);
+    const viewport = camera.getViewport();
+    store.set(atoms.zoomedId, undefined);
+    if (!box || (viewport.zoom >= minZoom && isInView(box, screenSize(), viewport))) return;
+    await fly(fitting(grown(box, 24), screenSize(), viewport.zoom < minZoom ? 1 : viewport.zoom));
+  };
+  const showAll = () => {
+    store.set(atoms.zoomedId, undefined);
+    void fly(overviewOf(store.get(atoms.boxes).values()));
+  };
+  return {
+    boxOf,
+    select,
+    reveal,
+    showAll,
+    centreZoomed,
+    zoomToGroup(groupId: string): void {
+      if (!boxOf(groupId)) return;
+      store.set(atoms.zoomedId, groupId);
+      select([]);
+      centreZoomed();
+      // A touch keyboard would cover half of what one came to read.
+      if (!matchMedia('(pointer: coarse)').matches) dispatchFocusInputEvent({ sessionId: draftIdOf(groupId) });
+    },
+    /** Back to where the chat can be seen among its neighbours. */
+    leaveZoomed(): void {
+      const box = boxOf(store.get(atoms.zoomedId) ?? '');
+      if (!box) return;
+      if (overviewOf(store.get(atoms.boxes).values()).zoom >= 0.3) return showAll();
+      store.set(atoms.zoomedId, undefined);
+      void fly(fitting(grown(box, 160), screenSize(), READABLE_ZOOM));
+    },
+    editBlock(blockId: string): void {
+      store.set(atoms.editingId, blockId);
+      select([]);
+      void reveal(blockId, CHAT_ZOOM);
+    },
+    goToBlock(blockId: string): void {
+      const card = cardsByBlock(store.get(atoms.cards)).get(blockId);
+      if (!card) return;
+      select([card.id]);
+      void reveal(card.id, READABLE_ZOOM);
+    },
+  };
+}
+
+export type PlaneView = ReturnType<typeof createPlaneView>;

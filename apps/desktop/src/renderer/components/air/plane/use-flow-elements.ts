@@ -1,0 +1,137 @@
+import { Position, useViewportStore, type Edge, type Node, type NodeChangeset } from '@xyflow/react';
+import { useCallback, useMemo, useState } from 'react';
+import { useAir } from '../air-context.ts';
+import { linksOf, type Box, type Card, type Link } from './cards.ts';
+import { zoomedBox } from './geometry.ts';
+import { usePlaneState, usePlaneValue, type PlaneState } from './plane-state.ts';
+
+export type CardData = {
+  card: Card;
+  width: number;
+  height: number;
+  isZoomed: boolean;
+  isEditing: boolean;
+  isMatch: boolean;
+  arrivalIndex: number | undefined;
+};
+export type CardNode = Node<CardData, 'card'>;
+export type LinkEdge = Edge<{ link: Link }, 'link'>;
+
+const hasSameFields = <T extends object>(a: T, b: T) =>
+  (Object.keys(a) as (keyof T)[]).every((key) => a[key] === b[key]);
+
+/** With its size and ports told beforehand, a card that is out of view is never drawn. */
+function nodeOf(data: CardData, { x, y }: Box, selected: boolean): CardNode {
+  const { card, width, height } = data;
+  const port = { y: height / 2, width: 1, height: 1 };
+  return {
+    id: card.id,
+    type: 'card',
+    data,
+    position: { x, y },
+    selected,
+    zIndex: data.isZoomed || data.isEditing ? 2000 : 1,
+    initialWidth: width,
+    initialHeight: height,
+    measured: { width, height },
+    style: { width, height: 'auto' },
+    handles: [
+      { ...port, type: 'target', position: Position.Left, x: 0 },
+      { ...port, type: 'source', position: Position.Right, x: width - 1 },
+    ],
+  };
+}
+
+/** Gives the known node again unless something in it has changed. */
+function createNodeCache() {
+  const known = new WeakMap<Card, CardNode>();
+  return (data: CardData, box: Box, selected: boolean): CardNode => {
+    const old = known.get(data.card);
+    const kept = old && hasSameFields(old.data, data) ? old.data : data;
+    if (old?.data === kept && old.selected === selected && hasSameFields(old.position, box)) return old;
+    const node = nodeOf(kept, box, selected);
+    known.set(data.card, node);
+    return node;
+  };
+}
+
+export function useFlowNodes(): CardNode[] {
+  const { arriving } = useAir();
+  const cards = usePlaneValue((state) => state.cards);
+  const boxes = usePlaneValue((state) => state.boxes);
+  const selection = usePlaneValue((state) => state.selection);
+  const zoomedId = usePlaneValue((state) => state.zoomedId);
+  const editingId = usePlaneValue((state) => state.editingId);
+  const matches = usePlaneValue((state) => state.matches);
+  const width = useViewportStore((view) => view.width);
+  const height = useViewportStore((view) => view.height);
+  const [cachedNode] = useState(createNodeCache);
+  return useMemo(
+    () =>
+      cards.flatMap((card) => {
+        const stored = boxes.get(card.id);
+        if (!stored) return [];
+        const isZoomed = card.id === zoomedId;
+        const box = isZoomed && width > 0 ? zoomedBox(stored, { width, height }) : stored;
+        const data = {
+          card,
+          width: box.width,
+          height: box.height,
+          isZoomed,
+          isEditing: card.id === editingId,
+          isMatch: card.blocks.some(({ id }) => matches.has(id)),
+          arrivalIndex: arriving[card.blocks[0]?.id ?? ''],
+        };
+        return [cachedNode(data, box, selection.has(card.id))];
+      }),
+    [cards, boxes, selection, zoomedId, editingId, matches, arriving, width, height, cachedNode],
+  );
+}
+
+function createEdgeCache() {
+  const known = new WeakMap<Link['edge'], LinkEdge>();
+  return (link: Link): LinkEdge => {
+    const { edge, source, target } = link;
+    const old = known.get(edge);
+    if (old?.data && hasSameFields(old.data.link, link)) return old;
+    const made: LinkEdge = { id: `${edge.from}->${edge.to}`, type: 'link', source, target, data: { link } };
+    known.set(edge, made);
+    return made;
+  };
+}
+
+export function useFlowEdges(): LinkEdge[] {
+  const { edges } = useAir().canvas;
+  const cards = usePlaneValue((state) => state.cards);
+  const [cachedEdge] = useState(createEdgeCache);
+  return useMemo(() => linksOf(edges, cards).map(cachedEdge), [edges, cards, cachedEdge]);
+}
+
+function takeChanges({ store, ...atoms }: PlaneState, changes: NodeChangeset<CardNode>): void {
+  const selection = new Set(store.get(atoms.selection));
+  const live = new Map(store.get(atoms.live));
+  const heights = new Map(store.get(atoms.heights));
+  const isBlock = (id: string) => store.get(atoms.cards).some((card) => card.blocks[0]?.id === id && card.id === id);
+  const touched = new Set<'selection' | 'live' | 'heights'>();
+  for (const change of changes) {
+    if (change.type === 'select') {
+      selection[change.selected ? 'add' : 'delete'](change.id);
+      touched.add('selection');
+    } else if (change.type === 'position' && change.dragging) {
+      live.set(change.id, { ...change.position });
+      touched.add('live');
+    } else if (change.type === 'dimensions' && change.dimensions && !change.resizing && isBlock(change.id)) {
+      if (store.get(atoms.boxes).get(change.id)?.height === change.dimensions.height) continue;
+      heights.set(change.id, change.dimensions.height);
+      touched.add('heights');
+    }
+  }
+  if (touched.has('selection')) store.set(atoms.selection, selection);
+  if (touched.has('live')) store.set(atoms.live, live);
+  if (touched.has('heights')) store.set(atoms.heights, heights);
+}
+
+export function useNodeChanges() {
+  const state = usePlaneState();
+  return useCallback((changes: NodeChangeset<CardNode>) => takeChanges(state, changes), [state]);
+}

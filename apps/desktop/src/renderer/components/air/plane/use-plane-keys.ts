@@ -1,0 +1,111 @@
+import { useStore } from 'jotai';
+import { useEffect } from 'react';
+import { isTextField } from '../../../actions/keybinding-context.ts';
+import { airPanelAtom } from '../../../atoms/air.ts';
+import { hasOpenOverlay } from '../../../lib/overlays.ts';
+import { useAirActions } from '../air-context.ts';
+import type { AirOperations, Point } from '../use-air-canvas.ts';
+import type { Card } from './cards.ts';
+import { usePlaneCommands, type PlaneCommands } from './plane-commands.ts';
+import { usePlaneState, type PlaneState } from './plane-state.ts';
+import { planeElement } from './plane-view.ts';
+
+const NUDGE = 16;
+const FAR_NUDGE = 96;
+const DIRECTIONS: Partial<Record<string, Point>> = {
+  ArrowLeft: { x: -1, y: 0 },
+  ArrowRight: { x: 1, y: 0 },
+  ArrowUp: { x: 0, y: -1 },
+  ArrowDown: { x: 0, y: 1 },
+};
+
+interface Keyed {
+  state: PlaneState;
+  plane: PlaneCommands;
+  air: AirOperations;
+}
+
+/** Cards out of view are not in the page, so the browser's own Tab would never reach them. */
+function tabToNext({ state, plane }: Keyed, selected: Card[], isBackwards: boolean): boolean {
+  const boxes = [...state.store.get(state.boxes)].toSorted(([, a], [, b]) => a.x - b.x || a.y - b.y);
+  const ids = isBackwards ? boxes.map(([id]) => id).toReversed() : boxes.map(([id]) => id);
+  const next = ids[ids.indexOf(selected.at(-1)?.id ?? '') + 1];
+  if (!next) return false;
+  plane.select([next]);
+  void plane.reveal(next);
+  return true;
+}
+
+function nudge({ plane, air }: Keyed, cards: Card[], { x, y }: Point, distance: number): void {
+  const places = cards.flatMap(({ id }) => {
+    const box = plane.boxOf(id);
+    return box ? [[id, { x: box.x + x * distance, y: box.y + y * distance }] as const] : [];
+  });
+  air.placeNodes(new Map(places), `nudge:${cards.map(({ id }) => id).join()}`);
+}
+
+function open({ state, plane }: Keyed, card: Card): void {
+  if (card.group) plane.zoomToGroup(card.id);
+  else if (card.folder) state.store.set(state.folderId, card.id);
+  else plane.editBlock(card.id);
+}
+
+/** Tells whether the key meant something. */
+function handleKey(keyed: Keyed, { key, shiftKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  const { state, plane } = keyed;
+  const selected = state.store.get(state.selectedCards);
+  const first = selected[0] ?? plane.cardOf(state.store.get(state.zoomedId));
+  const direction = DIRECTIONS[key];
+  const hasModifier = ctrlKey || metaKey;
+  if (key === 'Tab') return !hasModifier && tabToNext(keyed, selected, shiftKey);
+  if (hasModifier && key === 'a') plane.select(state.store.get(state.cards).map(({ id }) => id));
+  else if (key === 'Enter' && first) open(keyed, first);
+  else if (selected.length === 0) return false;
+  else if (direction) nudge(keyed, selected, direction, shiftKey ? FAR_NUDGE : NUDGE);
+  else if (key === 'Delete' || key === 'Backspace') plane.askAndBin(selected);
+  else if (hasModifier && key === 'd') plane.duplicateCards(selected);
+  else if (hasModifier && key === 'g') plane.frameCards(selected);
+  else return false;
+  return true;
+}
+
+/** The keys of the plane, while no control has the focus. */
+export function usePlaneKeys(): void {
+  const state = usePlaneState();
+  const plane = usePlaneCommands();
+  const air = useAirActions();
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => {
+      const isOnPlane = event.target === document.body || event.target === planeElement();
+      if (!isOnPlane || event.defaultPrevented || hasOpenOverlay()) return;
+      if (handleKey({ state, plane, air }, event)) event.preventDefault();
+    };
+    window.addEventListener('keydown', listen);
+    return () => window.removeEventListener('keydown', listen);
+  }, [state, plane, air]);
+}
+
+/** Escape takes one thing away at a time, and the canvas itself last. */
+export function useEscapeOrder(stepBack: () => boolean, leave: (() => void) | undefined): void {
+  const store = useStore();
+  useEffect(() => {
+    // A popup has closed by the time that its Escape has bubbled up to the window.
+    let wasCovered = false;
+    const note = () => void (wasCovered = hasOpenOverlay());
+    const escape = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.repeat || event.isComposing || wasCovered) return;
+      if (isTextField(event.target)) planeElement()?.focus();
+      else if (event.defaultPrevented) return;
+      else if (stepBack()) planeElement()?.focus();
+      else if (store.get(airPanelAtom)) store.set(airPanelAtom, null);
+      else leave?.();
+    };
+    const noteEscape = (event: KeyboardEvent) => event.key === 'Escape' && note();
+    window.addEventListener('keydown', noteEscape, { capture: true });
+    window.addEventListener('keydown', escape);
+    return () => {
+      window.removeEventListener('keydown', noteEscape, { capture: true });
+      window.removeEventListener('keydown', escape);
+    };
+  }, [store, stepBack, leave]);
+}

@@ -1,0 +1,68 @@
+import { useReactFlow, type FinalConnectionState } from '@xyflow/react';
+import { useMemo, type DragEvent, type MouseEvent as ReactMouseEvent } from 'react';
+import { showFailure } from '../../window/show-failure.ts';
+import { useAirActions } from '../air-context.ts';
+import { folderUnder } from '../frames/folder-under.ts';
+import { storeDroppedFiles } from '../node/node-input.ts';
+import type { AirOperations, Point } from '../use-air-canvas.ts';
+import { blockIdsOf } from './cards.ts';
+import { usePlaneCommands } from './plane-commands.ts';
+import { usePlaneState, type PlaneState } from './plane-state.ts';
+
+/** A new block's left port comes to lie about where the line was dropped. */
+const PORT_OFFSET_Y = 80;
+
+const pointOf = (event: { clientX: number; clientY: number }): Point => ({ x: event.clientX, y: event.clientY });
+const isGround = (target: EventTarget | null) => (target as Element | null)?.matches('.react-flow__pane') ?? false;
+const cardIdAt = ({ x, y }: Point) =>
+  document.elementFromPoint(x, y)?.closest<HTMLElement>('[data-drag-id]')?.dataset.dragId;
+
+/** A whole drag is one step of undo and one save. */
+export function commitDrag({ store, ...atoms }: PlaneState, air: AirOperations): void {
+  const live = store.get(atoms.live);
+  const boxes = new Map([...store.get(atoms.boxes)].filter(([id]) => live.has(id)));
+  const cards = store.get(atoms.cards);
+  const moved = cards.filter(({ id, folder }) => live.has(id) && !folder);
+  const folder = folderUnder(
+    cards.flatMap((card) => card.folder ?? []),
+    boxes.get(moved[0]?.id ?? ''),
+  );
+  if (folder) air.fileBlocks(blockIdsOf(moved), folder.id);
+  else air.placeNodes(boxes);
+  store.set(atoms.live, new Map());
+}
+
+/** What drags, drops and double clicks do on the plane. */
+export function usePlanePointer() {
+  const flow = useReactFlow();
+  const state = usePlaneState();
+  const plane = usePlaneCommands();
+  const air = useAirActions();
+  return useMemo(
+    () => ({
+      endDrag: () => commitDrag(state, air),
+      /** All of a card takes the line, not only its port. */
+      endConnection(event: MouseEvent | TouchEvent, { fromNode }: FinalConnectionState): void {
+        const source = plane.cardOf(fromNode?.id);
+        const pointer = 'changedTouches' in event ? event.changedTouches[0] : event;
+        if (!source || !pointer) return;
+        const target = plane.cardOf(cardIdAt(pointOf(pointer)));
+        const { x, y } = flow.screenToFlowPosition(pointOf(pointer));
+        if (target) plane.connectCards(source, target);
+        else plane.continueFrom(source, 'block', { x, y: y - PORT_OFFSET_Y });
+      },
+      createChat(event: ReactMouseEvent): void {
+        if (isGround(event.target)) plane.createAt(flow.screenToFlowPosition(pointOf(event)), 'chat');
+      },
+      dropFiles(event: DragEvent): void {
+        const files = [...event.dataTransfer.files];
+        if (files.length === 0 || event.defaultPrevented) return;
+        event.preventDefault();
+        const card = plane.cardOf(cardIdAt(pointOf(event)));
+        const point = flow.screenToFlowPosition(pointOf(event));
+        storeDroppedFiles(air, files, card, () => plane.createAt(point, 'block')).catch(showFailure);
+      },
+    }),
+    [flow, state, plane, air],
+  );
+}

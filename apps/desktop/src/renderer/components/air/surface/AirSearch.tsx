@@ -1,0 +1,1 @@
+export const AirSearch = (_props: { open: boolean; onClose: () => void }) => null;
