@@ -1,0 +1,125 @@
+import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent } from '@velto/ui';
+import { useSetAtom } from 'jotai';
+import { Clock, FileCode, LayoutGrid, Plus, Sparkles, Workflow } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { automationSelection } from '../../atoms/entity-selection.ts';
+import { flowAutomationRequestAtom } from '../../atoms/flows.ts';
+import { sendResourceAtom } from '../../atoms/shell.ts';
+import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import type { AutomationListItem } from '../../lib/automations/types.ts';
+import { formatShortAge } from '../../lib/dates.ts';
+import { navigate, routes } from '../../lib/navigate.ts';
+import { NameDialog } from '../app-shell/dialogs/NameDialog.tsx';
+import { ListPlaceholder } from '../app-shell/entity-lists/list-parts.tsx';
+import { MenuEntry } from '../app-shell/entity-lists/ResourceMenus.tsx';
+import type { NavigatorProps } from '../app-shell/screens/navigators.tsx';
+import { hasPage } from '../app-shell/screens/pages.tsx';
+import { EntityPanel } from '../entities/EntityPanel.tsx';
+import { EntityListBadge } from '../ui/entity/entity-list-badge.tsx';
+import { AutomationMenu } from './AutomationMenu.tsx';
+import { BatchAutomationMenu } from './BatchAutomationMenu.tsx';
+import { AutomationAvatar } from './marks.tsx';
+import { deriveAutomationSummary, getAutomationType } from './model/events.ts';
+import { automationCalls, useAutomations } from './use-automations.ts';
+import { useConfigEditor } from './use-config-editor.tsx';
+
+const { useSelection } = automationSelection;
+const getId = ({ id }: AutomationListItem) => id;
+const getName = ({ name }: AutomationListItem) => name;
+const getSearchText = (automation: AutomationListItem) => `${automation.name} ${deriveAutomationSummary(automation)}`;
+
+function AddMenu({ onAddFlow, onEditFile }: { onAddFlow: () => void; onEditFile?: () => void }) {
+  const { t } = useTranslation();
+  const { openAddAutomation } = useAppShellContext();
+  const openCatalog = hasPage('catalog') ? () => navigate(routes.view.automationsCatalog()) : undefined;
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger>
+        <IconButton label={t('sidebarMenu.addAutomation')}><Plus /></IconButton>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="end">
+        <MenuEntry icon={Sparkles} label={t('automations.describe')} onClick={openAddAutomation} />
+        <MenuEntry icon={Workflow} label={t('automations.flowAutomationTitle')} onClick={onAddFlow} />
+        <MenuEntry icon={LayoutGrid} label={t('composer.selectFromCatalog')} onClick={openCatalog} />
+        <MenuEntry icon={FileCode} label={t('automations.menuEditConfiguration')} onClick={onEditFile} />
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+function useRows(open: (automation: AutomationListItem) => void) {
+  const { t } = useTranslation();
+  const { activeWorkspaceId, workspaces } = useAppShellContext();
+  const { actionsOf } = useAutomations(activeWorkspaceId);
+  const { isMultiSelectActive, isSelected } = useSelection();
+  const send = useSetAtom(sendResourceAtom);
+  const [renamed, setRenamed] = useState<AutomationListItem>();
+
+  const menuOf = (automation: AutomationListItem) => {
+    const { id, name, enabled } = automation;
+    if (isMultiSelectActive && isSelected(id)) return <BatchAutomationMenu />;
+    const actions = actionsOf(automation);
+    const onSend = () => send({ resourceType: 'automation', resourceIds: [id], resourceLabel: name });
+    // The result shows on the automation's page.
+    const onTest = () => {
+      open(automation);
+      void actions.onTest();
+    };
+    return <AutomationMenu {...actions} enabled={enabled} onTest={onTest} onRename={() => setRenamed(automation)} onSendToWorkspace={workspaces.length > 1 ? onSend : undefined} />;
+  };
+  const mapItem = (automation: AutomationListItem) => ({
+    icon: <AutomationAvatar event={automation.event} size="sm" />,
+    title: automation.name,
+    badges: (
+      <>
+        {!automation.enabled && <EntityListBadge colorClass="bg-fill-2">{t('automations.off')}</EntityListBadge>}
+        <span className="truncate">{deriveAutomationSummary(automation)}</span>
+      </>
+    ),
+    trailing: automation.lastExecutedAt && <span className="text-faint text-sm">{formatShortAge(automation.lastExecutedAt)}</span>,
+    menu: menuOf(automation),
+  });
+  const dialog = renamed && (
+    <NameDialog title={t('common.rename')} initialValue={renamed.name} failureTitle={t('toast.failedToRename')} onSave={automationCalls(activeWorkspaceId, renamed).rename} onClose={() => setRenamed(undefined)} />
+  );
+  return { mapItem, dialog };
+}
+
+export function AutomationsListPanel({ state: { details, filter } }: NavigatorProps<'automations'>) {
+  const { t } = useTranslation();
+  const { activeWorkspaceId, openAddAutomation } = useAppShellContext();
+  const { automations, load } = useAutomations(activeWorkspaceId);
+  const type = filter?.automationType;
+  const items = useMemo(() => automations.filter(({ event }) => !type || getAutomationType(event) === type), [automations, type]);
+  const open = ({ id }: AutomationListItem) => navigate(routes.view.automations({ type, automationId: id }));
+  const rows = useRows(open);
+  const editor = useConfigEditor();
+  const requestFlowAutomation = useSetAtom(flowAutomationRequestAtom);
+  const addFlow = () => requestFlowAutomation({});
+  return (
+    <>
+      <EntityPanel
+        searchable
+        items={items}
+        getId={getId}
+        getLabel={getName}
+        getSearchText={getSearchText}
+        searchPlaceholder={t('common.search')}
+        mapItem={rows.mapItem}
+        selection={automationSelection}
+        selectedId={details?.type === 'automation' ? details.automationId : undefined}
+        onItemClick={open}
+        folderKind="automation"
+        workspaceId={activeWorkspaceId}
+        containerProps={{ 'data-list-role': 'automations' }}
+        addSlot={<AddMenu onAddFlow={addFlow} onEditFile={editor.open} />}
+        emptyState={
+          <ListPlaceholder load={load} icon={<Clock />} title={t('automations.emptyTitle')} description={t('automations.emptyDescription')} addLabel={t('sidebarMenu.addAutomation')} onAdd={openAddAutomation ?? addFlow} />
+        }
+      />
+      {rows.dialog}
+      {editor.dialog}
+    </>
+  );
+}

@@ -1,0 +1,59 @@
+import { i18n } from '@velto/shared/i18n/instance';
+import { Cron } from 'croner';
+
+export const CRON_FIELDS = ['minute', 'hour', 'day', 'month', 'weekday'] as const;
+
+export const splitCron = (cron: string): string[] => cron.trim().split(/\s+/);
+
+const isNumber = (field: string) => /^\d+$/.test(field);
+const pad = (field: string) => field.padStart(2, '0');
+
+function describeTimeOfDay(time: string, day: string, weekday: string): string | undefined {
+  if (day !== '*') return weekday === '*' && isNumber(day) ? i18n.t('cron.monthly', { day, time }) : undefined;
+  if (weekday === '*') return i18n.t('cron.daily', { time });
+  if (weekday === '1-5') return i18n.t('cron.weekdays', { time });
+  return weekday === '0,6' ? i18n.t('cron.weekends', { time }) : i18n.t('cron.onWeekday', { time, weekday });
+}
+
+/** Words only where they cover every field; any other expression stands for itself. */
+export function describeCron(cron: string): string {
+  const fields = splitCron(cron);
+  if (fields.length !== CRON_FIELDS.length) return i18n.t('cron.invalid');
+  const [minute, hour, day, month, weekday] = fields as [string, string, string, string, string];
+  if ([hour, day, month, weekday].every((field) => field === '*')) {
+    if (minute === '*') return i18n.t('cron.preset.everyMinute');
+    if (/^\*\/\d+$/.test(minute)) return i18n.t('cron.everyMinutes', { minutes: minute.slice(2) });
+    if (isNumber(minute)) return i18n.t('cron.hourly', { minute: pad(minute) });
+  }
+  if (!isNumber(minute) || !isNumber(hour) || month !== '*') return cron;
+  return describeTimeOfDay(`${pad(hour)}:${pad(minute)}`, day, weekday) ?? cron;
+}
+
+/** Looks at the form only, not at the ranges. */
+export function validateCron(cron: string): string | undefined {
+  const fields = splitCron(cron);
+  if (fields.length !== CRON_FIELDS.length) return i18n.t('cron.needsFiveParts');
+  const index = fields.findIndex((field) => !/^(?:\*|\*\/\d+|[\d,/-]+)$/.test(field));
+  if (index < 0) return undefined;
+  return i18n.t('cron.invalidValue', { label: i18n.t(`cron.field.${CRON_FIELDS[index]}`), value: fields[index] });
+}
+
+export function computeNextRuns(cron: string, count = 3, timezone?: string): Date[] {
+  try {
+    return new Cron(cron, { mode: '5-part', timezone: timezone || undefined }).nextRuns(count);
+  } catch {
+    return [];
+  }
+}
+
+/** On the clock of the schedule's own zone, as its description is. */
+export function describeNextRuns(cron: string, timezone?: string): string[] {
+  const runs = computeNextRuns(cron, 3, timezone);
+  const write = (run: Date, options: Intl.DateTimeFormatOptions) =>
+    run.toLocaleString(i18n.language, { ...options, timeZone: timezone || undefined });
+  const spansYears = new Set(runs.map((run) => write(run, { year: 'numeric' }))).size > 1;
+  return runs.map((run) => {
+    const day = write(run, { weekday: 'short', month: 'short', day: 'numeric', year: spansYears ? 'numeric' : undefined });
+    return `${day} ${write(run, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })}`;
+  });
+}

@@ -1,0 +1,48 @@
+import { i18n } from '@velto/shared/i18n/instance';
+import type { AutomationHistoryEntry, TestAutomationResult } from '@velto/shared/protocol/automations';
+import type { ExecutionEntry, TestResult, WebhookDetails } from '../../../lib/automations/types.ts';
+
+export function toTestResult({ actions }: TestAutomationResult): TestResult {
+  if (actions.length === 0) return { state: 'error', stderr: i18n.t('automations.noActions') };
+  const messages = actions.map((action) => ('stderr' in action && action.stderr) || ('error' in action && action.error));
+  return {
+    state: actions.every(({ success }) => success) ? 'success' : 'error',
+    stderr: messages.filter(Boolean).join('\n') || undefined,
+    duration: actions.reduce((sum, { duration }) => sum + duration, 0) || undefined,
+  };
+}
+
+function summarize({ webhook, flow, deny, prompt }: AutomationHistoryEntry): string | undefined {
+  if (flow) return i18n.t('automations.flowAutomationName', { flow: flow.slug });
+  if (deny) return `${deny.tool}: ${deny.reason}`;
+  if (!webhook) return prompt;
+  const { method, url, attempts = 1 } = webhook;
+  const call = `Webhook ${method} ${url}`;
+  return attempts > 1 ? `${call} (${i18n.t('automations.attempts', { attempts })})` : call;
+}
+
+export function toExecutionEntry(entry: AutomationHistoryEntry, event: string, index: number): ExecutionEntry {
+  const { id, ts, ok, webhook, flow, deny } = entry;
+  return {
+    // The actions of one automation can end in the same millisecond.
+    id: `${id}-${ts}-${index}`,
+    automationId: id,
+    event,
+    status: deny ? 'blocked' : ok ? 'success' : 'error',
+    duration: webhook?.durationMs ?? 0,
+    timestamp: ts,
+    sessionId: entry.sessionId,
+    flowRun: flow?.runId ? { slug: flow.slug, runId: flow.runId } : undefined,
+    actionSummary: summarize(entry),
+    error: webhook?.error ?? flow?.error ?? entry.error,
+    webhookDetails: webhook,
+  };
+}
+
+export const formatDuration = (ms: number): string => (ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 1000).toFixed(1)}s`);
+
+export function toCopyText({ method, url, statusCode, durationMs, attempts = 1, error, responseBody }: WebhookDetails) {
+  const record = { method, url, statusCode, durationMs, ...(attempts > 1 && { attempts }), ...(error && { error }) };
+  const text = JSON.stringify(record, null, 2);
+  return responseBody ? `${text}\n\n--- Response Body ---\n${responseBody}` : text;
+}

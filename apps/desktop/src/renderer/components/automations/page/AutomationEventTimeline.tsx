@@ -1,0 +1,95 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { cn, CopyButton } from '@velto/ui';
+import { ChevronDown, CircleCheck, CircleX, ShieldAlert } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ExecutionEntry, WebhookDetails } from '../../../lib/automations/types.ts';
+import { formatShortAge } from '../../../lib/dates.ts';
+import { navigate, routes } from '../../../lib/navigate.ts';
+import { Info_Table } from '../../info/Info_Table.tsx';
+import { formatDuration, toCopyText } from '../model/outcomes.ts';
+
+const STATUS_LOOKS = {
+  success: [CircleCheck, 'text-success-ink'],
+  error: [CircleX, 'text-destructive-ink'],
+  blocked: [ShieldAlert, 'text-info-ink'],
+} as const;
+
+function WebhookCall({ details }: { details: WebhookDetails }) {
+  const { t } = useTranslation();
+  const { method, url, statusCode, durationMs, attempts = 1, error, responseBody } = details;
+  const tone = statusCode >= 200 && statusCode < 300 ? 'text-success-ink' : 'text-destructive-ink';
+  return (
+    <div className="bg-fill-1 relative text-sm">
+      <CopyButton text={() => toCopyText(details)} className="absolute top-1.5 right-2" />
+      <Info_Table>
+        <Info_Table.Row label={t('automations.webhookMethod')}><code>{method}</code></Info_Table.Row>
+        <Info_Table.Row label={t('automations.webhookUrl')}><code className="break-all">{url}</code></Info_Table.Row>
+        <Info_Table.Row label={t('flows.labelStatus')}><span className={tone}>{statusCode || t('automations.noResponse')}</span></Info_Table.Row>
+        <Info_Table.Row label={t('automations.webhookDuration')} value={formatDuration(durationMs)} />
+        {attempts > 1 && <Info_Table.Row label={t('automations.webhookAttempts')} value={attempts} />}
+        {error && <Info_Table.Row label={t('common.error')}><span className="text-destructive-ink">{error}</span></Info_Table.Row>}
+        {responseBody && (
+          <Info_Table.Row label={t('automations.webhookResponse')}>
+            <pre className="max-h-24 overflow-y-auto font-mono whitespace-pre-wrap">{responseBody}</pre>
+          </Info_Table.Row>
+        )}
+      </Info_Table>
+    </div>
+  );
+}
+
+function RowLink({ label, onClick }: { label: string; onClick: () => void }) {
+  return <button type="button" className="text-accent-ink shrink-0 text-sm hover:underline" onClick={onClick}>{label}</button>;
+}
+
+export interface AutomationEventTimelineProps {
+  entries: ExecutionEntry[];
+  onReplay?: (automationId: string, event: string) => void;
+}
+
+interface RowProps extends Pick<AutomationEventTimelineProps, 'onReplay'> {
+  entry: ExecutionEntry;
+  isExpanded: boolean;
+  onToggle: () => void;
+}
+
+function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
+  const { t } = useTranslation();
+  const { status, timestamp, sessionId, flowRun, webhookDetails, actionSummary } = entry;
+  const error = entry.error && translateEngineText(entry.error);
+  const [Glyph, tone] = STATUS_LOOKS[status];
+  const summary = <span className="min-w-0 flex-1 truncate">{actionSummary ?? error ?? '—'}</span>;
+  return (
+    <li>
+      <div className="flex items-center gap-3 px-4 py-2.5">
+        <Glyph className={cn('size-3.5 shrink-0', tone)} />
+        <time className="text-muted tabular w-12 shrink-0 text-sm" title={new Date(timestamp).toLocaleString()}>{formatShortAge(timestamp)}</time>
+        {webhookDetails ? (
+          <button type="button" aria-expanded={isExpanded} className="flex min-w-0 flex-1 items-center gap-2 text-left" onClick={onToggle}>
+            {summary}
+            <ChevronDown className={cn('text-faint size-3.5 shrink-0', isExpanded && 'rotate-180')} />
+          </button>
+        ) : summary}
+        {sessionId && <RowLink label={t('automations.openSession')} onClick={() => navigate(routes.view.allSessions(sessionId))} />}
+        {flowRun && <RowLink label={t('flows.run.chipOpen')} onClick={() => navigate(routes.view.flowRun(flowRun.slug, flowRun.runId))} />}
+        {webhookDetails && status === 'error' && onReplay && <RowLink label={t('common.retry')} onClick={() => onReplay(entry.automationId, entry.event)} />}
+      </div>
+      {error && actionSummary && !webhookDetails && <p className="text-destructive-ink px-4 pb-2.5 text-sm wrap-anywhere">{error}</p>}
+      {webhookDetails && isExpanded && <WebhookCall details={webhookDetails} />}
+    </li>
+  );
+}
+
+export function AutomationEventTimeline({ entries, onReplay }: AutomationEventTimelineProps) {
+  const { t } = useTranslation();
+  const [expandedId, setExpandedId] = useState<string>();
+  if (entries.length === 0) return <p className="text-muted p-5 text-center">{t('automations.noActivityYet')}</p>;
+  return (
+    <ul className="divide-line divide-y">
+      {entries.map((entry) => (
+        <Row key={entry.id} entry={entry} isExpanded={entry.id === expandedId} onToggle={() => setExpandedId(entry.id === expandedId ? undefined : entry.id)} onReplay={onReplay} />
+      ))}
+    </ul>
+  );
+}

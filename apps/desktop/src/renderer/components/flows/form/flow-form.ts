@@ -1,0 +1,161 @@
+import { stepRefs, type FlowSpec, type FlowStep } from '@velto/shared/flows/spec';
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
+import { claimIds, dependencyIds, slugify, uid } from '../../../lib/step-graph.ts';
+import { chainSteps } from './step-order.ts';
+import { whenDraftFromString, whenDraftToString, type WhenDraft } from './when-draft.ts';
+
+export interface EditorStep {
+  uid: string;
+  /** As it was loaded; prompts of other steps refer to it. */
+  stepId?: string;
+  title: string;
+  prompt: string;
+  model?: string;
+  llmConnection?: string;
+  permissionMode?: PermissionMode;
+  sourceSlugs?: string[];
+  skillSlugs?: string[];
+  attachments?: string[];
+  /** Uids, not step ids. */
+  dependsOn: string[];
+  when?: WhenDraft;
+  outputs?: FlowStep['outputs'];
+  /** Every field that the form doesn't hold, as it was. */
+  extra?: Record<string, unknown>;
+}
+
+export interface FlowForm extends Pick<FlowSpec, 'title' | 'description' | 'goal' | 'acceptance' | 'result' | 'ask' | 'cwd' | 'params' | 'outputs'> {
+  /** A new flow has none, and takes its id from the title. */
+  fixedId?: string;
+  projectId?: string;
+  sourceSlugs?: string[];
+  skillSlugs?: string[];
+  defaultModel?: string;
+  defaultConnection?: string;
+  permissionMode?: PermissionMode;
+  steps: EditorStep[];
+  extra?: Record<string, unknown>;
+}
+
+type ModelToConnection = ReadonlyMap<string, string>;
+
+const UNTITLED = 'Untitled flow';
+
+const unlessEmpty = <Item>(list?: Item[]) => (list?.length ? list : undefined);
+const unlessBlank = (text?: string) => text?.trim() || undefined;
+const withoutGaps = (fields: object) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+
+export const blankForm = (stepTitle: string): FlowForm => ({
+  title: '',
+  description: '',
+  steps: [{ uid: uid(), title: stepTitle, prompt: '', dependsOn: [] }],
+});
+
+function toEditorStep(step: FlowStep, uids: ReadonlyMap<string, string>): EditorStep {
+  const { id, title = '', prompt, model, llmConnection, permissionMode, sources, skills, attachments, depends_on = [], when, outputs, ...extra } = step;
+  return {
+    uid: uids.get(id)!,
+    stepId: id,
+    title,
+    prompt,
+    model,
+    llmConnection,
+    permissionMode,
+    sourceSlugs: sources,
+    skillSlugs: skills,
+    attachments,
+    dependsOn: depends_on.flatMap((upstream) => uids.get(upstream) ?? []),
+    when: when === undefined ? undefined : whenDraftFromString(when),
+    outputs,
+    // An empty list in the file keeps the flow's list from this step, so it is carried.
+    extra: { ...extra, ...(sources?.length === 0 && { sources }), ...(skills?.length === 0 && { skills }) },
+  };
+}
+
+export function specToForm(spec: FlowSpec): FlowForm {
+  const { id, title, description, goal, acceptance, result, ask, project, cwd, sources, skills, defaults, params, outputs, steps, ...extra } = spec;
+  const uids = new Map(steps.map((step) => [step.id, uid()]));
+  return {
+    fixedId: id,
+    title,
+    description,
+    goal,
+    acceptance,
+    result,
+    ask,
+    projectId: project,
+    cwd,
+    sourceSlugs: sources,
+    skillSlugs: skills,
+    defaultModel: defaults?.model,
+    defaultConnection: defaults?.llmConnection,
+    permissionMode: defaults?.permissionMode,
+    params,
+    outputs,
+    steps: steps.map((step) => toEditorStep(step, uids)),
+    extra,
+  };
+}
+
+/** Steps that say nothing of their order run one after another, and the form shows that. */
+export function openSpec(spec: FlowSpec): FlowForm {
+  const form = specToForm(spec);
+  const saysOrder = spec.steps.some((step) => step.depends_on || stepRefs(step).some(({ kind }) => kind === 'node'));
+  return saysOrder ? form : { ...form, steps: chainSteps(form.steps) };
+}
+
+const connectionOf = (lookup: ModelToConnection, model?: string, chosen?: string) => chosen ?? (model && lookup.get(model));
+
+function toSpecStep(step: EditorStep, ids: ReadonlyMap<string, string>, lookup: ModelToConnection) {
+  const drawn = withoutGaps({
+    id: ids.get(step.uid),
+    title: unlessBlank(step.title),
+    model: step.model,
+    permissionMode: step.permissionMode,
+    sources: unlessEmpty(step.sourceSlugs),
+    skills: unlessEmpty(step.skillSlugs),
+    attachments: unlessEmpty(step.attachments),
+    llmConnection: connectionOf(lookup, step.model, step.llmConnection),
+    depends_on: unlessEmpty(dependencyIds(step, ids)),
+    when: whenDraftToString(step.when),
+    outputs: unlessEmpty(step.outputs),
+    prompt: step.prompt,
+  });
+  return { ...step.extra, ...drawn };
+}
+
+function toSpecSteps(rows: EditorStep[], lookup: ModelToConnection) {
+  const ids = claimIds(rows, ({ stepId }) => stepId, 'step');
+  const steps = rows.map((row) => toSpecStep(row, ids, lookup));
+  // Without the key anywhere, the engine would run them one after another.
+  const isSideBySide = steps.length > 1 && !steps.some((step) => step.depends_on);
+  return isSideBySide ? steps.with(0, { ...steps[0], depends_on: [] }) : steps;
+}
+
+/** Not yet validated. */
+export function buildFlowSpec(form: FlowForm, modelToConnection: ModelToConnection): Record<string, unknown> {
+  const title = unlessBlank(form.title) ?? UNTITLED;
+  const defaults = withoutGaps({
+    model: form.defaultModel,
+    llmConnection: connectionOf(modelToConnection, form.defaultModel, form.defaultConnection),
+    permissionMode: form.permissionMode,
+  });
+  const drawn = withoutGaps({
+    id: form.fixedId ?? (slugify(form.title) || 'untitled-flow'),
+    title,
+    description: unlessBlank(form.description) ?? title,
+    goal: unlessBlank(form.goal),
+    acceptance: unlessEmpty(form.acceptance?.flatMap((criterion) => unlessBlank(criterion) ?? [])),
+    result: unlessBlank(form.result),
+    ask: form.ask || undefined,
+    project: form.projectId,
+    cwd: unlessBlank(form.cwd),
+    sources: unlessEmpty(form.sourceSlugs),
+    skills: unlessEmpty(form.skillSlugs),
+    defaults: Object.keys(defaults).length > 0 ? defaults : undefined,
+    params: unlessEmpty(form.params),
+    outputs: unlessEmpty(form.outputs),
+    steps: toSpecSteps(form.steps, modelToConnection),
+  });
+  return { ...form.extra, ...drawn };
+}

@@ -1,0 +1,54 @@
+import type { FlowRunListItemDto } from '@velto/shared/protocol/flows';
+import { IconButton } from '@velto/ui';
+import { useAtomValue } from 'jotai';
+import { ArrowLeft, Bot, MessageSquare, MousePointerClick, Workflow } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { flowSelection } from '../../../atoms/entity-selection.ts';
+import { flowsAtom } from '../../../atoms/flows.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { navigate, routes } from '../../../lib/navigate.ts';
+import { ListPlaceholder } from '../../app-shell/entity-lists/list-parts.tsx';
+import { EntityPanel } from '../../entities/EntityPanel.tsx';
+import { formatFigures, formatStart } from './run-figures.ts';
+import { StatusChip } from './run-status.tsx';
+import { useFlowRunList } from './use-flow-run.ts';
+
+const TRIGGER_ICONS = { ui: MousePointerClick, session: MessageSquare, automation: Bot };
+const getId = ({ runId }: FlowRunListItemDto) => runId;
+
+export function FlowRunsListPanel({ slug, selectedRunId }: { slug: string; selectedRunId?: string }) {
+  const { t } = useTranslation();
+  const { runs, load } = useFlowRunList(useAppShellContext().activeWorkspaceId, slug);
+  const title = useAtomValue(flowsAtom).find((flow) => flow.slug === slug)?.title;
+  const mapItem = (run: FlowRunListItemDto) => {
+    const { kind = 'ui', name } = run.invokedBy ?? {};
+    const Icon = TRIGGER_ICONS[kind];
+    return {
+      icon: <Icon className="text-muted size-4" />,
+      title: formatStart(run),
+      subtitle: formatFigures(run),
+      badges: <><StatusChip status={run.status} /><span className="truncate">{[t(`flows.run.trigger.${kind}`), name].filter(Boolean).join(' · ')}</span></>,
+    };
+  };
+  return (
+    <>
+      <div className="flex items-center gap-1.5 px-2 py-1.5">
+        <IconButton label={t('common.back')} onClick={() => navigate(routes.view.flow(slug))}><ArrowLeft /></IconButton>
+        <div className="min-w-0">
+          <p className="truncate font-medium">{title ?? slug}</p>
+          <p className="text-muted text-sm">{t('flows.menuRuns')}: {runs.length}</p>
+        </div>
+      </div>
+      <EntityPanel
+        items={runs}
+        getId={getId}
+        mapItem={mapItem}
+        selection={flowSelection}
+        selectedId={selectedRunId}
+        onItemClick={({ runId }) => navigate(routes.view.flowRun(slug, runId))}
+        containerProps={{ 'data-list-role': 'flow-runs' }}
+        emptyState={<ListPlaceholder load={load} icon={<Workflow />} title={t('flows.run.noRunsTitle')} description="" addLabel="" />}
+      />
+    </>
+  );
+}

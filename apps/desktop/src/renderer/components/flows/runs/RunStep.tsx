@@ -1,0 +1,69 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import type { FlowStepSnapshotDto } from '@velto/shared/protocol/flows';
+import { IconButton, Markdown } from '@velto/ui';
+import { MessagesSquare, Shield } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useAppShellContext, usePendingPermission } from '../../../context/AppShellContext.tsx';
+import { Info_Alert } from '../../info/Info_Alert.tsx';
+import { Button } from '../../ui/button.tsx';
+import { showFailure } from '../../window/show-failure.ts';
+import { formatFigures } from './run-figures.ts';
+import { RunIcon } from './run-status.tsx';
+import { useStepSession } from './use-step-session.ts';
+
+export function RunText({ text }: { text?: string }) {
+  const { onOpenFile, onOpenUrl } = useAppShellContext();
+  return text?.trim() ? <Markdown onFileClick={onOpenFile} onUrlClick={onOpenUrl}>{text}</Markdown> : null;
+}
+
+function FlowStepLiveOutput({ sessionId }: { sessionId: string }) {
+  const { session } = useStepSession(sessionId);
+  return <RunText text={session?.messages.findLast(({ role }) => role === 'assistant')?.content} />;
+}
+
+/** No chat shows this request, so it would wait for ever. */
+function FlowStepPermission({ sessionId, stepTitle }: { sessionId: string; stepTitle: string }) {
+  const { t } = useTranslation();
+  const { onRespondToPermission } = useAppShellContext();
+  const request = usePendingPermission(sessionId);
+  if (!request) return null;
+  const answer = (allowed: boolean) => void onRespondToPermission(sessionId, request.requestId, allowed, false).catch(showFailure);
+  return (
+    <Info_Alert role="alert" variant="info" icon={<Shield />}>
+      {t('flows.run.permissionAsked', { step: stepTitle, tool: request.toolName })}
+      <pre className="my-2 font-mono text-sm whitespace-pre-wrap">{request.command ?? request.description}</pre>
+      <Button size="sm" onClick={() => answer(true)}>{t('flows.run.permissionAllow')}</Button>
+      <Button size="sm" variant="outline" className="ml-2" onClick={() => answer(false)}>{t('flows.run.permissionDeny')}</Button>
+    </Info_Alert>
+  );
+}
+
+interface RunStepProps {
+  step: FlowStepSnapshotDto;
+  output?: string;
+  onOpenTranscript: () => void;
+}
+
+export function RunStep({ step, output, onOpenTranscript }: RunStepProps) {
+  const { t } = useTranslation();
+  const { title, state, attempt, sessionId, failure, refusals = [] } = step;
+  // The streamed text stays until the stored one has come, so that nothing flickers.
+  const isLive = state === 'running' || (state === 'done' && output === undefined);
+  return (
+    <li aria-label={title} className="flex flex-col gap-1 px-4 py-2">
+      <div className="flex min-h-7 items-center gap-2.5">
+        <RunIcon status={state} />
+        <span className="min-w-0 flex-1 truncate font-medium">{title}</span>
+        {attempt > 1 && <span className="text-muted text-sm">{t('automations.attempts', { attempts: attempt })}</span>}
+        {step.settledAt && <span className="text-faint tabular text-sm">{formatFigures({ ...step, tokensUsed: step.tokens })}</span>}
+        {sessionId && <IconButton label={t('flows.run.transcript')} onClick={onOpenTranscript}><MessagesSquare /></IconButton>}
+      </div>
+      <div className="flex flex-col gap-2 pb-1 pl-6 wrap-anywhere empty:hidden">
+        {failure && <p className="text-destructive-ink">{translateEngineText(failure)}</p>}
+        {refusals.map(({ flow, reason }, index) => <p key={index} className="text-info-ink"><code>{flow}</code>: {translateEngineText(reason)}</p>)}
+        {sessionId && <FlowStepPermission sessionId={sessionId} stepTitle={title} />}
+        {sessionId && isLive ? <FlowStepLiveOutput sessionId={sessionId} /> : <RunText text={output} />}
+      </div>
+    </li>
+  );
+}

@@ -1,0 +1,52 @@
+import { i18n } from '@velto/shared/i18n/instance';
+import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
+import { useStore } from 'jotai';
+import { useEffect } from 'react';
+import { flowRunsAtom, unseenFinishedRunsAtom } from '../../atoms/flows.ts';
+import { pendingPermissionsAtom } from '../../atoms/session-requests.ts';
+import type { Notifications } from '../../hooks/use-notifications.ts';
+import { isWindowWorkspace } from '../../lib/connection/window-workspace.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { routes } from '../../lib/navigate.ts';
+
+/** An interrupted run can be resumed, so it has not finished. */
+const hasFinished = ({ status }: FlowRunSnapshotDto) => ['completed', 'failed', 'stopped'].includes(status);
+
+/** The window's one subscription to runs; their steps are hidden sessions, which tell nothing of a run. */
+export function useFlowRunSubscription(workspaceId: string): void {
+  const store = useStore();
+  useEffect(
+    () =>
+      desktopApi().onFlowRunUpdated((id, { snapshot }) => {
+        if (id !== workspaceId && !isWindowWorkspace(id)) return;
+        store.set(flowRunsAtom, (runs) => ({ ...runs, [snapshot.runId]: snapshot }));
+      }),
+    [store, workspaceId],
+  );
+}
+
+/** Tells once of each run that ends, and of each step that waits for a permission. */
+export function useFlowRunCompletionNotices(notify: Notifications['showRouteNotification']): void {
+  const store = useStore();
+  useEffect(() => {
+    const announced = new Set<string>();
+    const isNews = (id: string) => !announced.has(id) && Boolean(announced.add(id));
+    const announce = (run: FlowRunSnapshotDto) => {
+      const { slug, runId, status } = run;
+      const route = routes.view.flowRun(slug, runId);
+      if (hasFinished(run) && isNews(runId)) {
+        store.set(unseenFinishedRunsAtom, (unseen) => ({ ...unseen, [runId]: { slug, status } }));
+        notify(i18n.t('flows.run.finishedTitle', { flow: slug }), i18n.t(`flows.status.${status}`), route);
+      }
+      for (const { sessionId = '', title } of run.steps) {
+        const request = store.get(pendingPermissionsAtom).get(sessionId)?.[0];
+        if (!request || !isNews(request.requestId)) continue;
+        notify(slug, i18n.t('flows.run.permissionAsked', { step: title, tool: request.toolName }), route);
+      }
+    };
+    const announceAll = () => Object.values(store.get(flowRunsAtom)).forEach(announce);
+    announceAll();
+    const stops = [store.sub(flowRunsAtom, announceAll), store.sub(pendingPermissionsAtom, announceAll)];
+    return () => stops.forEach((stop) => stop());
+  }, [store, notify]);
+}
