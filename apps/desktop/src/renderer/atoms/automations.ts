@@ -17,7 +17,8 @@ async function loadAutomations(workspaceId: string): Promise<AutomationListItem[
 export const automationLists = entityListFamily({
   name: 'automations',
   load: loadAutomations,
-  listen: (onChange) => desktopApi().onAutomationsChanged((id) => onChange(id)),
+  // The push names no workspace: it only comes for this window's.
+  listen: (onChange) => desktopApi().onAutomationsChanged(() => onChange()),
 });
 
 export const automationsAtom = atom((get) => get(automationLists(get(windowWorkspaceIdAtom))).items);

@@ -15,6 +15,7 @@ import { sessionSearchTextAtom } from '../../atoms/session-list.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
 import { MIN_QUERY_LENGTH } from '../app-shell/session-list/use-session-search.ts';
+import { FlowRunChips } from '../flows/runs/FlowRunChips.tsx';
 import { ActivityOverlay } from './activity/ActivityOverlay.tsx';
 import { ActiveOptionBadges } from './badges/ActiveOptionBadges.tsx';
 import { BackgroundFinishedChip } from './badges/BackgroundFinishedChip.tsx';
@@ -128,6 +129,7 @@ function AboveInput({ chat, compactMode }: { chat: Chat; compactMode?: boolean }
   return (
     <div className={cn('relative mx-auto w-full shrink-0 px-6 max-md:px-3', CHAT_LAYOUT.maxWidth)}>
       {!compactMode && <BackgroundFinishedChip sessionId={session.id} />}
+      {!compactMode && <FlowRunChips sessionId={session.id} />}
       {!compactMode && <ActiveOptionBadges sessionId={session.id} sessionLabels={session.labels} />}
       {selection.selected && (
         <SelectionBar count={selection.selected.size} onShare={selection.share} onCancel={selection.cancel} />

@@ -29,6 +29,7 @@ import { SplashScreen } from './start/SplashScreen.tsx';
 import { useCompactMode } from './use-compact-mode.ts';
 import { useDesktopFeatures } from './use-desktop-features.ts';
 import { useDrafts } from './use-drafts.ts';
+import { useFlowRunCompletionNotices, useFlowRunSubscription } from './use-flow-runs.ts';
 import { useWorkspaceData } from './use-window-data.ts';
 
 const FilePreviewRenderer = lazy(() => import('../files/FilePreviewRenderer.tsx'));
@@ -66,7 +67,9 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? '';
   const operations = useSessionOperations(workspaceId, slug);
   const data = useWorkspaceData(workspaceId, llmConnections);
-  const { showSessionNotification: notify } = useNotifications(workspaceId);
+  const { showSessionNotification: notify, showRouteNotification } = useNotifications(workspaceId);
+  useFlowRunSubscription(workspaceId);
+  useFlowRunCompletionNotices(showRouteNotification);
   useDesktopFeatures();
   const { isLoaded, loadError, reload } = useSessions(drafts, notify);
   const openers = useFrameMembers();

@@ -8,3 +8,8 @@ export function showFailure(error: unknown): void {
   reportError(error);
   toast.error(i18n.t('toast.actionFailed'), { description: describeFailure(error) });
 }
+
+/** For a `catch`: says what failed, and below it why. */
+export const failWith = (title: string) => (error: unknown): undefined => {
+  toast.error(title, { description: describeFailure(error) });
+};

@@ -1,5 +1,6 @@
 import type { Atom } from 'jotai';
 import type { ComponentType } from 'react';
+import { flowAutomationRequestAtom, flowRunRequestAtom } from '../../../atoms/flows.ts';
 import { filesMediaOverlayAtom } from '../../../atoms/files-media.ts';
 import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
 import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
@@ -42,6 +43,8 @@ export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
   row(sendToWorkspaceAtom, 'SendToWorkspaceDialog', () => import('../sending/SendToWorkspaceDialog.tsx')),
   row(sendResourceAtom, 'SendResourceToWorkspaceDialog', () => import('../sending/SendResourceToWorkspaceDialog.tsx')),
   row(projectDeletionAtom, 'ProjectDeletionHost', () => import('./ProjectDeletionHost.tsx')),
+  row(flowRunRequestAtom, 'FlowRunDialog', () => import('../../flows/FlowRunDialog.tsx')),
+  row(flowAutomationRequestAtom, 'FlowAutomationDialog', () => import('../../automations/FlowAutomationDialog.tsx')),
   row(folderDeletionAtom, 'DeleteFolderDialog', () => import('./DeleteFolderDialog.tsx')),
 ];
 

@@ -1,4 +1,3 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useStore } from 'jotai';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -13,6 +12,7 @@ import { removeFromSelection } from '../../../lib/multi-select.ts';
 import { navigate } from '../../../lib/navigate.ts';
 import { getFileManagerName } from '../../../lib/platform.ts';
 import { toast } from '../../ui/toaster.tsx';
+import { failWith } from '../../window/show-failure.ts';
 import { confirmDeletion } from '../dialogs/confirm-deletion.ts';
 import { NameDialog } from '../dialogs/NameDialog.tsx';
 import { hasPage } from '../screens/pages.tsx';
@@ -37,8 +37,6 @@ const KINDS = {
     failedKey: 'toast.failedToDeleteSkill',
   },
 } as const;
-
-const failWith = (title: string) => (error: unknown) => toast.error(title, { description: describeFailure(error) });
 
 /** The properties of `SkillMenu` and `SourceMenu`, for lists and pages alike. The caller draws `dialog`. */
 export function useResourceActions(kind: keyof typeof KINDS) {

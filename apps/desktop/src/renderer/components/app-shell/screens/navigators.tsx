@@ -46,6 +46,16 @@ const NAVIGATORS: { [Type in NavigatorType]?: NavigatorRow<Type> } = {
     List: lazyExport(() => import('../../terminal/TerminalsListPanel.tsx'), 'TerminalsListPanel'),
     channel: RPC_CHANNELS.terminal.CREATE,
   },
+  flows: {
+    List: lazyExport(() => import('../../flows/FlowsListPanel.tsx'), 'FlowsListPanel'),
+    titleKey: 'sidebar.flows',
+    channel: RPC_CHANNELS.flows.LIST,
+  },
+  automations: {
+    List: lazyExport(() => import('../../automations/AutomationsListPanel.tsx'), 'AutomationsListPanel'),
+    titleKey: 'sidebar.automations',
+    channel: RPC_CHANNELS.automations.GET,
+  },
   projects: {
     List: lazyExport(() => import('../entity-lists/ProjectsListPanel.tsx'), 'ProjectsListPanel'),
     titleKey: 'sidebar.projects',

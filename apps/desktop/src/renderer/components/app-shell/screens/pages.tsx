@@ -28,6 +28,10 @@ const PAGES: { [Id in PageId]?: PageRow<Id> } = {
     Page: lazyExport(() => import('../kanban/KanbanBoardContainer.tsx'), 'KanbanBoardContainer'),
     channel: RPC_CHANNELS.tasks.GET,
   },
+  automation: { Page: lazyExport(() => import('../../../pages/AutomationPage.tsx'), 'AutomationPage') },
+  flow: { Page: lazyExport(() => import('../../../pages/FlowPage.tsx'), 'FlowPage') },
+  'flow-edit': { Page: lazyExport(() => import('../../../pages/FlowEditPage.tsx'), 'FlowEditPage') },
+  'flow-run': { Page: lazyExport(() => import('../../flows/runs/FlowRunPage.tsx'), 'FlowRunPage') },
   terminal: {
     Page: lazyExport(() => import('../../../pages/TerminalPage.tsx'), 'TerminalPage'),
     channel: RPC_CHANNELS.terminal.CREATE,

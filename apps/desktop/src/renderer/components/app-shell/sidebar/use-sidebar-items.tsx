@@ -2,8 +2,9 @@ import { useAtomValue, useStore } from 'jotai';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NavigationState } from '../../../../shared/navigation-state.ts';
-import type { Route } from '../../../../shared/routes.ts';
+import { routes, type Route } from '../../../../shared/routes.ts';
 import { resolveSettingsScope, type SettingsScope } from '../../../../shared/settings-pages.ts';
+import { NEW_FLOW, unseenFinishedRunsAtom } from '../../../atoms/flows.ts';
 import { scopedProjectIdAtom, settingsScopeAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
@@ -33,10 +34,12 @@ function getCurrentPlaceId(state: NavigationState, scope: SettingsScope): string
 
 function usePlaceMenus(): Partial<Record<string, ReactNode>> {
   const { openAddSource, openAddSkill, openAddAutomation } = useAppShellContext();
+  const { navigate } = useNavigation();
   return {
     'nav:chats': <AllChatsMenu />,
     'nav:sources': openAddSource && <AddItem labelKey="sidebarMenu.addSource" onAdd={openAddSource} />,
     'nav:skills': openAddSkill && <AddItem labelKey="sidebarMenu.addSkill" onAdd={openAddSkill} />,
+    'nav:flows': <AddItem labelKey="flows.new" onAdd={() => navigate(routes.view.flowEdit(NEW_FLOW))} />,
     'nav:automations': openAddAutomation && <AddItem labelKey="sidebarMenu.addAutomation" onAdd={openAddAutomation} />,
   };
 }
@@ -52,6 +55,7 @@ export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void)
     navigate(route);
     onNavigate?.();
   };
+  const unseenRuns = Object.keys(useAtomValue(unseenFinishedRunsAtom)).length;
   const menus = usePlaceMenus();
   const entriesBelow: Partial<Record<string, LinkItem[]>> = {
     'nav:chats': useChatEntries(go),
@@ -68,6 +72,7 @@ export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void)
       isActive: id === currentId && !entriesBelow[id]?.some(({ isActive }) => isActive),
       menu: menus[id],
       items: entriesBelow[id],
+      count: id === 'nav:flows' ? unseenRuns : undefined,
       onClick: () => {
         if (settingsScope) store.set(settingsScopeAtom, settingsScope);
         go(route);

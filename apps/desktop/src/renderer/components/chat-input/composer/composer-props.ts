@@ -100,6 +100,8 @@ export interface FreeFormInputProps extends MentionProps, LabelProps, ModelProps
   sendMessageKey?: SendMessageKey;
 
   permissionMode?: PermissionMode;
+  /** Those that the picker offers; all when absent. With it no slash command changes the mode. */
+  permissionModes?: readonly PermissionMode[];
   onPermissionModeChange?: (mode: PermissionMode) => void;
   enabledSourceSlugs?: string[];
   onSourcesChange?: (slugs: string[]) => void;

@@ -68,7 +68,7 @@ export function useInlineSlashCommand(query: string | undefined, props: FreeForm
   const has = (text = '') => text.toLowerCase().includes(query.toLowerCase());
   const isNamed = ({ id, label }: Row) => has(id) || has(label);
   const all: [label: string, rows: Row[]][] = [
-    [t('composer.modes'), onPermissionModeChange ? modes : []],
+    [t('composer.modes'), onPermissionModeChange && !props.permissionModes ? modes : []],
     [t('composer.commands'), props.hideSend || props.disableSend || props.isEmptySession ? [] : [compact]],
     [t('composer.agentCommands'), backendRows(commands, <Terminal />)],
     [t('composer.skills'), backendRows(skills, <Sparkles />)],

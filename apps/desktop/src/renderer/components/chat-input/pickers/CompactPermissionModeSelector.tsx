@@ -7,11 +7,12 @@ import { MODE_KEYS, MODE_TINTS, ModeIcon } from './permission-modes.tsx';
 
 interface CompactPermissionModeSelectorProps {
   permissionMode: PermissionMode;
+  modes?: readonly PermissionMode[];
   onPermissionModeChange?: (mode: PermissionMode) => void;
 }
 
 export function CompactPermissionModeSelector(props: CompactPermissionModeSelectorProps) {
-  const { permissionMode, onPermissionModeChange } = props;
+  const { permissionMode, modes = PERMISSION_MODE_ORDER, onPermissionModeChange } = props;
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const [shown, setShown] = useState(permissionMode);
@@ -42,7 +43,7 @@ export function CompactPermissionModeSelector(props: CompactPermissionModeSelect
           <DrawerTitle>{t('mode.permissionMode')}</DrawerTitle>
         </DrawerHeader>
         <ul className="px-2 pb-4">
-          {PERMISSION_MODE_ORDER.map((mode) => (
+          {modes.map((mode) => (
             <li key={mode}>
               <button
                 type="button"

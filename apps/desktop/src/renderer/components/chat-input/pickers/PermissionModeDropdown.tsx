@@ -16,10 +16,11 @@ import { MODE_KEYS, MODE_TINTS, ModeIcon } from './permission-modes.tsx';
 
 interface PermissionModeDropdownProps {
   permissionMode: PermissionMode;
+  modes?: readonly PermissionMode[];
   onPermissionModeChange: (mode: PermissionMode) => void;
 }
 
-export function PermissionModeDropdown({ permissionMode, onPermissionModeChange }: PermissionModeDropdownProps) {
+export function PermissionModeDropdown({ permissionMode, modes = PERMISSION_MODE_ORDER, onPermissionModeChange }: PermissionModeDropdownProps) {
   const { t } = useTranslation();
   const hotkey = useHotkeyLabel('chat.cyclePermissionMode') ?? undefined;
   const { name } = MODE_KEYS[permissionMode];
@@ -49,7 +50,7 @@ export function PermissionModeDropdown({ permissionMode, onPermissionModeChange 
           value={permissionMode}
           onValueChange={(mode) => onPermissionModeChange(mode as PermissionMode)}
         >
-          {PERMISSION_MODE_ORDER.map((mode) => (
+          {modes.map((mode) => (
             <StyledDropdownMenuRadioItem
               key={mode}
               value={mode}

@@ -17,6 +17,8 @@ export interface MarkdownFileEditorDialogProps {
   title: string;
   onClose: () => void;
   onSaved?: (content: string) => void;
+  /** What it finds is shown, and keeps the text from being saved. */
+  findProblem?: (content: string) => string | undefined;
 }
 
 function Body({ filePath, title, file }: { filePath: string; title: string; file: ReturnType<typeof useEditedFile> }) {
@@ -60,9 +62,10 @@ function Body({ filePath, title, file }: { filePath: string; title: string; file
   );
 }
 
-function OpenEditor({ filePath, title, onClose, onSaved }: MarkdownFileEditorDialogProps) {
+function OpenEditor({ filePath, title, onClose, onSaved, findProblem }: MarkdownFileEditorDialogProps) {
   const { t } = useTranslation();
   const file = useEditedFile(filePath);
+  const problem = file.edited === undefined ? undefined : findProblem?.(file.edited);
   const close = async () => {
     if (file.isSaving) return;
     const question = { title: t('editor.discardTitle'), confirmLabel: t('editor.discard'), destructive: true };
@@ -82,10 +85,11 @@ function OpenEditor({ filePath, title, onClose, onSaved }: MarkdownFileEditorDia
           <Body filePath={filePath} title={title} file={file} />
         </div>
         <DialogFooter className="border-line mt-0 border-t px-5 py-3">
+          {problem && <p role="alert" className="text-destructive-ink min-w-0 flex-1 self-center wrap-anywhere">{problem}</p>}
           <Button variant="outline" disabled={file.isSaving} onClick={() => void close()}>
             {t('common.cancel')}
           </Button>
-          <Button disabled={!file.isDirty || file.isSaving} onClick={() => void save()}>
+          <Button disabled={!file.isDirty || file.isSaving || Boolean(problem)} onClick={() => void save()}>
             {file.isSaving && <Spinner />}
             {t('common.save')}
           </Button>

@@ -64,5 +64,5 @@ export function useEditedFile(path: string) {
   };
 
   const isDirty = reading.status === 'read' && edited !== undefined && edited !== reading.text;
-  return { reading, isDirty, isSaving, edit, save, retry: () => setReading({ status: 'loading' }) };
+  return { reading, edited, isDirty, isSaving, edit, save, retry: () => setReading({ status: 'loading' }) };
 }

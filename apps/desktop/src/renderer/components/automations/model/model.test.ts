@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { parseAutomationsConfig } from '../../../lib/automations/parse-config.ts';
+import { checkConfigText, checkMatcher } from './check-config.ts';
+import { computeNextRuns, describeCron } from './cron.ts';
+
+const actions = [{ type: 'flow', flow: 'report' }];
+
+test.each([
+  ['*/15 * * * *', 'Every 15 minutes'],
+  ['0 * * * *', 'Every hour at :00'],
+  ['0 9 * * 1-5', 'Weekdays at 09:00'],
+  ['0 0 1 * *', 'Monthly on day 1 at 00:00'],
+  ['*/15 9 * * *', '*/15 9 * * *'],
+  ['0 * * * 1', '0 * * * 1'],
+  ['0 0 1 1 *', '0 0 1 1 *'],
+  ['0 9 * *', 'Invalid schedule'],
+])('%s reads "%s"', (cron, text) => expect(describeCron(cron)).toBe(text));
+
+test('the next runs are those of the schedule’s zone', () => {
+  expect(computeNextRuns('0 9 * * *', 2, 'Asia/Tokyo').map((run) => run.getUTCHours())).toEqual([0, 0]);
+  expect(computeNextRuns('0 75 * * *')).toEqual([]);
+});
+
+test('a matcher that is left out keeps its place in the count', () => {
+  const LabelAdd = [null, { actions: [{ type: 'air' }] }, { actions, enabled: false, cron: 5 }];
+  expect(parseAutomationsConfig({ automations: { Stop: 'x', LabelAdd } })).toMatchObject([
+    { id: 'LabelAdd-0', storedId: undefined, matcherIndex: 2, name: 'Flow: report', enabled: false, cron: undefined },
+  ]);
+});
+
+test('what would stop all automations is found before it is written', () => {
+  expect(checkMatcher('LabelAdd', { matcher: '(', actions })).toContain('Invalid regex');
+  expect(checkMatcher('LabelAdd', { matcher: '^a$', actions })).toBeUndefined();
+  expect(checkConfigText(JSON.stringify({ automations: { SchedulerTick: [{ cron: '0 75 * * *', actions }] } }))).toContain('Invalid cron');
+  expect(checkConfigText('{')).toBeDefined();
+});
