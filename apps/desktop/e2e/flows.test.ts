@@ -31,7 +31,10 @@ test('a flow is built, run with a parameter, and read while it streams', async (
 
   const [workspace] = await page.evaluate<{ rootPath: string }[]>('desktopAPI.getWorkspaces()');
   const file = join(workspace!.rootPath, 'flows/weekly-report/flow.yaml');
-  writeFileSync(file, `${readFileSync(file, 'utf8').replace('the news', '${params.week}')}params: [{ name: week, required: true }]\n`);
+  writeFileSync(
+    file,
+    `${readFileSync(file, 'utf8').replace('the news', '${params.week}')}params: [{ name: week, required: true }]\n`,
+  );
   await page.getByText('week → —').waitFor();
   desktop.answer({ text: 'Three things happened.' }, { text: 'The report begins and never ends', stallAfter: 4 });
   await button('Run').click();

@@ -18,7 +18,7 @@ export const automationLists = entityListFamily({
   name: 'automations',
   load: loadAutomations,
   // The push names no workspace: it only comes for this window's.
-  listen: (onChange) => desktopApi().onAutomationsChanged(() => onChange()),
+  listen: (onChange, id) => desktopApi().onAutomationsChanged(() => onChange(id)),
 });
 
 export const automationsAtom = atom((get) => get(automationLists(get(windowWorkspaceIdAtom))).items);

@@ -15,7 +15,7 @@ export interface EntitySource<Entity> {
   name: string;
   load: (workspaceId: string) => Promise<Entity[]>;
   /** A push without a list has it read again. Returns what ends the listening. */
-  listen: (onChange: (workspaceId?: string, items?: Entity[]) => void, workspaceId: string) => () => void;
+  listen: (onChange: (workspaceId: string, items?: Entity[]) => void, workspaceId: string) => () => void;
 }
 
 const asList = <Entity>(value: Entity[]): Entity[] => (Array.isArray(value) ? value : []);

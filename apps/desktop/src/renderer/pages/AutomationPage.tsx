@@ -14,7 +14,19 @@ export function AutomationPage({ automationId }: PageProps<'automation'>) {
   // Each load of the list, also the one after a test, brings a new item.
   const history = useAnswer(async () => automation && getAutomationHistory(activeWorkspaceId, automation), automation);
   if (!automation) {
-    return <Info_Page loading={load.isLoading} error={load.error} empty={t('automations.notFound')}><Info_Page.Header /></Info_Page>;
+    return (
+      <Info_Page loading={load.isLoading} error={load.error} empty={t('automations.notFound')}>
+        <Info_Page.Header />
+      </Info_Page>
+    );
   }
-  return <AutomationInfoPage {...actionsOf(automation)} automation={automation} executions={history.value} historyError={history.error} testResult={automationTestResults[automationId]} />;
+  return (
+    <AutomationInfoPage
+      {...actionsOf(automation)}
+      automation={automation}
+      executions={history.value}
+      historyError={history.error}
+      testResult={automationTestResults[automationId]}
+    />
+  );
 }

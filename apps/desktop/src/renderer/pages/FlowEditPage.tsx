@@ -5,5 +5,7 @@ import { navigate, routes } from '../lib/navigate.ts';
 
 export function FlowEditPage({ flowSlug }: PageProps<'flow-edit'>) {
   const before = flowSlug === NEW_FLOW ? routes.view.flows() : routes.view.flow(flowSlug);
-  return <FlowEditor slug={flowSlug} onClose={() => navigate(before)} onSaved={(slug) => navigate(routes.view.flow(slug))} />;
+  return (
+    <FlowEditor slug={flowSlug} onClose={() => navigate(before)} onSaved={(slug) => navigate(routes.view.flow(slug))} />
+  );
 }

@@ -10,5 +10,9 @@ export function FlowPage({ flowSlug }: PageProps<'flow'>) {
   const { flows, load, actionsOf } = useFlows(useAppShellContext().activeWorkspaceId);
   const flow = flows.find(({ slug }) => slug === flowSlug);
   if (flow) return <FlowInfoPage flow={flow} {...actionsOf(flow)} />;
-  return <Info_Page loading={load.isLoading} error={load.error} empty={t('flows.notFound')}><Info_Page.Header /></Info_Page>;
+  return (
+    <Info_Page loading={load.isLoading} error={load.error} empty={t('flows.notFound')}>
+      <Info_Page.Header />
+    </Info_Page>
+  );
 }

@@ -38,7 +38,12 @@ export function AutomationCard({ automation, defaultExpanded = false, onToggleEn
   return (
     <div className={cn('ring-line-strong rounded-lg ring-1', !enabled && 'opacity-50')}>
       <div className="flex items-center gap-3 pr-3">
-        <button type="button" aria-expanded={isExpanded} className="flex min-w-0 flex-1 items-center gap-2.5 p-3 text-left" onClick={() => setExpanded(!isExpanded)}>
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          className="flex min-w-0 flex-1 items-center gap-2.5 p-3 text-left"
+          onClick={() => setExpanded(!isExpanded)}
+        >
           <ChevronRight className={cn('text-faint size-3.5 shrink-0', isExpanded && 'rotate-90')} />
           <AutomationAvatar event={event} size="sm" />
           <span className="grid">
@@ -52,8 +57,17 @@ export function AutomationCard({ automation, defaultExpanded = false, onToggleEn
         <div className="border-line flex flex-col gap-1.5 border-t p-3">
           <h3 className="text-muted text-sm font-medium">{t('automations.sectionWhen')}</h3>
           <p>
-            {getEventDisplayName(event)} {matcher && <>{t('automations.matching')} <code>{matcher}</code></>}{' '}
-            {cron && <>{t('automations.at')} <code>{cron}</code></>}
+            {getEventDisplayName(event)}{' '}
+            {matcher && (
+              <>
+                {t('automations.matching')} <code>{matcher}</code>
+              </>
+            )}{' '}
+            {cron && (
+              <>
+                {t('automations.at')} <code>{cron}</code>
+              </>
+            )}
           </p>
           <h3 className="text-muted mt-1.5 text-sm font-medium">{t('automations.sectionThen')}</h3>
           <AutomationActionPreview actions={actions} />

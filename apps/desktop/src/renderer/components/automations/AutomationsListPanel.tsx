@@ -36,7 +36,9 @@ function AddMenu({ onAddFlow, onEditFile }: { onAddFlow: () => void; onEditFile?
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>
-        <IconButton label={t('sidebarMenu.addAutomation')}><Plus /></IconButton>
+        <IconButton label={t('sidebarMenu.addAutomation')}>
+          <Plus />
+        </IconButton>
       </DropdownMenuTrigger>
       <StyledDropdownMenuContent align="end">
         <MenuEntry icon={Sparkles} label={t('automations.describe')} onClick={openAddAutomation} />
@@ -66,7 +68,15 @@ function useRows(open: (automation: AutomationListItem) => void) {
       open(automation);
       void actions.onTest();
     };
-    return <AutomationMenu {...actions} enabled={enabled} onTest={onTest} onRename={() => setRenamed(automation)} onSendToWorkspace={workspaces.length > 1 ? onSend : undefined} />;
+    return (
+      <AutomationMenu
+        {...actions}
+        enabled={enabled}
+        onTest={onTest}
+        onRename={() => setRenamed(automation)}
+        onSendToWorkspace={workspaces.length > 1 ? onSend : undefined}
+      />
+    );
   };
   const mapItem = (automation: AutomationListItem) => ({
     icon: <AutomationAvatar event={automation.event} size="sm" />,
@@ -77,11 +87,19 @@ function useRows(open: (automation: AutomationListItem) => void) {
         <span className="truncate">{deriveAutomationSummary(automation)}</span>
       </>
     ),
-    trailing: automation.lastExecutedAt && <span className="text-faint text-sm">{formatShortAge(automation.lastExecutedAt)}</span>,
+    trailing: automation.lastExecutedAt && (
+      <span className="text-faint text-sm">{formatShortAge(automation.lastExecutedAt)}</span>
+    ),
     menu: menuOf(automation),
   });
   const dialog = renamed && (
-    <NameDialog title={t('common.rename')} initialValue={renamed.name} failureTitle={t('toast.failedToRename')} onSave={automationCalls(activeWorkspaceId, renamed).rename} onClose={() => setRenamed(undefined)} />
+    <NameDialog
+      title={t('common.rename')}
+      initialValue={renamed.name}
+      failureTitle={t('toast.failedToRename')}
+      onSave={automationCalls(activeWorkspaceId, renamed).rename}
+      onClose={() => setRenamed(undefined)}
+    />
   );
   return { mapItem, dialog };
 }
@@ -91,7 +109,10 @@ export function AutomationsListPanel({ state: { details, filter } }: NavigatorPr
   const { activeWorkspaceId, openAddAutomation } = useAppShellContext();
   const { automations, load } = useAutomations(activeWorkspaceId);
   const type = filter?.automationType;
-  const items = useMemo(() => automations.filter(({ event }) => !type || getAutomationType(event) === type), [automations, type]);
+  const items = useMemo(
+    () => automations.filter(({ event }) => !type || getAutomationType(event) === type),
+    [automations, type],
+  );
   const open = ({ id }: AutomationListItem) => navigate(routes.view.automations({ type, automationId: id }));
   const rows = useRows(open);
   const editor = useConfigEditor();
@@ -115,7 +136,14 @@ export function AutomationsListPanel({ state: { details, filter } }: NavigatorPr
         containerProps={{ 'data-list-role': 'automations' }}
         addSlot={<AddMenu onAddFlow={addFlow} onEditFile={editor.open} />}
         emptyState={
-          <ListPlaceholder load={load} icon={<Clock />} title={t('automations.emptyTitle')} description={t('automations.emptyDescription')} addLabel={t('sidebarMenu.addAutomation')} onAdd={openAddAutomation ?? addFlow} />
+          <ListPlaceholder
+            load={load}
+            icon={<Clock />}
+            title={t('automations.emptyTitle')}
+            description={t('automations.emptyDescription')}
+            addLabel={t('sidebarMenu.addAutomation')}
+            onAdd={openAddAutomation ?? addFlow}
+          />
         }
       />
       {rows.dialog}

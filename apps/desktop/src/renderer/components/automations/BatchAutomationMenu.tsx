@@ -32,9 +32,14 @@ export function BatchAutomationMenu() {
     if (failures.length > 0) toast.error(t('toast.actionFailed'), { description: describeFailure(failures[0]) });
   };
   const toggle = () =>
-    runAll(areEnabled ? 'automations.batchDisabled' : 'automations.batchEnabled', (calls) => calls.setEnabled(!areEnabled));
+    runAll(areEnabled ? 'automations.batchDisabled' : 'automations.batchEnabled', (calls) =>
+      calls.setEnabled(!areEnabled),
+    );
   const askAndDelete = async () => {
-    const question = { title: t('dialog.deleteAutomationsBatch.title', { total }), description: t('dialog.cannotBeUndone') };
+    const question = {
+      title: t('dialog.deleteAutomationsBatch.title', { total }),
+      description: t('dialog.cannotBeUndone'),
+    };
     if (!(await confirm({ ...question, confirmLabel: t('common.delete'), destructive: true }))) return;
     await runAll('automations.batchDeleted', (calls) => calls.remove());
   };

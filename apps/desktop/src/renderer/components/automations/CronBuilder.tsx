@@ -32,13 +32,23 @@ function Summary({ cron, timezone }: { cron: string; timezone?: string }) {
   const runs = validateCron(cron) ? [] : describeNextRuns(cron, timezone);
   return (
     <div className="bg-fill-1 flex flex-col gap-1 rounded-lg p-3">
-      <p className="flex items-center gap-2 font-medium"><Clock className="text-muted size-3.5" />{describeCron(cron)}</p>
+      <p className="flex items-center gap-2 font-medium">
+        <Clock className="text-muted size-3.5" />
+        {describeCron(cron)}
+      </p>
       {runs.length > 0 && (
         <div className="text-muted flex gap-2 text-sm">
-          {t('cron.nextRuns')}:<ul className="tabular">{runs.map((run) => <li key={run}>{run}</li>)}</ul>
+          {t('cron.nextRuns')}:
+          <ul className="tabular">
+            {runs.map((run) => (
+              <li key={run}>{run}</li>
+            ))}
+          </ul>
         </div>
       )}
-      <p className="text-muted text-sm">{t('automations.labelTimezone')}: {timezone || t('automations.systemDefault')}</p>
+      <p className="text-muted text-sm">
+        {t('automations.labelTimezone')}: {timezone || t('automations.systemDefault')}
+      </p>
     </div>
   );
 }
@@ -46,17 +56,29 @@ function Summary({ cron, timezone }: { cron: string; timezone?: string }) {
 function CronField({ name, value, onChange }: { name: string; value: string; onChange: (text: string) => void }) {
   const { t } = useTranslation();
   // An emptied field shows "*" at once; what is typed next takes its place.
-  const edit = (text: string) => onChange((value === '*' ? text.replace(/^\*(?=\d)|(?<=\d)\*$/, '') : text).replaceAll(/\s/g, '') || '*');
+  const edit = (text: string) =>
+    onChange((value === '*' ? text.replace(/^\*(?=\d)|(?<=\d)\*$/, '') : text).replaceAll(/\s/g, '') || '*');
   return (
     <label className="text-muted min-w-0 text-center text-sm">
       <span className="mb-1 block truncate">{t(`cron.field.${name}`)}</span>
-      <Input className="text-foreground px-1 text-center font-mono" placeholder="*" value={value} onChange={(event) => edit(event.target.value)} />
+      <Input
+        className="text-foreground px-1 text-center font-mono"
+        placeholder="*"
+        value={value}
+        onChange={(event) => edit(event.target.value)}
+      />
     </label>
   );
 }
 
 /** One schedule as presets, as five fields and as text. */
-export function CronBuilder({ value = PRESETS.weekdays, onChange, onTextChange, timezone, className }: CronBuilderProps) {
+export function CronBuilder({
+  value = PRESETS.weekdays,
+  onChange,
+  onTextChange,
+  timezone,
+  className,
+}: CronBuilderProps) {
   const { t } = useTranslation();
   const [{ given, text, cron }, setState] = useState({ given: value, text: value, cron: value });
   if (given !== value) setState({ given: value, cron: value, text: value === text.trim() ? text : value });
@@ -74,7 +96,14 @@ export function CronBuilder({ value = PRESETS.weekdays, onChange, onTextChange, 
         <h3 className={HEADING}>{t('cron.common')}</h3>
         <div className="flex flex-wrap gap-1.5">
           {Object.entries(PRESETS).map(([name, preset]) => (
-            <Button key={name} type="button" size="sm" variant={preset === text ? 'default' : 'secondary'} aria-pressed={preset === text} onClick={() => edit(preset)}>
+            <Button
+              key={name}
+              type="button"
+              size="sm"
+              variant={preset === text ? 'default' : 'secondary'}
+              aria-pressed={preset === text}
+              onClick={() => edit(preset)}
+            >
               {t(`cron.preset.${name}`)}
             </Button>
           ))}
@@ -84,14 +113,31 @@ export function CronBuilder({ value = PRESETS.weekdays, onChange, onTextChange, 
         <h3 className={HEADING}>{t('cron.custom')}</h3>
         <div className="grid grid-cols-5 gap-1.5">
           {CRON_FIELDS.map((name, index) => (
-            <CronField key={name} name={name} value={fields[index]!} onChange={(field) => edit(fields.with(index, field).join(' '))} />
+            <CronField
+              key={name}
+              name={name}
+              value={fields[index]!}
+              onChange={(field) => edit(fields.with(index, field).join(' '))}
+            />
           ))}
         </div>
       </section>
       <section>
         <h3 className={HEADING}>{t('cron.advanced')}</h3>
-        <Input aria-label={t('cron.advanced')} aria-invalid={Boolean(problem)} className="font-mono" placeholder="* * * * *" value={text} onChange={(event) => edit(event.target.value)} />
-        {problem && <p role="alert" className="text-destructive-ink mt-1 flex items-center gap-1.5 text-sm"><CircleAlert className="size-3.5 shrink-0" />{problem}</p>}
+        <Input
+          aria-label={t('cron.advanced')}
+          aria-invalid={Boolean(problem)}
+          className="font-mono"
+          placeholder="* * * * *"
+          value={text}
+          onChange={(event) => edit(event.target.value)}
+        />
+        {problem && (
+          <p role="alert" className="text-destructive-ink mt-1 flex items-center gap-1.5 text-sm">
+            <CircleAlert className="size-3.5 shrink-0" />
+            {problem}
+          </p>
+        )}
       </section>
       <Summary cron={text} timezone={timezone} />
     </div>

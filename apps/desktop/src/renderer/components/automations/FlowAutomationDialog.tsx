@@ -35,10 +35,14 @@ function useTrigger() {
   }));
   const isSchedule = form.kind === 'schedule';
   const event = isSchedule ? 'SchedulerTick' : form.event;
-  const fields = isSchedule ? { cron: form.cron, timezone: form.timezone } : { matcher: form.pattern.trim() || undefined };
+  const fields = isSchedule
+    ? { cron: form.cron, timezone: form.timezone }
+    : { matcher: form.pattern.trim() || undefined };
   // The builder tells of these itself.
   const isMalformed = isSchedule && validateCron(form.cronText) !== undefined;
-  const problem = isMalformed ? undefined : checkMatcher(event, { ...fields, actions: [{ type: 'flow', flow: 'any' }] });
+  const problem = isMalformed
+    ? undefined
+    : checkMatcher(event, { ...fields, actions: [{ type: 'flow', flow: 'any' }] });
   const change = (patch: Partial<typeof form>) => setForm((last) => ({ ...last, ...patch }));
   return { form, change, event, fields, problem, isReady: !isMalformed && !problem };
 }
@@ -50,18 +54,49 @@ function TriggerFields({ form, change, problem }: ReturnType<typeof useTrigger>)
     <>
       <div className="flex items-center justify-between gap-3">
         <span className="font-medium">{when}</span>
-        <SettingsSegmentedControl ariaLabel={when} value={form.kind} onValueChange={(kind) => change({ kind })} options={KINDS.map((value) => ({ value, label: t(`automations.flowAutomationTrigger.${value}`) }))} />
+        <SettingsSegmentedControl
+          ariaLabel={when}
+          value={form.kind}
+          onValueChange={(kind) => change({ kind })}
+          options={KINDS.map((value) => ({ value, label: t(`automations.flowAutomationTrigger.${value}`) }))}
+        />
       </div>
       {form.kind === 'schedule' ? (
         <>
-          <CronBuilder value={form.cron} timezone={form.timezone} onChange={(cron) => change({ cron })} onTextChange={(cronText) => change({ cronText })} />
-          {problem && <p role="alert" className="text-destructive-ink text-sm">{problem}</p>}
+          <CronBuilder
+            value={form.cron}
+            timezone={form.timezone}
+            onChange={(cron) => change({ cron })}
+            onTextChange={(cronText) => change({ cronText })}
+          />
+          {problem && (
+            <p role="alert" className="text-destructive-ink text-sm">
+              {problem}
+            </p>
+          )}
         </>
       ) : (
         <>
-          <Select aria-label={when} value={form.event} onValueChange={(event) => change({ event })} items={FLOW_EVENTS.map((value) => ({ value, label: getEventDisplayName(value) }))} />
-          <Field label={t('automations.labelPattern')} help={t('automations.flowAutomationMatcherHelp')} error={problem}>
-            {(control) => <Input {...control} className="font-mono" placeholder="^urgent$" value={form.pattern} onChange={(event) => change({ pattern: event.target.value })} />}
+          <Select
+            aria-label={when}
+            value={form.event}
+            onValueChange={(event) => change({ event })}
+            items={FLOW_EVENTS.map((value) => ({ value, label: getEventDisplayName(value) }))}
+          />
+          <Field
+            label={t('automations.labelPattern')}
+            help={t('automations.flowAutomationMatcherHelp')}
+            error={problem}
+          >
+            {(control) => (
+              <Input
+                {...control}
+                className="font-mono"
+                placeholder="^urgent$"
+                value={form.pattern}
+                onChange={(event) => change({ pattern: event.target.value })}
+              />
+            )}
           </Field>
         </>
       )}
@@ -71,7 +106,10 @@ function TriggerFields({ form, change, problem }: ReturnType<typeof useTrigger>)
 
 /** An action's params are plain values, so JSON travels as its text; the run reads it again. */
 function toAction({ slug }: FlowListItem, { coerced, values }: ReturnType<typeof useParamForm>) {
-  const params = Object.entries(coerced).map(([name, value]) => [name, typeof value === 'object' ? values[name] : value]);
+  const params = Object.entries(coerced).map(([name, value]) => [
+    name,
+    typeof value === 'object' ? values[name] : value,
+  ]);
   return { type: 'flow', flow: slug, ...(params.length > 0 && { params: Object.fromEntries(params) }) };
 }
 
@@ -101,11 +139,26 @@ export function FlowAutomationDialog() {
       onSubmit={() => save(flow!).catch(failWith(t('automations.flowAutomationFailed')))}
       onClose={() => setRequest(null)}
     >
-      {!flow && (load.isLoading ? <Spinner className="mx-auto" /> : <p>{load.error ?? t('automations.flowAutomationNoFlows')}</p>)}
+      {!flow &&
+        (load.isLoading ? (
+          <Spinner className="mx-auto" />
+        ) : (
+          <p>{load.error ?? t('automations.flowAutomationNoFlows')}</p>
+        ))}
       {flow && (
         <>
-          <Field label={t('automations.flowAutomationFlow')} help={flow.description === flow.title ? undefined : flow.description}>
-            {(control) => <Select {...control} value={flow.slug} onValueChange={(slug) => setRequest({ slug })} items={flows.map(({ slug, title }) => ({ value: slug, label: title }))} />}
+          <Field
+            label={t('automations.flowAutomationFlow')}
+            help={flow.description === flow.title ? undefined : flow.description}
+          >
+            {(control) => (
+              <Select
+                {...control}
+                value={flow.slug}
+                onValueChange={(slug) => setRequest({ slug })}
+                items={flows.map(({ slug, title }) => ({ value: slug, label: title }))}
+              />
+            )}
           </Field>
           <FlowParamFields {...params} />
           <TriggerFields {...trigger} />

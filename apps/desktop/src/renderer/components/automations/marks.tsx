@@ -1,5 +1,19 @@
 import { cn } from '@velto/ui';
-import { CircleCheck, Clock, Flag, ListChecks, MessageSquare, Shield, ShieldBan, Tag, TriangleAlert, Webhook, Workflow, Zap, type LucideIcon } from 'lucide-react';
+import {
+  CircleCheck,
+  Clock,
+  Flag,
+  ListChecks,
+  MessageSquare,
+  Shield,
+  ShieldBan,
+  Tag,
+  TriangleAlert,
+  Webhook,
+  Workflow,
+  Zap,
+  type LucideIcon,
+} from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { AutomationAction, AutomationTrigger } from '../../lib/automations/types.ts';
 import { Info_Badge, type BadgeColor } from '../info/Info_Badge.tsx';
@@ -36,7 +50,13 @@ interface AutomationAvatarProps {
 export function AutomationAvatar({ event, size = 'md', fluid }: AutomationAvatarProps) {
   const [Glyph, tone] = LOOKS[getEventCategory(event)];
   return (
-    <span className={cn('ring-line grid shrink-0 place-items-center rounded-xs ring-1', tone, fluid ? 'size-full' : SIZES[size])}>
+    <span
+      className={cn(
+        'ring-line grid shrink-0 place-items-center rounded-xs ring-1',
+        tone,
+        fluid ? 'size-full' : SIZES[size],
+      )}
+    >
       <Glyph className="size-[60%]!" />
     </span>
   );

@@ -28,7 +28,15 @@ export async function getAutomationHistory(workspaceId: string, { id, event }: A
 function runTest(workspaceId: string, automation: AutomationListItem): Promise<TestResult> {
   const { id, name, actions, permissionMode, labels, telegramTopic } = automation;
   return desktopApi()
-    .testAutomation({ workspaceId, automationId: id, automationName: name, actions, permissionMode, labels, telegramTopic })
+    .testAutomation({
+      workspaceId,
+      automationId: id,
+      automationName: name,
+      actions,
+      permissionMode,
+      labels,
+      telegramTopic,
+    })
     .then(toTestResult, (failure) => ({ state: 'error', stderr: describeFailure(failure) }));
 }
 

@@ -31,9 +31,13 @@ function LastRun({ flow: { lastRun }, onOpenRun }: FlowInfoPageProps) {
   if (!lastRun) return <p className="text-muted px-4 py-3">{t('flows.run.noRunsTitle')}</p>;
   return (
     <Info_Table>
-      <Info_Table.Row label={t('flows.labelStatus')}><StatusChip status={lastRun.status} /></Info_Table.Row>
+      <Info_Table.Row label={t('flows.labelStatus')}>
+        <StatusChip status={lastRun.status} />
+      </Info_Table.Row>
       <Info_Table.Row label={t('flows.labelStarted')}>
-        <button type="button" className="text-accent-ink hover:underline" onClick={() => onOpenRun?.(lastRun.runId)}>{formatStart(lastRun)}</button>
+        <button type="button" className="text-accent-ink hover:underline" onClick={() => onOpenRun?.(lastRun.runId)}>
+          {formatStart(lastRun)}
+        </button>
       </Info_Table.Row>
     </Info_Table>
   );
@@ -48,25 +52,52 @@ export function FlowInfoPage(props: FlowInfoPageProps) {
       <Info_Page.Header title={flow.title} titleMenu={<FlowMenu {...props} canRun={flow.valid} />} />
       <Info_Page.Content>
         <div className="flex flex-wrap items-center gap-2">
-          <Info_Page.Hero className="min-w-48 flex-1" avatar={avatar} title={flow.title} tagline={flow.description === flow.title ? null : flow.description} />
-          {onEdit && <Button variant="outline" onClick={onEdit}><Pencil />{t('common.edit')}</Button>}
-          {flow.valid && onRun && <Button onClick={onRun}><Play />{t('flows.run')}</Button>}
+          <Info_Page.Hero
+            className="min-w-48 flex-1"
+            avatar={avatar}
+            title={flow.title}
+            tagline={flow.description === flow.title ? null : flow.description}
+          />
+          {onEdit && (
+            <Button variant="outline" onClick={onEdit}>
+              <Pencil />
+              {t('common.edit')}
+            </Button>
+          )}
+          {flow.valid && onRun && (
+            <Button onClick={onRun}>
+              <Play />
+              {t('flows.run')}
+            </Button>
+          )}
         </div>
-        {!flow.valid && <Info_Alert variant="info" icon={<TriangleAlert />}>{t('flows.invalidWarning')}</Info_Alert>}
+        {!flow.valid && (
+          <Info_Alert variant="info" icon={<TriangleAlert />}>
+            {t('flows.invalidWarning')}
+          </Info_Alert>
+        )}
         <Info_Section title={t('flows.sectionSignature')} description={t('flows.sectionSignatureDescription')}>
           <Info_Table>
-            <Info_Table.Row label={t('flows.labelParams')}><Declared values={flow.params} /></Info_Table.Row>
-            <Info_Table.Row label={t('flows.labelOutputs')}><Declared values={flow.outputs} /></Info_Table.Row>
+            <Info_Table.Row label={t('flows.labelParams')}>
+              <Declared values={flow.params} />
+            </Info_Table.Row>
+            <Info_Table.Row label={t('flows.labelOutputs')}>
+              <Declared values={flow.outputs} />
+            </Info_Table.Row>
           </Info_Table>
         </Info_Section>
         <Info_Section title={t('flows.sectionAbout')}>
           <Info_Table>
-            <Info_Table.Row label={t('triggers.field.id')}><code>{flow.slug}</code></Info_Table.Row>
+            <Info_Table.Row label={t('triggers.field.id')}>
+              <code>{flow.slug}</code>
+            </Info_Table.Row>
             <Info_Table.Row label={t('flows.labelSteps')} value={flow.stepCount} />
             <Info_Table.Row label={t('flows.labelRevision')} value={flow.revision} />
           </Info_Table>
         </Info_Section>
-        <Info_Section title={t('flows.sectionLastRun')}><LastRun {...props} /></Info_Section>
+        <Info_Section title={t('flows.sectionLastRun')}>
+          <LastRun {...props} />
+        </Info_Section>
       </Info_Page.Content>
     </Info_Page>
   );

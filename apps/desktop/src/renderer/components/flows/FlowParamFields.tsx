@@ -14,7 +14,9 @@ type Texts = Record<string, string>;
 
 export const initialParamValues = (params: FlowParam[]): Texts =>
   Object.fromEntries(
-    params.filter((param) => param.default !== undefined).map(({ name, default: value }) => [name, typeof value === 'string' ? value : JSON.stringify(value)]),
+    params
+      .filter((param) => param.default !== undefined)
+      .map(({ name, default: value }) => [name, typeof value === 'string' ? value : JSON.stringify(value)]),
   );
 
 /** With the runner's own coercion, so that no form accepts what the run refuses. A blank one takes its default there. */
@@ -51,11 +53,14 @@ function Control({ param: { type, enum: choices = [] }, onChange, ...control }: 
   const { t } = useTranslation();
   if (type === 'boolean' || type === 'enum') {
     const items = (type === 'enum' ? choices : ['true', 'false']).map((value) => ({ value, label: value }));
-    return <Select {...control} items={[{ value: '', label: t('common.select') }, ...items]} onValueChange={onChange} />;
+    return (
+      <Select {...control} items={[{ value: '', label: t('common.select') }, ...items]} onValueChange={onChange} />
+    );
   }
   const edit = (event: { target: { value: string } }) => onChange(event.target.value);
   if (type === 'text') return <Textarea {...control} rows={3} onChange={edit} />;
-  if (type === 'json') return <Textarea {...control} rows={4} className="font-mono" spellCheck={false} onChange={edit} />;
+  if (type === 'json')
+    return <Textarea {...control} rows={4} className="font-mono" spellCheck={false} onChange={edit} />;
   return <Input {...control} inputMode={type === 'number' ? 'decimal' : undefined} onChange={edit} />;
 }
 
@@ -79,7 +84,9 @@ export function FlowParamFields({ params, values, errors, onChange }: FlowParamF
     );
     return (
       <Field key={name} label={label} error={errors[name]}>
-        {(control) => <Control {...control} param={param} value={values[name] ?? ''} onChange={(value) => onChange(name, value)} />}
+        {(control) => (
+          <Control {...control} param={param} value={values[name] ?? ''} onChange={(value) => onChange(name, value)} />
+        )}
       </Field>
     );
   });

@@ -20,9 +20,23 @@ export function FlowRunDialog() {
     if (await runFlow(activeWorkspaceId, { slug: flow.slug, params: params.coerced, input })) setFlow(null);
   };
   return (
-    <FormDialog title={t('flows.run.dialogTitle', { title: flow.title })} submitLabel={t('flows.run')} canSubmit={params.isReady} onSubmit={start} onClose={() => setFlow(null)}>
+    <FormDialog
+      title={t('flows.run.dialogTitle', { title: flow.title })}
+      submitLabel={t('flows.run')}
+      canSubmit={params.isReady}
+      onSubmit={start}
+      onClose={() => setFlow(null)}
+    >
       <Field label={t('flows.run.inputLabel')}>
-        {(control) => <Textarea {...control} rows={5} placeholder={t('flows.run.inputPlaceholder')} value={input} onChange={(event) => setInput(event.target.value)} />}
+        {(control) => (
+          <Textarea
+            {...control}
+            rows={5}
+            placeholder={t('flows.run.inputPlaceholder')}
+            value={input}
+            onChange={(event) => setInput(event.target.value)}
+          />
+        )}
       </Field>
       <FlowParamFields {...params} />
     </FormDialog>

@@ -39,7 +39,9 @@ function FlowList({ selectedId }: { selectedId?: string }) {
     title: flow.title,
     badges: (
       <>
-        {!flow.valid && <EntityListBadge colorClass="bg-destructive/10 text-destructive-ink">{t('common.error')}</EntityListBadge>}
+        {!flow.valid && (
+          <EntityListBadge colorClass="bg-destructive/10 text-destructive-ink">{t('common.error')}</EntityListBadge>
+        )}
         <span className="truncate">{signatureOf(flow) || flow.description}</span>
       </>
     ),
@@ -47,7 +49,9 @@ function FlowList({ selectedId }: { selectedId?: string }) {
     menu: <FlowMenu {...actionsOf(flow)} canRun={flow.valid} />,
   });
   const catalog = hasPage('catalog') && (
-    <IconButton label={t('composer.selectFromCatalog')} onClick={() => navigate(routes.view.flowsCatalog())}><LayoutGrid /></IconButton>
+    <IconButton label={t('composer.selectFromCatalog')} onClick={() => navigate(routes.view.flowsCatalog())}>
+      <LayoutGrid />
+    </IconButton>
   );
   return (
     <EntityPanel
@@ -64,8 +68,21 @@ function FlowList({ selectedId }: { selectedId?: string }) {
       folderKind="flow"
       workspaceId={activeWorkspaceId}
       containerProps={{ 'data-list-role': 'flows' }}
-      addSlot={<>{catalog}<AddButton {...add} /></>}
-      emptyState={<ListPlaceholder {...add} load={load} icon={<Workflow />} title={t('flows.emptyTitle')} description={t('flows.emptyDescription')} />}
+      addSlot={
+        <>
+          {catalog}
+          <AddButton {...add} />
+        </>
+      }
+      emptyState={
+        <ListPlaceholder
+          {...add}
+          load={load}
+          icon={<Workflow />}
+          title={t('flows.emptyTitle')}
+          description={t('flows.emptyDescription')}
+        />
+      }
     />
   );
 }
@@ -76,6 +93,7 @@ export function FlowsListPanel({ state: { details } }: NavigatorProps<'flows'>) 
   useEffect(() => {
     if (Object.keys(unseen).length > 0) setUnseen({});
   }, [unseen, setUnseen]);
-  if (details?.type === 'flow-run') return <FlowRunsListPanel key={details.flowSlug} slug={details.flowSlug} selectedRunId={details.runId} />;
+  if (details?.type === 'flow-run')
+    return <FlowRunsListPanel key={details.flowSlug} slug={details.flowSlug} selectedRunId={details.runId} />;
   return <FlowList selectedId={details && 'flowSlug' in details ? details.flowSlug : undefined} />;
 }

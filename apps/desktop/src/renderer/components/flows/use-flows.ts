@@ -14,7 +14,9 @@ import { failWith } from '../window/show-failure.ts';
 /** Opens the run's page, or says why there is none. Answers whether it started. */
 export async function runFlow(workspaceId: string, { slug, params, input }: FlowRunRequest): Promise<boolean> {
   const request = { slug, params, input: input?.trim() || undefined };
-  const run = await desktopApi().runFlow(workspaceId, request).catch(failWith(i18n.t('flows.toastRunFailed')));
+  const run = await desktopApi()
+    .runFlow(workspaceId, request)
+    .catch(failWith(i18n.t('flows.toastRunFailed')));
   if (run) navigate(routes.view.flowRun(slug, run.runId));
   return Boolean(run);
 }
@@ -39,10 +41,12 @@ export function useFlows(workspaceId: string) {
     const askAndDelete = async () => {
       if (!(await confirmDeletion(title))) return;
       await desktopApi().deleteFlow(workspaceId, slug);
-      if (`${store.get(focusedPanelRouteAtom)}/`.startsWith(`${routes.view.flow(slug)}/`)) navigate(routes.view.flows());
+      if (`${store.get(focusedPanelRouteAtom)}/`.startsWith(`${routes.view.flow(slug)}/`))
+        navigate(routes.view.flows());
     };
     return {
-      onRun: () => (flow.ask || flow.params.length > 0 ? store.set(flowRunRequestAtom, flow) : void runFlow(workspaceId, { slug })),
+      onRun: () =>
+        flow.ask || flow.params.length > 0 ? store.set(flowRunRequestAtom, flow) : void runFlow(workspaceId, { slug }),
       onEdit: () => navigate(routes.view.flowEdit(slug)),
       onSchedule: () => store.set(flowAutomationRequestAtom, { slug }),
       onOpenRun,

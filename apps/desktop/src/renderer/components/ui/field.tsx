@@ -14,9 +14,15 @@ export function Field({ label, help, error, children }: FieldProps) {
   const note = error ?? help;
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
-      <label htmlFor={id} className="font-medium">{label}</label>
+      <label htmlFor={id} className="font-medium">
+        {label}
+      </label>
       {children({ id, 'aria-invalid': Boolean(error), 'aria-describedby': `${id}-note` })}
-      {note && <p id={`${id}-note`} className={error ? 'text-destructive-ink text-sm' : 'text-muted text-sm'}>{note}</p>}
+      {note && (
+        <p id={`${id}-note`} className={error ? 'text-destructive-ink text-sm' : 'text-muted text-sm'}>
+          {note}
+        </p>
+      )}
     </div>
   );
 }

@@ -17,7 +17,16 @@ interface FormDialogProps {
 }
 
 /** Fields that scroll between a title and the buttons. */
-export function FormDialog({ title, description, submitLabel, canSubmit, onSubmit, onClose, className, children }: FormDialogProps) {
+export function FormDialog({
+  title,
+  description,
+  submitLabel,
+  canSubmit,
+  onSubmit,
+  onClose,
+  className,
+  children,
+}: FormDialogProps) {
   const { t } = useTranslation();
   const [isBusy, setBusy] = useState(false);
   const submit = (event: FormEvent) => {
@@ -36,8 +45,13 @@ export function FormDialog({ title, description, submitLabel, canSubmit, onSubmi
         <form noValidate className="flex min-h-0 flex-col gap-3" onSubmit={submit}>
           <div className="-mx-5 flex min-h-0 flex-col gap-4 overflow-y-auto px-5 py-1 *:shrink-0">{children}</div>
           <DialogFooter>
-            <Button type="button" variant="outline" disabled={isBusy} onClick={onClose}>{t('common.cancel')}</Button>
-            <Button type="submit" disabled={!canSubmit || isBusy}>{isBusy && <Spinner />}{submitLabel}</Button>
+            <Button type="button" variant="outline" disabled={isBusy} onClick={onClose}>
+              {t('common.cancel')}
+            </Button>
+            <Button type="submit" disabled={!canSubmit || isBusy}>
+              {isBusy && <Spinner />}
+              {submitLabel}
+            </Button>
           </DialogFooter>
         </form>
       </DialogContent>

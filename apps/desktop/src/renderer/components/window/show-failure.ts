@@ -10,6 +10,8 @@ export function showFailure(error: unknown): void {
 }
 
 /** For a `catch`: says what failed, and below it why. */
-export const failWith = (title: string) => (error: unknown): undefined => {
-  toast.error(title, { description: describeFailure(error) });
-};
+export const failWith =
+  (title: string) =>
+  (error: unknown): undefined => {
+    toast.error(title, { description: describeFailure(error) });
+  };

@@ -15,7 +15,10 @@ const SETTINGS_PAGE_COMPONENTS: Readonly<Record<SettingsSubpage, ComponentType |
   statuses: lazyExport(() => import('./workspace/StatusesSettingsPage.tsx'), 'StatusesSettingsPage'),
   labels: lazyExport(() => import('./workspace/LabelsSettingsPage.tsx'), 'LabelsSettingsPage'),
   messaging: null,
-  triggers: lazyExport(() => import('../../components/automations/triggers/TriggersSettingsPage.tsx'), 'TriggersSettingsPage'),
+  triggers: lazyExport(
+    () => import('../../components/automations/triggers/TriggersSettingsPage.tsx'),
+    'TriggersSettingsPage',
+  ),
   server: lazyExport(() => import('./server/ServerSettingsPage.tsx'), 'ServerSettingsPage'),
   shortcuts: lazyExport(() => import('./ShortcutsPage.tsx'), 'ShortcutsPage'),
   preferences: lazyExport(() => import('./preferences/PreferencesPage.tsx'), 'PreferencesPage'),

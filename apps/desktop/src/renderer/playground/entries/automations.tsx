@@ -28,7 +28,17 @@ function Page({ name }: { name: string }) {
     setResult({ state: 'running' });
     setTimeout(() => setResult({ state: 'success', duration: 42 }), 1500);
   };
-  return <div className="h-[640px] w-full"><AutomationInfoPage automation={automation} executions={mockExecutions} testResult={result} onTest={test} onToggleEnabled={() => setEnabled(!automation.enabled)} /></div>;
+  return (
+    <div className="h-[640px] w-full">
+      <AutomationInfoPage
+        automation={automation}
+        executions={mockExecutions}
+        testResult={result}
+        onTest={test}
+        onToggleEnabled={() => setEnabled(!automation.enabled)}
+      />
+    </div>
+  );
 }
 
 function Card({ name, defaultExpanded }: { name: string; defaultExpanded: boolean }) {
@@ -36,36 +46,90 @@ function Card({ name, defaultExpanded }: { name: string; defaultExpanded: boolea
   return <AutomationCard automation={automation} defaultExpanded={defaultExpanded} onToggleEnabled={setEnabled} />;
 }
 
-const List = (_props: { empty: boolean }) => <div className="h-[560px] w-80"><AutomationsListPanel state={{ navigator: 'automations', details: null }} /></div>;
+const List = (_props: { empty: boolean }) => (
+  <div className="h-[560px] w-80">
+    <AutomationsListPanel state={{ navigator: 'automations', details: null }} />
+  </div>
+);
 
 function Avatars() {
   return (
     <div className="grid grid-cols-4 gap-3">
       <div className="col-span-4 flex items-end gap-3">
-        {(['xs', 'sm', 'md', 'lg'] as const).map((size) => <AutomationAvatar key={size} event="SchedulerTick" size={size} />)}
+        {(['xs', 'sm', 'md', 'lg'] as const).map((size) => (
+          <AutomationAvatar key={size} event="SchedulerTick" size={size} />
+        ))}
       </div>
-      {VALID_EVENTS.map((event) => <span key={event} className="flex items-center gap-2"><AutomationAvatar event={event} />{getEventDisplayName(event)}</span>)}
+      {VALID_EVENTS.map((event) => (
+        <span key={event} className="flex items-center gap-2">
+          <AutomationAvatar event={event} />
+          {getEventDisplayName(event)}
+        </span>
+      ))}
     </div>
   );
 }
 
-const TestPanel = ({ state }: Pick<TestResult, 'state'>) => <AutomationTestPanel result={{ state, duration: 42, stderr: 'Failed to create session: Connection refused' }} />;
+const TestPanel = ({ state }: Pick<TestResult, 'state'>) => (
+  <AutomationTestPanel result={{ state, duration: 42, stderr: 'Failed to create session: Connection refused' }} />
+);
 
 export const entries = [
   entry(List, {
-    id: 'automations-list-panel', name: 'AutomationsListPanel', category, description: 'The navigator of the automations.',
+    id: 'automations-list-panel',
+    name: 'AutomationsListPanel',
+    category,
+    description: 'The navigator of the automations.',
     controls: { empty: false },
-    seed: ({ empty }, { mock }) => mock.answer({ getAutomations: async () => (empty ? null : mockConfig), getAutomationLastExecuted: async () => ({ 'automation-1': mockExecutions[0]!.timestamp }), getEntityFolders: async () => [] }),
+    seed: ({ empty }, { mock }) =>
+      mock.answer({
+        getAutomations: async () => (empty ? null : mockConfig),
+        getAutomationLastExecuted: async () => ({ 'automation-1': mockExecutions[0]!.timestamp }),
+        getEntityFolders: async () => [],
+      }),
   }),
-  entry(Page, { id: 'automation-info-page', name: 'AutomationInfoPage', category, description: 'One automation with its history; its test is played.', controls: { name: sample } }),
-  entry(Card, { id: 'automation-card', name: 'AutomationCard', category, description: 'Folds open to its trigger and its actions.', controls: { name: sample, defaultExpanded: true } }),
-  entry(Avatars, { id: 'automation-avatar', name: 'AutomationAvatar', category, description: 'Every size and every event.' }),
+  entry(Page, {
+    id: 'automation-info-page',
+    name: 'AutomationInfoPage',
+    category,
+    description: 'One automation with its history; its test is played.',
+    controls: { name: sample },
+  }),
+  entry(Card, {
+    id: 'automation-card',
+    name: 'AutomationCard',
+    category,
+    description: 'Folds open to its trigger and its actions.',
+    controls: { name: sample, defaultExpanded: true },
+  }),
+  entry(Avatars, {
+    id: 'automation-avatar',
+    name: 'AutomationAvatar',
+    category,
+    description: 'Every size and every event.',
+  }),
   entry(CronBuilder, {
-    id: 'cron-builder', name: 'CronBuilder', category, description: 'A schedule as presets, fields and text.',
+    id: 'cron-builder',
+    name: 'CronBuilder',
+    category,
+    description: 'A schedule as presets, fields and text.',
     controls: { value: '0 9 * * 1-5', timezone: 'Europe/Budapest' },
     events: { onChange: (_, value) => ({ value }) },
     variants: { Incomplete: { value: '0 9 * *' } },
   }),
-  entry(TestPanel, { id: 'automation-test-panel', name: 'AutomationTestPanel', category, description: 'The outcome of a test.', controls: { state: { options: ['success', 'error', 'running', 'idle'] } } }),
-  entry(AutomationEventTimeline, { id: 'automation-event-timeline', name: 'AutomationEventTimeline', category, description: 'Past runs; those of webhooks fold open.', sample: { entries: mockExecutions }, events: { onReplay: 'log' } }),
+  entry(TestPanel, {
+    id: 'automation-test-panel',
+    name: 'AutomationTestPanel',
+    category,
+    description: 'The outcome of a test.',
+    controls: { state: { options: ['success', 'error', 'running', 'idle'] } },
+  }),
+  entry(AutomationEventTimeline, {
+    id: 'automation-event-timeline',
+    name: 'AutomationEventTimeline',
+    category,
+    description: 'Past runs; those of webhooks fold open.',
+    sample: { entries: mockExecutions },
+    events: { onReplay: 'log' },
+  }),
 ];

@@ -53,7 +53,12 @@ export function describeNextRuns(cron: string, timezone?: string): string[] {
     run.toLocaleString(i18n.language, { ...options, timeZone: timezone || undefined });
   const spansYears = new Set(runs.map((run) => write(run, { year: 'numeric' }))).size > 1;
   return runs.map((run) => {
-    const day = write(run, { weekday: 'short', month: 'short', day: 'numeric', year: spansYears ? 'numeric' : undefined });
+    const day = write(run, {
+      weekday: 'short',
+      month: 'short',
+      day: 'numeric',
+      year: spansYears ? 'numeric' : undefined,
+    });
     return `${day} ${write(run, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })}`;
   });
 }

@@ -53,7 +53,10 @@ function describeState(state: StateCondition): string {
   return `${state.field}: ${write(state.from)} → ${write(state.to)}`;
 }
 
-export function flattenConditions(conditions: AutomationCondition[] = [], depth = 0): { depth: number; text: string }[] {
+export function flattenConditions(
+  conditions: AutomationCondition[] = [],
+  depth = 0,
+): { depth: number; text: string }[] {
   return conditions.flatMap((entry) => {
     if (entry.condition === 'time') return { depth, text: describeTime(entry) };
     if (entry.condition === 'state') return { depth, text: describeState(entry) };

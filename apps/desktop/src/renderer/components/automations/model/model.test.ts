@@ -1,7 +1,11 @@
-import { expect, test } from 'vitest';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { initReactI18next } from 'react-i18next';
+import { beforeAll, expect, test } from 'vitest';
 import { parseAutomationsConfig } from '../../../lib/automations/parse-config.ts';
 import { checkConfigText, checkMatcher } from './check-config.ts';
 import { computeNextRuns, describeCron } from './cron.ts';
+
+beforeAll(() => void setupI18n([initReactI18next]));
 
 const actions = [{ type: 'flow', flow: 'report' }];
 
@@ -31,6 +35,8 @@ test('a matcher that is left out keeps its place in the count', () => {
 test('what would stop all automations is found before it is written', () => {
   expect(checkMatcher('LabelAdd', { matcher: '(', actions })).toContain('Invalid regex');
   expect(checkMatcher('LabelAdd', { matcher: '^a$', actions })).toBeUndefined();
-  expect(checkConfigText(JSON.stringify({ automations: { SchedulerTick: [{ cron: '0 75 * * *', actions }] } }))).toContain('Invalid cron');
+  expect(
+    checkConfigText(JSON.stringify({ automations: { SchedulerTick: [{ cron: '0 75 * * *', actions }] } })),
+  ).toContain('Invalid cron');
   expect(checkConfigText('{')).toBeDefined();
 });

@@ -4,7 +4,9 @@ import type { ExecutionEntry, TestResult, WebhookDetails } from '../../../lib/au
 
 export function toTestResult({ actions }: TestAutomationResult): TestResult {
   if (actions.length === 0) return { state: 'error', stderr: i18n.t('automations.noActions') };
-  const messages = actions.map((action) => ('stderr' in action && action.stderr) || ('error' in action && action.error));
+  const messages = actions.map(
+    (action) => ('stderr' in action && action.stderr) || ('error' in action && action.error),
+  );
   return {
     state: actions.every(({ success }) => success) ? 'success' : 'error',
     stderr: messages.filter(Boolean).join('\n') || undefined,
@@ -39,7 +41,8 @@ export function toExecutionEntry(entry: AutomationHistoryEntry, event: string, i
   };
 }
 
-export const formatDuration = (ms: number): string => (ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 1000).toFixed(1)}s`);
+export const formatDuration = (ms: number): string =>
+  ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 1000).toFixed(1)}s`;
 
 export function toCopyText({ method, url, statusCode, durationMs, attempts = 1, error, responseBody }: WebhookDetails) {
   const record = { method, url, statusCode, durationMs, ...(attempts > 1 && { attempts }), ...(error && { error }) };

@@ -19,11 +19,21 @@ function Prompt({ prompt, llmConnection, model, thinkingLevel }: PromptAction) {
   return (
     <>
       {!prompt && <i className="text-muted">{t('automations.emptyPrompt')}</i>}
-      {pieces.map((piece, index) => (index % 2 ? <span key={index} className="text-accent-ink font-medium">{piece}</span> : piece))}
+      {pieces.map((piece, index) =>
+        index % 2 ? (
+          <span key={index} className="text-accent-ink font-medium">
+            {piece}
+          </span>
+        ) : (
+          piece
+        ),
+      )}
       {overrides.length > 0 && (
         <div className="mt-1.5 flex flex-wrap gap-1.5">
           {overrides.map(([label, value]) => (
-            <Badge key={label} variant="secondary" title={`${label}: ${value}`} className="max-w-56 truncate font-mono">{value}</Badge>
+            <Badge key={label} variant="secondary" title={`${label}: ${value}`} className="max-w-56 truncate font-mono">
+              {value}
+            </Badge>
           ))}
         </div>
       )}
@@ -44,12 +54,21 @@ function Content({ action }: { action: AutomationAction }) {
         </>
       );
     case 'deny':
-      return <><span className="text-info-ink font-medium">{t('automations.denyLabel')}</span> {action.reason || t('automations.denyNoReason')}</>;
+      return (
+        <>
+          <span className="text-info-ink font-medium">{t('automations.denyLabel')}</span>{' '}
+          {action.reason || t('automations.denyNoReason')}
+        </>
+      );
     case 'flow':
       return (
         <>
           <span className="font-mono">{action.flow}</span>
-          <p className="text-muted">{Object.entries(action.params ?? {}).map(([name, value]) => `${name}: ${value}`).join(', ')}</p>
+          <p className="text-muted">
+            {Object.entries(action.params ?? {})
+              .map(([name, value]) => `${name}: ${value}`)
+              .join(', ')}
+          </p>
           {action.wait && <p className="text-muted">{t('automations.flowWaits')}</p>}
         </>
       );
@@ -61,7 +80,9 @@ export function AutomationActionRow({ action, index }: { action: AutomationActio
     <div className="flex gap-2 px-4 py-3">
       <span className="text-faint tabular w-4 shrink-0 text-right">{index + 1}.</span>
       <ActionTypeIcon type={action.type} />
-      <div className="min-w-0 wrap-anywhere whitespace-pre-wrap"><Content action={action} /></div>
+      <div className="min-w-0 wrap-anywhere whitespace-pre-wrap">
+        <Content action={action} />
+      </div>
     </div>
   );
 }

@@ -23,12 +23,22 @@ function WebhookCall({ details }: { details: WebhookDetails }) {
     <div className="bg-fill-1 relative text-sm">
       <CopyButton text={() => toCopyText(details)} className="absolute top-1.5 right-2" />
       <Info_Table>
-        <Info_Table.Row label={t('automations.webhookMethod')}><code>{method}</code></Info_Table.Row>
-        <Info_Table.Row label={t('automations.webhookUrl')}><code className="break-all">{url}</code></Info_Table.Row>
-        <Info_Table.Row label={t('flows.labelStatus')}><span className={tone}>{statusCode || t('automations.noResponse')}</span></Info_Table.Row>
+        <Info_Table.Row label={t('automations.webhookMethod')}>
+          <code>{method}</code>
+        </Info_Table.Row>
+        <Info_Table.Row label={t('automations.webhookUrl')}>
+          <code className="break-all">{url}</code>
+        </Info_Table.Row>
+        <Info_Table.Row label={t('flows.labelStatus')}>
+          <span className={tone}>{statusCode || t('automations.noResponse')}</span>
+        </Info_Table.Row>
         <Info_Table.Row label={t('automations.webhookDuration')} value={formatDuration(durationMs)} />
         {attempts > 1 && <Info_Table.Row label={t('automations.webhookAttempts')} value={attempts} />}
-        {error && <Info_Table.Row label={t('common.error')}><span className="text-destructive-ink">{error}</span></Info_Table.Row>}
+        {error && (
+          <Info_Table.Row label={t('common.error')}>
+            <span className="text-destructive-ink">{error}</span>
+          </Info_Table.Row>
+        )}
         {responseBody && (
           <Info_Table.Row label={t('automations.webhookResponse')}>
             <pre className="max-h-24 overflow-y-auto font-mono whitespace-pre-wrap">{responseBody}</pre>
@@ -40,7 +50,11 @@ function WebhookCall({ details }: { details: WebhookDetails }) {
 }
 
 function RowLink({ label, onClick }: { label: string; onClick: () => void }) {
-  return <button type="button" className="text-accent-ink shrink-0 text-sm hover:underline" onClick={onClick}>{label}</button>;
+  return (
+    <button type="button" className="text-accent-ink shrink-0 text-sm hover:underline" onClick={onClick}>
+      {label}
+    </button>
+  );
 }
 
 export interface AutomationEventTimelineProps {
@@ -64,18 +78,38 @@ function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
     <li>
       <div className="flex items-center gap-3 px-4 py-2.5">
         <Glyph className={cn('size-3.5 shrink-0', tone)} />
-        <time className="text-muted tabular w-12 shrink-0 text-sm" title={new Date(timestamp).toLocaleString()}>{formatShortAge(timestamp)}</time>
+        <time className="text-muted tabular w-12 shrink-0 text-sm" title={new Date(timestamp).toLocaleString()}>
+          {formatShortAge(timestamp)}
+        </time>
         {webhookDetails ? (
-          <button type="button" aria-expanded={isExpanded} className="flex min-w-0 flex-1 items-center gap-2 text-left" onClick={onToggle}>
+          <button
+            type="button"
+            aria-expanded={isExpanded}
+            className="flex min-w-0 flex-1 items-center gap-2 text-left"
+            onClick={onToggle}
+          >
             {summary}
             <ChevronDown className={cn('text-faint size-3.5 shrink-0', isExpanded && 'rotate-180')} />
           </button>
-        ) : summary}
-        {sessionId && <RowLink label={t('automations.openSession')} onClick={() => navigate(routes.view.allSessions(sessionId))} />}
-        {flowRun && <RowLink label={t('flows.run.chipOpen')} onClick={() => navigate(routes.view.flowRun(flowRun.slug, flowRun.runId))} />}
-        {webhookDetails && status === 'error' && onReplay && <RowLink label={t('common.retry')} onClick={() => onReplay(entry.automationId, entry.event)} />}
+        ) : (
+          summary
+        )}
+        {sessionId && (
+          <RowLink label={t('automations.openSession')} onClick={() => navigate(routes.view.allSessions(sessionId))} />
+        )}
+        {flowRun && (
+          <RowLink
+            label={t('flows.run.chipOpen')}
+            onClick={() => navigate(routes.view.flowRun(flowRun.slug, flowRun.runId))}
+          />
+        )}
+        {webhookDetails && status === 'error' && onReplay && (
+          <RowLink label={t('common.retry')} onClick={() => onReplay(entry.automationId, entry.event)} />
+        )}
       </div>
-      {error && actionSummary && !webhookDetails && <p className="text-destructive-ink px-4 pb-2.5 text-sm wrap-anywhere">{error}</p>}
+      {error && actionSummary && !webhookDetails && (
+        <p className="text-destructive-ink px-4 pb-2.5 text-sm wrap-anywhere">{error}</p>
+      )}
       {webhookDetails && isExpanded && <WebhookCall details={webhookDetails} />}
     </li>
   );
@@ -88,7 +122,13 @@ export function AutomationEventTimeline({ entries, onReplay }: AutomationEventTi
   return (
     <ul className="divide-line divide-y">
       {entries.map((entry) => (
-        <Row key={entry.id} entry={entry} isExpanded={entry.id === expandedId} onToggle={() => setExpandedId(entry.id === expandedId ? undefined : entry.id)} onReplay={onReplay} />
+        <Row
+          key={entry.id}
+          entry={entry}
+          isExpanded={entry.id === expandedId}
+          onToggle={() => setExpandedId(entry.id === expandedId ? undefined : entry.id)}
+          onReplay={onReplay}
+        />
       ))}
     </ul>
   );

@@ -29,15 +29,38 @@ function When({ event, matcher, cron, timezone, conditions }: AutomationListItem
   return (
     <Info_Table>
       <Info_Table.Row label={t('automations.phase.event')}>
-        <span className="flex flex-wrap items-center gap-2">{getEventDisplayName(event)}<PhaseBadge event={event} /></span>
+        <span className="flex flex-wrap items-center gap-2">
+          {getEventDisplayName(event)}
+          <PhaseBadge event={event} />
+        </span>
       </Info_Table.Row>
-      {matcher && <Info_Table.Row label={t('automations.labelPattern')}><code>{matcher}</code></Info_Table.Row>}
-      {cron && <Info_Table.Row label={t('automations.flowAutomationTrigger.schedule')}>{describeCron(cron)} <code className="text-muted ml-2">{cron}</code></Info_Table.Row>}
-      {cron && <Info_Table.Row label={t('automations.labelTimezone')} value={timezone || t('automations.systemDefault')} />}
-      {cron && <Info_Table.Row label={t('cron.nextRuns')}>{describeNextRuns(cron, timezone).map((run) => <p key={run}>{run}</p>)}</Info_Table.Row>}
+      {matcher && (
+        <Info_Table.Row label={t('automations.labelPattern')}>
+          <code>{matcher}</code>
+        </Info_Table.Row>
+      )}
+      {cron && (
+        <Info_Table.Row label={t('automations.flowAutomationTrigger.schedule')}>
+          {describeCron(cron)} <code className="text-muted ml-2">{cron}</code>
+        </Info_Table.Row>
+      )}
+      {cron && (
+        <Info_Table.Row label={t('automations.labelTimezone')} value={timezone || t('automations.systemDefault')} />
+      )}
+      {cron && (
+        <Info_Table.Row label={t('cron.nextRuns')}>
+          {describeNextRuns(cron, timezone).map((run) => (
+            <p key={run}>{run}</p>
+          ))}
+        </Info_Table.Row>
+      )}
       {lines.length > 0 && (
         <Info_Table.Row label={t('automations.labelConditions')}>
-          {lines.map(({ depth, text }, index) => <p key={index} style={{ paddingLeft: depth * 16 }}>{text}</p>)}
+          {lines.map(({ depth, text }, index) => (
+            <p key={index} style={{ paddingLeft: depth * 16 }}>
+              {text}
+            </p>
+          ))}
         </Info_Table.Row>
       )}
     </Info_Table>
@@ -64,32 +87,74 @@ function toJson({ storedId: _id, matcherIndex: _index, lastExecutedAt: _time, ..
   return JSON.stringify(automation, mask, 2);
 }
 
-export function AutomationInfoPage({ automation, executions = [], historyError, testResult, onReplay, ...actions }: AutomationInfoPageProps) {
+export function AutomationInfoPage({
+  automation,
+  executions = [],
+  historyError,
+  testResult,
+  onReplay,
+  ...actions
+}: AutomationInfoPageProps) {
   const { t } = useTranslation();
   const rootPath = useActiveWorkspace()?.rootPath;
   const editor = useConfigEditor();
   const { name, event, enabled } = automation;
-  const edit = rootPath && <EditPopover trigger={<EditButton />} {...getEditConfig('automation-config', rootPath)} onManualEdit={editor.open} />;
+  const edit = rootPath && (
+    <EditPopover
+      trigger={<EditButton />}
+      {...getEditConfig('automation-config', rootPath)}
+      onManualEdit={editor.open}
+    />
+  );
   return (
     <Info_Page>
-      <Info_Page.Header title={name} titleMenu={<AutomationMenu {...actions} enabled={enabled} onEditJson={editor.open} />} />
+      <Info_Page.Header
+        title={name}
+        titleMenu={<AutomationMenu {...actions} enabled={enabled} onEditJson={editor.open} />}
+      />
       <Info_Page.Content>
         <div className="flex items-center gap-3">
-          <Info_Page.Hero className="min-w-0 flex-1" avatar={<AutomationAvatar event={event} fluid />} title={name} tagline={deriveAutomationSummary(automation)} />
-          {actions.onTest && <Button variant="outline" disabled={testResult?.state === 'running'} onClick={actions.onTest}><Play />{t('automations.runTest')}</Button>}
+          <Info_Page.Hero
+            className="min-w-0 flex-1"
+            avatar={<AutomationAvatar event={event} fluid />}
+            title={name}
+            tagline={deriveAutomationSummary(automation)}
+          />
+          {actions.onTest && (
+            <Button variant="outline" disabled={testResult?.state === 'running'} onClick={actions.onTest}>
+              <Play />
+              {t('automations.runTest')}
+            </Button>
+          )}
         </div>
         {!enabled && <Info_Alert icon={<Pause />}>{t('automations.disabledNotice')}</Info_Alert>}
-        {isClaudeOnlyEvent(event) && <Info_Alert variant="info" icon={<TriangleAlert />}>{t('automations.claudeOnlyNotice')}</Info_Alert>}
+        {isClaudeOnlyEvent(event) && (
+          <Info_Alert variant="info" icon={<TriangleAlert />}>
+            {t('automations.claudeOnlyNotice')}
+          </Info_Alert>
+        )}
         {testResult && <AutomationTestPanel result={testResult} />}
-        <Info_Section title={t('automations.sectionWhen')} actions={edit}><When {...automation} /></Info_Section>
+        <Info_Section title={t('automations.sectionWhen')} actions={edit}>
+          <When {...automation} />
+        </Info_Section>
         <Info_Section title={t('automations.sectionThen')}>
-          {automation.actions.map((action, index) => <AutomationActionRow key={index} action={action} index={index} />)}
+          {automation.actions.map((action, index) => (
+            <AutomationActionRow key={index} action={action} index={index} />
+          ))}
         </Info_Section>
         {automation.actions.some(({ type }) => type === 'prompt') && <Settings {...automation} />}
         <Info_Section title={t('automations.sectionHistory')}>
-          {historyError ? <p role="alert" className="text-destructive-ink p-4">{historyError}</p> : <AutomationEventTimeline entries={executions} onReplay={onReplay} />}
+          {historyError ? (
+            <p role="alert" className="text-destructive-ink p-4">
+              {historyError}
+            </p>
+          ) : (
+            <AutomationEventTimeline entries={executions} onReplay={onReplay} />
+          )}
         </Info_Section>
-        <Info_Section title="JSON"><pre className="p-4 font-mono text-sm wrap-anywhere whitespace-pre-wrap">{toJson(automation)}</pre></Info_Section>
+        <Info_Section title="JSON">
+          <pre className="p-4 font-mono text-sm wrap-anywhere whitespace-pre-wrap">{toJson(automation)}</pre>
+        </Info_Section>
       </Info_Page.Content>
       {editor.dialog}
     </Info_Page>

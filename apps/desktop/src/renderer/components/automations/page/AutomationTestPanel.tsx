@@ -7,7 +7,12 @@ import { Info_Alert } from '../../info/Info_Alert.tsx';
 export function AutomationTestPanel({ result: { state, duration, stderr } }: { result: TestResult }) {
   const { t } = useTranslation();
   if (state === 'idle') return null;
-  if (state === 'running') return <Info_Alert role="status" icon={<Spinner />}>{t('automations.testRunning')}</Info_Alert>;
+  if (state === 'running')
+    return (
+      <Info_Alert role="status" icon={<Spinner />}>
+        {t('automations.testRunning')}
+      </Info_Alert>
+    );
   if (state === 'success') {
     return (
       <Info_Alert role="status" variant="success" icon={<CircleCheck />}>

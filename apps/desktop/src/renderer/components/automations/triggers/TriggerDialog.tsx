@@ -50,7 +50,8 @@ function findProblems({ id, transport, url = '', intervalSeconds }: TriggerInput
   else if (takenIds.includes(id)) problems.id = 'triggers.takenId';
   const schemes = transport === 'poll' ? /^https?:$/ : /^(?:http|ws)s?:$/;
   if (transport !== 'webhook' && !schemes.test(URL.parse(url)?.protocol ?? '')) problems.url = 'triggers.invalidUrl';
-  if (transport === 'poll' && !(Number(intervalSeconds) >= MIN_INTERVAL_SECONDS)) problems.interval = 'triggers.invalidInterval';
+  if (transport === 'poll' && !(Number(intervalSeconds) >= MIN_INTERVAL_SECONDS))
+    problems.interval = 'triggers.invalidInterval';
   return problems;
 }
 
@@ -69,8 +70,20 @@ export function TriggerDialog({ isRemote, editing, takenIds, onSave, onCancel }:
   const problems = findProblems(trigger, editing ? [] : takenIds);
   const isWebhook = form.transport === 'webhook';
   const field = (name: TextField, help?: string) => (
-    <Field label={t(`triggers.field.${name}`)} help={help} error={form[name] && problems[name] ? t(problems[name]) : undefined}>
-      {(control) => <Input {...control} spellCheck={false} disabled={name === 'id' && Boolean(editing)} value={form[name]} onChange={(event) => setForm({ ...form, [name]: event.target.value })} />}
+    <Field
+      label={t(`triggers.field.${name}`)}
+      help={help}
+      error={form[name] && problems[name] ? t(problems[name]) : undefined}
+    >
+      {(control) => (
+        <Input
+          {...control}
+          spellCheck={false}
+          disabled={name === 'id' && Boolean(editing)}
+          value={form[name]}
+          onChange={(event) => setForm({ ...form, [name]: event.target.value })}
+        />
+      )}
     </Field>
   );
   return (
@@ -81,12 +94,28 @@ export function TriggerDialog({ isRemote, editing, takenIds, onSave, onCancel }:
       onSubmit={() => onSave(trigger).catch(failWith(t('editor.saveFailed')))}
       onClose={onCancel}
     >
-      <SettingsSegmentedControl className="self-start" ariaLabel={t('common.type')} value={form.transport} onValueChange={(transport) => setForm({ ...form, transport })} options={TRIGGER_TRANSPORTS.map((value) => ({ value, label: t(`settings.triggers.${value}`) }))} />
-      <p className="text-muted">{t(`triggers.help.${form.transport}`)} {isRemote && t('triggers.onRemote')}</p>
-      <div className="grid grid-cols-2 gap-3">{field('id')}{field('name')}</div>
+      <SettingsSegmentedControl
+        className="self-start"
+        ariaLabel={t('common.type')}
+        value={form.transport}
+        onValueChange={(transport) => setForm({ ...form, transport })}
+        options={TRIGGER_TRANSPORTS.map((value) => ({ value, label: t(`settings.triggers.${value}`) }))}
+      />
+      <p className="text-muted">
+        {t(`triggers.help.${form.transport}`)} {isRemote && t('triggers.onRemote')}
+      </p>
+      <div className="grid grid-cols-2 gap-3">
+        {field('id')}
+        {field('name')}
+      </div>
       {!isWebhook && field('url')}
       {form.transport === 'poll' && field('interval')}
-      {isWebhook && <div className="grid grid-cols-2 gap-3">{field('header')}{field('prefix')}</div>}
+      {isWebhook && (
+        <div className="grid grid-cols-2 gap-3">
+          {field('header')}
+          {field('prefix')}
+        </div>
+      )}
       {isWebhook && field('typeHeader')}
       {field('typePath', t('triggers.typeHelp'))}
     </FormDialog>

@@ -42,7 +42,12 @@ function useTriggers() {
   }, [hasFailed, t]);
   const addressOf = ({ id, transport, url }: TriggerView) =>
     transport === 'webhook' ? webhookAddress(value?.server, remote?.remoteWorkspaceId ?? workspaceId, id) : url;
-  return { triggers: value?.triggers ?? [], server: value?.server, addressOf, load: { isLoading, error: value ? undefined : error, reload } };
+  return {
+    triggers: value?.triggers ?? [],
+    server: value?.server,
+    addressOf,
+    load: { isLoading, error: value ? undefined : error, reload },
+  };
 }
 
 export function TriggersSettingsPage() {
@@ -76,18 +81,39 @@ export function TriggersSettingsPage() {
         }}
         onEdit={() => setDialog({ editing: trigger })}
         onRotate={() => change(api.rotateTriggerSecret(workspaceId, id).then((secret) => setRevealed({ id, secret })))}
-        onDelete={() => change(api.deleteTrigger(workspaceId, id).then(() => toast.success(t('toast.deletedEntity', { name: id }))))}
+        onDelete={() =>
+          change(api.deleteTrigger(workspaceId, id).then(() => toast.success(t('toast.deletedEntity', { name: id }))))
+        }
       />
     );
   };
-  const add = <Button variant="outline" size="sm" onClick={() => setDialog({})}><Plus />{t('settings.triggers.add')}</Button>;
+  const add = (
+    <Button variant="outline" size="sm" onClick={() => setDialog({})}>
+      <Plus />
+      {t('settings.triggers.add')}
+    </Button>
+  );
   return (
     <SettingsPage id="triggers" needs={[load]}>
-      <SettingsSection title={t('settings.triggers.listening')} description={t('settings.triggers.listeningDescription')} action={add}>
+      <SettingsSection
+        title={t('settings.triggers.listening')}
+        description={t('settings.triggers.listeningDescription')}
+        action={add}
+      >
         {triggers.map(cardOf)}
-        {triggers.length === 0 && <SettingsCard className="text-muted p-6 text-center">{t('settings.triggers.emptyTitle')}</SettingsCard>}
+        {triggers.length === 0 && (
+          <SettingsCard className="text-muted p-6 text-center">{t('settings.triggers.emptyTitle')}</SettingsCard>
+        )}
       </SettingsSection>
-      {dialog && <TriggerDialog {...dialog} isRemote={isRemote} takenIds={triggers.map(({ id }) => id)} onSave={save} onCancel={() => setDialog(undefined)} />}
+      {dialog && (
+        <TriggerDialog
+          {...dialog}
+          isRemote={isRemote}
+          takenIds={triggers.map(({ id }) => id)}
+          onSave={save}
+          onCancel={() => setDialog(undefined)}
+        />
+      )}
     </SettingsPage>
   );
 }

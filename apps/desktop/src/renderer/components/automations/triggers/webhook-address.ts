@@ -7,7 +7,8 @@ export interface ListeningServer {
   port: number;
 }
 
-export const isLocalOnly = (server?: ListeningServer): boolean => ['127.0.0.1', 'localhost', '::1'].includes(server?.host ?? '');
+export const isLocalOnly = (server?: ListeningServer): boolean =>
+  ['127.0.0.1', 'localhost', '::1'].includes(server?.host ?? '');
 
 export function webhookAddress(server: ListeningServer | undefined, workspaceId: string, triggerId: string) {
   if (!server?.running) return undefined;

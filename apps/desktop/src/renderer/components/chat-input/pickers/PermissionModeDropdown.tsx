@@ -20,7 +20,11 @@ interface PermissionModeDropdownProps {
   onPermissionModeChange: (mode: PermissionMode) => void;
 }
 
-export function PermissionModeDropdown({ permissionMode, modes = PERMISSION_MODE_ORDER, onPermissionModeChange }: PermissionModeDropdownProps) {
+export function PermissionModeDropdown({
+  permissionMode,
+  modes = PERMISSION_MODE_ORDER,
+  onPermissionModeChange,
+}: PermissionModeDropdownProps) {
   const { t } = useTranslation();
   const hotkey = useHotkeyLabel('chat.cyclePermissionMode') ?? undefined;
   const { name } = MODE_KEYS[permissionMode];

@@ -30,7 +30,11 @@ function ContextControls({ composer: { files, sources: selection }, ...props }: 
   return (
     <>
       {onPermissionModeChange && (
-        <ModeSelector modes={props.permissionModes} permissionMode={permissionMode} onPermissionModeChange={onPermissionModeChange} />
+        <ModeSelector
+          modes={props.permissionModes}
+          permissionMode={permissionMode}
+          onPermissionModeChange={onPermissionModeChange}
+        />
       )}
       {!props.hideAttachments && (
         <AttachControl disabled={props.disabled} onFiles={files.add} onPaths={files.attachByPath} />

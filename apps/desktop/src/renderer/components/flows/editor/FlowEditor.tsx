@@ -27,7 +27,11 @@ type Editing = FlowEditorProps & { draft: ReturnType<typeof useFlowDraft> };
 
 function BackButton({ draft, onClose }: Editing) {
   const { t } = useTranslation();
-  return <IconButton label={t('common.back')} onClick={async () => (await draft.discard()) && onClose()}><ArrowLeft /></IconButton>;
+  return (
+    <IconButton label={t('common.back')} onClick={async () => (await draft.discard()) && onClose()}>
+      <ArrowLeft />
+    </IconButton>
+  );
 }
 
 /** No form stands in for a file that can't be read: saving it would wipe the file. */
@@ -41,12 +45,22 @@ function Unreadable(props: Editing) {
       <Info_Page.Header title={props.slug} leadingAction={<BackButton {...props} />} />
       <PageFailure error={read.error ?? fileProblem ?? ''}>
         {read.value?.yaml === undefined ? (
-          <Button variant="outline" onClick={read.reload}>{t('common.retry')}</Button>
+          <Button variant="outline" onClick={read.reload}>
+            {t('common.retry')}
+          </Button>
         ) : (
-          <Button variant="outline" onClick={() => setEditing(true)}>{t('flows.editor.editFile')}</Button>
+          <Button variant="outline" onClick={() => setEditing(true)}>
+            {t('flows.editor.editFile')}
+          </Button>
         )}
       </PageFailure>
-      <MarkdownFileEditorDialog open={isEditing} filePath={filePath} title={FLOW_FILE} onSaved={read.reload} onClose={() => setEditing(false)} />
+      <MarkdownFileEditorDialog
+        open={isEditing}
+        filePath={filePath}
+        title={FLOW_FILE}
+        onSaved={read.reload}
+        onClose={() => setEditing(false)}
+      />
     </Info_Page>
   );
 }
@@ -60,7 +74,10 @@ function OpenFlow({ form, ...props }: Editing & { form: FlowForm }) {
   const usualModel = llmConnections.find(({ slug }) => slug === workspaceDefaultLlmConnection)?.defaultModel;
   const fallbackModel = form.defaultModel ?? usualModel ?? modelGroups[0]?.models[0]?.id ?? DEFAULT_MODEL;
   const settled = useDeferredValue(form);
-  const validation = useMemo(() => validateFlowInput(buildFlowSpec(settled, modelToConnection)), [settled, modelToConnection]);
+  const validation = useMemo(
+    () => validateFlowInput(buildFlowSpec(settled, modelToConnection)),
+    [settled, modelToConnection],
+  );
   const problems = useRef<HTMLDivElement>(null);
   const save = async () => {
     const slug = await draft.save(buildFlowSpec(form, modelToConnection));
@@ -70,18 +87,35 @@ function OpenFlow({ form, ...props }: Editing & { form: FlowForm }) {
     <div className="flex items-center gap-2">
       {!validation.valid && (
         <button type="button" onClick={() => problems.current?.scrollIntoView()}>
-          <Info_Badge color="destructive" icon={<CircleAlert className="size-3" />}>{t('flows.editor.errorCount', { total: validation.errors.length })}</Info_Badge>
+          <Info_Badge color="destructive" icon={<CircleAlert className="size-3" />}>
+            {t('flows.editor.errorCount', { total: validation.errors.length })}
+          </Info_Badge>
         </button>
       )}
-      <Button size="sm" disabled={!validation.valid || draft.isSaving} onClick={() => void save()}>{draft.isSaving && <Spinner />}{t('common.save')}</Button>
+      <Button size="sm" disabled={!validation.valid || draft.isSaving} onClick={() => void save()}>
+        {draft.isSaving && <Spinner />}
+        {t('common.save')}
+      </Button>
     </div>
   );
   return (
     <Info_Page>
-      <Info_Page.Header title={form.title || t('flows.editor.untitledFlow')} leadingAction={<BackButton {...props} />} actions={actions} />
+      <Info_Page.Header
+        title={form.title || t('flows.editor.untitledFlow')}
+        leadingAction={<BackButton {...props} />}
+        actions={actions}
+      />
       <Info_Page.Content>
-        <FlowSimpleEditor form={form} onChange={draft.change} modelGroups={modelGroups} fallbackModel={fallbackModel} workspaceId={activeWorkspaceId} />
-        <div ref={problems}><FlowProblems {...validation} /></div>
+        <FlowSimpleEditor
+          form={form}
+          onChange={draft.change}
+          modelGroups={modelGroups}
+          fallbackModel={fallbackModel}
+          workspaceId={activeWorkspaceId}
+        />
+        <div ref={problems}>
+          <FlowProblems {...validation} />
+        </div>
       </Info_Page.Content>
     </Info_Page>
   );

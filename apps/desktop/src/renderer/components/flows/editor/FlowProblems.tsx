@@ -24,7 +24,11 @@ export function FlowProblems({ errors, warnings }: FlowValidationResultDto) {
     <Info_Section title={t('flows.editor.sectionProblems')}>
       {[...errors, ...warnings].map(({ path, message, severity }, index) => (
         <div key={index} className="flex gap-2.5 px-4 py-2.5 [&>svg]:mt-[3px] [&>svg]:size-3.5 [&>svg]:shrink-0">
-          {severity === 'error' ? <CircleAlert className="text-destructive-ink" /> : <TriangleAlert className="text-info-ink" />}
+          {severity === 'error' ? (
+            <CircleAlert className="text-destructive-ink" />
+          ) : (
+            <TriangleAlert className="text-info-ink" />
+          )}
           <div className="min-w-0 wrap-anywhere">
             <p>{translateEngineText(message)}</p>
             <p className="text-muted text-sm">{describeIssuePath(path)}</p>

@@ -26,7 +26,14 @@ export interface FlowSimpleEditorProps {
 const BARE_FIELD = 'placeholder:text-faint w-full min-w-0 outline-none';
 
 function AddButton({ onClick, children }: { onClick: () => void; children: ReactNode }) {
-  return <div><Button variant="outline" size="sm" onClick={onClick}><Plus />{children}</Button></div>;
+  return (
+    <div>
+      <Button variant="outline" size="sm" onClick={onClick}>
+        <Plus />
+        {children}
+      </Button>
+    </div>
+  );
 }
 
 function Identity({ form, onChange, modelGroups, fallbackModel }: FlowSimpleEditorProps) {
@@ -34,10 +41,28 @@ function Identity({ form, onChange, modelGroups, fallbackModel }: FlowSimpleEdit
   const named = (label: string) => ({ 'aria-label': label, placeholder: label });
   return (
     <div className="flex flex-col gap-2">
-      <input {...named(t('flows.editor.titlePlaceholder'))} autoFocus={!form.fixedId} className={`${BARE_FIELD} text-xl font-semibold`} value={form.title} onChange={(event) => onChange({ title: event.target.value })} />
-      <textarea {...named(t('flows.editor.goalPlaceholder'))} rows={1} className={`${BARE_FIELD} field-sizing-content resize-none`} value={form.goal ?? ''} onChange={(event) => onChange({ goal: event.target.value })} />
+      <input
+        {...named(t('flows.editor.titlePlaceholder'))}
+        autoFocus={!form.fixedId}
+        className={`${BARE_FIELD} text-xl font-semibold`}
+        value={form.title}
+        onChange={(event) => onChange({ title: event.target.value })}
+      />
+      <textarea
+        {...named(t('flows.editor.goalPlaceholder'))}
+        rows={1}
+        className={`${BARE_FIELD} field-sizing-content resize-none`}
+        value={form.goal ?? ''}
+        onChange={(event) => onChange({ goal: event.target.value })}
+      />
       <div className="mt-1 flex flex-wrap items-center gap-2.5">
-        <ModelSelect size="sm" groups={modelGroups} value={fallbackModel} connectionSlug={form.defaultConnection} onChange={(defaultModel, defaultConnection) => onChange({ defaultModel, defaultConnection })} />
+        <ModelSelect
+          size="sm"
+          groups={modelGroups}
+          value={fallbackModel}
+          connectionSlug={form.defaultConnection}
+          onChange={(defaultModel, defaultConnection) => onChange({ defaultModel, defaultConnection })}
+        />
         <span className="text-muted text-sm">{t('flows.editor.orchestratorModelHelp')}</span>
       </div>
     </div>
@@ -47,7 +72,8 @@ function Identity({ form, onChange, modelGroups, fallbackModel }: FlowSimpleEdit
 function Steps({ form, onChange, fallbackModel, workspaceId }: FlowSimpleEditorProps) {
   const { t } = useTranslation();
   // From the newest list: a composer reports a text and its sources in one go, and a file only once it is read.
-  const changeSteps = (update: (steps: EditorStep[]) => EditorStep[]) => onChange(({ steps }) => ({ steps: update(steps) }));
+  const changeSteps = (update: (steps: EditorStep[]) => EditorStep[]) =>
+    onChange(({ steps }) => ({ steps: update(steps) }));
   const add = () => {
     const title = t('flows.editor.defaultStepTitle', { index: form.steps.length + 1 });
     const step = { uid: uid(), title, prompt: '', dependsOn: form.steps.slice(-1).map((last) => last.uid) };
@@ -58,14 +84,23 @@ function Steps({ form, onChange, fallbackModel, workspaceId }: FlowSimpleEditorP
       <SortableList
         showOverlay={false}
         items={form.steps.map((step) => ({ id: step.uid, step }))}
-        onReorder={(items) => changeSteps((steps) => applyOrder(steps, items.map(({ step }) => step)))}
+        onReorder={(items) =>
+          changeSteps((steps) =>
+            applyOrder(
+              steps,
+              items.map(({ step }) => step),
+            ),
+          )
+        }
         renderItem={({ id, step }) => (
           <StepCard
             step={step}
             form={form}
             fallbackModel={fallbackModel}
             workspaceId={workspaceId}
-            onChange={(patch) => changeSteps((steps) => steps.map((row) => (row.uid === id ? { ...row, ...patch } : row)))}
+            onChange={(patch) =>
+              changeSteps((steps) => steps.map((row) => (row.uid === id ? { ...row, ...patch } : row)))
+            }
             onRemove={() => changeSteps((steps) => removeStep(steps, id))}
           />
         )}
@@ -79,19 +114,35 @@ function Acceptance({ form: { acceptance = [] }, onChange }: FlowSimpleEditorPro
   const { t } = useTranslation();
   const title = t('flows.editor.sectionAcceptance');
   return (
-    <SettingsSection title={title} description={acceptance.length === 0 ? t('flows.editor.acceptanceEmpty') : undefined}>
+    <SettingsSection
+      title={title}
+      description={acceptance.length === 0 ? t('flows.editor.acceptanceEmpty') : undefined}
+    >
       {acceptance.length > 0 && (
         <SettingsCard>
           {acceptance.map((criterion, index) => (
             <div key={index} className="flex items-center gap-2.5 py-1.5 pr-2 pl-4">
               <Check className="text-muted size-3.5 shrink-0" />
-              <input aria-label={`${title} ${index + 1}`} placeholder={index === 0 ? t('flows.editor.acceptancePlaceholder') : undefined} className={BARE_FIELD} value={criterion} onChange={(event) => onChange({ acceptance: acceptance.with(index, event.target.value) })} />
-              <IconButton label={t('flows.editor.removeCriterion')} onClick={() => onChange({ acceptance: acceptance.toSpliced(index, 1) })}><X /></IconButton>
+              <input
+                aria-label={`${title} ${index + 1}`}
+                placeholder={index === 0 ? t('flows.editor.acceptancePlaceholder') : undefined}
+                className={BARE_FIELD}
+                value={criterion}
+                onChange={(event) => onChange({ acceptance: acceptance.with(index, event.target.value) })}
+              />
+              <IconButton
+                label={t('flows.editor.removeCriterion')}
+                onClick={() => onChange({ acceptance: acceptance.toSpliced(index, 1) })}
+              >
+                <X />
+              </IconButton>
             </div>
           ))}
         </SettingsCard>
       )}
-      <AddButton onClick={() => onChange({ acceptance: [...acceptance, ''] })}>{t('flows.editor.addCriterion')}</AddButton>
+      <AddButton onClick={() => onChange({ acceptance: [...acceptance, ''] })}>
+        {t('flows.editor.addCriterion')}
+      </AddButton>
     </SettingsSection>
   );
 }
@@ -104,11 +155,22 @@ export function FlowSimpleEditor(props: FlowSimpleEditorProps) {
     <>
       <Identity {...props} />
       <SettingsCard>
-        <SettingsToggle label={t('flows.editor.askLabel')} description={t('flows.editor.askHelp')} checked={Boolean(form.ask)} onCheckedChange={(ask) => onChange({ ask })} />
+        <SettingsToggle
+          label={t('flows.editor.askLabel')}
+          description={t('flows.editor.askHelp')}
+          checked={Boolean(form.ask)}
+          onCheckedChange={(ask) => onChange({ ask })}
+        />
       </SettingsCard>
       <Steps {...props} />
       <SettingsSection title={t('flows.editor.sectionResult')} description={t('flows.editor.resultHelp')}>
-        <Textarea rows={2} aria-label={t('flows.editor.sectionResult')} placeholder={t('flows.editor.resultPlaceholder')} value={form.result ?? ''} onChange={(event) => onChange({ result: event.target.value })} />
+        <Textarea
+          rows={2}
+          aria-label={t('flows.editor.sectionResult')}
+          placeholder={t('flows.editor.resultPlaceholder')}
+          value={form.result ?? ''}
+          onChange={(event) => onChange({ result: event.target.value })}
+        />
       </SettingsSection>
       <Acceptance {...props} />
     </>

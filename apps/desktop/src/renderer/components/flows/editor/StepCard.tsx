@@ -1,6 +1,12 @@
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
-import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent, StyledDropdownMenuItem } from '@velto/ui';
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  IconButton,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+} from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { GripVertical, Trash2, X } from 'lucide-react';
 import { useState } from 'react';
@@ -26,7 +32,13 @@ interface StepCardProps {
   onRemove: () => void;
 }
 
-const toAttachment = (path: string): FileAttachment => ({ type: 'unknown', path, name: getPathBasename(path) || path, mimeType: '', size: 0 });
+const toAttachment = (path: string): FileAttachment => ({
+  type: 'unknown',
+  path,
+  name: getPathBasename(path) || path,
+  mimeType: '',
+  size: 0,
+});
 
 function StepComposer({ step, form, fallbackModel, workspaceId, onChange }: StepCardProps) {
   const { t } = useTranslation();
@@ -73,28 +85,42 @@ function Dependencies({ step, form: { steps }, onChange }: StepCardProps) {
   const drop = (gone: string) => onChange({ dependsOn: step.dependsOn.filter((uid) => uid !== gone) });
   return (
     <div className="flex flex-wrap items-center gap-1.5">
-      {steps.filter(({ uid }) => step.dependsOn.includes(uid)).map((upstream) => (
-        <span key={upstream.uid} className="bg-fill-2 flex items-center rounded-md pl-2 text-sm">
-          <span className="max-w-42 truncate">{t('flows.editor.dependsOnLabel', { title: titleOf(upstream) })}</span>
-          <IconButton label={t('flows.editor.removeDependency')} onClick={() => drop(upstream.uid)}><X /></IconButton>
-        </span>
-      ))}
+      {steps
+        .filter(({ uid }) => step.dependsOn.includes(uid))
+        .map((upstream) => (
+          <span key={upstream.uid} className="bg-fill-2 flex items-center rounded-md pl-2 text-sm">
+            <span className="max-w-42 truncate">{t('flows.editor.dependsOnLabel', { title: titleOf(upstream) })}</span>
+            <IconButton label={t('flows.editor.removeDependency')} onClick={() => drop(upstream.uid)}>
+              <X />
+            </IconButton>
+          </span>
+        ))}
       <DropdownMenu>
         <DropdownMenuTrigger>
-          <SelectButton size="sm" className="w-auto min-w-36">{t(step.dependsOn.length > 0 ? 'flows.editor.addDependency' : 'flows.editor.noDependencies')}</SelectButton>
+          <SelectButton size="sm" className="w-auto min-w-36">
+            {t(step.dependsOn.length > 0 ? 'flows.editor.addDependency' : 'flows.editor.noDependencies')}
+          </SelectButton>
         </DropdownMenuTrigger>
         <StyledDropdownMenuContent align="start">
           {candidates.map((candidate) => (
-            <StyledDropdownMenuItem key={candidate.uid} onClick={() => onChange({ dependsOn: [...step.dependsOn, candidate.uid] })}>{titleOf(candidate)}</StyledDropdownMenuItem>
+            <StyledDropdownMenuItem
+              key={candidate.uid}
+              onClick={() => onChange({ dependsOn: [...step.dependsOn, candidate.uid] })}
+            >
+              {titleOf(candidate)}
+            </StyledDropdownMenuItem>
           ))}
-          {candidates.length === 0 && <StyledDropdownMenuItem disabled>{t('flows.editor.noAvailableSteps')}</StyledDropdownMenuItem>}
+          {candidates.length === 0 && (
+            <StyledDropdownMenuItem disabled>{t('flows.editor.noAvailableSteps')}</StyledDropdownMenuItem>
+          )}
         </StyledDropdownMenuContent>
       </DropdownMenu>
     </div>
   );
 }
 
-const ON_HOVER = 'opacity-0 group-focus-within/step:opacity-100 group-hover/step:opacity-100 pointer-coarse:opacity-100';
+const ON_HOVER =
+  'opacity-0 group-focus-within/step:opacity-100 group-hover/step:opacity-100 pointer-coarse:opacity-100';
 
 export function StepCard(props: StepCardProps) {
   const { t } = useTranslation();
@@ -105,14 +131,33 @@ export function StepCard(props: StepCardProps) {
   return (
     <div className="group/step flex gap-3">
       <div className="flex w-6 shrink-0 cursor-grab flex-col items-center">
-        <span data-no-dnd="true" className="bg-fill-2 tabular my-0.5 grid size-6 place-items-center rounded-full text-sm font-medium">{index + 1}</span>
-        <GripVertical role="img" aria-label={t('flows.editor.dragHandle')} className={`text-faint my-1 size-4 ${ON_HOVER}`} />
+        <span
+          data-no-dnd="true"
+          className="bg-fill-2 tabular my-0.5 grid size-6 place-items-center rounded-full text-sm font-medium"
+        >
+          {index + 1}
+        </span>
+        <GripVertical
+          role="img"
+          aria-label={t('flows.editor.dragHandle')}
+          className={`text-faint my-1 size-4 ${ON_HOVER}`}
+        />
         {isFollowed && <span className="bg-line-strong w-px flex-1" />}
       </div>
       <div data-no-dnd="true" className="flex min-w-0 flex-1 flex-col gap-2 pb-5">
         <div className="flex h-7 items-center gap-2">
-          <input className="placeholder:text-faint min-w-0 flex-1 font-medium outline-none" aria-label={t('flows.editor.stepTitlePlaceholder')} placeholder={step.stepId ?? t('flows.editor.stepTitlePlaceholder')} value={step.title} onChange={(event) => onChange({ title: event.target.value })} />
-          {form.steps.length > 1 && <IconButton label={t('flows.editor.deleteStep')} className={ON_HOVER} onClick={onRemove}><Trash2 /></IconButton>}
+          <input
+            className="placeholder:text-faint min-w-0 flex-1 font-medium outline-none"
+            aria-label={t('flows.editor.stepTitlePlaceholder')}
+            placeholder={step.stepId ?? t('flows.editor.stepTitlePlaceholder')}
+            value={step.title}
+            onChange={(event) => onChange({ title: event.target.value })}
+          />
+          {form.steps.length > 1 && (
+            <IconButton label={t('flows.editor.deleteStep')} className={ON_HOVER} onClick={onRemove}>
+              <Trash2 />
+            </IconButton>
+          )}
         </div>
         <StepComposer {...props} />
         <Dependencies {...props} />

@@ -34,16 +34,26 @@ export function useFlowDraft(workspaceId: string, slug: string) {
   const read = useAnswer(async () => (isNew ? undefined : desktopApi().getFlow(workspaceId, slug)));
   const file = read.value;
   // The folder names the flow, whatever id its file holds.
-  const stored = useMemo(() => file?.spec && { form: openSpec({ ...file.spec, id: slug }), yaml: file.yaml }, [file, slug]);
+  const stored = useMemo(
+    () => file?.spec && { form: openSpec({ ...file.spec, id: slug }), yaml: file.yaml },
+    [file, slug],
+  );
   const draft: Draft | undefined = changed ?? (isNew ? blank : stored);
   const [isSaving, setSaving] = useState(false);
 
   const change = (patch: FormChange) =>
-    setChanged((last = draft) => last && { ...last, form: { ...last.form, ...(typeof patch === 'function' ? patch(last.form) : patch) } });
+    setChanged(
+      (last = draft) =>
+        last && { ...last, form: { ...last.form, ...(typeof patch === 'function' ? patch(last.form) : patch) } },
+    );
 
   const write = async (spec: object): Promise<string | undefined> => {
     const now = isNew ? undefined : await desktopApi().getFlow(workspaceId, slug);
-    const question = { title: t('editor.changedTitle'), description: t('editor.changedBody'), confirmLabel: t('editor.overwrite') };
+    const question = {
+      title: t('editor.changedTitle'),
+      description: t('editor.changedBody'),
+      confirmLabel: t('editor.overwrite'),
+    };
     if (now?.yaml !== draft?.yaml && !(await confirm({ ...question, destructive: true }))) return undefined;
     const yaml = serializeSpec({ ...spec, ...(now?.spec && { revision: now.spec.revision }) });
     const saved = await desktopApi().saveFlow(workspaceId, { yaml, isNew });
@@ -56,7 +66,9 @@ export function useFlowDraft(workspaceId: string, slug: string) {
   /** Answers the slug under which it was stored, if it was. */
   const save = (spec: object) => {
     setSaving(true);
-    return write(spec).catch(failWith(t('editor.saveFailed'))).finally(() => setSaving(false));
+    return write(spec)
+      .catch(failWith(t('editor.saveFailed')))
+      .finally(() => setSaving(false));
   };
   const discard = async () => {
     const question = { title: t('editor.discardTitle'), confirmLabel: t('editor.discard'), destructive: true };

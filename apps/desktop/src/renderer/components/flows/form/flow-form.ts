@@ -24,7 +24,10 @@ export interface EditorStep {
   extra?: Record<string, unknown>;
 }
 
-export interface FlowForm extends Pick<FlowSpec, 'title' | 'description' | 'goal' | 'acceptance' | 'result' | 'ask' | 'cwd' | 'params' | 'outputs'> {
+export interface FlowForm extends Pick<
+  FlowSpec,
+  'title' | 'description' | 'goal' | 'acceptance' | 'result' | 'ask' | 'cwd' | 'params' | 'outputs'
+> {
   /** A new flow has none, and takes its id from the title. */
   fixedId?: string;
   projectId?: string;
@@ -43,7 +46,8 @@ const UNTITLED = 'Untitled flow';
 
 const unlessEmpty = <Item>(list?: Item[]) => (list?.length ? list : undefined);
 const unlessBlank = (text?: string) => text?.trim() || undefined;
-const withoutGaps = (fields: object) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+const withoutGaps = (fields: object) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 
 export const blankForm = (stepTitle: string): FlowForm => ({
   title: '',
@@ -52,7 +56,21 @@ export const blankForm = (stepTitle: string): FlowForm => ({
 });
 
 function toEditorStep(step: FlowStep, uids: ReadonlyMap<string, string>): EditorStep {
-  const { id, title = '', prompt, model, llmConnection, permissionMode, sources, skills, attachments, depends_on = [], when, outputs, ...extra } = step;
+  const {
+    id,
+    title = '',
+    prompt,
+    model,
+    llmConnection,
+    permissionMode,
+    sources,
+    skills,
+    attachments,
+    depends_on = [],
+    when,
+    outputs,
+    ...extra
+  } = step;
   return {
     uid: uids.get(id)!,
     stepId: id,
@@ -73,7 +91,24 @@ function toEditorStep(step: FlowStep, uids: ReadonlyMap<string, string>): Editor
 }
 
 export function specToForm(spec: FlowSpec): FlowForm {
-  const { id, title, description, goal, acceptance, result, ask, project, cwd, sources, skills, defaults, params, outputs, steps, ...extra } = spec;
+  const {
+    id,
+    title,
+    description,
+    goal,
+    acceptance,
+    result,
+    ask,
+    project,
+    cwd,
+    sources,
+    skills,
+    defaults,
+    params,
+    outputs,
+    steps,
+    ...extra
+  } = spec;
   const uids = new Map(steps.map((step) => [step.id, uid()]));
   return {
     fixedId: id,
@@ -104,7 +139,8 @@ export function openSpec(spec: FlowSpec): FlowForm {
   return saysOrder ? form : { ...form, steps: chainSteps(form.steps) };
 }
 
-const connectionOf = (lookup: ModelToConnection, model?: string, chosen?: string) => chosen ?? (model && lookup.get(model));
+const connectionOf = (lookup: ModelToConnection, model?: string, chosen?: string) =>
+  chosen ?? (model && lookup.get(model));
 
 function toSpecStep(step: EditorStep, ids: ReadonlyMap<string, string>, lookup: ModelToConnection) {
   const drawn = withoutGaps({

@@ -17,7 +17,9 @@ export const applyOrder = <Step extends GraphRow>(before: readonly Step[], moved
   runShapeOf(before) === 'sequence' ? chainSteps(moved) : moved;
 
 export const removeStep = <Step extends GraphRow>(steps: readonly Step[], gone: string): Step[] =>
-  steps.filter(({ uid }) => uid !== gone).map((step) => ({ ...step, dependsOn: step.dependsOn.filter((uid) => uid !== gone) }));
+  steps
+    .filter(({ uid }) => uid !== gone)
+    .map((step) => ({ ...step, dependsOn: step.dependsOn.filter((uid) => uid !== gone) }));
 
 export const dependencyCandidates = <Step extends GraphRow>(steps: readonly Step[], step: Step): Step[] =>
   steps.filter(({ uid }) => !step.dependsOn.includes(uid) && canDependOn(steps, step.uid, uid));

@@ -12,7 +12,9 @@ const survivesQuoting = ({ right = '' }: WhenComparison) => !/"|\$\{/.test(unquo
 export function whenDraftFromString(text: string): WhenDraft {
   const parsed = parseWhen(text);
   if ('error' in parsed || !parsed.anyOf.flat().every(survivesQuoting)) return { unparsed: text };
-  return { groups: parsed.anyOf.map((group) => group.map((row) => ({ ...row, right: row.right && unquote(row.right) }))) };
+  return {
+    groups: parsed.anyOf.map((group) => group.map((row) => ({ ...row, right: row.right && unquote(row.right) }))),
+  };
 }
 
 function writeRow({ negated, left, op, right = '' }: WhenRow): string {
@@ -23,6 +25,11 @@ function writeRow({ negated, left, op, right = '' }: WhenRow): string {
 export function whenDraftToString(draft?: WhenDraft): string | undefined {
   if (!draft) return undefined;
   if ('unparsed' in draft) return draft.unparsed.trim() || undefined;
-  const groups = draft.groups.map((rows) => rows.filter(({ left }) => left.trim()).map(writeRow).join(' && '));
+  const groups = draft.groups.map((rows) =>
+    rows
+      .filter(({ left }) => left.trim())
+      .map(writeRow)
+      .join(' && '),
+  );
   return groups.filter(Boolean).join(' || ') || undefined;
 }

@@ -31,7 +31,11 @@ export function FlowRunChips({ sessionId }: { sessionId: string }) {
           <button type="button" className={PILL} onClick={() => navigate(routes.view.flowRun(run.slug, run.runId))}>
             <RunIcon status={run.status} />
             <code className="max-w-40 truncate">{run.slug}</code>
-            {run.steps.length > 0 && <span className="text-muted tabular">{countSettled(run)}/{run.steps.length}</span>}
+            {run.steps.length > 0 && (
+              <span className="text-muted tabular">
+                {countSettled(run)}/{run.steps.length}
+              </span>
+            )}
           </button>
         </Hint>
       ))}

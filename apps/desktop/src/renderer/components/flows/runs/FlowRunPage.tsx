@@ -24,17 +24,29 @@ type OpenRun = ReturnType<typeof useFlowRun> & { run: FlowRunSnapshotDto };
 function Headline({ run, pendingControl, control, rerun }: OpenRun) {
   const { t } = useTranslation();
   const button = (name: RunControl, Icon: LucideIcon, label: string) => (
-    <Button variant="outline" size="sm" disabled={pendingControl === name} onClick={() => control(name)}>{pendingControl === name ? <Spinner /> : <Icon />}{label}</Button>
+    <Button variant="outline" size="sm" disabled={pendingControl === name} onClick={() => control(name)}>
+      {pendingControl === name ? <Spinner /> : <Icon />}
+      {label}
+    </Button>
   );
   // A run that was cut off has no end, and would seem to last until now.
   const figures = formatFigures(isUnderWay(run) || run.settledAt ? run : { ...run, startedAt: '' });
   return (
     <div className="flex flex-wrap items-center gap-2">
       <StatusChip status={run.status} />
-      <span className="text-muted tabular min-w-40 flex-1">{[formatStart(run), figures].filter(Boolean).join(' · ')}</span>
+      <span className="text-muted tabular min-w-40 flex-1">
+        {[formatStart(run), figures].filter(Boolean).join(' · ')}
+      </span>
       {run.status === 'running' && button('pauseFlow', Pause, t('flows.run.pause'))}
       {(run.status === 'paused' || run.status === 'interrupted') && button('resumeFlow', Play, t('flows.run.resume'))}
-      {isUnderWay(run) ? button('stopFlow', Square, t('flows.run.stop')) : <Button variant="outline" size="sm" onClick={() => void rerun()}><RotateCw />{t('flows.run.rerun')}</Button>}
+      {isUnderWay(run) ? (
+        button('stopFlow', Square, t('flows.run.stop'))
+      ) : (
+        <Button variant="outline" size="sm" onClick={() => void rerun()}>
+          <RotateCw />
+          {t('flows.run.rerun')}
+        </Button>
+      )}
     </div>
   );
 }
@@ -44,7 +56,9 @@ function ValueSection({ title, values = {} }: { title: string; values?: Values }
   return (
     <Info_Section title={title}>
       <Info_Table>
-        {Object.entries(values).map(([name, value]) => <Info_Table.Row key={name} label={name} className="whitespace-pre-wrap" value={stringifyValue(value)} />)}
+        {Object.entries(values).map(([name, value]) => (
+          <Info_Table.Row key={name} label={name} className="whitespace-pre-wrap" value={stringifyValue(value)} />
+        ))}
       </Info_Table>
     </Info_Section>
   );
@@ -71,23 +85,59 @@ function RunContent(props: OpenRun) {
   const results = useAnswer(() => desktopApi().getFlowRunResults(activeWorkspaceId, slug, runId), settled);
   const [openId, setOpenId] = useState<string>();
   const opened = steps.find(({ id }) => id === openId);
-  const outputOf = (stepId: string) => (results.isLoading ? '' : results.value?.steps.find(({ id }) => id === stepId)?.output);
+  const outputOf = (stepId: string) =>
+    results.isLoading ? '' : results.value?.steps.find(({ id }) => id === stepId)?.output;
   return (
     <Info_Page.Content>
       <Headline {...props} />
       {failure && <Info_Alert variant="error">{translateEngineText(failure)}</Info_Alert>}
-      {resultText && <Info_Section title={t('flows.editor.sectionResult')}><div className="px-4 py-3"><RunText text={resultText} /></div></Info_Section>}
+      {resultText && (
+        <Info_Section title={t('flows.editor.sectionResult')}>
+          <div className="px-4 py-3">
+            <RunText text={resultText} />
+          </div>
+        </Info_Section>
+      )}
       <ValueSection title={t('flows.labelOutputs')} values={outputs} />
-      {input && <Info_Section title={t('flows.run.inputLabel')}><p className="px-4 py-3 wrap-anywhere whitespace-pre-wrap">{input}</p></Info_Section>}
+      {input && (
+        <Info_Section title={t('flows.run.inputLabel')}>
+          <p className="px-4 py-3 wrap-anywhere whitespace-pre-wrap">{input}</p>
+        </Info_Section>
+      )}
       <ValueSection title={t('flows.labelParams')} values={results.value?.params} />
-      <Info_Section title={t('flows.labelSteps')} actions={<span className="text-muted tabular">{settled}/{steps.length}</span>}>
+      <Info_Section
+        title={t('flows.labelSteps')}
+        actions={
+          <span className="text-muted tabular">
+            {settled}/{steps.length}
+          </span>
+        }
+      >
         <ol className="divide-line divide-y">
-          {steps.map((step) => <RunStep key={step.id} step={step} output={outputOf(step.id)} onOpenTranscript={() => setOpenId(step.id)} />)}
+          {steps.map((step) => (
+            <RunStep key={step.id} step={step} output={outputOf(step.id)} onOpenTranscript={() => setOpenId(step.id)} />
+          ))}
         </ol>
       </Info_Section>
-      {closing && <Info_Alert role="status" icon={<Spinner />}>{t(`flows.run.closing.${closing}`)}</Info_Alert>}
-      {acceptance.length > 0 && <Info_Section title={t('flows.editor.sectionAcceptance')}>{acceptance.map((verdict, index) => <Verdict key={index} {...verdict} />)}</Info_Section>}
-      {opened?.sessionId && <FlowStepTranscriptDrawer sessionId={opened.sessionId} stepTitle={opened.title} onClose={() => setOpenId(undefined)} />}
+      {closing && (
+        <Info_Alert role="status" icon={<Spinner />}>
+          {t(`flows.run.closing.${closing}`)}
+        </Info_Alert>
+      )}
+      {acceptance.length > 0 && (
+        <Info_Section title={t('flows.editor.sectionAcceptance')}>
+          {acceptance.map((verdict, index) => (
+            <Verdict key={index} {...verdict} />
+          ))}
+        </Info_Section>
+      )}
+      {opened?.sessionId && (
+        <FlowStepTranscriptDrawer
+          sessionId={opened.sessionId}
+          stepTitle={opened.title}
+          onClose={() => setOpenId(undefined)}
+        />
+      )}
     </Info_Page.Content>
   );
 }

@@ -27,16 +27,25 @@ export function FlowRunsListPanel({ slug, selectedRunId }: { slug: string; selec
       icon: <Icon className="text-muted size-4" />,
       title: formatStart(run),
       subtitle: formatFigures(run),
-      badges: <><StatusChip status={run.status} /><span className="truncate">{[t(`flows.run.trigger.${kind}`), name].filter(Boolean).join(' · ')}</span></>,
+      badges: (
+        <>
+          <StatusChip status={run.status} />
+          <span className="truncate">{[t(`flows.run.trigger.${kind}`), name].filter(Boolean).join(' · ')}</span>
+        </>
+      ),
     };
   };
   return (
     <>
       <div className="flex items-center gap-1.5 px-2 py-1.5">
-        <IconButton label={t('common.back')} onClick={() => navigate(routes.view.flow(slug))}><ArrowLeft /></IconButton>
+        <IconButton label={t('common.back')} onClick={() => navigate(routes.view.flow(slug))}>
+          <ArrowLeft />
+        </IconButton>
         <div className="min-w-0">
           <p className="truncate font-medium">{title ?? slug}</p>
-          <p className="text-muted text-sm">{t('flows.menuRuns')}: {runs.length}</p>
+          <p className="text-muted text-sm">
+            {t('flows.menuRuns')}: {runs.length}
+          </p>
         </div>
       </div>
       <EntityPanel
@@ -47,7 +56,15 @@ export function FlowRunsListPanel({ slug, selectedRunId }: { slug: string; selec
         selectedId={selectedRunId}
         onItemClick={({ runId }) => navigate(routes.view.flowRun(slug, runId))}
         containerProps={{ 'data-list-role': 'flow-runs' }}
-        emptyState={<ListPlaceholder load={load} icon={<Workflow />} title={t('flows.run.noRunsTitle')} description="" addLabel="" />}
+        emptyState={
+          <ListPlaceholder
+            load={load}
+            icon={<Workflow />}
+            title={t('flows.run.noRunsTitle')}
+            description=""
+            addLabel=""
+          />
+        }
       />
     </>
   );

@@ -1,4 +1,14 @@
-import { Drawer, DrawerClose, DrawerContent, DrawerHeader, DrawerTitle, groupMessagesByTurn, IconButton, TurnCard, type AssistantTurn } from '@velto/ui';
+import {
+  Drawer,
+  DrawerClose,
+  DrawerContent,
+  DrawerHeader,
+  DrawerTitle,
+  groupMessagesByTurn,
+  IconButton,
+  TurnCard,
+  type AssistantTurn,
+} from '@velto/ui';
 import { X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -35,7 +45,16 @@ function Turns({ session }: { session: Session }) {
     <>
       {turns.map((turn) => (
         <div key={getTurnKey(turn)}>
-          {turn.type === 'assistant' ? <Answer turn={turn} actions={actions} /> : <MessageBubble message={turn.message} sessionId={session.id} onOpenFile={actions.openFile} onOpenUrl={actions.openUrl} />}
+          {turn.type === 'assistant' ? (
+            <Answer turn={turn} actions={actions} />
+          ) : (
+            <MessageBubble
+              message={turn.message}
+              sessionId={session.id}
+              onOpenFile={actions.openFile}
+              onOpenUrl={actions.openUrl}
+            />
+          )}
         </div>
       ))}
       <ActivityOverlay overlay={overlay} onClose={closeOverlay} onOpenFile={actions.openFile} />
@@ -52,16 +71,26 @@ export interface FlowStepTranscriptDrawerProps {
 export function FlowStepTranscriptDrawer({ sessionId, stepTitle, onClose }: FlowStepTranscriptDrawerProps) {
   const { t } = useTranslation();
   const { session, isLoading, error } = useStepSession(sessionId);
-  const missing = isLoading ? <LoadingIndicator className="flex-1" /> : <p className="text-muted m-auto">{error ?? t('flows.run.noTranscript')}</p>;
+  const missing = isLoading ? (
+    <LoadingIndicator className="flex-1" />
+  ) : (
+    <p className="text-muted m-auto">{error ?? t('flows.run.noTranscript')}</p>
+  );
   return (
     <Drawer open direction="right" onOpenChange={onClose}>
       <DrawerContent className="w-full max-w-[640px]">
         <DrawerHeader className="flex items-center gap-3">
           <DrawerTitle className="truncate">{stepTitle}</DrawerTitle>
           <code className="text-faint flex-1 truncate text-xs">{sessionId}</code>
-          <DrawerClose><IconButton label={t('common.close')} tooltip={false}><X /></IconButton></DrawerClose>
+          <DrawerClose>
+            <IconButton label={t('common.close')} tooltip={false}>
+              <X />
+            </IconButton>
+          </DrawerClose>
         </DrawerHeader>
-        <div className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-5 py-3">{session?.messages.length ? <Turns session={session} /> : missing}</div>
+        <div className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-5 py-3">
+          {session?.messages.length ? <Turns session={session} /> : missing}
+        </div>
         <p className="border-line text-muted border-t px-5 py-3 text-sm">{t('flows.run.transcriptReadOnly')}</p>
       </DrawerContent>
     </Drawer>

@@ -13,7 +13,11 @@ import { useStepSession } from './use-step-session.ts';
 
 export function RunText({ text }: { text?: string }) {
   const { onOpenFile, onOpenUrl } = useAppShellContext();
-  return text?.trim() ? <Markdown onFileClick={onOpenFile} onUrlClick={onOpenUrl}>{text}</Markdown> : null;
+  return text?.trim() ? (
+    <Markdown onFileClick={onOpenFile} onUrlClick={onOpenUrl}>
+      {text}
+    </Markdown>
+  ) : null;
 }
 
 function FlowStepLiveOutput({ sessionId }: { sessionId: string }) {
@@ -27,13 +31,18 @@ function FlowStepPermission({ sessionId, stepTitle }: { sessionId: string; stepT
   const { onRespondToPermission } = useAppShellContext();
   const request = usePendingPermission(sessionId);
   if (!request) return null;
-  const answer = (allowed: boolean) => void onRespondToPermission(sessionId, request.requestId, allowed, false).catch(showFailure);
+  const answer = (allowed: boolean) =>
+    void onRespondToPermission(sessionId, request.requestId, allowed, false).catch(showFailure);
   return (
     <Info_Alert role="alert" variant="info" icon={<Shield />}>
       {t('flows.run.permissionAsked', { step: stepTitle, tool: request.toolName })}
       <pre className="my-2 font-mono text-sm whitespace-pre-wrap">{request.command ?? request.description}</pre>
-      <Button size="sm" onClick={() => answer(true)}>{t('flows.run.permissionAllow')}</Button>
-      <Button size="sm" variant="outline" className="ml-2" onClick={() => answer(false)}>{t('flows.run.permissionDeny')}</Button>
+      <Button size="sm" onClick={() => answer(true)}>
+        {t('flows.run.permissionAllow')}
+      </Button>
+      <Button size="sm" variant="outline" className="ml-2" onClick={() => answer(false)}>
+        {t('flows.run.permissionDeny')}
+      </Button>
     </Info_Alert>
   );
 }
@@ -55,12 +64,22 @@ export function RunStep({ step, output, onOpenTranscript }: RunStepProps) {
         <RunIcon status={state} />
         <span className="min-w-0 flex-1 truncate font-medium">{title}</span>
         {attempt > 1 && <span className="text-muted text-sm">{t('automations.attempts', { attempts: attempt })}</span>}
-        {step.settledAt && <span className="text-faint tabular text-sm">{formatFigures({ ...step, tokensUsed: step.tokens })}</span>}
-        {sessionId && <IconButton label={t('flows.run.transcript')} onClick={onOpenTranscript}><MessagesSquare /></IconButton>}
+        {step.settledAt && (
+          <span className="text-faint tabular text-sm">{formatFigures({ ...step, tokensUsed: step.tokens })}</span>
+        )}
+        {sessionId && (
+          <IconButton label={t('flows.run.transcript')} onClick={onOpenTranscript}>
+            <MessagesSquare />
+          </IconButton>
+        )}
       </div>
       <div className="flex flex-col gap-2 pb-1 pl-6 wrap-anywhere empty:hidden">
         {failure && <p className="text-destructive-ink">{translateEngineText(failure)}</p>}
-        {refusals.map(({ flow, reason }, index) => <p key={index} className="text-info-ink"><code>{flow}</code>: {translateEngineText(reason)}</p>)}
+        {refusals.map(({ flow, reason }, index) => (
+          <p key={index} className="text-info-ink">
+            <code>{flow}</code>: {translateEngineText(reason)}
+          </p>
+        ))}
         {sessionId && <FlowStepPermission sessionId={sessionId} stepTitle={title} />}
         {sessionId && isLive ? <FlowStepLiveOutput sessionId={sessionId} /> : <RunText text={output} />}
       </div>

@@ -35,7 +35,8 @@ export const countSettled = ({ steps }: FlowRunSnapshotDto): number =>
 
 /** The runs that one chat started and that are under way or just over, oldest first. */
 export function runsWithPills(runs: FlowRunSnapshotDto[], sessionId: string, now: number): FlowRunSnapshotDto[] {
-  const hasLingered = (run: FlowRunSnapshotDto) => !isUnderWay(run) && now - Date.parse(run.settledAt ?? '') >= LINGER_MS;
+  const hasLingered = (run: FlowRunSnapshotDto) =>
+    !isUnderWay(run) && now - Date.parse(run.settledAt ?? '') >= LINGER_MS;
   return runs
     .filter((run) => run.invokedBy?.kind === 'session' && run.invokedBy.id === sessionId && !hasLingered(run))
     .toSorted((a, b) => a.startedAt.localeCompare(b.startedAt));

@@ -32,5 +32,11 @@ const GLYPHS: Partial<Record<Status, [LucideIcon, string]>> = {
 export function RunIcon({ status }: { status: Status }) {
   const { t } = useTranslation();
   const [Glyph, tone] = GLYPHS[status] ?? [CircleX, 'text-faint'];
-  return <Glyph role="img" aria-label={t(`flows.status.${status === 'done' ? 'completed' : status}`)} className={cn('size-3.5 shrink-0', tone)} />;
+  return (
+    <Glyph
+      role="img"
+      aria-label={t(`flows.status.${status === 'done' ? 'completed' : status}`)}
+      className={cn('size-3.5 shrink-0', tone)}
+    />
+  );
 }

@@ -33,18 +33,30 @@ export function useFlowRun(workspaceId: string, slug: string, runId: string) {
 
   const control = (name: RunControl) => {
     setPending({ control: name, status: run?.status });
-    desktopApi()[name](workspaceId, slug, runId).catch((failure: unknown) => {
-      setPending(undefined);
-      failWith(t('flows.run.toastControlFailed'))(failure);
-    });
+    desktopApi()
+      [name](workspaceId, slug, runId)
+      .catch((failure: unknown) => {
+        setPending(undefined);
+        failWith(t('flows.run.toastControlFailed'))(failure);
+      });
   };
   const rerun = async () => {
-    const next = await desktopApi().rerunFlow(workspaceId, slug, runId).catch(failWith(t('flows.toastRunFailed')));
+    const next = await desktopApi()
+      .rerunFlow(workspaceId, slug, runId)
+      .catch(failWith(t('flows.toastRunFailed')));
     if (!next) return;
-    if (next.warnedRevisionChanged) toast.warning(t('flows.run.toastRevisionChanged', { from: next.previousRevision, to: next.revision }));
+    if (next.warnedRevisionChanged)
+      toast.warning(t('flows.run.toastRevisionChanged', { from: next.previousRevision, to: next.revision }));
     navigate(routes.view.flowRun(slug, next.runId));
   };
-  return { run, isLoading: !run && stored.isLoading, error: run ? undefined : stored.error, pendingControl: pending?.control, control, rerun };
+  return {
+    run,
+    isLoading: !run && stored.isLoading,
+    error: run ? undefined : stored.error,
+    pendingControl: pending?.control,
+    control,
+    rerun,
+  };
 }
 
 /** Read again when a run begins or changes its status, not with every count of tokens. */
@@ -53,6 +65,10 @@ export function useFlowRunList(workspaceId: string, slug: string) {
     .filter((run) => run.slug === slug)
     .map(({ runId, status }) => `${runId}:${status}`)
     .join();
-  const { value: runs = [], reload, ...load } = useAnswer(() => desktopApi().listFlowRuns(workspaceId, slug), fingerprint);
+  const {
+    value: runs = [],
+    reload,
+    ...load
+  } = useAnswer(() => desktopApi().listFlowRuns(workspaceId, slug), fingerprint);
   return { runs, load: { ...load, refresh: reload } };
 }

@@ -85,7 +85,11 @@ function OpenEditor({ filePath, title, onClose, onSaved, findProblem }: Markdown
           <Body filePath={filePath} title={title} file={file} />
         </div>
         <DialogFooter className="border-line mt-0 border-t px-5 py-3">
-          {problem && <p role="alert" className="text-destructive-ink min-w-0 flex-1 self-center wrap-anywhere">{problem}</p>}
+          {problem && (
+            <p role="alert" className="text-destructive-ink min-w-0 flex-1 self-center wrap-anywhere">
+              {problem}
+            </p>
+          )}
           <Button variant="outline" disabled={file.isSaving} onClick={() => void close()}>
             {t('common.cancel')}
           </Button>
