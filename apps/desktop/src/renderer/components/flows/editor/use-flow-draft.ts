@@ -7,7 +7,6 @@ import { NEW_FLOW } from '../../../atoms/flows.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { confirm } from '../../ui/confirm-dialog.tsx';
-import { toast } from '../../ui/toaster.tsx';
 import { failWith } from '../../window/show-failure.ts';
 import { blankForm, openSpec, type FlowForm } from '../form/flow-form.ts';
 
@@ -58,7 +57,6 @@ export function useFlowDraft(workspaceId: string, slug: string) {
     const yaml = serializeSpec({ ...spec, ...(now?.spec && { revision: now.spec.revision }) });
     const saved = await desktopApi().saveFlow(workspaceId, { yaml, isNew });
     if (!saved.validation.valid) throw new Error(saved.validation.errors[0]?.message);
-    toast.success(t('editor.saved'));
     setChanged(undefined);
     read.reload();
     return saved.slug;
