@@ -17,7 +17,9 @@ import {
   addSessionAtom,
   removeSessionAtom,
   replaceLoadedSessionAtom,
+  loadedSessionsAtom,
   sessionAtomFamily,
+  sessionLoadingPromises,
   sessionMetaMapAtom,
   updateSessionAtom,
   windowWorkspaceIdAtom,
@@ -73,13 +75,20 @@ function noteFinishedInBackground(store: Store, session: Session): void {
   store.set(pushBackgroundFinishedAtom, { sessionId: session.id, title, finishedAt: Date.now() });
 }
 
+const isInList = (store: Store, sessionId: string): boolean => store.get(sessionMetaMapAtom).has(sessionId);
+
+function dropUnlessShown(store: Store, sessionId: string): void {
+  if (store.get(loadedSessionsAtom).has(sessionId) || sessionLoadingPromises.has(sessionId)) return;
+  store.set(sessionAtomFamily(sessionId), null);
+}
+
 function carryOut(effect: Effect, session: Session, options: SessionEventIntakeOptions): void {
   const { store } = options;
   const sessionId = session.id;
   switch (effect.type) {
     case 'permission_request':
       store.set(addPermissionRequestAtom, sessionId, effect.request);
-      return session.hidden ? undefined : options.onPermissionRequest?.(session, effect.request);
+      return session.hidden || !isInList(store, sessionId) ? undefined : options.onPermissionRequest?.(session, effect.request);
     case 'credential_request':
       return store.set(addCredentialRequestAtom, sessionId, effect.request);
     case 'restore_input':
@@ -134,7 +143,8 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     if (event.type !== 'complete') return;
     store.set(clearRequestsAtom, sessionId);
     // A plan's draft or a flow's step is known only by its events, which don't say that it is hidden.
-    if (session.hidden || !store.get(sessionMetaMapAtom).has(sessionId)) return;
+    if (!isInList(store, sessionId)) return dropUnlessShown(store, sessionId);
+    if (session.hidden) return;
     options.onComplete?.(session);
     noteFinishedInBackground(store, session);
   };
