@@ -224,6 +224,6 @@ it('tests each action once, and keeps the keys of an address out of the history'
   });
   expect(actions.map(({ success }) => success)).toEqual([false, false, true, false]);
   expect(actions[0]).toMatchObject({ error: 'HTTP 404 Not Found', responseBody: `${'x'.repeat(4096)}...(truncated)` });
-  expect(await call('automations:getHistory', 'one')).toHaveLength(3);
+  expect(await call('automations:getHistory', 'one')).toHaveLength(4);
   expect(JSON.stringify(history())).not.toContain('hush');
 });

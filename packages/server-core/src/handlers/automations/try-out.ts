@@ -7,7 +7,11 @@ import {
   type WebhookAction,
 } from '@velto/shared/automations/action-schema';
 import { readAutomationsFile } from '@velto/shared/automations/config-file';
-import { createPromptHistoryEntry, createWebhookHistoryEntry } from '@velto/shared/automations/history/entries';
+import {
+  createFlowHistoryEntry,
+  createPromptHistoryEntry,
+  createWebhookHistoryEntry,
+} from '@velto/shared/automations/history/entries';
 import { recordHistory } from '@velto/shared/automations/history/store';
 import { parsePromptReferences } from '@velto/shared/automations/matching/matchers';
 import { AutomationMatcherSchema } from '@velto/shared/automations/schema';
@@ -104,14 +108,15 @@ async function testFlow(test: Test, { flow, params }: FlowAction): Promise<TestA
     wait: false,
     invokedBy: { kind: 'ui', name: test.payload.automationName },
   } as const;
-  try {
-    const { ok, runId, error } = await test.sessionManager.invokeAutomationFlow(test.workspace.id, call);
-    const stderr =
-      ok && runId ? `Started "${flow}" — run ${runId}. It keeps going after this dialog closes.` : undefined;
-    return { type: 'flow', success: ok, flow, runId, stderr, error };
-  } catch (error) {
-    return { type: 'flow', success: false, flow, error: messageOf(error) };
+  const { ok, runId, error } = await test.sessionManager
+    .invokeAutomationFlow(test.workspace.id, call)
+    .catch((failure: unknown) => ({ ok: false, runId: undefined, error: messageOf(failure) }));
+  const { automationId: matcherId } = test.payload;
+  if (matcherId) {
+    await recordHistory(test.workspace.rootPath, createFlowHistoryEntry({ matcherId, ok, flow, runId, error }));
   }
+  const stderr = ok && runId ? `Started "${flow}" — run ${runId}. It keeps going after this dialog closes.` : undefined;
+  return { type: 'flow', success: ok, flow, runId, stderr, error };
 }
 
 /** Sends all webhooks of an automation again. */

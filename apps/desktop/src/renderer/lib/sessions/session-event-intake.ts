@@ -88,7 +88,9 @@ function carryOut(effect: Effect, session: Session, options: SessionEventIntakeO
   switch (effect.type) {
     case 'permission_request':
       store.set(addPermissionRequestAtom, sessionId, effect.request);
-      return session.hidden || !isInList(store, sessionId) ? undefined : options.onPermissionRequest?.(session, effect.request);
+      return session.hidden || !isInList(store, sessionId)
+        ? undefined
+        : options.onPermissionRequest?.(session, effect.request);
     case 'credential_request':
       return store.set(addCredentialRequestAtom, sessionId, effect.request);
     case 'restore_input':
