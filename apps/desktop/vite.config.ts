@@ -1,5 +1,6 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { dirname, join, resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
@@ -50,11 +51,25 @@ function startPage(): Plugin {
   };
 }
 
+/** The PDF viewer asks for character maps and picture decoders by their names. It runs no scripts of a document. */
+function pdfData(): Plugin {
+  const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+  return {
+    name: 'velto:pdf-data',
+    apply: 'build',
+    writeBundle({ dir = '' }) {
+      const filter = (path: string) => !/quickjs/i.test(path);
+      for (const name of ['cmaps', 'wasm'])
+        cpSync(join(library, name), join(dir, 'pdf', name), { recursive: true, filter });
+    },
+  };
+}
+
 export default defineConfig({
   root,
   base: './',
   envPrefix: 'RENDERER_',
-  plugins: [react(), tailwindcss(), bridgeScript(), startPage()],
+  plugins: [react(), tailwindcss(), bridgeScript(), startPage(), pdfData()],
   resolve: {
     alias: [
       { find: /^@\//, replacement: `${root}/` },

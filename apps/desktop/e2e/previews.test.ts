@@ -15,6 +15,10 @@ BT /F 18 Tf 30 150 Td (Signed here) Tj ET
 endstream endobj
 trailer<</Root 1 0 R>>`;
 
+const JAPANESE_FONT = `/Type0/BaseFont/HeiseiMin-W3/Encoding/UniJIS-UCS2-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType0
+/BaseFont/HeiseiMin-W3/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor<</FontName/HeiseiMin-W3/Flags 6>>>>]`;
+const JAPANESE_PDF = PDF.replace('/Type1/BaseFont/Helvetica', JAPANESE_FONT).replace('(Signed here)', '<59517D04>   ');
+
 const desktop = setUpDesktop({ prepare: (home) => void (home.env.SHELL = '/bin/sh') });
 const fetched: string[] = [];
 let page: Page;
@@ -49,6 +53,7 @@ test('files open in place, each in its viewer', async () => {
     [file('broken.json', '{ "half": ')]: 'half',
     [file('noise.log', 'a\0b')]: 'This file is not text.',
     [file('contract.pdf', PDF)]: 'Signed here',
+    [file('keiyaku.pdf', JAPANESE_PDF)]: '契約',
     [file('budget.xlsx', write(book, { type: 'buffer' }))]: 'Rent',
     [file('codes.csv', 'code,name\n007,Zoë\n')]: '007',
   };

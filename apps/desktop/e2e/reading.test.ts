@@ -1,9 +1,19 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { seedUsedHome } from '@velto/test-kit/used-home';
-import { expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
 
 const PATIENCE = { timeout: 20_000 };
-const desktop = setUpDesktop({ prepare: (home) => void seedUsedHome(home, { chats: 0, longChats: [400] }) });
+const viewer = createServer((request, response) => request.resume().on('end', () => response.end('{"id":"one"}')));
+await once(viewer.listen(0, '127.0.0.1'), 'listening');
+afterAll(() => void viewer.close());
+
+const desktop = setUpDesktop({
+  env: { VELTO_VIEWER_URL: `http://127.0.0.1:${(viewer.address() as AddressInfo).port}` },
+  prepare: (home) => void seedUsedHome(home, { chats: 0, longChats: [400] }),
+});
 
 const painted = (name: string) =>
   desktop.page.evaluate(`[...(CSS.highlights.get('${name}') ?? [])].map(String)`) as Promise<string[]>;
@@ -22,6 +32,21 @@ test('a search reaches a match far above what was drawn and loaded first', async
   await expect.poll(() => painted('search-passive'), PATIENCE).toHaveLength(11);
   await page.getByRole('searchbox').press('Escape');
   await expect.poll(() => painted('search-active'), PATIENCE).toEqual([]);
+});
+
+test('the reader keeps the place when an answer begins below', async () => {
+  const { page } = desktop;
+  const log = page.getByRole('log');
+  desktop.answer({ text: 'It came later.', delay: 500 });
+  await send(page, 'Go on');
+  await log.getByText('Go on', { exact: true }).waitFor();
+  await said(page, '(answer 96)').evaluate((element) => element.scrollIntoView());
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+  const place = async () => (await log.getByText('(answer 96)').boundingBox())!.y;
+  const before = await place();
+  await said(page, 'It came later.').waitFor();
+  await turnEnded(page);
+  expect(await place()).toBeCloseTo(before, -1);
 });
 
 test('a note on a passage goes out with the next message, once', async () => {
@@ -52,6 +77,28 @@ test('a long table stays one table', async () => {
   await said(page, 'Counted.').waitFor();
   await turnEnded(page);
   expect(await page.getByRole('table').getByRole('row').count()).toBe(46);
+});
+
+test('streamed code is coloured to its last line', async () => {
+  const { page } = desktop;
+  const lines = Array.from({ length: 12 }, (_, line) => `const step${line} = ${line};`);
+  desktop.answer({ text: `\`\`\`ts\n${lines.join('\n')}\n\`\`\``, pace: 10 });
+  await send(page, 'Code');
+  const coloured = async () => (await page.locator('.code-token').allTextContents()).join('');
+  await expect.poll(coloured, PATIENCE).toBe(lines.join(''));
+  await turnEnded(page);
+});
+
+test('a message that was just written and then shared is marked as shared', async () => {
+  const { page } = desktop;
+  await button(page, 'Share session').click();
+  await page.getByRole('menuitem', { name: 'Select messages to share' }).click();
+  const turn = page.locator('[data-turn-key^=user-]').last();
+  await turn.click();
+  await button(page, 'Share selection').click();
+  await page.getByLabel('PIN', { exact: true }).fill('246810');
+  await page.keyboard.press('Enter');
+  await turn.getByText('Shared').waitFor();
 });
 
 test('a branch opens beside its chat, without what came later', async () => {

@@ -23,6 +23,8 @@ interface ContentProps extends PartProps<typeof Menu.Popup> {
   align?: Align;
   side?: Side;
   sideOffset?: number;
+  /** At the lower edge of a narrow window, where a thumb reaches it. */
+  isSheetWhenNarrow?: boolean;
 }
 
 export function StyledDropdownMenuContent({
@@ -31,11 +33,12 @@ export function StyledDropdownMenuContent({
   align = 'start',
   side = 'bottom',
   sideOffset = 4,
+  isSheetWhenNarrow,
   className,
   ...props
 }: ContentProps) {
   return (
-    <Menu.Portal>
+    <Menu.Portal data-menu-sheet={isSheetWhenNarrow}>
       <Menu.Positioner align={align} side={side} sideOffset={sideOffset} collisionPadding={8} className={POPUP_LAYER}>
         <Menu.Popup
           data-slot="dropdown-menu-content"

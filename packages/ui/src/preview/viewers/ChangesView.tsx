@@ -56,7 +56,7 @@ function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolea
           {change.error && <p className="text-destructive-ink px-5 py-2">{translateEngineText(change.error)}</p>}
           {change.isOriginalUnknown && <p className="text-info-ink px-5 py-2">{t('permission.oldTextUnread')}</p>}
           <DrawGuard text={escapeHidden(change.unifiedDiff ?? change.modified)} className="px-5">
-            <DiffViewer change={change} />
+            <DiffViewer change={change} isExcerpt={change.toolType === 'Edit' && !change.unifiedDiff} />
           </DrawGuard>
         </div>
       ))}

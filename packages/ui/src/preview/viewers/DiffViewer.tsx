@@ -41,6 +41,8 @@ export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
       theme: knownThemes([light, dark]),
       themeType: theme,
       diffStyle: 'unified' as const,
+      // Colour alone doesn't tell everyone what came and what went.
+      diffIndicators: 'classic' as const,
       overflow: 'wrap' as const,
       disableFileHeader: true,
       disableLineNumbers: isExcerpt,

@@ -10,6 +10,12 @@ import { ZoomControls } from './ZoomControls.tsx';
 
 pdfjs.GlobalWorkerOptions.workerSrc = workerUrl;
 
+/** Without these, East Asian text and most scans stay blank. The build puts them beside the page. */
+const OPTIONS = {
+  cMapUrl: new URL('pdf/cmaps/', document.baseURI).href,
+  wasmUrl: new URL('pdf/wasm/', document.baseURI).href,
+};
+
 const GAP = 12;
 const MAX_FITTED_WIDTH = 860;
 const USUAL_PAGE_RATIO = 1.41;
@@ -58,6 +64,7 @@ export default function PdfViewer({ bytes }: { bytes: Uint8Array }) {
       <div ref={setScroller} tabIndex={0} className="h-full overflow-auto outline-none">
         <Document
           file={file}
+          options={OPTIONS}
           suspense={false}
           loading={<LoadingNotice />}
           error={<FailureNotice reason={t('preview.pdfUnreadable')} />}

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { usePendingPermission } from '../../context/AppShellContext.tsx';
 import { ProcessingIndicator } from './ProcessingIndicator.tsx';
+import { sharedIdOf } from './sharing/share.ts';
 import type { TurnSelection } from './sharing/use-turn-selection.ts';
 import { getTurnKey, getTurnMessageIds } from './turn-key.ts';
 import { TurnFrame } from './TurnFrame.tsx';
@@ -67,7 +68,7 @@ export function Transcript({ session, turns, visibleCount, actions, search, sele
         turnKey={key}
         match={isCurrentMatch ? 'current' : otherMatch}
         selection={selectionOf(turn, selection.selected)}
-        isShared={sharedIds.size > 0 && getTurnMessageIds(turn).some((one) => sharedIds.has(one))}
+        isShared={sharedIds.size > 0 && getTurnMessageIds(turn).some((one) => sharedIds.has(sharedIdOf(one)))}
         onToggle={selection.toggle}
       >
         <TurnView

@@ -1,4 +1,5 @@
 import type { ShareOptions } from '@velto/shared/protocol/sessions';
+import { cn } from '@velto/ui';
 import { Lock } from 'lucide-react';
 import { useId, useRef, useState, type FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -51,6 +52,9 @@ function PinQuestion({ mode, messageIds, count }: SharePromptBase) {
             value={typed}
             onChange={(event) => setTyped(event.target.value)}
           />
+          <p className={cn('text-faint text-sm', (!typed || isValid) && 'invisible')}>
+            {t('dialog.share.pinPlaceholder')}
+          </p>
         </div>
         <DialogFooter>
           <Button type="button" variant="outline" onClick={() => settle(null)}>

@@ -15,7 +15,7 @@ export function TitleMenu({ title, children }: { title: ReactNode; children: Rea
           <ChevronDown className="text-faint size-3.5 shrink-0" />
         </button>
       </DropdownMenuTrigger>
-      <StyledDropdownMenuContent>{children}</StyledDropdownMenuContent>
+      <StyledDropdownMenuContent isSheetWhenNarrow>{children}</StyledDropdownMenuContent>
     </DropdownMenu>
   );
 }

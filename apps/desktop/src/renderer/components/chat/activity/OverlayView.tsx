@@ -5,7 +5,7 @@ import {
   DocumentFormattedMarkdownOverlay,
   MultiDiffPreviewOverlay,
 } from '@velto/ui/previews';
-import { Share2 } from 'lucide-react';
+import { Share } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { OverlayState } from '../use-turn-actions.ts';
 
@@ -24,7 +24,7 @@ export default function OverlayView({ overlay, onClose, onOpenFile, onShareBlock
   const { content, title, messageId, forceCodeView } = overlay;
   const actions = messageId && onShareBlock && (
     <IconButton label={t('preview.share')} onClick={() => onShareBlock(messageId)}>
-      <Share2 />
+      <Share />
     </IconButton>
   );
   const text = { ...frame, content, title, actions };

@@ -18,7 +18,7 @@ export function ActiveTasksBar({ sessionId }: { sessionId: string }) {
   }, [hasTasks, setTasks]);
   if (!hasTasks) return null;
   return (
-    <div className="mb-1.5 flex max-h-28 flex-wrap gap-2 overflow-y-auto">
+    <div className="my-1.5 flex max-h-28 flex-wrap gap-2 overflow-y-auto">
       {tasks.map((task) => (
         <TaskActionMenu
           key={task.toolUseId}

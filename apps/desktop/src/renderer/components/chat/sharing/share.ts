@@ -8,13 +8,20 @@ import { promptShare } from '../../ui/share-dialog.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 
+const storedIds = new Map<string, string>();
+
+/** The id under which a share knows a message of this window. */
+export const sharedIdOf = (messageId: string): string => storedIds.get(messageId) ?? messageId;
+
 /** A window names some messages itself, and the server would leave those out of the share. */
 async function storedIdsOf(sessionId: string, messages: Message[]): Promise<string[]> {
   const stored = (await desktopApi().getSessionMessages(sessionId))?.messages ?? [];
   const known = new Set(stored.map(({ id }) => id));
-  return messages.map(
-    (own) => (known.has(own.id) ? own : (stored.find((other) => isSameMessage(own, other)) ?? own)).id,
-  );
+  for (const own of messages.filter(({ id }) => !known.has(id))) {
+    const same = stored.find((other) => isSameMessage(own, other));
+    if (same) storedIds.set(own.id, same.id);
+  }
+  return messages.map(({ id }) => sharedIdOf(id));
 }
 
 export const openShareLink = (url: string): void => void desktopApi().openUrl(url).catch(showFailure);
