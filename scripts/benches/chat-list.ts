@@ -32,7 +32,10 @@ export default async function run(): Promise<string[]> {
     seedUsedHome(home, { chats: CHATS, longChats: [] });
     const program = await startOurs(home);
     try {
-      await program.page.locator('[data-session-id]').first().waitFor();
+      // The older chats follow the newest.
+      await program.page.waitForFunction(
+        `document.querySelector('[data-slot=entity-list]')?.scrollHeight > ${CHATS * 50}`,
+      );
       return [await measureScrolling(program.page), await measureAnswers(program.page)];
     } finally {
       await program.quit();
@@ -42,6 +45,19 @@ export default async function run(): Promise<string[]> {
   }
 }
 
+/** Gives the processor time of the page's thread since the last call, which a busy machine hardly changes. */
+async function watchProcessor(page: Page): Promise<() => Promise<number>> {
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Performance.enable', { timeDomain: 'threadTicks' });
+  let before = 0;
+  return async () => {
+    const { metrics } = await browser.send('Performance.getMetrics');
+    const spent = metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000 - before;
+    before += spent;
+    return Math.round(spent);
+  };
+}
+
 async function measureScrolling(page: Page): Promise<string> {
   const browser = await page.context().newCDPSession(page);
   const heapMb = async () => {
@@ -49,28 +65,36 @@ async function measureScrolling(page: Page): Promise<string> {
     return ((await browser.send('Runtime.getHeapUsage')).usedSize / 1e6).toFixed(0);
   };
   const before = await heapMb();
+  const processorMs = await watchProcessor(page);
   const frames = await page.evaluate<number[]>(SCROLL_TO_END);
+  const each = Math.round((await processorMs()) / frames.length);
   const [middle, longest] = [frames[frames.length / 2]!.toFixed(0), frames.at(-1)!.toFixed(0)];
-  return `scrolling through ${CHATS} chats: frames of ${middle} ms, the longest ${longest} ms; heap ${before} MB, then ${await heapMb()} MB`;
+  return `scrolling through ${CHATS} chats: frames of ${middle} ms (processor ${each}), the longest ${longest} ms; heap ${before} MB, then ${await heapMb()} MB`;
 }
 
 async function measureAnswers(page: Page): Promise<string> {
   const click = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  const processorMs = await watchProcessor(page);
   const time = async (act: () => Promise<void>) => {
     await page.evaluate(READ_INPUT);
+    await processorMs();
     await act();
-    return page.evaluate<number>(READ_INPUT);
+    return `${await page.evaluate<number>(READ_INPUT)} ms (processor ${await processorMs()})`;
   };
   await page.evaluate(WATCH_INPUT);
-  const group = await time(() => click('Status'));
+  // Finding a button by its role is work for the page too, so it is found first.
+  const { x, y } = (await page.getByRole('button', { name: 'Status', exact: true }).boundingBox())!;
+  const group = await time(() => page.mouse.click(x + 5, y + 5));
   await click('Filter chats');
   await page.getByRole('menu').getByRole('textbox').fill('done');
   const filter = await time(() => page.keyboard.press('Enter'));
   await page.keyboard.press('Escape');
   await click('Search chats');
+  await page.evaluate(READ_INPUT);
+  await processorMs();
   const began = await page.evaluate<number>('performance.now()');
   await page.keyboard.insertText('invoice');
   const shown = await page.waitForFunction(`document.querySelector('[role=option] mark') && performance.now()`);
   const search = Number(await shown.jsonValue()) - began;
-  return `with ${CHATS} chats: grouping ${group} ms, filtering ${filter} ms, first titles of a search ${search.toFixed(0)} ms`;
+  return `with ${CHATS} chats: grouping ${group}, filtering ${filter}, first titles of a search ${search.toFixed(0)} ms (processor ${await processorMs()})`;
 }

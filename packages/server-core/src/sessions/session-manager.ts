@@ -257,8 +257,8 @@ export class SessionManager implements SessionHost {
   expectMessage = (sessionId: string) => this.#engine.agents.expectMessage(sessionId);
 
   /** Without messages; hidden and archived sessions are among them. */
-  getSessions(workspaceId?: string): Session[] {
-    return this.#engine.lifecycle.list(workspaceId);
+  getSessions(workspaceId?: string, openIds?: readonly string[]): Session[] {
+    return this.#engine.lifecycle.list(workspaceId, openIds);
   }
 
   /** With the messages of a running turn as far as they exist. */

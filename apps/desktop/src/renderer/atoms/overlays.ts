@@ -7,8 +7,8 @@ export interface EntityOpeners {
   openAddAutomation?: () => void;
 }
 
-/** Filled by whoever draws these dialogs; screens and links reach them through the shell context. */
-export const entityOpenersAtom = atom<EntityOpeners>({});
+/** Each new request opens the small chat in which the user describes what an agent should add. */
+export const addEntityAtom = atom<{ kind: 'source' | 'skill' | 'automation'; sourceType?: SourceType } | null>(null);
 
 /** The shell steps back while something fills the window. */
 export const fullscreenOverlayOpenAtom = atom(false);

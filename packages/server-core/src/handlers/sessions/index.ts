@@ -50,9 +50,11 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
   const { sessionManager: sessions, platform } = deps;
   const { logger } = platform;
 
-  server.handle(C.GET, async (context) => {
+  server.handle(C.GET, async (context, openIds) => {
     const workspaceId = callerWorkspace(deps, context);
-    const list = perf.measureSync('rpc.getSessions', () => sessions.getSessions(workspaceId));
+    const list = perf.measureSync('rpc.getSessions', () =>
+      sessions.getSessions(workspaceId, Array.isArray(openIds) ? openIds : undefined),
+    );
     logger.info('[sessions:get] result', { ...context, workspaceId, count: list.length });
     return list;
   });

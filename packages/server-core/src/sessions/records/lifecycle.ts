@@ -8,6 +8,7 @@ import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
 import { getDefaultThinkingLevel } from '@velto/shared/config/settings';
 import type { Workspace } from '@velto/shared/config/types';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
+import { pickFirstSessions } from '@velto/shared/protocol/first-sessions';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
 import { loadProjectById } from '@velto/shared/projects/storage';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
@@ -197,7 +198,8 @@ export class SessionLifecycle {
     return { ...session, messages: messages.slice(Math.max(start, 0)) };
   }
 
-  list(workspaceId?: string): Session[] {
+  /** With `openIds`, only what a starting window needs first. */
+  list(workspaceId?: string, openIds?: readonly string[]): Session[] {
     // The backend hangs on the settings files; reading them for each of thousands of sessions takes seconds.
     const branching = new Map<string, boolean>();
     const supportsBranching = (session: ManagedSession) => {
@@ -206,9 +208,12 @@ export class SessionLifecycle {
       branching.set(key, known);
       return known;
     };
-    return [...this.#engine.sessions.values()]
-      .filter(({ workspace }) => workspaceId === undefined || workspace.id === workspaceId)
-      .map((session) => managedToSession(session, supportsBranching(session)));
+    const all = [...this.#engine.sessions.values()].filter(
+      ({ workspace }) => workspaceId === undefined || workspace.id === workspaceId,
+    );
+    return (openIds ? pickFirstSessions(all, openIds) : all).map((session) =>
+      managedToSession(session, supportsBranching(session)),
+    );
   }
 
   /** A task that an agent hands to a session of its own, which works on by itself. */

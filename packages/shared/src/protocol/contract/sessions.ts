@@ -24,7 +24,7 @@ import type {
 } from '../sessions.ts';
 
 export interface SessionsContract {
-  'sessions:get': () => Session[];
+  'sessions:get': (openIds?: string[]) => Session[];
   'sessions:create': (workspaceId: string, options?: CreateSessionOptions) => Session;
   'sessions:delete': (sessionId: string) => void;
   /** With `last`, only the turns that hold so many of the newest messages. */

@@ -35,6 +35,8 @@ export interface EditPopoverProps extends Pick<
   onManualEdit?: () => void;
   /** False hands the request to an ordinary new chat. */
   inlineExecution?: boolean;
+  /** Opens it without its trigger, each time that this is another value. */
+  openRequest?: object;
 }
 
 export function EditButton(props: ComponentProps<typeof Button>) {
@@ -58,6 +60,11 @@ function useEditPopover(props: EditPopoverProps) {
   const { t } = useTranslation();
   const shell = useAppShellContext();
   const [open, setOpen] = useState(false);
+  const [request, setRequest] = useState<object>();
+  if (props.openRequest && props.openRequest !== request) {
+    setRequest(props.openRequest);
+    setOpen(true);
+  }
   const options = { model: props.model, permissionMode, workingDirectory, systemPromptPreset };
   const edit = useEditSession(options);
   const close = () => {

@@ -1,10 +1,10 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import type { Workspace } from '@velto/shared/config/types';
 import { PlatformProvider } from '@velto/ui';
-import { useAtomValue, useStore } from 'jotai';
+import { useStore } from 'jotai';
 import { lazy, Suspense, useCallback, useMemo, type ReactNode, useState } from 'react';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
-import { entityOpenersAtom } from '../../atoms/overlays.ts';
+import { addEntityAtom } from '../../atoms/overlays.ts';
 import {
   AppShellProvider,
   useAppShellContext,
@@ -173,6 +173,13 @@ export function ReadyWindow(props: ReadyWindowProps) {
 
 function useFrameMembers(): FrameMembers {
   const store = useStore();
-  const openers = useAtomValue(entityOpenersAtom);
-  return useMemo(() => ({ ...openers, onJumpToTaskSessions: (id) => jumpToTaskSessions(store, id) }), [openers, store]);
+  return useMemo(
+    () => ({
+      openAddSource: (sourceType) => store.set(addEntityAtom, { kind: 'source', sourceType }),
+      openAddSkill: () => store.set(addEntityAtom, { kind: 'skill' }),
+      openAddAutomation: () => store.set(addEntityAtom, { kind: 'automation' }),
+      onJumpToTaskSessions: (id) => jumpToTaskSessions(store, id),
+    }),
+    [store],
+  );
 }

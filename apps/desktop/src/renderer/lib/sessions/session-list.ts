@@ -1,7 +1,10 @@
 import type { Message } from '@velto/core/index';
 import { DEFAULT_THINKING_LEVEL } from '@velto/shared/config/thinking';
+import { FIRST_SESSIONS } from '@velto/shared/protocol/first-sessions';
 import type { createStore } from 'jotai';
+import type { ViewRoute } from '../../../shared/routes.ts';
 import type { Session } from '../../../shared/types.ts';
+import { parseSessionIdFromRoute } from '../../atoms/panel-stack.ts';
 import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
 import {
   initializeSessionsAtom,
@@ -9,10 +12,14 @@ import {
   refreshSessionsMetadataAtom,
   removeSessionAtom,
   sessionAtomFamily,
+  sessionMetaMapAtom,
   updateSessionAtom,
+  windowWorkspaceIdAtom,
 } from '../../atoms/sessions.ts';
 import { sendFailureId } from '../../event-processor/helpers.ts';
 import { desktopApi } from '../desktop-api.ts';
+import { get, KEYS } from '../storage.ts';
+import { readAddress } from '../window-address.ts';
 import { reconcilePermissionMode } from './permission-mode-sync.ts';
 import { mergeSessionOptions, type SessionOptions } from './session-options.ts';
 
@@ -43,12 +50,37 @@ export function syncSessionOptions(store: Store, sessions: Session[]): void {
 export const reconcileModes = (store: Store) =>
   Promise.allSettled([...store.get(loadedSessionsAtom)].map((id) => reconcilePermissionMode(store, id)));
 
-/** The first list of a workspace. */
-export async function loadSessions(store: Store): Promise<void> {
+/** Ten thousand sessions take the window a moment, which it first spends on being drawn. */
+const DRAWING_MS = 500;
+
+/** The chats that a starting window may open, however old they are. */
+function getOpenIds(store: Store): string[] {
+  const last = get<string | null>(KEYS.lastSelectedSessionId, null, store.get(windowWorkspaceIdAtom) ?? undefined);
+  const named = readAddress(location.search).panels.map(({ route }) => parseSessionIdFromRoute(route as ViewRoute));
+  return [last, ...named].filter((id) => id !== null);
+}
+
+/** What the window has already is kept up by events, and may be newer than this answer. */
+async function loadOlderSessions(store: Store): Promise<void> {
+  await new Promise((resolve) => setTimeout(resolve, DRAWING_MS));
   const sessions = await desktopApi().getSessions();
+  const known = store.get(sessionMetaMapAtom);
+  applySessionList(
+    store,
+    sessions.filter(({ id }) => !known.has(id)),
+    false,
+  );
+}
+
+/** The first list of a workspace. Of a very long one, `onUsable` is called when its top is there. */
+export async function loadSessions(store: Store, onUsable: () => void): Promise<void> {
+  const sessions = await desktopApi().getSessions(getOpenIds(store));
   store.set(initializeSessionsAtom, sessions);
   const options = sessions.map((session) => [session.id, optionsOf(session)] as const);
   store.set(sessionOptionsAtom, new Map(options.filter((entry): entry is [string, SessionOptions] => !!entry[1])));
+  if (sessions.length !== FIRST_SESSIONS) return;
+  onUsable();
+  await loadOlderSessions(store);
 }
 
 /** Brings list records up to date without dropping what is loaded. */

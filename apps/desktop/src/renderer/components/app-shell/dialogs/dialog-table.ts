@@ -2,7 +2,7 @@ import type { Atom } from 'jotai';
 import type { ComponentType } from 'react';
 import { flowAutomationRequestAtom, flowRunRequestAtom } from '../../../atoms/flows.ts';
 import { filesMediaOverlayAtom } from '../../../atoms/files-media.ts';
-import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
+import { addEntityAtom, shareManagerOpenAtom } from '../../../atoms/overlays.ts';
 import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
 import {
   connectionWizardAtom,
@@ -38,6 +38,7 @@ export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
     () => import('../../workspace-creation/WorkspaceCreationScreen.tsx'),
   ),
   row(filesMediaOverlayAtom, 'FilesMediaOverlay', () => import('../../files/browser/FilesMediaOverlay.tsx')),
+  row(addEntityAtom, 'AddEntityPopovers', () => import('./AddEntityPopovers.tsx')),
   row(newLabelAtom, 'NewLabelDialog', () => import('./NewLabelDialog.tsx')),
   row(shareManagerOpenAtom, 'ShareManagerDialog', () => import('./ShareManagerDialog.tsx')),
   row(sendToWorkspaceAtom, 'SendToWorkspaceDialog', () => import('../sending/SendToWorkspaceDialog.tsx')),

@@ -19,9 +19,13 @@ import { toast } from '../../ui/toaster.tsx';
 import { useStaleSessionRecovery } from './use-stale-session-recovery.ts';
 
 /** Answers what the user must be told; trouble of a remote connection has its own banner. */
-async function tryToLoadSessions(store: ReturnType<typeof useStore>, onLoss: () => void): Promise<string | undefined> {
+async function tryToLoadSessions(
+  store: ReturnType<typeof useStore>,
+  onUsable: () => void,
+  onLoss: () => void,
+): Promise<string | undefined> {
   try {
-    await loadSessions(store);
+    await loadSessions(store, onUsable);
     return undefined;
   } catch (failure) {
     onLoss();
@@ -80,7 +84,7 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
 
   const load = useCallback(
     () =>
-      tryToLoadSessions(store, recovery.noteLoss).then((error) => {
+      tryToLoadSessions(store, () => setLoaded(true), recovery.noteLoss).then((error) => {
         setLoadError(error);
         setLoaded(true);
       }),
