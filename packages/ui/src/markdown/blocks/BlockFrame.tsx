@@ -22,10 +22,21 @@ export function ExpandButton({ onClick, className }: { onClick: () => void; clas
   );
 }
 
-export function BlockFrame({ title, actions, children }: { title: string; actions: ReactNode; children: ReactNode }) {
+interface BlockFrameProps {
+  title: string;
+  actions: ReactNode;
+  /** It shows the words of its source, which is what a search counts. */
+  isSearched?: boolean;
+  children: ReactNode;
+}
+
+export function BlockFrame({ title, actions, isSearched, children }: BlockFrameProps) {
   return (
-    <figure className="border-line bg-popover overflow-hidden rounded-md border">
-      <figcaption className="border-line flex h-9 items-center gap-0.5 border-b pr-1 pl-3 select-none [&>button>svg]:size-3.5">
+    <figure data-search-exclude={!isSearched} className="border-line bg-popover overflow-hidden rounded-md border">
+      <figcaption
+        data-search-exclude="true"
+        className="border-line flex h-9 items-center gap-0.5 border-b pr-1 pl-3 select-none [&>button>svg]:size-3.5"
+      >
         <span className="text-muted mr-auto min-w-12 truncate pr-2 text-base font-medium">{title}</span>
         {actions}
       </figcaption>

@@ -8,7 +8,7 @@ export default function JsonBlock({ code, language, fallback }: BlockProps) {
   const data = useMemo(() => parseJsonContainer(code), [code]);
   if (!data) return fallback;
   return (
-    <BlockFrame title={language} actions={<CopyButton text={code} />}>
+    <BlockFrame isSearched title={language} actions={<CopyButton text={code} />}>
       <div className="max-h-[480px] overflow-auto">
         <JsonViewer data={data} />
       </div>

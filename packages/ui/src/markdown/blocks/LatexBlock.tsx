@@ -14,5 +14,13 @@ function typeset(code: string): string | undefined {
 
 export default function LatexBlock({ code, fallback }: BlockProps) {
   const html = useMemo(() => typeset(code), [code]);
-  return html ? <div className="overflow-x-auto contain-paint" dangerouslySetInnerHTML={{ __html: html }} /> : fallback;
+  return html ? (
+    <div
+      data-search-exclude="true"
+      className="overflow-x-auto contain-paint"
+      dangerouslySetInnerHTML={{ __html: html }}
+    />
+  ) : (
+    fallback
+  );
 }

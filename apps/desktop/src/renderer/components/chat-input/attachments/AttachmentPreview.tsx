@@ -1,6 +1,6 @@
 import type { FileAttachment } from '@velto/shared/config/types';
-import { Spinner } from '@velto/ui';
-import { FileAudio, FileText, Image, X } from 'lucide-react';
+import { FileTypeIcon, Spinner } from '@velto/ui';
+import { FileAudio, Image, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 
 interface AttachmentPreviewProps {
@@ -27,14 +27,11 @@ function Bubble({ attachment: { name, type, base64, mimeType, thumbnailBase64 } 
       </div>
     );
   }
-  const Icon = type === 'audio' ? FileAudio : FileText;
+  const look = 'text-faint size-6 shrink-0 stroke-[1.25]';
+  const icon = type === 'audio' ? <FileAudio className={look} /> : <FileTypeIcon fileName={name} className={look} />;
   return (
     <div className={`${BUBBLE} gap-2 pr-3.5 pl-2`} title={name}>
-      {thumbnail ? (
-        <img src={thumbnail} alt="" className="h-8 w-6 rounded-xs object-cover object-top" />
-      ) : (
-        <Icon className="text-faint size-6 shrink-0" strokeWidth={1.25} />
-      )}
+      {thumbnail ? <img src={thumbnail} alt="" className="h-8 w-6 rounded-xs object-cover object-top" /> : icon}
       <div className="max-w-30 text-xs leading-[13px]">
         <p className="line-clamp-2 font-medium break-all">{name}</p>
         <p className="text-faint uppercase">{/\.(\w{1,8})$/.exec(name)?.[1]}</p>

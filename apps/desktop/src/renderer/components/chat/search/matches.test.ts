@@ -7,6 +7,7 @@ test.each([
   ['```ts\nconst lists = a ** b;\n```', 'ts', 1],
   ['`a ** b` and snake_case_name', 'a ** b and snake_case_name', 1],
   ['```mermaid\ngraph TD\n```', 'graph', 0],
+  ['```diff\n-old\n+new\n```\nnew', 'new', 1],
   ['## Title\n- item', '#', 0],
   ['aaa', 'AA', 1],
   ['f(x) costs $5', '(x) costs $', 1],

@@ -14,7 +14,7 @@ export function findOccurrences(text: string, query: string): Passage[] {
 }
 
 const CODE = /(^ *```[^\n]*\n[\s\S]*?(?:^ *```|$(?![\s\S]))|`[^`\n]+`)/m;
-const DRAWN_AS_PICTURE = /^ *```(?:mermaid|datatable|spreadsheet|\w+-preview)\b/;
+const DRAWN_AS_PICTURE = /^ *```(?:mermaid|diff|latex|math|datatable|spreadsheet|\w+-preview)\b/;
 
 const withoutMarks = (prose: string): string =>
   prose
