@@ -25,6 +25,8 @@ export interface AirBlockArtefact {
   /** "component" is mounted with the component runtime; everything else is a page. */
   kind: string;
   source: string;
+  /** On the canvas, once the user has resized it. */
+  height?: number;
 }
 
 export interface AirBlockUsage {

@@ -45,6 +45,7 @@ export const RPC_CHANNELS = {
   },
   file: {
     READ: 'file:read',
+    STAT: 'file:stat',
     READ_BINARY: 'file:readBinary',
     READ_DATA_URL: 'file:readDataUrl',
     READ_PREVIEW_DATA_URL: 'file:readPreviewDataUrl',

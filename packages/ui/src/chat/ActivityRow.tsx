@@ -42,7 +42,7 @@ interface ActivityRowProps {
   onOpen?: (activity: ActivityItem) => void;
 }
 
-const SETBACKS: Record<Setback, { textKey: string; look: string }> = {
+export const SETBACKS: Record<Setback, { textKey: string; look: string }> = {
   failed: { textKey: 'turn.failed', look: 'text-destructive-ink' },
   denied: { textKey: 'turn.denied', look: 'text-faint' },
   refused: { textKey: 'turn.refused', look: 'text-info-ink' },

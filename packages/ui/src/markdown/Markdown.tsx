@@ -1,13 +1,12 @@
-import { memo, useMemo, type ComponentProps } from 'react';
+import { memo, useContext, useMemo, type ComponentProps } from 'react';
 import { Streamdown } from 'streamdown/core';
 import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
-import { ForeignImage } from '../foreign/ForeignImage.tsx';
 import { BlockCode } from './blocks/BlockCode.tsx';
 import { normaliseInlineMath } from './inline-math.ts';
 import { InlineCode } from './InlineCode.tsx';
 import { Link } from './Link.tsx';
-import { MarkdownActionsContext } from './MarkdownContext.tsx';
+import { MarkdownActionsContext, MarkdownImageContext } from './MarkdownContext.tsx';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './use-math.ts';
@@ -32,12 +31,17 @@ function Table({ children }: ComponentProps<'table'>) {
   );
 }
 
+function Picture(props: ComponentProps<'img'>) {
+  const { Image } = useContext(MarkdownImageContext);
+  return <Image {...props} />;
+}
+
 /** Plain elements: their look comes from the style sheet, not from the classes that the library gives its own. */
 const plain = <Tag extends string>(tag: Tag) => tag as never;
 const COMPONENTS = {
   a: Link,
   code: BlockCode,
-  img: ForeignImage,
+  img: Picture,
   inlineCode: InlineCode,
   table: Table,
   ...Object.fromEntries(

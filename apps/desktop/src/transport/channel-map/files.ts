@@ -3,6 +3,7 @@ import { invoke, type ChannelMap } from './entry.ts';
 
 export const files = {
   readFile: invoke(C.file.READ),
+  statFile: invoke(C.file.STAT),
   readFileBinary: invoke(C.file.READ_BINARY),
   readFileDataUrl: invoke(C.file.READ_DATA_URL),
   readFilePreviewDataUrl: invoke(C.file.READ_PREVIEW_DATA_URL),

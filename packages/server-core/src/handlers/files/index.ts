@@ -9,6 +9,7 @@ import type { HandlerDeps } from '../deps.ts';
 import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
 import { listDirectory } from './list-directory.ts';
 import { FileSearches } from './search.ts';
+import { statFile } from './stat-file.ts';
 import { storeAttachment } from './store-attachment.ts';
 import { makeThumbnail, readUserAttachment } from './user-attachment.ts';
 
@@ -16,6 +17,7 @@ const C = RPC_CHANNELS.file;
 
 export const HANDLED_CHANNELS = [
   C.READ,
+  C.STAT,
   C.WRITE,
   C.READ_DATA_URL,
   C.READ_PREVIEW_DATA_URL,
@@ -105,6 +107,8 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
       return `data:image/png;base64,${preview.toString('base64')}`;
     }),
   );
+
+  server.handle(C.STAT, (context, path) => statFile(path, getWorkspaceAllowedDirs(callerWorkspace(deps, context))));
 
   server.handle(C.OPEN_DIALOG, async ({ clientId }) => {
     const { canceled, filePaths } = await requestClientOpenFileDialog(server, clientId, DIALOG);

@@ -1,8 +1,15 @@
 import type { DirectoryListingResult, FileSearchResult } from '../host.ts';
 import type { WorkspaceFile } from '../sessions.ts';
 
+export interface FileStat {
+  size: number;
+  mtime: number;
+}
+
 export interface FilesContract {
   'file:read': (path: string) => string;
+  /** Null for what is no file that the caller may read. */
+  'file:stat': (path: string) => FileStat | null;
   'file:readBinary': (path: string) => Uint8Array<ArrayBuffer>;
   'file:readDataUrl': (path: string) => string;
   'file:readPreviewDataUrl': (path: string, maxSize?: number) => string;

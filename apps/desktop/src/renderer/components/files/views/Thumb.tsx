@@ -1,12 +1,9 @@
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
 import { cn } from '@velto/ui';
 import { File, ImageOff, Images } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { extOf, fileCategory, mediaKind } from '../../../lib/workspace-files.ts';
-import { readPicture } from '../read-picture.ts';
-import { ThumbnailQueue } from './thumbnail-queue.ts';
+import { useThumbnail } from './use-thumbnail.ts';
 
-const THUMBNAIL_EDGE = 512;
 const BOX = 'flex shrink-0 items-center justify-center overflow-hidden';
 const COLORS = {
   image: '#10b981',
@@ -20,8 +17,6 @@ const COLORS = {
   archive: '#f97316',
   other: undefined,
 };
-
-const thumbnails = new ThumbnailQueue();
 
 interface ThumbProps {
   file: Pick<WorkspaceFile, 'name' | 'path' | 'mtime'>;
@@ -42,9 +37,8 @@ export function FileTypeTile({ name, className }: { name: string; className?: st
   );
 }
 
-function Picture({ path, cacheKey, className }: { path: string; cacheKey: string; className?: string }) {
-  const [picture, setPicture] = useState(() => thumbnails.peek(cacheKey));
-  useEffect(() => thumbnails.request(cacheKey, () => readPicture(path, THUMBNAIL_EDGE), setPicture), [cacheKey, path]);
+function Picture({ path, mtime, className }: { path: string; mtime: number; className?: string }) {
+  const [picture, setPicture] = useThumbnail(path, mtime);
   const Placeholder = picture === null ? ImageOff : Images;
   return (
     <span aria-hidden className={cn(BOX, 'bg-fill-1 text-ghost', className)}>
@@ -67,6 +61,5 @@ function Picture({ path, cacheKey, className }: { path: string; cacheKey: string
 export function Thumb({ file: { name, path, mtime }, className }: ThumbProps) {
   // Neither the server nor the browser reads HEIC.
   if (mediaKind(name) !== 'image' || extOf(name) === 'heic') return <FileTypeTile name={name} className={className} />;
-  const cacheKey = `${mtime}:${path}`;
-  return <Picture key={cacheKey} cacheKey={cacheKey} path={path} className={className} />;
+  return <Picture key={`${mtime}:${path}`} mtime={mtime} path={path} className={className} />;
 }

@@ -1,0 +1,52 @@
+import { AirAnswer as AnswerView, ForeignImage, MarkdownImageContext, usePlatform } from '@velto/ui';
+import { useSetAtom } from 'jotai';
+import { useCallback, useMemo, type ComponentProps } from 'react';
+import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
+import { isAbsolutePath } from '../files/air-artefacts.ts';
+import { FilePicture } from '../files/FilePicture.tsx';
+import { useExistingFiles } from '../files/node-files.ts';
+import { nodeViewerAtom } from '../viewers/node-viewer.ts';
+
+const PICTURE_EDGE = 1024;
+
+function PictureOnDisk({ path, alt }: { path: string; alt?: string }) {
+  const show = useSetAtom(nodeViewerAtom);
+  const [file] = useExistingFiles(useMemo(() => [path], [path]));
+  if (!file) return <span className="text-faint">{alt}</span>;
+  const open = () => show({ kind: 'pictures', pictures: [{ source: path }], index: 0 });
+  return <FilePicture {...file} edge={PICTURE_EDGE} label={alt} className="max-w-[min(100%,560px)]" onOpen={open} />;
+}
+
+/** The parser writes a picture's source as an address. */
+function decoded(source: string): string {
+  try {
+    return decodeURI(source);
+  } catch {
+    return source;
+  }
+}
+
+function AnswerPicture(props: ComponentProps<'img'>) {
+  const source = decoded(props.src ?? '');
+  return isAbsolutePath(source) ? <PictureOnDisk path={source} alt={props.alt} /> : <ForeignImage {...props} />;
+}
+
+const PICTURES = { Image: AnswerPicture };
+
+/** What a link in a block's text leads to. Blocks work in their workspace's folder. */
+export function useAnswerLinks() {
+  const { onOpenUrl, onOpenFileExternal } = usePlatform();
+  const root = useWorkspaceRoot();
+  const onFileClick = useCallback((path: string) => onOpenFileExternal?.(resolveFileLink(path, root)), [onOpenFileExternal, root]);
+  return { onUrlClick: onOpenUrl, onFileClick };
+}
+
+/** A block's answer, with links that open and the pictures that it made. */
+export function AirAnswer({ text, isStreaming }: { text: string; isStreaming?: boolean }) {
+  const links = useAnswerLinks();
+  return (
+    <MarkdownImageContext value={PICTURES}>
+      <AnswerView text={text} isStreaming={isStreaming} draggableImages {...links} />
+    </MarkdownImageContext>
+  );
+}

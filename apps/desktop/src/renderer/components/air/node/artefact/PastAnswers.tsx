@@ -1,0 +1,46 @@
+import type { AirBlock, AirBlockVersion } from '@velto/shared/air/spec';
+import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent, StyledDropdownMenuItem } from '@velto/ui';
+import { History } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { reportError } from '../../../../lib/error-reporter.ts';
+import { useAirActions } from '../../air-context.ts';
+import { NODE_CONTROL } from '../node-control.ts';
+
+const WHEN = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
+const whenever = (at?: number): string => (at ? new Date(at).toLocaleString(undefined, WHEN) : '');
+
+/** Nothing for a block that has answered only once. */
+export function PastAnswers({ block: { id, ranAt } }: { block: AirBlock }) {
+  const { t } = useTranslation();
+  const { workspaceId, canvasId, restoreVersion } = useAirActions();
+  const [versions, setVersions] = useState<AirBlockVersion[]>([]);
+  useEffect(() => {
+    if (ranAt === undefined) return undefined;
+    let isCurrent = true;
+    desktopApi()
+      .readAirBlockHistory(workspaceId, canvasId, id)
+      .then((read) => isCurrent && setVersions(read), reportError);
+    return () => {
+      isCurrent = false;
+    };
+  }, [workspaceId, canvasId, id, ranAt]);
+  if (versions.length === 0) return null;
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger>
+        <IconButton label={t('air.artefact.pastAnswers')}>
+          <History />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="end" {...NODE_CONTROL}>
+        {versions.map((version) => (
+          <StyledDropdownMenuItem key={version.completedAt} onClick={() => void restoreVersion(id, version)}>
+            {t('air.artefact.restore', { when: whenever(version.completedAt) })}
+          </StyledDropdownMenuItem>
+        ))}
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,84 @@
+import { PAGE_ARTEFACT } from '@velto/shared/air/spec';
+import { classifyFile, cn, DrawGuard, extensionOf } from '@velto/ui';
+import { PdfViewer } from '@velto/ui/preview/lazy-viewers';
+import { Suspense, type ReactNode } from 'react';
+import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { ArtefactFrame } from '../artefact/ArtefactFrame.tsx';
+import { isPage } from './node-files.ts';
+
+const SHEET_ROWS = 14;
+const SHEET_COLUMNS = 8;
+const TEXT_LINES = 22;
+const TEXT_CHARACTERS = 4000;
+
+const shrunkPage = (source: string, title: string) => (
+  <div className="h-[880px] w-[250%] origin-top-left scale-40">
+    <ArtefactFrame artefact={{ kind: PAGE_ARTEFACT, source }} title={title} />
+  </div>
+);
+
+const readPage = async (path: string) => shrunkPage(await desktopApi().readFile(path), path);
+
+async function readDocument(path: string) {
+  const { docxToHtml } = await import('@velto/ui/preview/docx-to-html');
+  return shrunkPage(await docxToHtml(await desktopApi().readFileBinary(path)), path);
+}
+
+async function readPdf(path: string) {
+  const bytes = await desktopApi().readFileBinary(path);
+  // Higher than the card, so that the viewer's own buttons fall outside it.
+  return (
+    <div className="h-[480px]">
+      <DrawGuard text="">
+        <Suspense>
+          <PdfViewer bytes={bytes} />
+        </Suspense>
+      </DrawGuard>
+    </div>
+  );
+}
+
+async function readSheet(path: string) {
+  const { readWorkbook } = await import('@velto/ui/preview/tables/workbook');
+  const [sheet] = readWorkbook(await desktopApi().readFileBinary(path), ['csv', 'tsv'].includes(extensionOf(path)));
+  const columns = sheet?.columns.slice(0, SHEET_COLUMNS) ?? [];
+  const rows = sheet?.rows.filter((row) => Object.keys(row).length > 0).slice(0, SHEET_ROWS) ?? [];
+  return (
+    <table className="tabular w-full text-xs">
+      <tbody>
+        {rows.map((row, index) => (
+          <tr key={index} className={cn('border-line border-b', index === 0 && 'bg-fill-1 font-semibold')}>
+            {columns.map(({ key }) => (
+              <td key={key} className="max-w-40 truncate px-3 py-1">
+                {String(row[key] ?? '')}
+              </td>
+            ))}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}
+
+async function readText(path: string) {
+  const lines = (await desktopApi().readFile(path)).slice(0, TEXT_CHARACTERS).split('\n', TEXT_LINES);
+  return <pre className="text-muted p-3 pb-6 font-mono text-xs wrap-anywhere whitespace-pre-wrap">{lines.join('\n')}</pre>;
+}
+
+const READERS = {
+  document: readDocument,
+  pdf: readPdf,
+  spreadsheet: readSheet,
+  markdown: readText,
+  json: readText,
+  code: readText,
+  text: readText,
+  image: undefined,
+};
+
+/** What reads the beginning of such a file; none for a kind that has no preview. */
+export function previewReaderOf(path: string): ((path: string) => Promise<ReactNode>) | undefined {
+  if (isPage(path)) return readPage;
+  const { type } = classifyFile(path);
+  return type ? READERS[type] : undefined;
+}

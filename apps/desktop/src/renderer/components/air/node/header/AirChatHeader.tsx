@@ -1,0 +1,99 @@
+import type { AirGroup } from '@velto/shared/air/spec';
+import { cn, IconButton } from '@velto/ui';
+import { Eraser, ImagePlus, MoveVertical } from 'lucide-react';
+import { useRef, useState, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { toast } from '../../../ui/toaster.tsx';
+import type { GroupHeaderPatch } from '../../use-air-canvas.ts';
+import { NODE_CONTROL } from '../node-control.ts';
+import { CoverStrip } from './CoverStrip.tsx';
+import { NodeTitle } from './NodeTitle.tsx';
+import { readCover } from './read-cover.ts';
+
+const NO_HEADER = { cover: null, icon: null, name: null, coverY: null };
+const ON_HOVER = 'flex shrink-0 opacity-0 transition-opacity group-hover/header:opacity-100 focus-within:opacity-100';
+const TAG = 'bg-paper/90 flex items-center rounded-lg p-0.5 shadow-xs';
+
+type OnChange = (patch: GroupHeaderPatch) => void;
+
+/** The page's own file field: the picture is on this machine, wherever the workspace is. */
+function CoverButton({ label, onChange }: { label: string; onChange: OnChange }) {
+  const { t } = useTranslation();
+  const field = useRef<HTMLInputElement>(null);
+  const [isBusy, setBusy] = useState(false);
+  const take = async (file: File) => {
+    setBusy(true);
+    const cover = await readCover(file).catch(() => void toast.error(t('air.cover.unreadable')));
+    setBusy(false);
+    if (cover) onChange({ cover, coverY: null });
+  };
+  return (
+    <>
+      <IconButton label={label} disabled={isBusy} onClick={() => field.current?.click()}>
+        <ImagePlus />
+      </IconButton>
+      <input
+        ref={field}
+        hidden
+        type="file"
+        accept="image/*"
+        onChange={({ target }) => {
+          if (target.files?.[0]) void take(target.files[0]);
+          target.value = '';
+        }}
+      />
+    </>
+  );
+}
+
+interface AirChatHeaderProps extends Pick<AirGroup, 'cover' | 'coverY' | 'color'> {
+  title: string;
+  /** Absent on a view that is only read. */
+  onChange?: OnChange;
+  /** For the end of the title's row. */
+  children?: ReactNode;
+}
+
+/** The head of a chat node. The node is dragged by whatever in it is no control. */
+export function AirChatHeader({ cover, coverY, color, title, onChange, children }: AirChatHeaderProps) {
+  const { t } = useTranslation();
+  const [isRepositioning, setRepositioning] = useState(false);
+  const heading = (
+    <h2 className={cn('flex min-w-0', cover && TAG)} style={{ color }}>
+      <NodeTitle title={title} onRename={onChange && ((name) => onChange({ name }))} />
+    </h2>
+  );
+  const tools = onChange && (
+    <div {...NODE_CONTROL} data-touch-reveal className={cn(ON_HOVER, cover && [TAG, 'absolute top-2 right-2'])}>
+      {cover && (
+        <IconButton label={t('air.header.reposition')} onClick={() => setRepositioning(true)}>
+          <MoveVertical />
+        </IconButton>
+      )}
+      <CoverButton label={t(cover ? 'air.header.changeCover' : 'air.cover.add')} onChange={onChange} />
+      <IconButton label={t('air.header.remove')} onClick={() => onChange(NO_HEADER)}>
+        <Eraser />
+      </IconButton>
+    </div>
+  );
+  if (!cover) {
+    return (
+      <header className="group/header flex h-11 shrink-0 items-center gap-1 px-2">
+        {heading}
+        {tools}
+        <div className="ml-auto flex shrink-0 items-center gap-2">{children}</div>
+      </header>
+    );
+  }
+  return (
+    <header className="group/header shrink-0 rounded-t-[inherit]">
+      <CoverStrip {...{ cover, coverY, isRepositioning }} onMove={(next) => onChange?.({ coverY: next })} onDone={() => setRepositioning(false)}>
+        {tools}
+        <div className="absolute inset-x-2 bottom-2 flex items-center justify-between gap-2">
+          {heading}
+          <div className={cn(TAG, 'shrink-0 gap-2 empty:hidden')}>{children}</div>
+        </div>
+      </CoverStrip>
+    </header>
+  );
+}

@@ -1,0 +1,55 @@
+import { cliMarkersForCommand, isBusy, sleeveMarkerForTool, type AirBlock } from '@velto/shared/air/spec';
+import { parseMentions } from '@velto/shared/mentions/index';
+import type { ActivityItem } from '@velto/ui';
+import { useAtomValue } from 'jotai';
+import { skillsAtom, sourcesAtom } from '../../../../atoms/workspace-entities.ts';
+import { SkillAvatar } from '../../../entities/avatars/SkillAvatar.tsx';
+import { useAirActions } from '../../air-context.ts';
+import { NODE_CONTROL } from '../node-control.ts';
+import { useBlockTurn } from '../use-block-turn.ts';
+import { AirNodeConnectors } from './AirNodeConnectors.tsx';
+import { Sticker } from './Sticker.tsx';
+
+function markersOf({ toolName = '', toolInput: { command } = {} }: ActivityItem): string[] {
+  return [sleeveMarkerForTool(toolName) ?? [], cliMarkersForCommand(typeof command === 'string' ? command : '')].flat();
+}
+
+/** A skill is called by its name, or read from its folder. */
+function usesSkill({ toolInput: { skill, file_path: path } = {} }: ActivityItem, slug: string): boolean {
+  const isCalled = typeof skill === 'string' && skill.split(':').at(-1) === slug;
+  return isCalled || (typeof path === 'string' && path.replaceAll('\\', '/').includes(`/skills/${slug}/`));
+}
+
+/** The stickers on a node's left edge: its connectors and what its runs reached for, and below them its skills. */
+export function NodeSleeve({ blocks, last, canAdd }: { blocks: readonly AirBlock[]; last: AirBlock; canAdd: boolean }) {
+  const { workspaceId, updateBlock } = useAirActions();
+  const sources = useAtomValue(sourcesAtom);
+  const skills = useAtomValue(skillsAtom);
+  const { activities } = useBlockTurn(blocks.find(({ status }) => isBusy(status)) ?? last);
+  const running = activities.filter(({ status }) => status === 'running');
+  const enabled = last.sources ?? [];
+  const used = [...blocks.flatMap(({ usedSources = [] }) => usedSources), ...activities.flatMap(markersOf)];
+  const prompts = blocks.map(({ prompt }) => prompt).join('\n');
+  const mentioned = parseMentions(prompts, skills.map(({ slug }) => slug), []).skills;
+  const shownSkills = skills.filter(({ slug }) => mentioned.includes(slug) || activities.some((step) => usesSkill(step, slug)));
+  const toggle = (slug: string) =>
+    updateBlock(last.id, { sources: enabled.includes(slug) ? enabled.filter((other) => other !== slug) : [...enabled, slug] });
+  return (
+    <div {...NODE_CONTROL} className="pointer-events-none absolute inset-y-0 right-full flex w-72 flex-col items-end justify-between gap-4 py-16">
+      <AirNodeConnectors
+        sources={sources}
+        entries={[...new Set([...enabled, ...used])]}
+        enabledSlugs={enabled}
+        activeSlugs={new Set(running.flatMap(markersOf))}
+        onToggleSlug={canAdd ? toggle : undefined}
+      />
+      <ul className="flex max-h-[60%] min-h-14 shrink-0 flex-col items-end gap-2 overflow-y-auto py-2 [scrollbar-width:none] empty:hidden">
+        {shownSkills.map((skill) => (
+          <Sticker key={skill.slug} name={skill.metadata.name || skill.slug} isLit={running.some((step) => usesSkill(step, skill.slug))}>
+            <SkillAvatar skill={skill} workspaceId={workspaceId} size="lg" />
+          </Sticker>
+        ))}
+      </ul>
+    </div>
+  );
+}

@@ -1,0 +1,25 @@
+import { PAGE_ARTEFACT } from '@velto/shared/air/spec';
+import { escapeToLine, fileNameOf, IconButton, PreviewOverlay, usePlatform } from '@velto/ui';
+import { Loaded } from '@velto/ui/previews';
+import { ExternalLink } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { ArtefactFrame } from '../artefact/ArtefactFrame.tsx';
+
+/** An HTML file as the page it is. A model wrote it, so it gets the frame of an artefact. */
+export default function PageViewer({ path, onClose }: { path: string; onClose: () => void }) {
+  const { t } = useTranslation();
+  const { onReadFile, onOpenFileExternal } = usePlatform();
+  const name = escapeToLine(fileNameOf(path));
+  const open = (
+    <IconButton label={t('preview.openExternally')} tooltip={false} onClick={() => onOpenFileExternal?.(path)}>
+      <ExternalLink />
+    </IconButton>
+  );
+  return (
+    <PreviewOverlay isOpen onClose={onClose} title={name} actions={open} className="h-full max-w-none">
+      <Loaded from={path} load={onReadFile}>
+        {(source) => <ArtefactFrame artefact={{ kind: PAGE_ARTEFACT, source }} title={name} />}
+      </Loaded>
+    </PreviewOverlay>
+  );
+}
