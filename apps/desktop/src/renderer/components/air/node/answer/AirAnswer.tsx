@@ -1,7 +1,7 @@
-import { AirAnswer as AnswerView, ForeignImage, MarkdownImageContext, usePlatform } from '@velto/ui';
+import { AirAnswer as AnswerView, ForeignImage, MarkdownImageContext, resolveInFolder, usePlatform } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { useCallback, useMemo, type ComponentProps } from 'react';
-import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
+import { useActiveWorkspace } from '../../../../context/AppShellContext.tsx';
 import { isAbsolutePath } from '../files/air-artefacts.ts';
 import { FilePicture } from '../files/FilePicture.tsx';
 import { useExistingFiles } from '../files/node-files.ts';
@@ -36,8 +36,8 @@ const PICTURES = { Image: AnswerPicture };
 /** What a link in a block's text leads to. Blocks work in their workspace's folder. */
 export function useAnswerLinks() {
   const { onOpenUrl, onOpenFileExternal } = usePlatform();
-  const root = useWorkspaceRoot();
-  const onFileClick = useCallback((path: string) => onOpenFileExternal?.(resolveFileLink(path, root)), [onOpenFileExternal, root]);
+  const root = useActiveWorkspace()?.rootPath ?? '';
+  const onFileClick = useCallback((path: string) => onOpenFileExternal?.(resolveInFolder(path, root)), [onOpenFileExternal, root]);
   return { onUrlClick: onOpenUrl, onFileClick };
 }
 

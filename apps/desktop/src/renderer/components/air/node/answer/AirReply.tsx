@@ -1,0 +1,126 @@
+import { isBusy, type AirBlock } from '@velto/shared/air/spec';
+import { IconButton, PlanCard, CopyButton } from '@velto/ui';
+import { useAtomValue, useSetAtom } from 'jotai';
+import { selectAtom } from 'jotai/utils';
+import { BookOpen, ListTree } from 'lucide-react';
+import { useMemo, useState, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { loadedSessionsAtom } from '../../../../atoms/sessions.ts';
+import { AuthRequestCard } from '../../../chat/messages/AuthRequestCard.tsx';
+import { QuestionCard } from '../../../chat/messages/QuestionCard.tsx';
+import { ProcessingIndicator } from '../../../chat/ProcessingIndicator.tsx';
+import { useAirActions, type NodeKind } from '../../air-context.ts';
+import { AirBlockArtefact } from '../artefact/AirBlockArtefact.tsx';
+import { AirBlockCode } from '../artefact/AirBlockCode.tsx';
+import { ProducedFiles } from '../files/AirArtefactCard.tsx';
+import { NODE_CONTROL } from '../node-control.ts';
+import { AirBlockActivity } from '../steps/AirBlockActivity.tsx';
+import { BlockSteps } from '../steps/BlockSteps.tsx';
+import { AirBlockMeta } from '../usage/AirBlockMeta.tsx';
+import { useBlockTurn, type BlockTurn } from '../use-block-turn.ts';
+import { nodeViewerAtom } from '../viewers/node-viewer.ts';
+import { AirAnswer, useAnswerLinks } from './AirAnswer.tsx';
+import { proseOf } from './answer-prose.ts';
+
+const SMALL_BUTTON = 'size-6 [&>svg]:size-3.5';
+
+/** What the run has stopped for; a question stays, as the record of its answer. */
+function Requests({ block: { id, sessionId = '', status }, turn }: { block: AirBlock; turn: BlockTurn }) {
+  const { runBlock } = useAirActions();
+  const links = useAnswerLinks();
+  const { plan, auth } = turn;
+  // An answer to the question of a stopped run would start a turn that no block shows.
+  const question = isBusy(status) || turn.question?.questionStatus !== 'pending' ? turn.question : undefined;
+  return (
+    <div {...NODE_CONTROL} className="flex cursor-auto flex-col gap-3 *:my-0 empty:hidden">
+      {question && <QuestionCard key={question.questionRequestId} message={question} sessionId={sessionId} />}
+      {auth && <AuthRequestCard message={auth} sessionId={sessionId} isInteractive={status === 'awaiting-auth'} />}
+      {plan && <PlanCard text={plan.content} messageId={plan.id} canAccept onAccept={() => void runBlock(id)} {...links} />}
+    </div>
+  );
+}
+
+function AnswerParts({ block, output, isActive }: Omit<AirReplyProps, 'kind'> & { output: string }) {
+  const { runCode, updateBlock } = useAirActions();
+  const { id, artefact, code } = block;
+  return (
+    <>
+      {artefact && <AirBlockArtefact block={block} artefact={artefact} isActive={isActive} />}
+      {code && (
+        <AirBlockCode
+          code={code}
+          onRun={(source) => runCode(id, source)}
+          onChange={(source) => updateBlock(id, { code: { ...code, source } }, `code:${id}`)}
+        />
+      )}
+      <ProducedFiles block={block} answer={output} />
+    </>
+  );
+}
+
+function Footer({ block: { id, usage }, output, children }: { block: AirBlock; output: string; children: ReactNode }) {
+  const { t } = useTranslation();
+  const show = useSetAtom(nodeViewerAtom);
+  return (
+    <footer className="flex flex-wrap items-center gap-1.5">
+      {usage && <AirBlockMeta usage={usage} />}
+      <div {...NODE_CONTROL} className="flex items-center gap-0.5">
+        <CopyButton text={output} className={SMALL_BUTTON} />
+        <IconButton label={t('air.reader.open')} className={SMALL_BUTTON} onClick={() => show({ kind: 'answers', blockIds: [id] })}>
+          <BookOpen />
+        </IconButton>
+        {children}
+      </div>
+    </footer>
+  );
+}
+
+function useIsLoaded(sessionId: string): boolean {
+  return useAtomValue(useMemo(() => selectAtom(loadedSessionsAtom, (loaded) => loaded.has(sessionId)), [sessionId]));
+}
+
+export interface AirReplyProps {
+  block: AirBlock;
+  /** The stored answer. */
+  output: string | undefined;
+  kind: NodeKind;
+  /** The node is selected or zoomed. Until then a page in a frame must not take the pointer. */
+  isActive: boolean;
+}
+
+/** All that follows a prompt: steps, requests, the answer with what it made, the receipt. */
+export function AirReply({ block, output, kind, isActive }: AirReplyProps) {
+  const { t } = useTranslation();
+  const { sessionId = '', status } = block;
+  const [wantsSteps, setWantsSteps] = useState(false);
+  const isLoaded = useIsLoaded(sessionId);
+  const turn = useBlockTurn(block, wantsSteps);
+  const { activities, liveText } = turn;
+  const running = status === 'running';
+  const stored = isBusy(status) ? undefined : output;
+  const hasParts = Boolean(block.artefact ?? block.code);
+  const prose = useMemo(() => (stored && hasParts ? proseOf(stored) : stored), [stored, hasParts]);
+  const text = prose ?? liveText;
+  const Steps = kind === 'chat' ? BlockSteps : AirBlockActivity;
+  return (
+    <>
+      {activities.length > 0 && <Steps sessionId={sessionId} activities={activities} running={running} />}
+      <Requests block={block} turn={turn} />
+      {text && <AirAnswer text={text} isStreaming={running} />}
+      {running && activities.length === 0 && <ProcessingIndicator startTime={block.startedAt} />}
+      {stored !== undefined && <AnswerParts block={block} output={stored} isActive={isActive} />}
+      {stored !== undefined && (
+        <Footer block={block} output={stored}>
+          {sessionId && !isLoaded && (
+            <IconButton label={t('air.block.showSteps')} className={SMALL_BUTTON} onClick={() => setWantsSteps(true)}>
+              <ListTree />
+            </IconButton>
+          )}
+          {wantsSteps && isLoaded && activities.length === 0 && (
+            <span className="text-faint ml-1 text-xs">{t('air.block.steps', { count: 0 })}</span>
+          )}
+        </Footer>
+      )}
+    </>
+  );
+}
