@@ -8,6 +8,7 @@ export * from './chat/ActivityRow.tsx';
 export * from './chat/call-outcome.ts';
 export * from './chat/file-change.ts';
 export * from './chat/line-counts.ts';
+export * from './chat/PlanCard.tsx';
 export * from './chat/SentFollowUps.tsx';
 export * from './chat/todos.ts';
 export * from './chat/tool-label.ts';

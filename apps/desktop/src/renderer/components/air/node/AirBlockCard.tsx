@@ -11,7 +11,8 @@ import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { usePlaneState } from '../plane/plane-state.ts';
 import { planeElement } from '../plane/plane-view.ts';
 import { BlockFiles, BlockRunState } from './BlockRunState.tsx';
-import { BlockComposer, CONTROL_MARKS, NodeRequest } from './NodeComposer.tsx';
+import { CONTROL_MARKS } from './control-marks.ts';
+import { BlockComposer, NodeRequest } from './NodeComposer.tsx';
 import { NodeControls } from './NodeControls.tsx';
 import { PromptSlot, ReplySlot } from './slots.tsx';
 

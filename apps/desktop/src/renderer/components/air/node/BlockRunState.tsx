@@ -3,17 +3,15 @@ import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { Paperclip, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { ProcessingIndicator } from '../../chat/ProcessingIndicator.tsx';
 import { Button } from '../../ui/button.tsx';
 import { useAirActions, type NodeKind } from '../air-context.ts';
-import { CONTROL_MARKS } from './NodeComposer.tsx';
+import { CONTROL_MARKS } from './control-marks.ts';
 
-/** Below a reply: that it is being worked on, waits its turn, failed, or was never given. */
+/** Below a reply: that it waits its turn, failed, or was never given. */
 export function BlockRunState({ block, kind }: { block: AirBlock; kind: NodeKind }) {
   const { t } = useTranslation();
   const air = useAirActions();
   const run = () => void air.runBlock(block.id);
-  if (block.status === 'running') return <ProcessingIndicator startTime={block.startedAt} />;
   if (block.status === 'queued') return <p className="text-faint text-sm">{t('air.node.queued')}</p>;
   if (block.status === 'error') {
     return (

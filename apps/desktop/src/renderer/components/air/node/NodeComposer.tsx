@@ -15,12 +15,10 @@ import { showFailure } from '../../window/show-failure.ts';
 import { useAirActions } from '../air-context.ts';
 import type { Card } from '../plane/cards.ts';
 import type { BlockSettings } from '../use-air-canvas.ts';
+import { CONTROL_MARKS } from './control-marks.ts';
 import { draftIdOf, storeFiles } from './node-input.ts';
 
 const TYPING_PAUSE_MS = 400;
-
-/** A press here neither drags nor zooms the node. */
-export const CONTROL_MARKS = { 'data-no-dnd': 'true', 'data-node-control': 'true' } as const;
 
 /** A chat's first block stands empty until its first message is sent. */
 export const isUnsent = ({ prompt, files, status }: AirBlock): boolean => !prompt && !files && status === 'idle';

@@ -32,7 +32,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
 import { useAirActions } from '../air-context.ts';
 import { blockIdsOf, isStarred, NEW_CHAT_SIZE, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
-import { CONTROL_MARKS } from './NodeComposer.tsx';
+import { CONTROL_MARKS } from './control-marks.ts';
 
 interface AirDeleteConfirmProps {
   title: string;

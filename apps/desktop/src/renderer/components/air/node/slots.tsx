@@ -1,12 +1,18 @@
-import type { AirBlock, AirGroup } from '@velto/shared/air/spec';
-import { isBusy } from '@velto/shared/air/spec';
-import { Markdown } from '@velto/ui';
+import { BROWSER_TOOL_MARKER, isBusy, type AirBlock, type AirGroup } from '@velto/shared/air/spec';
 import type { ReactNode } from 'react';
-import { AuthRequestCard } from '../../chat/messages/AuthRequestCard.tsx';
-import { QuestionCard } from '../../chat/messages/QuestionCard.tsx';
-import type { NodeKind } from '../air-context.ts';
+import { useTranslation } from 'react-i18next';
+import { useAirActions } from '../air-context.ts';
 import type { AirOutputs } from '../use-air-canvas.ts';
-import { useBlockTurn } from './use-block-turn.ts';
+import { gatherMedia } from './files/air-artefacts.ts';
+import { AirNodeMedia } from './files/AirNodeMedia.tsx';
+import { AirNodeScreenshots } from './files/AirNodeScreenshots.tsx';
+import { AirChatHeader } from './header/AirChatHeader.tsx';
+import { NodeSleeve } from './stickers/NodeSleeve.tsx';
+import { fmtCost, fmtTok } from './usage/format.ts';
+import { nodeUsage } from './usage/usage.ts';
+
+export { AirPromptText as PromptSlot } from './answer/AirPromptText.tsx';
+export { AirReply as ReplySlot } from './answer/AirReply.tsx';
 
 /** What a chat node or a block card is filled with. Each gets only its node's own records, which stay the same. */
 export interface NodeSlotProps {
@@ -25,43 +31,48 @@ export interface HeaderSlotProps extends NodeSlotProps {
   controls: ReactNode;
 }
 
-export interface BlockSlotProps {
-  block: AirBlock;
-  /** The stored answer. */
-  output: string | undefined;
-  kind: NodeKind;
-  /** The node is selected or zoomed. Until then a page in a frame must not take the pointer. */
-  isActive: boolean;
-}
-
 /** The node is dragged by it. */
-export function HeaderSlot({ title, controls }: HeaderSlotProps) {
+export function HeaderSlot({ group, blocks, title, controls }: HeaderSlotProps) {
+  const { t } = useTranslation();
+  const { patchGroupHeader } = useAirActions();
+  const { id, cover, coverY, color } = group;
+  const usage = nodeUsage(blocks);
   return (
-    <header className="flex h-11 shrink-0 items-center gap-2 pr-2 pl-4">
-      <h2 className="min-w-0 flex-1 truncate font-semibold">{title}</h2>
+    <AirChatHeader {...{ cover, coverY, color, title }} onChange={(patch) => patchGroupHeader(id, patch)}>
+      {usage && (
+        <span title={t('air.usage.total')} className="text-faint tabular flex gap-2 pl-2 text-xs">
+          <span>{`↑ ${fmtTok(usage.input)}`}</span>
+          <span>{`↓ ${fmtTok(usage.output)}`}</span>
+          {usage.cost !== undefined && <span className="text-muted font-medium">{fmtCost(usage.cost)}</span>}
+        </span>
+      )}
       {controls}
-    </header>
+    </AirChatHeader>
   );
 }
 
-export const PromptSlot = ({ text }: { text: string }) => <p className="wrap-anywhere whitespace-pre-wrap">{text}</p>;
+const hasBrowsed = ({ usedSources }: AirBlock) => usedSources?.includes(BROWSER_TOOL_MARKER) ?? false;
 
-/** All that follows a prompt: steps, answer or request, artefact, code, receipt. The frame draws errors and waiting. */
-export function ReplySlot({ block, output }: BlockSlotProps) {
-  const { liveText, plan, question, auth } = useBlockTurn(block);
-  const { sessionId = '', status } = block;
-  const text = (isBusy(status) ? undefined : output) ?? liveText ?? plan?.content;
+/** Stickers and the media drawer. They stand in the node's box, which clips nothing, in the plane's own units. */
+export function RailsSlot({ group, blocks, outputs }: NodeSlotProps) {
+  const { workspaceId } = useAirActions();
+  const last = blocks.at(-1);
+  const browsing = blocks.findLast((block) => block.sessionId && (isBusy(block.status) || hasBrowsed(block)));
   return (
     <>
-      {question && <QuestionCard message={question} sessionId={sessionId} />}
-      {auth && <AuthRequestCard message={auth} sessionId={sessionId} isInteractive={status === 'awaiting-auth'} />}
-      {text && <Markdown isStreaming={status === 'running'}>{text}</Markdown>}
+      {last && <NodeSleeve blocks={blocks} last={last} canAdd={group !== undefined} />}
+      <div className="pointer-events-none absolute inset-y-0 left-full flex w-[188px] flex-col gap-3">
+        {group && <AirNodeMedia blocks={blocks} outputs={outputs} />}
+        {browsing?.sessionId && (
+          <AirNodeScreenshots key={browsing.sessionId} workspaceId={workspaceId} sessionId={browsing.sessionId} refreshKey={browsing.status} />
+        )}
+      </div>
     </>
   );
 }
 
-/** Stickers and the media drawer. They stand in the node's box, which clips nothing, in the plane's own units. */
-export const RailsSlot = (_props: NodeSlotProps) => null;
-
 /** On which sides a chat node wears something, for which its frame leaves room. */
-export const railsOf = (_node: NodeSlotProps) => ({ left: false, right: false });
+export function railsOf({ group, blocks, outputs }: NodeSlotProps) {
+  const { images, files } = gatherMedia(blocks, outputs);
+  return { left: group !== undefined, right: images.length + files.length > 0 || blocks.some(hasBrowsed) };
+}

@@ -2,6 +2,7 @@ import { ReactFlowProvider, useReactFlow } from '@xyflow/react';
 import { useEffect, useImperativeHandle, useMemo, useState, type Ref } from 'react';
 import { useAir, type PlaneHandle } from '../air-context.ts';
 import { AirFolderPill } from '../frames/AirFolderPill.tsx';
+import { NodeViewers } from '../node/viewers/NodeViewers.tsx';
 import { AirPlane } from '../plane/AirPlane.tsx';
 import { cardsOf, FOLDERS_ENABLED, isSameList } from '../plane/cards.ts';
 import { createPlaneCommands, PlaneCommandsContext, type PlaneCommands } from '../plane/plane-commands.ts';
@@ -63,6 +64,7 @@ function Canvas({ ref }: { ref: Ref<OpenCanvasHandle> }) {
         <EmptyPlane />
         <AirSelectionBar />
         <AirToolbar />
+        <NodeViewers />
         {FOLDERS_ENABLED && <AirFolderPill />}
       </PlaneCommandsContext>
     </PlaneStateContext>

@@ -13,7 +13,7 @@ import { useAirActions, type NodeKind } from '../../air-context.ts';
 import { AirBlockArtefact } from '../artefact/AirBlockArtefact.tsx';
 import { AirBlockCode } from '../artefact/AirBlockCode.tsx';
 import { ProducedFiles } from '../files/AirArtefactCard.tsx';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 import { AirBlockActivity } from '../steps/AirBlockActivity.tsx';
 import { BlockSteps } from '../steps/BlockSteps.tsx';
 import { AirBlockMeta } from '../usage/AirBlockMeta.tsx';
@@ -32,7 +32,7 @@ function Requests({ block: { id, sessionId = '', status }, turn }: { block: AirB
   // An answer to the question of a stopped run would start a turn that no block shows.
   const question = isBusy(status) || turn.question?.questionStatus !== 'pending' ? turn.question : undefined;
   return (
-    <div {...NODE_CONTROL} className="flex cursor-auto flex-col gap-3 *:my-0 empty:hidden">
+    <div {...CONTROL_MARKS} className="flex cursor-auto flex-col gap-3 *:my-0 empty:hidden">
       {question && <QuestionCard key={question.questionRequestId} message={question} sessionId={sessionId} />}
       {auth && <AuthRequestCard message={auth} sessionId={sessionId} isInteractive={status === 'awaiting-auth'} />}
       {plan && <PlanCard text={plan.content} messageId={plan.id} canAccept onAccept={() => void runBlock(id)} {...links} />}
@@ -64,7 +64,7 @@ function Footer({ block: { id, usage }, output, children }: { block: AirBlock; o
   return (
     <footer className="flex flex-wrap items-center gap-1.5">
       {usage && <AirBlockMeta usage={usage} />}
-      <div {...NODE_CONTROL} className="flex items-center gap-0.5">
+      <div {...CONTROL_MARKS} className="flex items-center gap-0.5">
         <CopyButton text={output} className={SMALL_BUTTON} />
         <IconButton label={t('air.reader.open')} className={SMALL_BUTTON} onClick={() => show({ kind: 'answers', blockIds: [id] })}>
           <BookOpen />

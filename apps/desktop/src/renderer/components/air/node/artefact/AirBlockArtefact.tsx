@@ -6,7 +6,7 @@ import { useRef, useState, type KeyboardEvent, type PointerEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { followDrag } from '../../../ui/resize/follow-drag.ts';
 import { useAirActions } from '../../air-context.ts';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
 import { ArtefactFrame } from './ArtefactFrame.tsx';
 import { PastAnswers } from './PastAnswers.tsx';
@@ -70,7 +70,7 @@ export function AirBlockArtefact({ block, artefact, isActive }: AirBlockArtefact
   );
   return (
     <section aria-label={t('air.artefact.title')} className="border-line-strong overflow-hidden rounded-lg border">
-      <header {...NODE_CONTROL} className="bg-fill-1 border-line flex h-9 items-center gap-0.5 border-b pr-1 pl-3">
+      <header {...CONTROL_MARKS} className="bg-fill-1 border-line flex h-9 items-center gap-0.5 border-b pr-1 pl-3">
         <span className="text-faint flex-1 truncate text-xs font-medium tracking-wide uppercase">
           {t(artefact.kind === COMPONENT_ARTEFACT ? 'air.artefact.component' : 'air.artefact.page')}
         </span>
@@ -90,7 +90,7 @@ export function AirBlockArtefact({ block, artefact, isActive }: AirBlockArtefact
         </IconButton>
       </header>
       {showsSource && (
-        <pre {...NODE_CONTROL} tabIndex={0} className="cursor-auto overflow-auto p-3 font-mono text-sm select-text" style={{ height }}>
+        <pre {...CONTROL_MARKS} tabIndex={0} className="cursor-auto overflow-auto p-3 font-mono text-sm select-text" style={{ height }}>
           {artefact.source}
         </pre>
       )}
@@ -98,7 +98,7 @@ export function AirBlockArtefact({ block, artefact, isActive }: AirBlockArtefact
         <FedFrame key={reloads} blockId={block.id} artefact={artefact} />
       </div>
       <div
-        {...NODE_CONTROL}
+        {...CONTROL_MARKS}
         {...handle}
         role="separator"
         tabIndex={0}

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { reportError } from '../../../../lib/error-reporter.ts';
 import { Button } from '../../../ui/button.tsx';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 
 const MIN_ROWS = 3;
 const MAX_ROWS = 14;
@@ -47,7 +47,7 @@ export function AirBlockCode({ code, onRun, onChange }: AirBlockCodeProps) {
     onRun(source).catch(reportError).finally(() => setBusy(false));
   };
   return (
-    <section {...NODE_CONTROL} className="border-line-strong cursor-auto overflow-hidden rounded-lg border">
+    <section {...CONTROL_MARKS} className="border-line-strong cursor-auto overflow-hidden rounded-lg border">
       <header className="bg-fill-1 border-line flex h-9 items-center gap-2 border-b pr-1.5 pl-3">
         <span className={cn(LABEL, 'text-faint flex-1')}>{label}</span>
         {!isBusy && code.ms !== undefined && <span className="text-faint tabular text-xs">{duration(code.ms)}</span>}

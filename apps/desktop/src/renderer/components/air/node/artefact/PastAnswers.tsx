@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { reportError } from '../../../../lib/error-reporter.ts';
 import { useAirActions } from '../../air-context.ts';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 
 const WHEN = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
 const whenever = (at?: number): string => (at ? new Date(at).toLocaleString(undefined, WHEN) : '');
@@ -34,7 +34,7 @@ export function PastAnswers({ block: { id, ranAt } }: { block: AirBlock }) {
           <History />
         </IconButton>
       </DropdownMenuTrigger>
-      <StyledDropdownMenuContent align="end" {...NODE_CONTROL}>
+      <StyledDropdownMenuContent align="end" {...CONTROL_MARKS}>
         {versions.map((version) => (
           <StyledDropdownMenuItem key={version.completedAt} onClick={() => void restoreVersion(id, version)}>
             {t('air.artefact.restore', { when: whenever(version.completedAt) })}

@@ -3,7 +3,7 @@ import { escapeToLine, fileNameOf } from '@velto/ui';
 import { Maximize2 } from 'lucide-react';
 import { useEffect, useMemo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 import { producedFiles } from './air-artefacts.ts';
 import { previewReaderOf } from './card-previews.tsx';
 import { FileKindIcon } from './FileKindIcon.tsx';
@@ -25,7 +25,7 @@ function AirArtefactCard({ file }: { file: NodeFile }) {
   if (preview === null) return null;
   const name = escapeToLine(fileNameOf(path));
   return (
-    <div {...NODE_CONTROL} {...dragsPath(path)} className="border-line-strong hover:border-line-focus relative overflow-hidden rounded-lg border transition-colors">
+    <div {...CONTROL_MARKS} {...dragsPath(path)} className="border-line-strong hover:border-line-focus relative overflow-hidden rounded-lg border transition-colors">
       <button type="button" title={escapeToLine(path)} className="flex h-10 w-full items-center gap-2 px-3 text-left -outline-offset-2 after:absolute after:inset-0 after:z-1" onClick={() => open(file)}>
         <FileKindIcon name={name} className="size-5" />
         <span className="min-w-0 flex-1 truncate font-medium">{name}</span>

@@ -4,7 +4,7 @@ import { useSetAtom } from 'jotai';
 import { memo, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { AirOutputs } from '../../use-air-canvas.ts';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
 import { gatherMedia, isAbsolutePath } from './air-artefacts.ts';
 import { FileKindIcon } from './FileKindIcon.tsx';
@@ -36,7 +36,7 @@ export const AirNodeMedia = memo(function AirNodeMedia(props: { blocks: readonly
   if (pictures.length + files.length === 0) return null;
   const open = (index: number) => show({ kind: 'pictures', pictures, index });
   return (
-    <aside {...NODE_CONTROL} aria-label={t('air.media.title')} className="nowheel pointer-events-auto flex min-h-0 items-start">
+    <aside {...CONTROL_MARKS} aria-label={t('air.media.title')} className="nowheel pointer-events-auto flex min-h-0 items-start">
       <span className="bg-line-strong mt-7 h-px w-4 shrink-0" />
       <div className="bg-paper border-line-strong flex max-h-full w-[172px] flex-col rounded-xl border shadow-xs">
         <h3 className="text-faint px-3 pt-2.5 pb-1.5 text-xs font-medium tracking-wide uppercase">{t('air.media.title')}</h3>

@@ -1,6 +1,6 @@
 import { cn, escapeToLine, fileNameOf } from '@velto/ui';
 import { useThumbnail } from '../../../files/views/use-thumbnail.ts';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 import { dragsPath } from './node-files.ts';
 
 interface FilePictureProps {
@@ -21,7 +21,7 @@ export function FilePicture({ path, mtime, edge, label, className, onOpen }: Fil
   return (
     <button
       type="button"
-      {...NODE_CONTROL}
+      {...CONTROL_MARKS}
       {...dragsPath(path)}
       title={name}
       className={cn('border-line bg-fill-1 block min-h-8 shrink-0 cursor-zoom-in overflow-hidden rounded-md border', className)}

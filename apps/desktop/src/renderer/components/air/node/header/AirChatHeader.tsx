@@ -5,7 +5,7 @@ import { useRef, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../ui/toaster.tsx';
 import type { GroupHeaderPatch } from '../../use-air-canvas.ts';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 import { CoverStrip } from './CoverStrip.tsx';
 import { NodeTitle } from './NodeTitle.tsx';
 import { readCover } from './read-cover.ts';
@@ -64,7 +64,7 @@ export function AirChatHeader({ cover, coverY, color, title, onChange, children 
     </h2>
   );
   const tools = onChange && (
-    <div {...NODE_CONTROL} data-touch-reveal className={cn(ON_HOVER, cover && [TAG, 'absolute top-2 right-2'])}>
+    <div {...CONTROL_MARKS} data-touch-reveal className={cn(ON_HOVER, cover && [TAG, 'absolute top-2 right-2'])}>
       {cover && (
         <IconButton label={t('air.header.reposition')} onClick={() => setRepositioning(true)}>
           <MoveVertical />

@@ -3,7 +3,7 @@ import { useRef, useState, type PointerEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../../ui/button.tsx';
 import { followDrag } from '../../../ui/resize/follow-drag.ts';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 import { coverSrc } from './cover-src.ts';
 
 interface CoverStripProps {
@@ -40,7 +40,7 @@ export function CoverStrip({ cover, coverY = 50, isRepositioning, onMove, onDone
       </ClickToLoad>
       <div className="pointer-events-none absolute inset-x-0 bottom-0 h-1/2 bg-linear-to-t from-[rgb(0_0_0/0.35)]" />
       {isRepositioning ? (
-        <div {...NODE_CONTROL}>
+        <div {...CONTROL_MARKS}>
           <div className="absolute inset-0 cursor-grab touch-none active:cursor-grabbing" onPointerDown={drag} />
           <div className="pointer-events-none absolute inset-x-3 bottom-2 flex items-center justify-between text-[#fff]">
             {t('air.header.repositionHint')}

@@ -1,7 +1,7 @@
 import { cn, escapeToLine } from '@velto/ui';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 
 interface NodeTitleProps {
   title: string;
@@ -20,7 +20,7 @@ export function NodeTitle({ title, className, onRename }: NodeTitleProps) {
   if (!onRename) return <span className={cn(TITLE, className)}>{shown}</span>;
   if (draft === undefined) {
     return (
-      <button type="button" {...NODE_CONTROL} title={t('common.rename')} className={cn(TITLE, 'hover:bg-fill-2 cursor-text', className)} onClick={() => setDraft(title)}>
+      <button type="button" {...CONTROL_MARKS} title={t('common.rename')} className={cn(TITLE, 'hover:bg-fill-2 cursor-text', className)} onClick={() => setDraft(title)}>
         {shown}
       </button>
     );
@@ -31,7 +31,7 @@ export function NodeTitle({ title, className, onRename }: NodeTitleProps) {
   };
   return (
     <input
-      {...NODE_CONTROL}
+      {...CONTROL_MARKS}
       autoFocus
       aria-label={t('common.rename')}
       placeholder={placeholder}

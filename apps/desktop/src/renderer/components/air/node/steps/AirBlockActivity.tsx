@@ -2,7 +2,7 @@ import { cn } from '@velto/ui';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 import type { AirChatTimelineProps } from './AirChatTimeline.tsx';
 import { Pulse, StepIcon, StepLine } from './StepLine.tsx';
 
@@ -17,7 +17,7 @@ export function AirBlockActivity({ activities, running, className }: Omit<AirCha
   return (
     <div className={cn('text-faint text-sm', className)}>
       {activities.length > SHOWN_WHILE_FOLDED && (
-        <button type="button" {...NODE_CONTROL} aria-expanded={isOpen} className={cn(LINE, 'hover:text-foreground rounded-sm')} onClick={() => setOpen(!isOpen)}>
+        <button type="button" {...CONTROL_MARKS} aria-expanded={isOpen} className={cn(LINE, 'hover:text-foreground rounded-sm')} onClick={() => setOpen(!isOpen)}>
           <ChevronRight aria-hidden className={cn('size-3.5 transition-transform', isOpen && 'rotate-90')} />
           {t('air.block.steps', { count: activities.length })}
         </button>

@@ -2,7 +2,7 @@ import { cn, escapeToLine, groupByParent, type ActivityItem } from '@velto/ui';
 import { ChevronRight, Users } from 'lucide-react';
 import { memo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 import { fmtCost, fmtElapsed } from '../usage/format.ts';
 import { isSubagent } from './step-label.ts';
 import { hasDetail, StepDetail } from './StepDetail.tsx';
@@ -63,7 +63,7 @@ function Step({ step, byParent, toolCost }: StepProps) {
     // Each step draws the spine down to the next, so it ends at the last marker whatever is open.
     <li className="before:bg-line-strong relative before:absolute before:top-3.5 before:left-[9.5px] before:h-full before:w-px last:before:hidden">
       {hasDetail(step) ? (
-        <button type="button" {...NODE_CONTROL} aria-expanded={isOpen} className={cn(ROW, 'hover:*:text-foreground rounded-sm')} onClick={() => setOpen(!isOpen)}>
+        <button type="button" {...CONTROL_MARKS} aria-expanded={isOpen} className={cn(ROW, 'hover:*:text-foreground rounded-sm')} onClick={() => setOpen(!isOpen)}>
           {line}
           <Chevron isOpen={isOpen} />
         </button>
@@ -101,7 +101,7 @@ export const AirChatTimeline = memo(function AirChatTimeline(props: AirChatTimel
   const byParent = groupByParent(activities);
   return (
     <div className={className}>
-      <button type="button" {...NODE_CONTROL} aria-expanded={isExpanded} disabled={!isFoldable} className={cn(ROW, 'text-faint rounded-sm text-sm')} onClick={() => setOpen(!isOpen)}>
+      <button type="button" {...CONTROL_MARKS} aria-expanded={isExpanded} disabled={!isFoldable} className={cn(ROW, 'text-faint rounded-sm text-sm')} onClick={() => setOpen(!isOpen)}>
         <span className="grid w-5 shrink-0 place-items-center">
           <Chevron isOpen={isExpanded} />
         </span>

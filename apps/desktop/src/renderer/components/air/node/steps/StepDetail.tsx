@@ -1,6 +1,6 @@
 import { cn, CopyButton, escapeHidden, type ActivityItem } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 
 const OUTPUT_CAP = 4000;
 
@@ -28,7 +28,7 @@ export function StepDetail({ step }: { step: ActivityItem }) {
   const { t } = useTranslation();
   const { toolInput, content = '', error } = step;
   return (
-    <div {...NODE_CONTROL} className="flex cursor-auto flex-col gap-1 pb-2 pl-7">
+    <div {...CONTROL_MARKS} className="flex cursor-auto flex-col gap-1 pb-2 pl-7">
       {hasArguments(step) && <Section title={t('air.timeline.arguments')} text={JSON.stringify(toolInput, null, 2)} className="max-h-40" />}
       {content.trim() && content !== error && <Section title={t('air.timeline.output')} text={content} className="max-h-64" />}
       {error && <Section title={t('air.timeline.error')} text={error} className="text-destructive-ink max-h-40" />}

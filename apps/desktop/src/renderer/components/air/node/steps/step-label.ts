@@ -1,4 +1,4 @@
-import { isParentTaskTool } from '@velto/core/index';
+import { isParentTaskTool } from '@velto/core/tool-names';
 import type { ActivityItem } from '@velto/ui';
 
 export const isSubagent = ({ toolName = '' }: ActivityItem): boolean => isParentTaskTool(toolName);

@@ -5,7 +5,7 @@ import { useAtomValue } from 'jotai';
 import { skillsAtom, sourcesAtom } from '../../../../atoms/workspace-entities.ts';
 import { SkillAvatar } from '../../../entities/avatars/SkillAvatar.tsx';
 import { useAirActions } from '../../air-context.ts';
-import { NODE_CONTROL } from '../node-control.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
 import { useBlockTurn } from '../use-block-turn.ts';
 import { AirNodeConnectors } from './AirNodeConnectors.tsx';
 import { Sticker } from './Sticker.tsx';
@@ -35,7 +35,7 @@ export function NodeSleeve({ blocks, last, canAdd }: { blocks: readonly AirBlock
   const toggle = (slug: string) =>
     updateBlock(last.id, { sources: enabled.includes(slug) ? enabled.filter((other) => other !== slug) : [...enabled, slug] });
   return (
-    <div {...NODE_CONTROL} className="pointer-events-none absolute inset-y-0 right-full flex w-72 flex-col items-end justify-between gap-4 py-16">
+    <div {...CONTROL_MARKS} className="pointer-events-none absolute inset-y-0 right-full flex w-72 flex-col items-end justify-between gap-4 py-16">
       <AirNodeConnectors
         sources={sources}
         entries={[...new Set([...enabled, ...used])]}

@@ -1,0 +1,81 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { button, composer, setUpDesktop } from './support/index.ts';
+
+const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+
+const desktop = setUpDesktop();
+const node = () => desktop.page.locator('[data-air-node="chat"]');
+const lastExchange = () => node().getByRole('article').last();
+const answered = () => button(lastExchange(), 'Read on its own').waitFor();
+const inHome = (name: string) => join(desktop.home.path, name);
+const call = (name: string, input: Record<string, unknown>) => ({ tools: [{ name, input }] });
+const fenced = (language: string, source: string) => `Here it is.\n\n\`\`\`${language}\n${source}\n\`\`\``;
+
+async function ask(text: string): Promise<void> {
+  await node().getByRole('textbox', { name: 'Message' }).fill(text);
+  await desktop.page.keyboard.press('Enter');
+  await lastExchange().getByText(text).waitFor();
+}
+
+test('a block asks a question, waits for a permission and names what it made', async () => {
+  const { page } = desktop;
+  await composer(page).waitFor();
+  await page.keyboard.press('ControlOrMeta+e');
+  await page.locator('.react-flow__pane').dblclick({ position: { x: 300, y: 200 } });
+  const [table, picture] = [inHome('sales.csv'), inHome('chart.png')];
+  writeFileSync(picture, Buffer.from(PICTURE, 'base64'));
+  desktop.answer(
+    call('mcp__session__AskUser', { question: 'Which year?', options: ['Last', 'This'] }),
+    call('Write', { file_path: table, content: 'Region,Sales\nNorth,120\nSouth,95\n' }),
+    { text: `The figures are in ${table}, not in ${inHome('none.pdf')}.\n\n![Chart](${picture})` },
+  );
+  await ask('Sum up the sales');
+  await button(node(), 'This').click();
+  await button(node(), 'Allow').click();
+  await answered();
+  await node().getByText('North', { exact: true }).waitFor();
+  await node().getByRole('img', { name: 'Chart' }).waitFor();
+  const drawer = page.getByRole('complementary', { name: 'From this chat' });
+  await expect.poll(() => drawer.getByRole('button').count()).toBe(2);
+});
+
+test('a plan waits, and goes on when it is accepted', async () => {
+  const planPath = inHome('plan.md');
+  writeFileSync(planPath, 'First the ledger.');
+  desktop.answer(call('mcp__session__SubmitPlan', { planPath }), { text: 'The ledger is done.' });
+  await ask('Make a plan');
+  await node().getByText('First the ledger.').waitFor();
+  await button(node(), 'Accept plan').click();
+  await answered();
+  await lastExchange().getByText('The ledger is done.').waitFor();
+});
+
+test('a script runs when the user says so, as the user has changed it', async () => {
+  desktop.answer({ text: fenced('js', 'console.log(6 * 7)') });
+  await ask('Write a script');
+  await button(node(), 'Run code').click();
+  await lastExchange().getByRole('status').getByText('42').waitFor();
+  await node().getByRole('textbox', { name: 'JavaScript' }).fill('throw new Error("No " + "luck")');
+  await button(node(), 'Run code').click();
+  await lastExchange().getByRole('status').getByText('Error: No luck').waitFor();
+});
+
+test('a component lives on the answer before it, and reaches neither the window nor the network', async () => {
+  const leak = `${desktop.model.url}/leak`;
+  const source = `function App() {
+  const [said, say] = useState(__data[0].prompt + ', ' + typeof desktopAPI + ', ' + origin);
+  const reach = () => fetch('${leak}').catch(() => say('Refused'));
+  return html\`<button onClick=\${reach}>\${said}</button><button onClick=\${() => (location.href = '${leak}')}>Leave</button>\`;
+}`;
+  desktop.answer({ text: fenced('js', source) });
+  await ask('Make a component');
+  const frame = lastExchange().frameLocator('iframe');
+  await frame.getByText('Write a script, undefined, null').click();
+  await frame.getByText('Refused').waitFor();
+  const refusal = desktop.page.waitForEvent('console', (message) => message.text().includes('frame-src'));
+  await frame.getByText('Leave').click();
+  await refusal;
+  expect(desktop.model.requests.map(({ path }) => path)).not.toContain('/leak');
+});
