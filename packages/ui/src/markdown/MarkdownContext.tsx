@@ -12,6 +12,8 @@ export interface MarkdownActions {
 export const HighlightThemeContext = createContext<HighlightThemes>(['github-light', 'github-dark']);
 export const MarkdownActionsContext = createContext<MarkdownActions>({});
 /** What draws a picture, for a surface that can show more than addresses. */
-export const MarkdownImageContext = createContext<{ Image: ComponentType<ComponentProps<'img'>> }>({ Image: ForeignImage });
+export const MarkdownImageContext = createContext<{ Image: ComponentType<ComponentProps<'img'>> }>({
+  Image: ForeignImage,
+});
 
 export const useMarkdownActions = (): MarkdownActions => useContext(MarkdownActionsContext);

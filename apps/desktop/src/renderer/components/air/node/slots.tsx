@@ -64,7 +64,12 @@ export function RailsSlot({ group, blocks, outputs }: NodeSlotProps) {
       <div className="pointer-events-none absolute inset-y-0 left-full flex w-[188px] flex-col gap-3">
         {group && <AirNodeMedia blocks={blocks} outputs={outputs} />}
         {browsing?.sessionId && (
-          <AirNodeScreenshots key={browsing.sessionId} workspaceId={workspaceId} sessionId={browsing.sessionId} refreshKey={browsing.status} />
+          <AirNodeScreenshots
+            key={browsing.sessionId}
+            workspaceId={workspaceId}
+            sessionId={browsing.sessionId}
+            refreshKey={browsing.status}
+          />
         )}
       </div>
     </>

@@ -12,9 +12,9 @@ export interface BlockTurn {
   activities: ActivityItem[];
   /** The answer so far. It stays after the run, until the stored one is read. */
   liveText?: string;
+  questions: Message[];
   /** The last of each kind; only the plan goes when its pause ends. */
   plan?: Message;
-  question?: Message;
   auth?: Message;
 }
 
@@ -44,7 +44,7 @@ function turnOf(messages: Message[], status: AirBlock['status']): BlockTurn {
       .map((step) => (hasEnded(step) ? { ...step, status: 'completed' } : step)),
     liveText: response?.isPlan ? undefined : response?.text,
     plan: response?.isPlan && status === 'awaiting-answer' ? lastOf('plan') : undefined,
-    question: lastOf('question-request'),
+    questions: messages.filter(({ role }) => role === 'question-request'),
     auth: lastOf('auth-request'),
   };
 }

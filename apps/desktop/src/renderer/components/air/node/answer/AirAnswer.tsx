@@ -37,7 +37,10 @@ const PICTURES = { Image: AnswerPicture };
 export function useAnswerLinks() {
   const { onOpenUrl, onOpenFileExternal } = usePlatform();
   const root = useActiveWorkspace()?.rootPath ?? '';
-  const onFileClick = useCallback((path: string) => onOpenFileExternal?.(resolveInFolder(path, root)), [onOpenFileExternal, root]);
+  const onFileClick = useCallback(
+    (path: string) => onOpenFileExternal?.(resolveInFolder(path, root)),
+    [onOpenFileExternal, root],
+  );
   return { onUrlClick: onOpenUrl, onFileClick };
 }
 

@@ -8,7 +8,10 @@ import { splitMentions, type PromptMention } from './prompt-mentions.ts';
 
 function Chip({ icon, name, title }: { icon: ReactNode; name: string; title?: string }) {
   return (
-    <span title={title && escapeToLine(title)} className="bg-paper ring-line inline-flex items-baseline gap-1 rounded-sm px-1.5 text-[0.92em] font-medium ring-1 *:first:size-3.5 *:first:self-center">
+    <span
+      title={title && escapeToLine(title)}
+      className="bg-paper ring-line inline-flex items-baseline gap-1 rounded-sm px-1.5 text-[0.92em] font-medium ring-1 *:first:size-3.5 *:first:self-center"
+    >
       {icon}
       <span className="max-w-[220px] truncate">{escapeToLine(name)}</span>
     </span>
@@ -19,8 +22,10 @@ function Mention({ type, id, text }: PromptMention) {
   const skills = useAtomValue(skillsAtom);
   const sources = useAtomValue(sourcesAtom);
   if (type === 'colleague') return <Chip icon={<UserRound />} name={id} />;
-  if (type === 'skill') return <Chip icon={<Zap />} name={skills.find(({ slug }) => slug === id)?.metadata.name || id} />;
-  if (type !== 'source') return <Chip icon={type === 'file' ? <File /> : <Folder />} name={fileNameOf(id) || id} title={id} />;
+  if (type === 'skill')
+    return <Chip icon={<Zap />} name={skills.find(({ slug }) => slug === id)?.metadata.name || id} />;
+  if (type !== 'source')
+    return <Chip icon={type === 'file' ? <File /> : <Folder />} name={fileNameOf(id) || id} title={id} />;
   const source = sources.find(({ config }) => config.slug === id);
   return source ? <Chip icon={<SourceAvatar source={source} size="xs" />} name={source.config.name || id} /> : text;
 }

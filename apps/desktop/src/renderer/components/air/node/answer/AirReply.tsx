@@ -1,13 +1,11 @@
 import { isBusy, type AirBlock } from '@velto/shared/air/spec';
-import { IconButton, PlanCard, CopyButton } from '@velto/ui';
+import { CopyButton, IconButton } from '@velto/ui';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { selectAtom } from 'jotai/utils';
 import { BookOpen, ListTree } from 'lucide-react';
 import { useMemo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { loadedSessionsAtom } from '../../../../atoms/sessions.ts';
-import { AuthRequestCard } from '../../../chat/messages/AuthRequestCard.tsx';
-import { QuestionCard } from '../../../chat/messages/QuestionCard.tsx';
 import { ProcessingIndicator } from '../../../chat/ProcessingIndicator.tsx';
 import { useAirActions, type NodeKind } from '../../air-context.ts';
 import { AirBlockArtefact } from '../artefact/AirBlockArtefact.tsx';
@@ -17,28 +15,13 @@ import { CONTROL_MARKS } from '../control-marks.ts';
 import { AirBlockActivity } from '../steps/AirBlockActivity.tsx';
 import { BlockSteps } from '../steps/BlockSteps.tsx';
 import { AirBlockMeta } from '../usage/AirBlockMeta.tsx';
-import { useBlockTurn, type BlockTurn } from '../use-block-turn.ts';
+import { useBlockTurn } from '../use-block-turn.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
-import { AirAnswer, useAnswerLinks } from './AirAnswer.tsx';
+import { AirAnswer } from './AirAnswer.tsx';
 import { proseOf } from './answer-prose.ts';
+import { BlockRequests } from './BlockRequests.tsx';
 
 const SMALL_BUTTON = 'size-6 [&>svg]:size-3.5';
-
-/** What the run has stopped for; a question stays, as the record of its answer. */
-function Requests({ block: { id, sessionId = '', status }, turn }: { block: AirBlock; turn: BlockTurn }) {
-  const { runBlock } = useAirActions();
-  const links = useAnswerLinks();
-  const { plan, auth } = turn;
-  // An answer to the question of a stopped run would start a turn that no block shows.
-  const question = isBusy(status) || turn.question?.questionStatus !== 'pending' ? turn.question : undefined;
-  return (
-    <div {...CONTROL_MARKS} className="flex cursor-auto flex-col gap-3 *:my-0 empty:hidden">
-      {question && <QuestionCard key={question.questionRequestId} message={question} sessionId={sessionId} />}
-      {auth && <AuthRequestCard message={auth} sessionId={sessionId} isInteractive={status === 'awaiting-auth'} />}
-      {plan && <PlanCard text={plan.content} messageId={plan.id} canAccept onAccept={() => void runBlock(id)} {...links} />}
-    </div>
-  );
-}
 
 function AnswerParts({ block, output, isActive }: Omit<AirReplyProps, 'kind'> & { output: string }) {
   const { runCode, updateBlock } = useAirActions();
@@ -66,7 +49,11 @@ function Footer({ block: { id, usage }, output, children }: { block: AirBlock; o
       {usage && <AirBlockMeta usage={usage} />}
       <div {...CONTROL_MARKS} className="flex items-center gap-0.5">
         <CopyButton text={output} className={SMALL_BUTTON} />
-        <IconButton label={t('air.reader.open')} className={SMALL_BUTTON} onClick={() => show({ kind: 'answers', blockIds: [id] })}>
+        <IconButton
+          label={t('air.reader.open')}
+          className={SMALL_BUTTON}
+          onClick={() => show({ kind: 'answers', blockIds: [id] })}
+        >
           <BookOpen />
         </IconButton>
         {children}
@@ -105,7 +92,7 @@ export function AirReply({ block, output, kind, isActive }: AirReplyProps) {
   return (
     <>
       {activities.length > 0 && <Steps sessionId={sessionId} activities={activities} running={running} />}
-      <Requests block={block} turn={turn} />
+      <BlockRequests block={block} turn={turn} />
       {text && <AirAnswer text={text} isStreaming={running} />}
       {running && activities.length === 0 && <ProcessingIndicator startTime={block.startedAt} />}
       {stored !== undefined && <AnswerParts block={block} output={stored} isActive={isActive} />}

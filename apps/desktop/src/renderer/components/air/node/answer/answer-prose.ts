@@ -9,7 +9,14 @@ export function proseOf(answer: string): string {
   if (!source) return answer;
   const lines = answer.split(/\r?\n/);
   const opensSource = (line: string, at: number) =>
-    FENCE.test(line) && source.every((wanted, offset) => lines[at + 1 + offset] === wanted) && FENCE.test(lines[at + 1 + source.length] ?? '');
+    FENCE.test(line) &&
+    source.every((wanted, offset) => lines[at + 1 + offset] === wanted) &&
+    FENCE.test(lines[at + 1 + source.length] ?? '');
   const start = lines.findIndex(opensSource);
-  return start < 0 ? answer : lines.toSpliced(start, source.length + 2).join('\n').trim();
+  return start < 0
+    ? answer
+    : lines
+        .toSpliced(start, source.length + 2)
+        .join('\n')
+        .trim();
 }

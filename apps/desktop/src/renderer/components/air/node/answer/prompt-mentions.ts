@@ -13,7 +13,10 @@ export interface PromptMention {
 export function splitMentions(prompt: string): (string | PromptMention)[] {
   const types = Object.keys(PATTERNS) as PromptMention['type'][];
   const found = types.flatMap((type) =>
-    [...prompt.matchAll(PATTERNS[type])].map(({ 0: text, 1: id = '', index }) => ({ index, mention: { type, id, text } })),
+    [...prompt.matchAll(PATTERNS[type])].map(({ 0: text, 1: id = '', index }) => ({
+      index,
+      mention: { type, id, text },
+    })),
   );
   const parts: (string | PromptMention)[] = [];
   let end = 0;

@@ -82,7 +82,12 @@ export function AirBlockArtefact({ block, artefact, isActive }: AirBlockArtefact
             <RotateCw />
           </IconButton>
         )}
-        <IconButton label={t('air.artefact.source')} aria-pressed={showsSource} isActive={showsSource} onClick={() => setShowsSource(!showsSource)}>
+        <IconButton
+          label={t('air.artefact.source')}
+          aria-pressed={showsSource}
+          isActive={showsSource}
+          onClick={() => setShowsSource(!showsSource)}
+        >
           <Code />
         </IconButton>
         <IconButton label={t('air.artefact.fullWindow')} onClick={() => show({ kind: 'artefact', blockId: block.id })}>
@@ -90,7 +95,12 @@ export function AirBlockArtefact({ block, artefact, isActive }: AirBlockArtefact
         </IconButton>
       </header>
       {showsSource && (
-        <pre {...CONTROL_MARKS} tabIndex={0} className="cursor-auto overflow-auto p-3 font-mono text-sm select-text" style={{ height }}>
+        <pre
+          {...CONTROL_MARKS}
+          tabIndex={0}
+          className="cursor-auto overflow-auto p-3 font-mono text-sm select-text"
+          style={{ height }}
+        >
           {artefact.source}
         </pre>
       )}

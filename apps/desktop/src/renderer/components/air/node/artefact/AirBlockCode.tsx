@@ -24,9 +24,15 @@ function Printed({ output, error }: Code) {
   const { t } = useTranslation();
   if (!error && !output) return null;
   return (
-    <div role="status" className={cn('border-line border-t px-3 py-2', error ? 'bg-destructive/8 text-destructive-ink' : 'bg-fill-1')}>
+    <div
+      role="status"
+      className={cn('border-line border-t px-3 py-2', error ? 'bg-destructive/8 text-destructive-ink' : 'bg-fill-1')}
+    >
       <p className={cn(LABEL, !error && 'text-faint')}>{t(error ? 'air.code.failed' : 'air.code.output')}</p>
-      <pre tabIndex={0} className="mt-1 max-h-48 overflow-auto font-mono text-sm wrap-anywhere whitespace-pre-wrap select-text">
+      <pre
+        tabIndex={0}
+        className="mt-1 max-h-48 overflow-auto font-mono text-sm wrap-anywhere whitespace-pre-wrap select-text"
+      >
         {error || output}
       </pre>
     </div>
@@ -44,14 +50,22 @@ export function AirBlockCode({ code, onRun, onChange }: AirBlockCodeProps) {
   const label = codeLabel(code.language);
   const run = () => {
     setBusy(true);
-    onRun(source).catch(reportError).finally(() => setBusy(false));
+    onRun(source)
+      .catch(reportError)
+      .finally(() => setBusy(false));
   };
   return (
     <section {...CONTROL_MARKS} className="border-line-strong cursor-auto overflow-hidden rounded-lg border">
       <header className="bg-fill-1 border-line flex h-9 items-center gap-2 border-b pr-1.5 pl-3">
         <span className={cn(LABEL, 'text-faint flex-1')}>{label}</span>
         {!isBusy && code.ms !== undefined && <span className="text-faint tabular text-xs">{duration(code.ms)}</span>}
-        <Button variant="secondary" className="h-6 gap-1.5 px-2 text-sm [&_svg]:size-3" title={t('air.code.run')} disabled={isBusy || !source.trim()} onClick={run}>
+        <Button
+          variant="secondary"
+          className="h-6 gap-1.5 px-2 text-sm [&_svg]:size-3"
+          title={t('air.code.run')}
+          disabled={isBusy || !source.trim()}
+          onClick={run}
+        >
           {isBusy ? <Spinner /> : <Play />}
           {t(isBusy ? 'air.code.running' : 'air.code.run')}
         </Button>
@@ -70,7 +84,9 @@ export function AirBlockCode({ code, onRun, onChange }: AirBlockCodeProps) {
       {escapeHidden(source) !== source && (
         <div className="bg-info/8 border-line max-h-48 overflow-auto border-t px-3 py-2 text-sm">
           <p className={cn(LABEL, 'text-info-ink')}>{t('air.code.hiddenCharacters')}</p>
-          <ForeignText isCode className="font-mono">{source}</ForeignText>
+          <ForeignText isCode className="font-mono">
+            {source}
+          </ForeignText>
         </div>
       )}
       <Printed {...code} />

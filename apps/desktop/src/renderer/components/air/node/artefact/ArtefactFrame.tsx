@@ -14,5 +14,7 @@ interface ArtefactFrameProps {
  */
 export function ArtefactFrame({ artefact: { kind, source }, data, title }: ArtefactFrameProps) {
   const page = useMemo(() => framed({ kind, source }, data), [kind, source, data]);
-  return <iframe sandbox="allow-scripts" srcDoc={page} title={title} className="block size-full bg-[#fff] scheme-light" />;
+  return (
+    <iframe sandbox="allow-scripts" srcDoc={page} title={title} className="block size-full bg-[#fff] scheme-light" />
+  );
 }

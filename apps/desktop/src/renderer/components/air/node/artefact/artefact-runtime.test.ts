@@ -1,10 +1,9 @@
 import { expect, it } from 'vitest';
-import { dataScript, framed, TRUNCATED_NOTICE, type ArtefactDatum } from './artefact-runtime.ts';
+import { dataScript, framed, TRUNCATED_NOTICE } from './artefact-runtime.ts';
 
 function readBack(html: string) {
-  const frame: { __data?: ArtefactDatum[]; __dataTruncated?: boolean } = {};
-  new Function('window', /<script>(.*?)<\/script>/s.exec(html)![1]!)(frame);
-  return Object.values(frame) as [ArtefactDatum[], boolean];
+  const [, literal = '', isCut] = /JSON\.parse\((".*")\); window\.__dataTruncated = (\w+)/.exec(html) ?? [];
+  return [JSON.parse(JSON.parse(literal)), isCut === 'true'];
 }
 
 it('hands over any text without letting it end the script', () => {
@@ -26,5 +25,7 @@ it.each([
 
 it('puts its own policy before that of a page', () => {
   const source = '<!DOCTYPE html><HTML lang="en"><meta content="default-src *"><body class="a">Hi</body></html>';
-  expect(framed({ kind: 'page', source })).toMatch(/default-src 'none'.*<body><meta content="default-src \*">Hi<\/body><\/html>$/s);
+  expect(framed({ kind: 'page', source })).toMatch(
+    /default-src 'none'.*<body><meta content="default-src \*">Hi<\/body><\/html>$/s,
+  );
 });

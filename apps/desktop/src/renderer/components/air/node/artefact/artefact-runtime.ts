@@ -1,7 +1,5 @@
 import { COMPONENT_ARTEFACT, type AirBlockArtefact } from '@velto/shared/air/spec';
-// Components, their renderer and their markup in one file of 13 KB, apart from what the application runs on.
-// oxlint-disable-next-line import/default -- the bundler answers with the file's text
-import COMPONENT_LIBRARY from '../../../../../../../../node_modules/htm/preact/standalone.umd.js?raw';
+import COMPONENT_LIBRARY from './frame-library/standalone.umd.txt?raw';
 
 /** One answer from upstream. */
 export interface ArtefactDatum {

@@ -25,8 +25,17 @@ function AirArtefactCard({ file }: { file: NodeFile }) {
   if (preview === null) return null;
   const name = escapeToLine(fileNameOf(path));
   return (
-    <div {...CONTROL_MARKS} {...dragsPath(path)} className="border-line-strong hover:border-line-focus relative overflow-hidden rounded-lg border transition-colors">
-      <button type="button" title={escapeToLine(path)} className="flex h-10 w-full items-center gap-2 px-3 text-left -outline-offset-2 after:absolute after:inset-0 after:z-1" onClick={() => open(file)}>
+    <div
+      {...CONTROL_MARKS}
+      {...dragsPath(path)}
+      className="border-line-strong hover:border-line-focus relative overflow-hidden rounded-lg border transition-colors"
+    >
+      <button
+        type="button"
+        title={escapeToLine(path)}
+        className="flex h-10 w-full items-center gap-2 px-3 text-left -outline-offset-2 after:absolute after:inset-0 after:z-1"
+        onClick={() => open(file)}
+      >
         <FileKindIcon name={name} className="size-5" />
         <span className="min-w-0 flex-1 truncate font-medium">{name}</span>
         <Maximize2 aria-hidden className="text-faint size-3" />

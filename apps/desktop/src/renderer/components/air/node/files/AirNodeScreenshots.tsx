@@ -34,7 +34,9 @@ function useShots({ workspaceId, sessionId, refreshKey }: AirNodeScreenshotsProp
       update();
     });
     const list = async () => {
-      listed = await desktopApi().getSessionScreenshots(workspaceId, sessionId).catch(() => []);
+      listed = await desktopApi()
+        .getSessionScreenshots(workspaceId, sessionId)
+        .catch(() => []);
       update();
     };
     void list();
@@ -57,7 +59,14 @@ export function AirNodeScreenshots(props: AirNodeScreenshotsProps) {
   return (
     <div className="nowheel pointer-events-auto flex min-h-0 w-fit flex-col gap-2 overflow-y-auto py-1.5 pr-5 pl-3 [scrollbar-width:none]">
       {shots.map(({ path, takenAt }, index) => (
-        <FilePicture key={path} path={path} mtime={takenAt} label={t('air.screenshots.open')} className={MAGNIFIED} onOpen={() => show({ kind: 'pictures', pictures, index })} />
+        <FilePicture
+          key={path}
+          path={path}
+          mtime={takenAt}
+          label={t('air.screenshots.open')}
+          className={MAGNIFIED}
+          onOpen={() => show({ kind: 'pictures', pictures, index })}
+        />
       ))}
     </div>
   );

@@ -24,10 +24,21 @@ export function FilePicture({ path, mtime, edge, label, className, onOpen }: Fil
       {...CONTROL_MARKS}
       {...dragsPath(path)}
       title={name}
-      className={cn('border-line bg-fill-1 block min-h-8 shrink-0 cursor-zoom-in overflow-hidden rounded-md border', className)}
+      className={cn(
+        'border-line bg-fill-1 block min-h-8 shrink-0 cursor-zoom-in overflow-hidden rounded-md border',
+        className,
+      )}
       onClick={onOpen}
     >
-      {picture && <img src={picture} alt={name} draggable={false} className="!m-0 block size-full object-cover object-top" onError={() => setPicture(null)} />}
+      {picture && (
+        <img
+          src={picture}
+          alt={name}
+          draggable={false}
+          className="!m-0 block size-full object-cover object-top"
+          onError={() => setPicture(null)}
+        />
+      )}
     </button>
   );
 }

@@ -6,7 +6,8 @@ const IMAGE_EXT = /\.(?:png|jpe?g|gif|webp|bmp|tiff?|ico|heic|heif|avif)$/i;
 const FILE_EXT =
   /\.(?:xlsx?|csv|tsv|pdf|docx?|pptx?|rtf|txt|md|json|ya?ml|toml|zip|tar|gz|tgz|7z|py|[mc]?js|tsx?|jsx|html?|xml|sql|mp4|mov|webm|mp3|wav|numbers|pages|key)$/i;
 /** A model names these while it looks around. */
-const INTERNAL_BASENAMES = /^(?:config\.jsonc|(?:config|canvas|drafts|assistant|index|package|tsconfig|manifest)\.json)$/i;
+const INTERNAL_BASENAMES =
+  /^(?:config\.jsonc|(?:config|canvas|drafts|assistant|index|package|tsconfig|manifest)\.json)$/i;
 
 // The lengths are bounded, or a long answer without spaces would be searched from each of its characters to its end.
 const MARKDOWN_IMAGE = /!\[[^\]]{0,1000}\]\(([^)\s]{1,4000})(?:\s+"[^"]*")?\)/g;
@@ -47,7 +48,9 @@ export function gatherMedia(blocks: readonly Pick<AirBlock, 'id' | 'files'>[], o
   const files: string[] = [];
   for (const { id, files: attached = [] } of blocks) {
     const answer = outputs[id] ?? '';
-    const shown = imagesInMarkdown(answer).filter((source) => isAbsolutePath(source) || /^(?:https?|data):/.test(source));
+    const shown = imagesInMarkdown(answer).filter(
+      (source) => isAbsolutePath(source) || /^(?:https?|data):/.test(source),
+    );
     images.push(...shown, ...ownPaths(answer).filter(isImagePath), ...attached.filter(isImagePath));
     files.push(...producedFiles(answer), ...attached.filter((path) => !isImagePath(path)));
   }

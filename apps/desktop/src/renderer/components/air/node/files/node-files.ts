@@ -15,7 +15,9 @@ export type NodeFile = FileStat & { path: string };
 
 async function statAll(paths: readonly string[]): Promise<NodeFile[]> {
   const statOf = async (path: string) => {
-    const stat = await desktopApi().statFile(path).catch(() => null);
+    const stat = await desktopApi()
+      .statFile(path)
+      .catch(() => null);
     return stat ? [{ ...stat, path }] : [];
   };
   return (await Promise.all(paths.slice(0, MAX_CHECKED).map(statOf))).flat();

@@ -87,7 +87,11 @@ export function AirChatHeader({ cover, coverY, color, title, onChange, children 
   }
   return (
     <header className="group/header shrink-0 rounded-t-[inherit]">
-      <CoverStrip {...{ cover, coverY, isRepositioning }} onMove={(next) => onChange?.({ coverY: next })} onDone={() => setRepositioning(false)}>
+      <CoverStrip
+        {...{ cover, coverY, isRepositioning }}
+        onMove={(next) => onChange?.({ coverY: next })}
+        onDone={() => setRepositioning(false)}
+      >
         {tools}
         <div className="absolute inset-x-2 bottom-2 flex items-center justify-between gap-2">
           {heading}

@@ -36,7 +36,13 @@ export function CoverStrip({ cover, coverY = 50, isRepositioning, onMove, onDone
   return (
     <div className="bg-fill-2 relative h-28 overflow-hidden rounded-t-[inherit]">
       <ClickToLoad address={src} label="">
-        <img src={src} alt="" draggable={false} className="size-full object-cover" style={{ objectPosition: `50% ${dragged ?? coverY}%` }} />
+        <img
+          src={src}
+          alt=""
+          draggable={false}
+          className="size-full object-cover"
+          style={{ objectPosition: `50% ${dragged ?? coverY}%` }}
+        />
       </ClickToLoad>
       <div className="pointer-events-none absolute inset-x-0 bottom-0 h-1/2 bg-linear-to-t from-[rgb(0_0_0/0.35)]" />
       {isRepositioning ? (

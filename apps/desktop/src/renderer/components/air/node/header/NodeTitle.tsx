@@ -20,7 +20,13 @@ export function NodeTitle({ title, className, onRename }: NodeTitleProps) {
   if (!onRename) return <span className={cn(TITLE, className)}>{shown}</span>;
   if (draft === undefined) {
     return (
-      <button type="button" {...CONTROL_MARKS} title={t('common.rename')} className={cn(TITLE, 'hover:bg-fill-2 cursor-text', className)} onClick={() => setDraft(title)}>
+      <button
+        type="button"
+        {...CONTROL_MARKS}
+        title={t('common.rename')}
+        className={cn(TITLE, 'hover:bg-fill-2 cursor-text', className)}
+        onClick={() => setDraft(title)}
+      >
         {shown}
       </button>
     );

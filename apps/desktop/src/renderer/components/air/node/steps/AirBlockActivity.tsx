@@ -17,7 +17,13 @@ export function AirBlockActivity({ activities, running, className }: Omit<AirCha
   return (
     <div className={cn('text-faint text-sm', className)}>
       {activities.length > SHOWN_WHILE_FOLDED && (
-        <button type="button" {...CONTROL_MARKS} aria-expanded={isOpen} className={cn(LINE, 'hover:text-foreground rounded-sm')} onClick={() => setOpen(!isOpen)}>
+        <button
+          type="button"
+          {...CONTROL_MARKS}
+          aria-expanded={isOpen}
+          className={cn(LINE, 'hover:text-foreground rounded-sm')}
+          onClick={() => setOpen(!isOpen)}
+        >
           <ChevronRight aria-hidden className={cn('size-3.5 transition-transform', isOpen && 'rotate-90')} />
           {t('air.block.steps', { count: activities.length })}
         </button>

@@ -63,7 +63,13 @@ function Step({ step, byParent, toolCost }: StepProps) {
     // Each step draws the spine down to the next, so it ends at the last marker whatever is open.
     <li className="before:bg-line-strong relative before:absolute before:top-3.5 before:left-[9.5px] before:h-full before:w-px last:before:hidden">
       {hasDetail(step) ? (
-        <button type="button" {...CONTROL_MARKS} aria-expanded={isOpen} className={cn(ROW, 'hover:*:text-foreground rounded-sm')} onClick={() => setOpen(!isOpen)}>
+        <button
+          type="button"
+          {...CONTROL_MARKS}
+          aria-expanded={isOpen}
+          className={cn(ROW, 'hover:*:text-foreground rounded-sm')}
+          onClick={() => setOpen(!isOpen)}
+        >
           {line}
           <Chevron isOpen={isOpen} />
         </button>
@@ -72,7 +78,9 @@ function Step({ step, byParent, toolCost }: StepProps) {
       )}
       <div className="text-faint flex flex-wrap gap-1 pb-1 pl-7 text-xs empty:hidden">
         {step.agentTypesCompleted?.map((type, index) => (
-          <span key={index} className="bg-fill-2 rounded-sm px-1.5">{escapeToLine(type)}</span>
+          <span key={index} className="bg-fill-2 rounded-sm px-1.5">
+            {escapeToLine(type)}
+          </span>
         ))}
       </div>
       {isOpen && <StepDetail step={step} />}
@@ -101,13 +109,24 @@ export const AirChatTimeline = memo(function AirChatTimeline(props: AirChatTimel
   const byParent = groupByParent(activities);
   return (
     <div className={className}>
-      <button type="button" {...CONTROL_MARKS} aria-expanded={isExpanded} disabled={!isFoldable} className={cn(ROW, 'text-faint rounded-sm text-sm')} onClick={() => setOpen(!isOpen)}>
+      <button
+        type="button"
+        {...CONTROL_MARKS}
+        aria-expanded={isExpanded}
+        disabled={!isFoldable}
+        className={cn(ROW, 'text-faint rounded-sm text-sm')}
+        onClick={() => setOpen(!isOpen)}
+      >
         <span className="grid w-5 shrink-0 place-items-center">
           <Chevron isOpen={isExpanded} />
         </span>
-        <span className="shrink-0 font-medium">{running ? t('air.block.thinking') : t('air.block.steps', { count: steps.length })}</span>
+        <span className="shrink-0 font-medium">
+          {running ? t('air.block.thinking') : t('air.block.steps', { count: steps.length })}
+        </span>
         {running && subagents > 0 && (
-          <span className="bg-accent/10 text-accent-ink rounded-full px-2 text-xs">{t('air.block.subagentsRunning', { n: subagents })}</span>
+          <span className="bg-accent/10 text-accent-ink rounded-full px-2 text-xs">
+            {t('air.block.subagentsRunning', { n: subagents })}
+          </span>
         )}
         {!isExpanded && '·'}
         {!isExpanded && <StepLine step={latest} />}

@@ -16,12 +16,14 @@ export function BlockSteps({ sessionId, activities, running }: BlockStepsProps) 
   const sources = useAtomValue(sourcesAtom);
   const tasks = useAtomValue(backgroundTasksAtomFamily(sessionId));
   const toolCost = useCallback(
-    (toolName: string) => sources.find(({ config }) => toolName.startsWith(`mcp__${config.slug}__`))?.config.costPerCallUsd ?? 0,
+    (toolName: string) =>
+      sources.find(({ config }) => toolName.startsWith(`mcp__${config.slug}__`))?.config.costPerCallUsd ?? 0,
     [sources],
   );
   const steps = useMemo(() => {
     const withProgress = (step: ActivityItem) => {
-      const { workflowId, agentsCompleted, agentTypesCompleted } = tasks.find(({ toolUseId }) => toolUseId === step.toolUseId) ?? {};
+      const { workflowId, agentsCompleted, agentTypesCompleted } =
+        tasks.find(({ toolUseId }) => toolUseId === step.toolUseId) ?? {};
       return workflowId ? { ...step, workflowId, agentsCompleted, agentTypesCompleted } : step;
     };
     return activities.map(withProgress);

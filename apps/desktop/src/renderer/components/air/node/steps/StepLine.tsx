@@ -4,7 +4,11 @@ import { useTranslation } from 'react-i18next';
 import { labelOf } from './step-label.ts';
 
 export const StepIcon = ({ step }: { step: ActivityItem }) =>
-  step.type === 'text' ? <MessageSquareText className="text-ghost size-3.5" strokeWidth={1.75} /> : <ActivityStatusIcon activity={step} />;
+  step.type === 'text' ? (
+    <MessageSquareText className="text-ghost size-3.5" strokeWidth={1.75} />
+  ) : (
+    <ActivityStatusIcon activity={step} />
+  );
 
 /** What a step did, on what, and what went wrong, in one line. */
 export function StepLine({ step }: { step: ActivityItem }) {
@@ -16,9 +20,13 @@ export function StepLine({ step }: { step: ActivityItem }) {
     <>
       <span className="text-muted min-w-0 truncate">
         {escapeToLine(label)}
-        {target && target !== label && <span className="text-faint ml-2 font-mono text-[11.5px]">{escapeToLine(target)}</span>}
+        {target && target !== label && (
+          <span className="text-faint ml-2 font-mono text-[11.5px]">{escapeToLine(target)}</span>
+        )}
       </span>
-      {setback && <span className={cn('shrink-0 text-sm', SETBACKS[setback].look)}>{t(SETBACKS[setback].textKey)}</span>}
+      {setback && (
+        <span className={cn('shrink-0 text-sm', SETBACKS[setback].look)}>{t(SETBACKS[setback].textKey)}</span>
+      )}
     </>
   );
 }

@@ -64,7 +64,13 @@ interface AirNodeConnectorsProps {
   onToggleSlug?: (slug: string) => void;
 }
 
-export function AirNodeConnectors({ sources, entries, enabledSlugs, activeSlugs, onToggleSlug }: AirNodeConnectorsProps) {
+export function AirNodeConnectors({
+  sources,
+  entries,
+  enabledSlugs,
+  activeSlugs,
+  onToggleSlug,
+}: AirNodeConnectorsProps) {
   const { t } = useTranslation();
   return (
     <ul className="flex flex-col items-end gap-2">
@@ -73,8 +79,18 @@ export function AirNodeConnectors({ sources, entries, enabledSlugs, activeSlugs,
       ))}
       {onToggleSlug && (
         <li className="pointer-events-auto mr-3">
-          <SourceSelectorPopover sources={sources} selectedSlugs={enabledSlugs} onToggleSlug={onToggleSlug} side="right">
-            <button type="button" aria-label={t('air.connectors.add')} title={t('air.connectors.add')} className="border-line-strong text-faint hover:border-accent hover:text-accent-ink hover:bg-paper grid size-10 place-items-center rounded-lg border border-dashed transition-colors">
+          <SourceSelectorPopover
+            sources={sources}
+            selectedSlugs={enabledSlugs}
+            onToggleSlug={onToggleSlug}
+            side="right"
+          >
+            <button
+              type="button"
+              aria-label={t('air.connectors.add')}
+              title={t('air.connectors.add')}
+              className="border-line-strong text-faint hover:border-accent hover:text-accent-ink hover:bg-paper grid size-10 place-items-center rounded-lg border border-dashed transition-colors"
+            >
               <Plus className="size-4" />
             </button>
           </SourceSelectorPopover>

@@ -30,12 +30,23 @@ export function NodeSleeve({ blocks, last, canAdd }: { blocks: readonly AirBlock
   const enabled = last.sources ?? [];
   const used = [...blocks.flatMap(({ usedSources = [] }) => usedSources), ...activities.flatMap(markersOf)];
   const prompts = blocks.map(({ prompt }) => prompt).join('\n');
-  const mentioned = parseMentions(prompts, skills.map(({ slug }) => slug), []).skills;
-  const shownSkills = skills.filter(({ slug }) => mentioned.includes(slug) || activities.some((step) => usesSkill(step, slug)));
+  const mentioned = parseMentions(
+    prompts,
+    skills.map(({ slug }) => slug),
+    [],
+  ).skills;
+  const shownSkills = skills.filter(
+    ({ slug }) => mentioned.includes(slug) || activities.some((step) => usesSkill(step, slug)),
+  );
   const toggle = (slug: string) =>
-    updateBlock(last.id, { sources: enabled.includes(slug) ? enabled.filter((other) => other !== slug) : [...enabled, slug] });
+    updateBlock(last.id, {
+      sources: enabled.includes(slug) ? enabled.filter((other) => other !== slug) : [...enabled, slug],
+    });
   return (
-    <div {...CONTROL_MARKS} className="pointer-events-none absolute inset-y-0 right-full flex w-72 flex-col items-end justify-between gap-4 py-16">
+    <div
+      {...CONTROL_MARKS}
+      className="pointer-events-none absolute inset-y-0 right-full flex w-72 flex-col items-end justify-between gap-4 py-16"
+    >
       <AirNodeConnectors
         sources={sources}
         entries={[...new Set([...enabled, ...used])]}
@@ -45,7 +56,11 @@ export function NodeSleeve({ blocks, last, canAdd }: { blocks: readonly AirBlock
       />
       <ul className="flex max-h-[60%] min-h-14 shrink-0 flex-col items-end gap-2 overflow-y-auto py-2 [scrollbar-width:none] empty:hidden">
         {shownSkills.map((skill) => (
-          <Sticker key={skill.slug} name={skill.metadata.name || skill.slug} isLit={running.some((step) => usesSkill(step, skill.slug))}>
+          <Sticker
+            key={skill.slug}
+            name={skill.metadata.name || skill.slug}
+            isLit={running.some((step) => usesSkill(step, skill.slug))}
+          >
             <SkillAvatar skill={skill} workspaceId={workspaceId} size="lg" />
           </Sticker>
         ))}

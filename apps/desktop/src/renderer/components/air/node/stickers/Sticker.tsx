@@ -22,17 +22,29 @@ export function Sticker({ name, isLit, fix, children }: StickerProps) {
   const picture = <span className="grid size-[26px] place-items-center *:max-h-[26px]">{children}</span>;
   return (
     <li data-lit={isLit || undefined} className="group/sticker pointer-events-auto flex shrink-0 items-center">
-      <span aria-hidden className="bg-popover max-w-0 truncate rounded-md py-1 text-sm opacity-0 shadow-sm transition-all duration-200 ease-out group-hover/sticker:mr-2 group-hover/sticker:max-w-[220px] group-hover/sticker:px-2 group-hover/sticker:opacity-100">
+      <span
+        aria-hidden
+        className="bg-popover max-w-0 truncate rounded-md py-1 text-sm opacity-0 shadow-sm transition-all duration-200 ease-out group-hover/sticker:mr-2 group-hover/sticker:max-w-[220px] group-hover/sticker:px-2 group-hover/sticker:opacity-100"
+      >
         {escapeToLine(name)}
       </span>
       {fix ? (
-        <button type="button" title={fix.label} aria-label={fix.label} disabled={fix.isUnderWay} className={face} onClick={fix.start}>
+        <button
+          type="button"
+          title={fix.label}
+          aria-label={fix.label}
+          disabled={fix.isUnderWay}
+          className={face}
+          onClick={fix.start}
+        >
           {picture}
           <TriangleAlert className="bg-info text-background absolute -top-1.5 -right-1.5 size-4 rounded-full p-[3px]" />
         </button>
       ) : (
         <span role="img" aria-label={name} className={face}>
-          {isLit && <span className="absolute inset-0 rounded-lg opacity-80 shadow-[0_0_8px_2px_var(--accent)] motion-safe:animate-[pulse_2.4s_infinite]" />}
+          {isLit && (
+            <span className="ring-accent absolute inset-0 rounded-lg opacity-80 ring-3 blur-[4px] motion-safe:animate-[pulse_2.4s_infinite]" />
+          )}
           {picture}
         </span>
       )}

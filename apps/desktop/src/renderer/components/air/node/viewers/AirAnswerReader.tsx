@@ -43,7 +43,9 @@ export function AirAnswerReader({ blockIds, onClose }: { blockIds: readonly stri
     );
   const actions = (
     <>
-      {isWriting && <span className="text-accent-ink mr-2 text-sm motion-safe:animate-pulse">{t('air.reader.writing')}</span>}
+      {isWriting && (
+        <span className="text-accent-ink mr-2 text-sm motion-safe:animate-pulse">{t('air.reader.writing')}</span>
+      )}
       <IconButton label={t('air.reader.copy')} tooltip={false} disabled={!content} onClick={() => void copy()}>
         <Copy />
       </IconButton>
@@ -54,7 +56,12 @@ export function AirAnswerReader({ blockIds, onClose }: { blockIds: readonly stri
     <PreviewOverlay isOpen onClose={onClose} title={title} actions={actions} className="h-full max-w-none">
       <div className="mx-auto flex max-w-[46rem] flex-col gap-12 px-6 py-10">
         {blocks.map((block, index) => (
-          <Reading key={block.id} block={block} output={outputs[block.id]} number={blocks.length > 1 ? index + 1 : undefined} />
+          <Reading
+            key={block.id}
+            block={block}
+            output={outputs[block.id]}
+            number={blocks.length > 1 ? index + 1 : undefined}
+          />
         ))}
         {!isWriting && content.trim() && (
           <p className="text-faint flex items-center justify-center gap-1.5 text-sm">

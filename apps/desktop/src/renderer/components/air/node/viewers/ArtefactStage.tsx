@@ -58,7 +58,15 @@ export function ArtefactStage({ blockId, onClose }: { blockId: string; onClose: 
     storage.set(storage.KEYS.airArtefactDevice, id, blockId);
   };
   const picker = DEVICES.map(({ id, nameKey, Icon }) => (
-    <IconButton key={id} label={t(nameKey)} title={t(nameKey)} tooltip={false} aria-pressed={id === device.id} isActive={id === device.id} onClick={() => choose(id)}>
+    <IconButton
+      key={id}
+      label={t(nameKey)}
+      title={t(nameKey)}
+      tooltip={false}
+      aria-pressed={id === device.id}
+      isActive={id === device.id}
+      onClick={() => choose(id)}
+    >
       <Icon />
     </IconButton>
   ));

@@ -17,7 +17,9 @@ export function NodeViewers() {
       {viewer?.kind === 'answers' && <AirAnswerReader blockIds={viewer.blockIds} onClose={close} />}
       {viewer?.kind === 'artefact' && <ArtefactStage blockId={viewer.blockId} onClose={close} />}
       {viewer?.kind === 'page' && <PageViewer path={viewer.path} onClose={close} />}
-      {viewer?.kind === 'pictures' && <PictureViewer {...viewer} onStep={(index) => show({ ...viewer, index })} onClose={close} />}
+      {viewer?.kind === 'pictures' && (
+        <PictureViewer {...viewer} onStep={(index) => show({ ...viewer, index })} onClose={close} />
+      )}
     </Suspense>
   );
 }

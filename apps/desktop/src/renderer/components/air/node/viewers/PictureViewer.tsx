@@ -36,11 +36,21 @@ export default function PictureViewer({ pictures, index, onStep, onClose }: Pict
   const name = takenAt ? new Date(takenAt).toLocaleTimeString() : escapeToLine(fileNameOf(source));
   const steps = pictures.length > 1 && (
     <>
-      <IconButton label={t('air.screenshots.previous')} tooltip={false} disabled={index === 0} onClick={() => onStep(index - 1)}>
+      <IconButton
+        label={t('air.screenshots.previous')}
+        tooltip={false}
+        disabled={index === 0}
+        onClick={() => onStep(index - 1)}
+      >
         <ChevronLeft />
       </IconButton>
       <span className="text-muted tabular text-sm">{`${index + 1} / ${pictures.length}`}</span>
-      <IconButton label={t('air.screenshots.next')} tooltip={false} disabled={index === pictures.length - 1} onClick={() => onStep(index + 1)}>
+      <IconButton
+        label={t('air.screenshots.next')}
+        tooltip={false}
+        disabled={index === pictures.length - 1}
+        onClick={() => onStep(index + 1)}
+      >
         <ChevronRight />
       </IconButton>
     </>

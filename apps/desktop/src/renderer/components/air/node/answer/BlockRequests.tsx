@@ -1,0 +1,49 @@
+import type { Message } from '@velto/core/index';
+import { isBusy, type AirBlock } from '@velto/shared/air/spec';
+import { escapeToLine, ForeignText, PlanCard } from '@velto/ui';
+import { MessageCircleQuestion } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { AuthRequestCard } from '../../../chat/messages/AuthRequestCard.tsx';
+import { QuestionCard } from '../../../chat/messages/QuestionCard.tsx';
+import { useAirActions } from '../../air-context.ts';
+import { CONTROL_MARKS } from '../control-marks.ts';
+import type { BlockTurn } from '../use-block-turn.ts';
+import { useAnswerLinks } from './AirAnswer.tsx';
+
+function PastQuestion({ message: { questionText, content, questionAnswer } }: { message: Message }) {
+  const { t } = useTranslation();
+  const question = escapeToLine(questionText || content);
+  return (
+    <div className="bg-fill-1 grid grid-cols-[auto_minmax(0,1fr)] items-center gap-x-2 rounded-lg px-3 py-2">
+      <MessageCircleQuestion aria-hidden className="text-ghost size-3.5" />
+      <p title={question} className="text-faint truncate">
+        {question}
+      </p>
+      <ForeignText className="text-muted col-start-2">{questionAnswer || t('question.skipped')}</ForeignText>
+    </div>
+  );
+}
+
+/** What a run has stopped for. Its questions stay, as the record of their answers. */
+export function BlockRequests({ block: { id, sessionId = '', status }, turn }: { block: AirBlock; turn: BlockTurn }) {
+  const { runBlock } = useAirActions();
+  const links = useAnswerLinks();
+  const { questions, auth, plan } = turn;
+  // An answer to the question of a stopped run would start a turn that no block shows.
+  const isOpen = ({ questionStatus }: Message) => questionStatus === 'pending' && isBusy(status);
+  return (
+    <div {...CONTROL_MARKS} className="flex cursor-auto flex-col gap-3 *:my-0 empty:hidden">
+      {questions.map((message) =>
+        isOpen(message) ? (
+          <QuestionCard key={message.questionRequestId} message={message} sessionId={sessionId} />
+        ) : (
+          <PastQuestion key={message.questionRequestId} message={message} />
+        ),
+      )}
+      {auth && <AuthRequestCard message={auth} sessionId={sessionId} isInteractive={status === 'awaiting-auth'} />}
+      {plan && (
+        <PlanCard text={plan.content} messageId={plan.id} canAccept onAccept={() => void runBlock(id)} {...links} />
+      )}
+    </div>
+  );
+}
