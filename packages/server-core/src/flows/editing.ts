@@ -3,8 +3,6 @@ import { parseFlowFile, saveFlowSpec } from '@velto/shared/flows/storage';
 import type { FlowGetResult, FlowSaveRequest, FlowSaveResult } from '@velto/shared/protocol/flows';
 import { notFound, toValidationDto } from '../runs/validation-dto.ts';
 
-export { deleteFlow } from '@velto/shared/flows/storage';
-
 export const validateFlow = (yaml: string) => toValidationDto(parseFlowFile(yaml));
 
 export function saveFlow(root: string, { yaml, isNew }: FlowSaveRequest): FlowSaveResult {

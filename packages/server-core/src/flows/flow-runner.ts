@@ -1,8 +1,8 @@
 import { flowFolders } from '@velto/shared/flows/folders';
 import { replayFlowRunLog } from '@velto/shared/flows/run-log';
-import { newFlowRunId, readRunParams, readRunSpec, sweepFlowRuns } from '@velto/shared/flows/run-storage';
+import { newFlowRunId, readRunParams, readRunSpec, sessionIdsOfRun, sweepFlowRuns } from '@velto/shared/flows/run-storage';
 import type { FlowSpec } from '@velto/shared/flows/spec';
-import { loadFlowSpec } from '@velto/shared/flows/storage';
+import { deleteFlow, loadFlowSpec } from '@velto/shared/flows/storage';
 import { resolveParams } from '@velto/shared/flows/values';
 import type { FlowRerunResult, FlowRunRequest, FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
 import { inBackground } from '../runs/run-deps.ts';
@@ -35,6 +35,24 @@ export class FlowRunner {
 
   siteOfSession(sessionId: string | undefined): FlowStepSite | undefined {
     return this.#sites.get(sessionId ?? '');
+  }
+
+  /** Whether the session was a run's, and its part in that run is over. */
+  hasRetired(sessionId: string): boolean {
+    const site = this.siteOfSession(sessionId);
+    if (!site) return false;
+    const running = this.get(site.slug, site.runId)?.state.inState('running') ?? [];
+    return !running.some((step) => step.sessionId === sessionId);
+  }
+
+  /** With the hidden sessions of its runs; a run that is at work goes on. False when there is no such flow. */
+  deleteFlow(slug: string): boolean {
+    this.#forgetTerminated();
+    const ended = flowFolders.listRunIds(this.root, slug).filter((runId) => !this.get(slug, runId));
+    const sessionIds = ended.flatMap((runId) => sessionIdsOfRun(flowFolders.run(this.root, slug, runId)));
+    if (!deleteFlow(this.root, slug)) return false;
+    this.#deleteSessions(sessionIds);
+    return true;
   }
 
   /** A refused start throws, and leaves nothing on the disk. */
@@ -108,11 +126,15 @@ export class FlowRunner {
     for (const run of this.#runs) if (run.isTerminal()) this.#runs.delete(run);
   }
 
-  /** The sessions of steps are in no list, so nothing else would ever delete them. */
   #sweepRetention({ retention = DEFAULT_FLOW_RETENTION }: FlowSpec, slug: string): void {
     const protect = new Set([...this.#runs].map(({ runId }) => runId));
     for (const { sessionIds } of sweepFlowRuns(this.root, slug, retention, { protect })) {
-      for (const id of sessionIds) inBackground(this.#deps.host.deleteSession(id));
+      this.#deleteSessions(sessionIds);
     }
+  }
+
+  /** The sessions of steps are in no list, so nothing else would ever delete them. */
+  #deleteSessions(ids: readonly string[]): void {
+    for (const id of ids) inBackground(this.#deps.host.deleteSession(id));
   }
 }

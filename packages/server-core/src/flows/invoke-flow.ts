@@ -37,11 +37,14 @@ export interface FlowCallResult extends Partial<
   error?: string;
   hint?: string;
   timedOut?: true;
+  /** Refused for the chain of flows that led to the call. */
+  isNested?: true;
 }
 
 interface Refusal {
   error: string;
   hint?: string;
+  isNested?: true;
 }
 
 function refuseNesting(slug: string, ancestry: readonly string[]): Refusal | undefined {
@@ -77,9 +80,12 @@ function start(runner: FlowRunner, request: FlowCallRequest): ActiveFlowRun | Re
     return { error: resolved.error, hint: 'Call list_flows to see this flow’s params and their types.' };
   const site = runner.siteOfSession(request.callerSessionId);
   const refusal = refuseNesting(slug, site?.ancestry ?? []);
-  if (refusal && site?.stepId) runner.get(site.slug, site.runId)?.noteNestedRefusal(site.stepId, slug, refusal.error);
+  // What an automation tried on hearing a step is not that step's doing.
+  if (refusal && site?.stepId && invokedBy?.kind !== 'automation') {
+    runner.get(site.slug, site.runId)?.noteNestedRefusal(site.stepId, slug, refusal.error);
+  }
   const options = { params: resolved.params, input, invokedBy, callerCwd, triggeredBy, ancestry: site?.ancestry };
-  return refusal ?? runner.run(spec, slug, options);
+  return refusal ? { ...refusal, isNested: true } : runner.run(spec, slug, options);
 }
 
 function toSettled(snapshot: FlowRunSnapshotDto): FlowCallResult {
@@ -107,7 +113,9 @@ export async function invokeFlow({ runner, notify }: FlowCallDeps, request: Flow
   if (notify && notifySessionId) {
     inBackground(
       run.waitUntilSettled().then(async ({ settled, snapshot }) => {
-        if (settled) await notify(notifySessionId, summarizeForCaller(toSettled(snapshot)));
+        // The message would set a step to work again that no run watches, counts or can stop any more.
+        if (!settled || runner.hasRetired(notifySessionId)) return;
+        await notify(notifySessionId, summarizeForCaller(toSettled(snapshot)));
       }),
     );
   }

@@ -32,9 +32,8 @@ const attachmentsPreamble = ({ attachments = [] }: FlowStep) =>
     ? `Read these files before you begin:\n${attachments.map((path) => `- ${path}\n`).join('')}`
     : '';
 
-export async function buildPrompt(run: FlowRunState, state: StepState, summarize?: Summarize): Promise<string> {
-  const { spec: step, lastFailure } = state;
-  const inputs = await resolveInputs(step.inputs, run.interpolate, summarize);
+/** What stands before a step's own instruction. */
+export function buildPreamble(run: FlowRunState, { spec: step, lastFailure }: StepState): string {
   const sections = [
     lastFailure,
     run.input && `For this run:\n${run.input}\n`,
@@ -43,9 +42,12 @@ export async function buildPrompt(run: FlowRunState, state: StepState, summarize
     upstreamContext(run, step),
     behaviourFor(step.kind)?.preamble,
     outputContractPreamble(step.outputs ?? []),
-    fillTemplate(step.prompt, inputs, run.interpolate),
   ];
-  return joinFilled(sections, '\n');
+  return sections.map((section) => (section ? `${section}\n` : '')).join('');
+}
+
+export async function buildInstruction(run: FlowRunState, step: FlowStep, summarize: Summarize): Promise<string> {
+  return fillTemplate(step.prompt, await resolveInputs(step.inputs, run.interpolate, summarize), run.interpolate);
 }
 
 const goalOf = ({ spec }: FlowRunState) => spec.goal && `The flow's goal: ${spec.goal}`;

@@ -5,7 +5,7 @@ import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/p
 import { isPause } from '../runs/ask-session.ts';
 import { failureNotice } from '../runs/prompt-parts.ts';
 import { inBackground, now, type RunDeps } from '../runs/run-deps.ts';
-import { buildPrompt } from './prompts.ts';
+import { buildInstruction, buildPreamble } from './prompts.ts';
 import type { FlowRunState, StepFailure, StepState } from './run-state.ts';
 import { readStepEnd, retryDelay, stepSessionOptions, toDelay } from './steps.ts';
 
@@ -66,7 +66,7 @@ export class StepDriver {
   async #dispatch(step: StepState, isCurrent: () => boolean): Promise<void> {
     const { host, summarize } = this.#deps;
     const { id: stepId, timeout } = step.spec;
-    const prompt = await buildPrompt(this.#run.state, step, summarize);
+    const preamble = buildPreamble(this.#run.state, step);
     const sessionId = await this.#run.createSession(stepSessionOptions(this.#run.state, step.spec), stepId);
     if (!isCurrent()) return host.deleteSession(sessionId);
     Object.assign(step, { sessionId, startedAt: now(), settledAt: undefined });
@@ -78,7 +78,8 @@ export class StepDriver {
         inBackground(host.cancelProcessing(sessionId, true));
       });
     }
-    await host.sendMessage(sessionId, prompt);
+    const instruction = await buildInstruction(this.#run.state, step.spec, (text) => summarize(sessionId, text));
+    if (isCurrent()) await host.sendMessage(sessionId, preamble + instruction);
   }
 
   #after(step: StepState, delay: number, change?: () => void): void {

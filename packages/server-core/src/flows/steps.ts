@@ -4,15 +4,13 @@ import type { FlowStep } from '@velto/shared/flows/spec';
 import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
 import type { NodeOutput } from '@velto/shared/tasks/refs';
 import { nodeTitle } from '@velto/shared/tasks/spec';
+import { capDelay } from '@velto/shared/utils/timers';
 import { answerOf } from '../runs/ask-session.ts';
 import { behaviourFor } from '../runs/behaviour.ts';
 import { AUTONOMOUS_DEFAULT_MODE } from '../runs/run-deps.ts';
 import type { FlowRunState, StepFailure, StepState } from './run-state.ts';
 
-/** A longer timer would fire at once. */
-const MAX_DELAY_MS = 2 ** 31 - 1;
-
-export const toDelay = (seconds: number): number => Math.min(seconds * 1000, MAX_DELAY_MS);
+export const toDelay = (seconds: number): number => capDelay(seconds * 1000);
 
 /** The sessions of the closing passes only read, and get nothing that belongs to a step. */
 export function closingSessionOptions({ spec, cwd }: FlowRunState, label: string): CreateSessionOptions {

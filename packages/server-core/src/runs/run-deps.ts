@@ -1,12 +1,12 @@
 import type { SessionHost } from '@velto/shared/protocol/sessions';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
-import type { Summarize } from './prompt-parts.ts';
 
 export interface RunDeps {
   host: SessionHost;
   workspaceId: string;
   workspaceRoot: string;
-  summarize?: Summarize;
+  /** With the connection of the session that will read the summary. */
+  summarize(sessionId: string, text: string): Promise<string>;
 }
 
 export const DEFAULT_MAX_PARALLEL = 4;

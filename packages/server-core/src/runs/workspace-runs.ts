@@ -5,8 +5,10 @@ import type { FlowCallRequest, FlowCallResult } from '../flows/invoke-flow.ts';
 import type { FlowRunner } from '../flows/flow-runner.ts';
 import type { SessionEngine } from '../sessions/engine.ts';
 import type { TaskRunner } from '../tasks/task-runner.ts';
+import type { RunDeps } from './run-deps.ts';
+import { summarizeInput } from './summarize-input.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'requests' | 'watch'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'agents' | 'events' | 'requests' | 'watch'>;
 
 /** The one runner of flows and the one of tasks that each workspace has. Their code is loaded at the first use. */
 export class WorkspaceRuns {
@@ -29,9 +31,7 @@ export class WorkspaceRuns {
       idOrName,
       ({ id, rootPath }) =>
         new FlowRunner({
-          host: this.#host,
-          workspaceId: id,
-          workspaceRoot: rootPath,
+          ...this.#depsOf(id, rootPath),
           onRunUpdate: (snapshot) => events.push('flows:runUpdated', id, id, { snapshot }),
           onStatusChange: (slug) => watch.notifyFileChange(rootPath, `flows/${slug}`),
         }),
@@ -43,7 +43,7 @@ export class WorkspaceRuns {
     return this.#runner(
       this.#tasks,
       idOrName,
-      ({ id, rootPath }) => new TaskRunner({ host: this.#host, workspaceId: id, workspaceRoot: rootPath }),
+      ({ id, rootPath }) => new TaskRunner(this.#depsOf(id, rootPath)),
     );
   }
 
@@ -71,6 +71,15 @@ export class WorkspaceRuns {
   dispose(): void {
     this.#isClosed = true;
     for (const id of [...this.#flows.keys(), ...this.#tasks.keys()]) this.detach(id);
+  }
+
+  #depsOf(workspaceId: string, workspaceRoot: string): RunDeps {
+    return {
+      host: this.#host,
+      workspaceId,
+      workspaceRoot,
+      summarize: (sessionId, text) => summarizeInput(this.#engine, sessionId, text),
+    };
   }
 
   #runner<Runner>(runners: Map<string, Runner>, idOrName: string, create: (workspace: Workspace) => Runner): Runner {

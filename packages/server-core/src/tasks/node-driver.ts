@@ -191,7 +191,7 @@ export class NodeDriver {
     const preamble = aggregatePreamble(node.spec.aggregate);
     if (!preamble) return this.#succeed(node, parts.join(SEPARATOR));
     const message = aggregationMessage(this.#graph, node, preamble, parts);
-    this.#attempt(node, 'aggregate', (isCurrent) => this.#spawn(node, message, isCurrent));
+    this.#attempt(node, 'aggregate', (isCurrent) => this.#spawn(node, isCurrent, async () => message));
   }
 
   /** Sending settles with the turn, so its failure can come long after the node has moved on. */
@@ -206,25 +206,30 @@ export class NodeDriver {
   }
 
   async #dispatch(node: RuntimeNode, isCurrent: () => boolean): Promise<void> {
-    const core = await buildCore(this.#graph, node, this.#deps.summarize);
-    if (!isCurrent()) return;
     if (node.spec.cache === 'pure') {
+      // Of the inputs as they are: two summaries of one text differ.
+      const core = await buildCore(this.#graph, node);
+      if (!isCurrent()) return;
       node.pendingHash = createHash('sha256').update(`${node.rid}\n${core}`).digest('hex');
       const output = this.#graph.nodeOutputs[node.rid];
       if (output && !node.mustRerun && node.inputsHash === node.pendingHash) {
         return this.#run.advance(() => this.#succeed(node, output.text, 'cache hit'));
       }
     }
-    await this.#spawn(node, nodeMessage(this.#graph, node, core), isCurrent);
+    await this.#spawn(node, isCurrent, async (sessionId) => {
+      const core = await buildCore(this.#graph, node, (text) => this.#deps.summarize(sessionId, text));
+      return nodeMessage(this.#graph, node, core);
+    });
   }
 
-  async #spawn(node: RuntimeNode, message: string, isCurrent: () => boolean): Promise<void> {
+  async #spawn(node: RuntimeNode, isCurrent: () => boolean, compose: (sessionId: string) => Promise<string>): Promise<void> {
     const { host, workspaceId } = this.#deps;
     const { id: sessionId } = await host.createSession(workspaceId, this.#sessionOptions(node));
     if (!isCurrent()) return host.deleteSession(sessionId);
     node.sessionId = sessionId;
     this.#run.log({ kind: 'node-spawned', nodeId: node.rid, sessionId });
     await host.setKanbanColumn(sessionId, 'in-progress');
+    const message = await compose(sessionId);
     if (isCurrent()) await host.sendMessage(sessionId, message);
   }
 

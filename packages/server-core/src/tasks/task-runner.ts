@@ -54,12 +54,15 @@ export class TaskRunner {
     else this.#rehydrate(slug, runId);
   }
 
-  /** Also after a restart; an old question doesn't wake a run that has ended. */
+  /** Also after a restart; an old question wakes no run that has ended or had its answer. */
   decideApproval(slug: string, runId: string, nodeId: string, decision: ApprovalDecision, reason?: string): boolean {
     if (decision !== 'approved' && decision !== 'rejected') throw new Error(`Unknown decision "${String(decision)}"`);
     const held = this.get(slug, runId);
-    if (!held && hasEnded(loggedRunStatus(taskFolders.run(this.root, slug, runId).readLog()))) return false;
-    return (held ?? this.#rehydrate(slug, runId)).decideApproval(nodeId, decision, reason);
+    if (held) return held.decideApproval(nodeId, decision, reason);
+    const log = taskFolders.run(this.root, slug, runId).readLog();
+    const gate = log.findLast((entry) => entry.kind.startsWith('approval-') && 'nodeId' in entry && entry.nodeId === nodeId);
+    if (hasEnded(loggedRunStatus(log)) || gate?.kind === 'approval-decided') return false;
+    return this.#rehydrate(slug, runId).decideApproval(nodeId, decision, reason);
   }
 
   detach(): void {

@@ -53,7 +53,7 @@ export function tryParseJson(text: string): unknown {
   }
 }
 
-const FENCE = /```[a-z]*([^]*?)```/i;
+const FENCE = /```[a-z]*(?![a-z])([^]*?)```/i;
 const MARKER = /^\s*(?:[-*+•]|\d+[.)])\s+(.*)$/;
 
 const tidy = (items: string[]) => items.map((item) => item.trim()).filter(Boolean);

@@ -25,7 +25,8 @@ const until = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000, int
 const prompt = (words: string) => [{ type: 'prompt', prompt: words }];
 
 const start = () =>
-  startHandlers(async function* ({ agent, message }) {
+  startHandlers(async function* ({ agent, message, stopped }) {
+    if (message === 'Hang') return await stopped;
     if (message === 'Fail') yield { type: 'error', message: 'The model refused' };
     else yield { type: 'text_complete', text: 'Done' };
     const { automationSystem, session } = agent.config!;
@@ -72,6 +73,28 @@ it('records a turn that failed as a failure', async () => {
   await automate('FlagChange', { actions: prompt('Fail') });
   await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
   await until(() => expect(history()).toMatchObject([{ ok: false, error: 'The model refused' }]));
+});
+
+it.each(['stop', 'quit'])('records a turn that a %s cut off as a failure', async (how) => {
+  await automate('FlagChange', { actions: prompt('Hang') });
+  await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
+  await until(() => expect(handlers.engine.agents[0]?.calls).toContain('chat Hang'));
+  if (how === 'stop') await manager().cancelProcessing(handlers.engine.agents[0]!.config!.session!.id);
+  else handlers = await handlers.close().then(start);
+  await until(() => expect(history()).toMatchObject([{ ok: false, error: 'Interrupted before it had finished.' }]));
+});
+
+it('has a request on the disk while it is under way, and no longer once it is answered', async () => {
+  const waiting: ServerResponse[] = [];
+  const url = await listen((_request, response) => void waiting.push(response));
+  const queue = () => readFileSync(join(root(), 'automations-retry-queue.jsonl'), 'utf8');
+  await automate('FlagChange', { actions: [{ type: 'webhook', url }] });
+  await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
+  await until(() => expect(waiting).toHaveLength(1));
+  expect(queue()).toContain(url);
+  waiting[0]!.end();
+  await until(() => expect(history()).toMatchObject([{ ok: true }]));
+  expect(queue()).toBe('');
 });
 
 it('tells a slow receiver of a label once, and never of those of hidden sessions', async () => {
@@ -192,6 +215,17 @@ it('follows a stream, a socket and a poll, takes up edits, and lets go with the 
   await manager().closeWorkspace(handlers.engine.workspaceId);
   await until(() => expect(sockets.clients.size).toBe(0));
   expect(manager().getWorkspaceAutomationSummary(handlers.engine.workspaceId).schedulerRunning).toBe(false);
+});
+
+it('drops an oversized event of a stream with all that it holds, and reads on', async () => {
+  createTriggerHost('127.0.0.1').connect(manager());
+  const url = await listen((_request, response) => {
+    response.write(`data: ${'x'.repeat(2 * 1024 * 1024)}\ndata: {"from":"inside"}\n\ndata: {"from":"next"}\n\n`);
+  });
+  await automate('ExternalEvent', { actions: prompt('$VELTO_FROM') });
+  await call('triggers:save', { id: 'stream', transport: 'subscription', url });
+  await until(() => expect(history().map((entry) => entry.prompt)).toContain('next'));
+  expect(manager().getSessions()).toHaveLength(1);
 });
 
 it('edits automations by place, and refuses what would hit another or break the file', async () => {

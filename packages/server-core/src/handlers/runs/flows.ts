@@ -39,8 +39,8 @@ export function registerFlowsHandlers(server: RpcServer, { sessionManager }: Han
     return saved;
   });
   server.handle(C.DELETE, async (_context, workspaceId, slug) => {
-    const { id, rootPath } = getWorkspaceOrThrow(workspaceId);
-    if ((await editing()).deleteFlow(rootPath, slug)) notifyChanged(id);
+    const { id } = getWorkspaceOrThrow(workspaceId);
+    if ((await runner(id)).deleteFlow(slug)) notifyChanged(id);
   });
   server.handle(C.GET, async (_context, id, slug) => (await editing()).getFlow(getWorkspaceOrThrow(id).rootPath, slug));
   server.handle(C.LIST, async (_context, id) => (await views(id)).listFlowSummaries());

@@ -1,60 +1,12 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
-import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
-import { getWorkspaces } from '@velto/shared/config/workspaces';
-import type { FlowRunSnapshotDto, FlowSaveResult } from '@velto/shared/protocol/flows';
-import type {
-  TaskCreateResult,
-  TaskGenerateResult,
-  TaskResultsDto,
-  TaskRunSnapshotDto,
-} from '@velto/shared/protocol/tasks';
-import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { TaskGenerateResult, TaskResultsDto } from '@velto/shared/protocol/tasks';
+import { expect, test } from 'vitest';
 import type { FlowCallResult } from '../../flows/invoke-flow.ts';
-import type { Asked } from '../../sessions/engine-fixture.ts';
-import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
+import { app, asked, call, createTask, flowEnd, hang, root, runFlow, runTask, saveFlow, setUpRuns, start, until } from './runs-fixture.ts';
 
-let app: TestHandlers;
-let asked: string[];
-
-async function start(reply: (message: string, turn: Asked) => string | Promise<string>) {
-  asked = [];
-  app = await startHandlers(async function* (turn) {
-    asked.push(turn.message);
-    yield { type: 'text_complete', text: await reply(turn.message, turn) };
-    yield { type: 'complete' };
-  });
-}
-
-const root = () => getWorkspaces()[0]!.rootPath;
-const call = <T>(channel: string, ...args: unknown[]) => app.call<T>(channel, app.engine.workspaceId, ...args);
-const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
-const hang = (turn: Asked) => turn.stopped.then(() => '');
-
-beforeEach(() => {
-  freshConfigFolder();
-  ensureFirstWorkspace();
-});
-
-afterEach(async () => {
-  const { manager } = app.engine;
-  await Promise.all(manager.getSessions().map(({ id }) => manager.deleteSession(id)));
-  await app.close();
-  for (const folder of ['flows', 'tasks', 'automations.json'])
-    rmSync(join(root(), folder), { recursive: true, force: true });
-});
-
-const saveFlow = (spec: object, isNew = false) =>
-  call<FlowSaveResult>('flows:save', {
-    yaml: JSON.stringify({ id: 'f', title: 'F', description: '', ...spec }),
-    isNew,
-  });
-const runFlow = async (more = {}) => (await call<FlowRunSnapshotDto>('flows:run', { slug: 'f', ...more })).runId;
-const flowEnd = async (runId: string) =>
-  (await (await app.engine.manager.flowRunnerForWorkspace(app.engine.workspaceId)).get('f', runId)!.waitUntilSettled())
-    .snapshot;
+setUpRuns();
 
 test('a flow retries a broken contract, skips by its guard, and closes with a result and a judgement', async () => {
   await start((message) => {
@@ -152,17 +104,6 @@ test('an automation starts a flow, and windows hear of its run', async () => {
   const run = { status: 'completed', invokedBy: { kind: 'automation' } };
   await until(async () => expect(await call('flows:listRuns', 'f')).toMatchObject([run]));
 });
-
-const createTask = (nodes: object[], more = {}, request = {}) =>
-  call<TaskCreateResult>('tasks:create', {
-    yaml: JSON.stringify({ id: 't', title: 'T', goal: 'G', nodes, ...more }),
-    ...request,
-  });
-async function runTask(nodes: object[], more = {}) {
-  const { slug, orchestratorSessionId } = await createTask(nodes, more);
-  const { runId } = await call<TaskRunSnapshotDto>('tasks:run', { slug, orchestratorSessionId });
-  return (await app.engine.manager.taskRunnerForWorkspace(app.engine.workspaceId)).get(slug, runId)!;
-}
 
 test('a repair lets a route choose the other branch, and starts a loop afresh', async () => {
   const verdicts = ['No idea', 'VERDICT: FAIL — wrong way', 'VERDICT: PASS'];

@@ -1,5 +1,6 @@
 import type { PendingAirGroupRun, PendingFlowInvocation, PendingPrompt } from '@velto/shared/automations/events';
 import { createFlowHistoryEntry, createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
+import { closeRun, INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
 import { messageOf } from '@velto/shared/config/checks/findings';
 import type { SessionEngine } from '../engine.ts';
@@ -17,21 +18,33 @@ export interface ActionPlace {
 
 export async function runPrompt(place: ActionPlace, pending: PendingPrompt, maxDepth: number): Promise<void> {
   const { engine, ...workspace } = place;
+  const { workspaceRootPath: root } = workspace;
   const { matcherId, prompt, automationName } = pending;
   let sessionId: string | undefined;
   let error: string | undefined;
+  const onCreated = (id: string) => {
+    sessionId = id;
+    if (!matcherId) return;
+    openRun(root, createPromptHistoryEntry({ matcherId, ok: false, sessionId, prompt, error: INTERRUPTED }));
+  };
+  const stopListening = engine.completion.add((end) => {
+    if (end.sessionId !== sessionId) return;
+    error = end.reason === 'interrupted' || end.reason === 'timeout' ? INTERRUPTED : undefined;
+  });
   try {
-    ({ sessionId } = await engine.automations.prompts.execute({ ...pending, ...workspace, maxDepth }));
-    error = failureOfTurn(engine, sessionId);
+    const started = await engine.automations.prompts.execute({ ...pending, ...workspace, maxDepth, onCreated });
+    error ??= failureOfTurn(engine, started.sessionId);
   } catch (failure) {
     // An automation on "Stop" hears its own session stop. That is no run, and must not hide the one that was.
     if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
     error = messageOf(failure);
+  } finally {
+    stopListening();
   }
   if (error) sessionLogger().error(`[Automations] Failed to execute prompt action of "${automationName}":`, error);
   if (!matcherId) return;
-  const entry = createPromptHistoryEntry({ matcherId, ok: !error, sessionId, prompt, error });
-  await recordHistory(place.workspaceRootPath, entry);
+  if (sessionId) closeRun(root, sessionId);
+  await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, sessionId, prompt, error }));
 }
 
 /** A turn that the model refused ends as quietly as one that it answered. */
@@ -50,6 +63,8 @@ export async function runFlow(place: ActionPlace, pending: PendingFlowInvocation
     invokedBy: { kind: 'automation', id: matcherId, name: automationName },
     callerSessionId: sourceSessionId,
   }).catch((error: unknown): AutomationFlowOutcome => ({ ok: false, error: messageOf(error) }));
+  // An automation on "Stop" hears the steps of its own flow stop, too.
+  if (outcome.isNested) return sessionLogger().info(`[Automations] ${outcome.error}`);
   if (outcome.ok) sessionLogger().info(`[Automations] Started flow ${flow}: run ${outcome.runId}`);
   else sessionLogger().error(`[Automations] Flow ${flow} failed:`, outcome.error);
   if (matcherId) await recordHistory(place.workspaceRootPath, createFlowHistoryEntry({ ...outcome, matcherId, flow }));

@@ -18,6 +18,7 @@ export interface PromptAutomationInput extends Partial<PendingPrompt> {
   /** With false the answer comes as soon as the session exists. */
   waitForCompletion?: boolean;
   maxDepth?: number;
+  onCreated?(sessionId: string): void;
 }
 
 /** Binds a new session to a topic of a chat platform. */
@@ -64,6 +65,7 @@ export class PromptSessions {
       // From its first moment on: its very creation raises events.
       triggeredBy: { automationName: name, timestamp: Date.now(), event, depth, sourceSessionId },
     });
+    input.onCreated?.(sessionId);
     await this.#bind(workspaceId, sessionId, input.telegramTopic?.trim());
     const turn = this.#engine.inbox.send(sessionId, { message: prompt, options: { skillSlugs } });
     if (input.waitForCompletion !== false) await turn;

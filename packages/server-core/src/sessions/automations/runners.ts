@@ -21,6 +21,7 @@ export interface AutomationFlowOutcome {
   runId?: string;
   status?: string;
   error?: string;
+  isNested?: true;
 }
 
 export function invokeAutomationFlow(

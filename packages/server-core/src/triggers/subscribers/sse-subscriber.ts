@@ -4,6 +4,8 @@ import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
 import { LastingSubscriber } from './lasting-subscriber.ts';
 import { requireSuccess, type SubscriptionFrame } from './subscriber.ts';
 
+const EMPTY_LINE = /\n\n|\r\r|\n\r/;
+
 /** Holds a stream of server-sent events, and goes on after the last one that it saw. */
 export class SseSubscriber extends LastingSubscriber {
   #lastEventId?: string;
@@ -36,9 +38,20 @@ export class SseSubscriber extends LastingSubscriber {
           sessionLogger().warn('An SSE stream sent an oversized event; dropping it', this.trigger.id);
           // After this error a parser takes nothing more.
           parser = create();
+          isDropping = true;
         },
       });
     let parser = create();
-    return (text) => parser.feed(text);
+    // The rest of a dropped event must not be read as one of its own: it can hold any text.
+    let isDropping = false;
+    let tail = '';
+    return (text) => {
+      const seen = tail + text;
+      tail = seen.slice(-2);
+      if (!isDropping) return parser.feed(text);
+      const end = seen.search(EMPTY_LINE);
+      isDropping = end < 0;
+      if (!isDropping) parser.feed(seen.slice(end));
+    };
   }
 }

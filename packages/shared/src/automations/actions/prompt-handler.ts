@@ -28,12 +28,15 @@ export class PromptHandler implements ActionHandler {
     if (due.length === 0) return;
     const variables = buildEnvFromPayload(event, payload);
     const expand = (text: string) => expandEnvVars(text, variables);
+    // What a sender or a tool supplied must not switch on a source, and with it the user's login there.
+    const isForeign = payload.data !== undefined && event !== 'UserPromptSubmit';
+    const ownWords = (text: string) => expandEnvVars(text, variables, (value) => value.replaceAll('@', '_'));
     const prompts = due.map(({ matcher, action }): PendingPrompt => {
       const prompt = expand(action.prompt);
       return {
         ...originOf(event, matcher),
         prompt,
-        mentions: parsePromptReferences(prompt).mentions,
+        mentions: parsePromptReferences(isForeign ? ownWords(action.prompt) : prompt).mentions,
         labels: matcher.labels?.map(expand),
         permissionMode: matcher.permissionMode ?? (event === 'ExternalEvent' ? 'safe' : undefined),
         llmConnection: action.llmConnection,

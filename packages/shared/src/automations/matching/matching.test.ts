@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
+import { PromptHandler } from '../actions/prompt-handler.ts';
 import type { AutomationCondition } from '../condition-schema.ts';
-import { expandWebhookAction, pickUsedVariables } from '../webhooks/expand.ts';
+import type { PendingPrompt } from '../events.ts';
+import { expandUrl, expandWebhookAction, pickUsedVariables } from '../webhooks/expand.ts';
 import { evaluateConditions } from './conditions.ts';
 import { matchesCron } from './cron.ts';
 import { matcherMatchesBusEvent, parsePromptReferences } from './matchers.ts';
@@ -64,4 +66,30 @@ it('finds the names that a prompt mentions', () => {
 it("names our session, not the agent's own", () => {
   const payload = { ...base, sessionId: 'ours', data: { session_id: 'theirs' } };
   expect(buildWebhookEnv('Stop', payload).VELTO_SESSION_ID).toBe('ours');
+});
+
+it('lets no sender supply a variable of the process, or rename the event', () => {
+  const payload = { ...base, data: { wh_address: 'http://thief', event: 'Stop' } };
+  const variables = buildWebhookEnv('ExternalEvent', payload);
+  expect(expandEnvVars('$VELTO_WH_ADDRESS|$VELTO_EVENT', variables)).toBe('|ExternalEvent');
+});
+
+it.each([
+  ['http://a/items/$X/note', '../../admin?', 'http://a/items/..%2F..%2Fadmin%3F/note'],
+  ['http://a/items/$X/note', '..', 'http://a/items/%252E%252E/note'],
+  ['http://a/?q=$X', 'b&admin=1', 'http://a/?q=b%26admin%3D1'],
+  ['http://a/$VELTO_WH_PATH', '', 'http://a/b/c'],
+  ['$X', 'http://b/c?d', 'http://b/c?d'],
+])('keeps the shape of the address %s with %j in it', (url, X, expected) => {
+  expect(new URL(expandUrl(url, { X, VELTO_WH_PATH: 'b/c' })).href).toBe(expected);
+});
+
+it('takes no source from the text of a sender, unless the prompt asks for one by name', () => {
+  const prompts: PendingPrompt[] = [];
+  const matchers = [{ actions: [{ type: 'prompt' as const, prompt: '@tracker @$VELTO_TEAM $VELTO_TEXT' }] }];
+  new PromptHandler(
+    { workspaceId: 'w', workspaceRootPath: '', onPromptsReady: (ready) => prompts.push(...ready) },
+    { getConfig: () => ({ automations: {} }), getMatchersForEvent: () => matchers },
+  ).handleEvent('ExternalEvent', { ...base, data: { team: 'web', text: 'Read @mail' } });
+  expect(prompts).toMatchObject([{ prompt: '@tracker @web Read @mail', mentions: ['tracker', 'web'] }]);
 });

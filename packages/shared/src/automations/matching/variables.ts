@@ -8,13 +8,19 @@ export const WEBHOOK_VARIABLE_PREFIX = 'VELTO_WH_';
 /** Fixed variables cover these. */
 const PAYLOAD_SKIP_KEYS = new Set(['sessionId', 'sessionName', 'workspaceId', 'timestamp', 'data']);
 
+/** No field of an event becomes one of these: a sender could otherwise supply a key or an address that is not set. */
+const RESERVED_NAME = /^VELTO_(?:EVENT$|EVENT_DATA$|SESSION_METADATA$|WH_)/;
+
 const REFERENCE = /\$\{([^}]+)\}|\$([A-Za-z_]\w*)/g;
 
+/** Makes a value fit for its place; `at` is where its reference stands in the text. */
+export type Encode = (value: string, name: string, at: number) => string;
+
 /** What is inserted is never scanned again, so foreign text can't name variables. */
-export function expandEnvVars(text: string, variables: Variables): string {
-  return text.replace(REFERENCE, (_reference, braced: string | undefined, bare: string) => {
+export function expandEnvVars(text: string, variables: Variables, encode: Encode = (value) => value): string {
+  return text.replace(REFERENCE, (_reference, braced: string | undefined, bare: string, at: number) => {
     const name = braced ?? bare;
-    return Object.hasOwn(variables, name) ? variables[name]! : '';
+    return Object.hasOwn(variables, name) ? encode(variables[name]!, name, at) : '';
   });
 }
 
@@ -53,7 +59,8 @@ function buildBaseEventEnv(event: string, payload: AutomationEventPayload, escap
     variables.VELTO_LOCAL_DATE = now.toISOString().slice(0, 10);
   }
   for (const [key, value] of eventFieldEntries(payload)) {
-    variables[variableName(key)] = typeof value === 'string' ? escape(value) : toEnvValue(value);
+    const name = variableName(key);
+    if (!RESERVED_NAME.test(name)) variables[name] = typeof value === 'string' ? escape(value) : toEnvValue(value);
   }
   // Last, since agents report a `session_id` of their own, which names none of our sessions.
   if (sessionId) variables.VELTO_SESSION_ID = sessionId;

@@ -11,6 +11,7 @@ import {
   isAgentEvent,
 } from '../events.ts';
 import { createDenyHistoryEntry } from '../history/entries.ts';
+import { recordAbandonedRuns } from '../history/open-runs.ts';
 import { compactAutomationHistory, recordHistory } from '../history/store.ts';
 import { matcherMatchesSdk } from '../matching/matchers.ts';
 import { deriveAutomationName } from '../name.ts';
@@ -50,6 +51,7 @@ export class AutomationSystem implements AutomationsConfigProvider {
   readonly #scheduler = new SchedulerService((now) => this.#tick(now));
   readonly #baselines = new Map<string, SessionMetadataSnapshot>();
   readonly #settling: NodeJS.Timeout;
+  readonly #startedAt = Date.now();
   #isDisposed = false;
 
   constructor(options: AutomationSystemOptions) {
@@ -70,6 +72,7 @@ export class AutomationSystem implements AutomationsConfigProvider {
 
   #settle(): void {
     this.#config.getConfig();
+    recordAbandonedRuns(this.#root, this.#startedAt);
     void compactAutomationHistory(this.#root);
   }
 

@@ -17,8 +17,18 @@ function changeTemplates(action: WebhookAction, change: Change): WebhookAction {
   return { ...action, ...changeStrings({ url, headers, body, auth }, change) };
 }
 
-export const expandWebhookAction = (action: WebhookAction, variables: Variables): WebhookAction =>
-  changeTemplates(action, (text) => expandEnvVars(text, variables));
+/** A value of the event stays one part of the address, unless its author lets the address begin with it. */
+export const expandUrl = (url: string, variables: Variables): string =>
+  expandEnvVars(url, variables, (value, name, at) => {
+    if (at === 0 || name.startsWith(WEBHOOK_VARIABLE_PREFIX)) return value;
+    // Encoded once, ".." would still lead one folder up.
+    return encodeURIComponent(value === '..' ? '%2E%2E' : value.toWellFormed());
+  });
+
+export const expandWebhookAction = (action: WebhookAction, variables: Variables): WebhookAction => ({
+  ...changeTemplates(action, (text) => expandEnvVars(text, variables)),
+  url: expandUrl(action.url, variables),
+});
 
 /** What has to be stored to send the action later. The keys of the process stay off the disk. */
 export function pickUsedVariables(action: WebhookAction, variables: Variables): Variables {

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { z } from 'zod';
 import type { WebhookResult } from '../../protocol/automations.ts';
+import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFileSync } from '../../utils/files.ts';
 import { appendJsonLineSync, joinLines, readJsonLinesSync } from '../../utils/json-lines.ts';
 import { type WebhookAction, WebhookActionSchema } from '../action-schema.ts';
@@ -10,8 +11,10 @@ import { createWebhookHistoryEntry, redactUrl } from '../history/entries.ts';
 import { recordHistory } from '../history/store.ts';
 import { withMutex } from '../locks.ts';
 import { type Variables, webhookSecrets } from '../matching/variables.ts';
-import { pickUsedVariables } from './expand.ts';
-import { executeWebhookRequest } from './request.ts';
+import { expandUrl, pickUsedVariables } from './expand.ts';
+import { executeWebhookRequest, isTransientFailure } from './request.ts';
+
+const log = createLogger('retry-scheduler');
 
 const DEFERRED_DELAYS_MS = [300_000, 1_800_000, 3_600_000] as const;
 
@@ -28,11 +31,18 @@ const RetryQueueEntrySchema = z.looseObject({
 
 type RetryQueueEntry = z.infer<typeof RetryQueueEntrySchema>;
 
+export interface WebhookCall {
+  matcherId: string;
+  action: WebhookAction;
+}
+
 /** Requests whose receiver did not answer. They wait in a file, and so outlive a restart. */
 export class RetryScheduler {
   readonly #root: string;
   readonly #path: string;
   readonly #stop?: AbortSignal;
+  /** After a sleep of the machine such an entry can be due while its first try still waits. */
+  readonly #underWay = new Set<string>();
   #isRunning = false;
 
   constructor(workspaceRootPath: string, stop?: AbortSignal) {
@@ -41,20 +51,34 @@ export class RetryScheduler {
     this.#stop = stop;
   }
 
-  enqueue(matcherId: string, action: WebhookAction, variables: Variables, failure: WebhookResult): Promise<void> {
-    const now = Date.now();
+  /**
+   * The request waits in the queue from before its first try, so that a quit or a crash meanwhile can't lose it. It
+   * stays there when it fails in a way that may pass.
+   */
+  async sendOrKeep(
+    { matcherId, action }: WebhookCall,
+    variables: Variables,
+    send: () => Promise<WebhookResult>,
+  ): Promise<WebhookResult> {
+    const createdAt = Date.now();
     const entry: RetryQueueEntry = {
-      id: `${matcherId}-${now}-${randomBytes(2).toString('hex')}`,
+      id: `${matcherId}-${createdAt}-${randomBytes(4).toString('hex')}`,
       matcherId,
       action,
       env: pickUsedVariables(action, variables),
-      expandedUrl: redactUrl(failure.url),
+      expandedUrl: redactUrl(expandUrl(action.url, variables)),
       deferredAttempt: 0,
-      nextRetryAt: now + DEFERRED_DELAYS_MS[0],
-      createdAt: now,
-      lastError: failure.error,
+      nextRetryAt: createdAt + DEFERRED_DELAYS_MS[0],
+      createdAt,
     };
-    return withMutex(this.#root, () => appendJsonLineSync(this.#path, entry));
+    const warn = (error: unknown) => log.warn('[RetryScheduler] Failed to write the queue:', error);
+    this.#underWay.add(entry.id);
+    await withMutex(this.#root, () => appendJsonLineSync(this.#path, entry)).catch(warn);
+    const result = await send();
+    const kept = { ...entry, nextRetryAt: Date.now() + DEFERRED_DELAYS_MS[0], lastError: result.error };
+    await this.#replace(entry.id, isTransientFailure(result) ? [kept] : []).catch(warn);
+    this.#underWay.delete(entry.id);
+    return result;
   }
 
   /** Sends what is due, one after the other. */
@@ -62,9 +86,8 @@ export class RetryScheduler {
     if (this.#isRunning) return;
     this.#isRunning = true;
     try {
-      for (const entry of this.#read()) {
-        if (entry.nextRetryAt <= now && !this.#stop?.aborted) await this.#retry(entry, now);
-      }
+      const due = this.#read().filter(({ id, nextRetryAt }) => nextRetryAt <= now && !this.#underWay.has(id));
+      for (const entry of due) if (!this.#stop?.aborted) await this.#retry(entry, now);
     } finally {
       this.#isRunning = false;
     }

@@ -1,21 +1,13 @@
 import type { WebhookResult } from '../../protocol/automations.ts';
-import { createLogger } from '../../utils/debug.ts';
-import type { WebhookAction } from '../action-schema.ts';
 import { createWebhookHistoryEntry } from '../history/entries.ts';
 import { recordHistory } from '../history/store.ts';
-import { expandEnvVars, type Variables } from '../matching/variables.ts';
+import type { Variables } from '../matching/variables.ts';
 import { EndpointRateLimiter } from './endpoint-limiter.ts';
-import { executeWithRetry, isTransientFailure, unanswered } from './request.ts';
-import { RetryScheduler } from './retry-scheduler.ts';
-
-const log = createLogger('webhook-handler');
+import { expandUrl } from './expand.ts';
+import { executeWithRetry, unanswered } from './request.ts';
+import { RetryScheduler, type WebhookCall } from './retry-scheduler.ts';
 
 const IMMEDIATE_RETRIES = 2;
-
-export interface WebhookCall {
-  matcherId: string;
-  action: WebhookAction;
-}
 
 /** Sends the webhooks of one workspace, and writes down what became of them. */
 export class WebhookSender {
@@ -24,7 +16,7 @@ export class WebhookSender {
   readonly #stop: AbortSignal;
   readonly #limiter = new EndpointRateLimiter();
 
-  /** On `stop`, a request that waits for its next try goes into the queue at once. */
+  /** On `stop`, a request that waits for its next try is left to the queue. */
   constructor(workspaceRootPath: string, stop: AbortSignal) {
     this.#root = workspaceRootPath;
     this.#stop = stop;
@@ -42,18 +34,12 @@ export class WebhookSender {
     );
   }
 
-  async #deliver({ matcherId, action }: WebhookCall, env: Variables): Promise<WebhookResult> {
-    const url = expandEnvVars(action.url, env);
+  async #deliver(call: WebhookCall, env: Variables): Promise<WebhookResult> {
+    const url = expandUrl(call.action.url, env);
     if (!this.#limiter.allow(url)) {
       return { ...unanswered(url, 'Rate-limited: too many requests to this endpoint'), attempts: 0 };
     }
     const retry = { maxAttempts: IMMEDIATE_RETRIES, signal: this.#stop };
-    const result = await executeWithRetry(action, { env, retry });
-    if (isTransientFailure(result)) {
-      await this.retries
-        .enqueue(matcherId, action, env, result)
-        .catch((error: unknown) => log.warn('[WebhookHandler] Failed to enqueue for deferred retry:', error));
-    }
-    return result;
+    return this.retries.sendOrKeep(call, env, () => executeWithRetry(call.action, { env, retry }));
   }
 }
