@@ -1,6 +1,12 @@
 import { flowFolders } from '@velto/shared/flows/folders';
 import { replayFlowRunLog } from '@velto/shared/flows/run-log';
-import { newFlowRunId, readRunParams, readRunSpec, sessionIdsOfRun, sweepFlowRuns } from '@velto/shared/flows/run-storage';
+import {
+  newFlowRunId,
+  readRunParams,
+  readRunSpec,
+  sessionIdsOfRun,
+  sweepFlowRuns,
+} from '@velto/shared/flows/run-storage';
 import type { FlowSpec } from '@velto/shared/flows/spec';
 import { deleteFlow, loadFlowSpec } from '@velto/shared/flows/storage';
 import { resolveParams } from '@velto/shared/flows/values';

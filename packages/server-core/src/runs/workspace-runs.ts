@@ -40,11 +40,7 @@ export class WorkspaceRuns {
 
   async taskRunner(idOrName: string): Promise<TaskRunner> {
     const { TaskRunner } = await import('../tasks/task-runner.ts');
-    return this.#runner(
-      this.#tasks,
-      idOrName,
-      ({ id, rootPath }) => new TaskRunner(this.#depsOf(id, rootPath)),
-    );
+    return this.#runner(this.#tasks, idOrName, ({ id, rootPath }) => new TaskRunner(this.#depsOf(id, rootPath)));
   }
 
   /** How agents and automations start a flow. A refusal is an answer. */

@@ -222,7 +222,11 @@ export class NodeDriver {
     });
   }
 
-  async #spawn(node: RuntimeNode, isCurrent: () => boolean, compose: (sessionId: string) => Promise<string>): Promise<void> {
+  async #spawn(
+    node: RuntimeNode,
+    isCurrent: () => boolean,
+    compose: (sessionId: string) => Promise<string>,
+  ): Promise<void> {
     const { host, workspaceId } = this.#deps;
     const { id: sessionId } = await host.createSession(workspaceId, this.#sessionOptions(node));
     if (!isCurrent()) return host.deleteSession(sessionId);

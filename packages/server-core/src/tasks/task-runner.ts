@@ -60,7 +60,9 @@ export class TaskRunner {
     const held = this.get(slug, runId);
     if (held) return held.decideApproval(nodeId, decision, reason);
     const log = taskFolders.run(this.root, slug, runId).readLog();
-    const gate = log.findLast((entry) => entry.kind.startsWith('approval-') && 'nodeId' in entry && entry.nodeId === nodeId);
+    const gate = log.findLast(
+      (entry) => entry.kind.startsWith('approval-') && 'nodeId' in entry && entry.nodeId === nodeId,
+    );
     if (hasEnded(loggedRunStatus(log)) || gate?.kind === 'approval-decided') return false;
     return this.#rehydrate(slug, runId).decideApproval(nodeId, decision, reason);
   }

@@ -4,7 +4,20 @@ import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callb
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
 import { expect, test, vi } from 'vitest';
-import { app, asked, call, flowEnd, hang, root, runFlow, runTask, saveFlow, setUpRuns, start, until } from './runs-fixture.ts';
+import {
+  app,
+  asked,
+  call,
+  flowEnd,
+  hang,
+  root,
+  runFlow,
+  runTask,
+  saveFlow,
+  setUpRuns,
+  start,
+  until,
+} from './runs-fixture.ts';
 
 setUpRuns();
 

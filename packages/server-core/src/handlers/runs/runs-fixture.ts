@@ -50,17 +50,16 @@ export async function runTask(nodes: object[], more = {}) {
 
 /** Gives each test of a file an empty workspace. */
 export function setUpRuns(): void {
-beforeEach(() => {
-  freshConfigFolder();
-  ensureFirstWorkspace();
-});
+  beforeEach(() => {
+    freshConfigFolder();
+    ensureFirstWorkspace();
+  });
 
-afterEach(async () => {
-  const { manager } = app.engine;
-  await Promise.all(manager.getSessions().map(({ id }) => manager.deleteSession(id)));
-  await app.close();
-  for (const folder of ['flows', 'tasks', 'automations.json'])
-    rmSync(join(root(), folder), { recursive: true, force: true });
-});
-
+  afterEach(async () => {
+    const { manager } = app.engine;
+    await Promise.all(manager.getSessions().map(({ id }) => manager.deleteSession(id)));
+    await app.close();
+    for (const folder of ['flows', 'tasks', 'automations.json'])
+      rmSync(join(root(), folder), { recursive: true, force: true });
+  });
 }

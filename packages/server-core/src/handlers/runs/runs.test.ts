@@ -4,7 +4,21 @@ import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callb
 import type { TaskGenerateResult, TaskResultsDto } from '@velto/shared/protocol/tasks';
 import { expect, test } from 'vitest';
 import type { FlowCallResult } from '../../flows/invoke-flow.ts';
-import { app, asked, call, createTask, flowEnd, hang, root, runFlow, runTask, saveFlow, setUpRuns, start, until } from './runs-fixture.ts';
+import {
+  app,
+  asked,
+  call,
+  createTask,
+  flowEnd,
+  hang,
+  root,
+  runFlow,
+  runTask,
+  saveFlow,
+  setUpRuns,
+  start,
+  until,
+} from './runs-fixture.ts';
 
 setUpRuns();
 
