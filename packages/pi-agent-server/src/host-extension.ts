@@ -63,7 +63,8 @@ export class HostExtension {
     if (!result || result.isError) throw new Error(result?.content ?? STOPPED);
     const terminate = isHandoffTool(toolName);
     if (terminate) run?.stopAfterTools();
-    return { content: [{ type: 'text' as const, text: result.content }], details: undefined, terminate };
+    const images = result.image ? [{ type: 'image' as const, ...result.image }] : [];
+    return { content: [{ type: 'text' as const, text: result.content }, ...images], details: undefined, terminate };
   }
 
   /** Nothing when the run is stopped before the host answers. */

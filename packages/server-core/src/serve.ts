@@ -31,7 +31,10 @@ const server = await bootstrapServer({
   initModelRefreshService,
   createSessionManager: () => triggers.connect(new SessionManager()),
   createHandlerDeps: (parts) => parts,
-  registerAllRpcHandlers: registerCoreRpcHandlers,
+  registerAllRpcHandlers(rpc, deps, context) {
+    deps.sessionManager.setRpcServer(rpc);
+    registerCoreRpcHandlers(rpc, deps, context);
+  },
   cleanupClientResources: cleanupSessionFileWatchForClient,
   setSessionEventSink: (manager, push) => manager.setEventSink(push),
   async initializeSessionManager(manager) {

@@ -18,55 +18,148 @@ export interface BrowserLifecycleResult {
   reason?: string;
 }
 
-type ImageFormat = 'png' | 'jpeg';
-type Page = { url: string; title: string };
-/** A record of the pane service, which words it. */
-type Details = Record<string, unknown>;
+export type ImageFormat = 'png' | 'jpeg';
+export type BrowserPage = { url: string; title: string };
+
+export interface SnapshotNode {
+  /** "@e" and a number; the same for an element in every snapshot. */
+  ref: string;
+  role: string;
+  name: string;
+  value?: string;
+  description?: string;
+  focused?: true;
+  checked?: true;
+  disabled?: true;
+}
+
+export interface BrowserSnapshot extends BrowserPage {
+  nodes: SnapshotNode[];
+  /** How many nodes were over the limit. */
+  omitted?: number;
+}
+
+/** What the safety checks know of an element. */
+export interface ElementFacts {
+  url: string;
+  /** Its accessible name. */
+  label: string;
+  type?: string;
+  name?: string;
+  id?: string;
+}
+
+export interface ScreenshotOptions {
+  format?: ImageFormat;
+  jpegQuality?: number;
+  annotate?: boolean;
+  mode?: 'agent' | 'raw';
+  refs?: string[];
+  includeMetadata?: boolean;
+  includeLastAction?: boolean;
+}
 
 export interface BrowserScreenshot {
   imageBuffer: Uint8Array;
   imageFormat: ImageFormat;
-  metadata?: Details;
+  metadata?: Record<string, unknown>;
 }
 
-export type BrowserRegion =
-  | { x: number; y: number; width: number; height: number }
-  | { ref: string }
-  | { selector: string };
+export type Box = { x: number; y: number; width: number; height: number };
+export type BrowserRegion = (Box | { ref: string } | { selector: string }) & { padding?: number; format?: ImageFormat };
+export type ScrollDirection = 'up' | 'down' | 'left' | 'right';
+export const SCROLL_DIRECTIONS: readonly ScrollDirection[] = ['up', 'down', 'left', 'right'];
 
-/** How the browser tool reaches the session's window. An operation that fails throws with a readable message. */
-export interface BrowserPaneFns {
-  listWindows(): Promise<BrowserWindowInfo[]>;
-  openPanel(options?: { background?: boolean }): Promise<{ instanceId: string }>;
-  focusWindow(instanceId?: string): Promise<Page & { instanceId: string }>;
-  releaseControl(instanceId?: string): Promise<BrowserLifecycleResult>;
-  closeWindow(instanceId?: string): Promise<BrowserLifecycleResult>;
-  hideWindow(instanceId?: string): Promise<BrowserLifecycleResult>;
-  windowResize(width: number, height: number): Promise<{ width: number; height: number }>;
+export interface ConsoleEntry {
+  timestamp: number;
+  level: 'log' | 'info' | 'warn' | 'error';
+  message: string;
+}
 
-  navigate(url: string): Promise<Page>;
+export interface NetworkEntry {
+  timestamp: number;
+  method: string;
+  url: string;
+  /** 0 for a request that failed. */
+  status: number;
+  resourceType: string;
+  ok: boolean;
+}
+
+export interface DownloadEntry {
+  id: string;
+  timestamp: number;
+  url: string;
+  filename: string;
+  state: 'started' | 'completed' | 'cancelled';
+  bytesReceived: number;
+  totalBytes: number;
+  savePath?: string;
+}
+
+export interface WaitCondition {
+  kind: string;
+  value?: string;
+  timeoutMs?: number;
+  pollMs?: number;
+  idleMs?: number;
+}
+
+export interface SecurityChallenge {
+  detected: boolean;
+  provider: 'cloudflare' | 'unknown' | 'none';
+  signals: string[];
+}
+
+/** A real press would raise a covered window and take the user's keyboard, so there the events are made in the page. */
+export type Press = { isSimulated: boolean };
+
+/** What can be done with the page of one window. An operation that fails throws with a readable message. */
+export interface PageOperations {
+  navigate(url: string): Promise<BrowserPage>;
   goBack(): Promise<void>;
   goForward(): Promise<void>;
-  waitFor(condition: { kind: string; value?: string; timeoutMs?: number }): Promise<Details>;
+  waitFor(condition: WaitCondition): Promise<{ ok: true; kind: string; elapsedMs: number; detail: string }>;
+  windowResize(width: number, height: number): Promise<{ width: number; height: number }>;
 
-  snapshot(): Promise<Page & { nodes: Details[] }>;
+  getAccessibilitySnapshot(): Promise<BrowserSnapshot>;
+  /** Without a ref, the element that has the focus. */
+  describeElement(ref?: string): Promise<ElementFacts>;
   evaluate(expression: string): Promise<unknown>;
-  screenshot(options?: { format?: ImageFormat; annotate?: boolean }): Promise<BrowserScreenshot>;
-  screenshotRegion(target: BrowserRegion & { padding?: number; format?: ImageFormat }): Promise<BrowserScreenshot>;
-  getConsoleLogs(options?: { limit?: number; level?: string }): Promise<Details[]>;
-  getNetworkLogs(options?: { limit?: number; status?: string }): Promise<Details[]>;
-  getDownloads(options?: { action?: string; limit?: number; timeoutMs?: number }): Promise<Details[]>;
-  detectChallenge(): Promise<{ detected: boolean; provider: string; signals: string[] }>;
+  screenshot(options?: ScreenshotOptions): Promise<BrowserScreenshot>;
+  screenshotRegion(target: BrowserRegion): Promise<BrowserScreenshot>;
+  getConsoleLogs(options?: { limit?: number; level?: string }): Promise<ConsoleEntry[]>;
+  getNetworkLogs(options?: { limit?: number; status?: string }): Promise<NetworkEntry[]>;
+  getDownloads(options?: { action?: string; limit?: number; timeoutMs?: number }): Promise<DownloadEntry[]>;
+  detectSecurityChallenge(): Promise<SecurityChallenge>;
 
-  click(ref: string, options?: { waitFor?: string; timeoutMs?: number }): Promise<void>;
-  clickAtCoordinates(x: number, y: number): Promise<void>;
-  drag(x1: number, y1: number, x2: number, y2: number): Promise<void>;
+  clickElement(ref: string, options?: { waitFor?: string; timeoutMs?: number }): Promise<Press>;
+  clickAtCoordinates(x: number, y: number): Promise<Press>;
+  drag(x1: number, y1: number, x2: number, y2: number): Promise<Press>;
   fillElement(ref: string, value: string): Promise<void>;
   typeText(text: string): Promise<void>;
   selectOption(ref: string, value: string): Promise<void>;
   uploadFile(ref: string, paths: string[]): Promise<void>;
-  scroll(direction: 'up' | 'down' | 'left' | 'right', amount?: number): Promise<void>;
+  scroll(direction: ScrollDirection, amount?: number): Promise<void>;
   sendKey(press: { key: string; modifiers?: string[] }): Promise<void>;
   setClipboard(text: string): Promise<void>;
   getClipboard(): Promise<string>;
+}
+
+type Renamed = 'getAccessibilitySnapshot' | 'clickElement' | 'detectSecurityChallenge';
+
+/** How the browser tool reaches the session's window. */
+export interface BrowserPaneFns extends Omit<PageOperations, Renamed> {
+  snapshot: PageOperations['getAccessibilitySnapshot'];
+  click: PageOperations['clickElement'];
+  detectChallenge: PageOperations['detectSecurityChallenge'];
+
+  /** False where nobody can see a window. */
+  hasDisplay(): Promise<boolean>;
+  listWindows(): Promise<BrowserWindowInfo[]>;
+  openPanel(options?: { background?: boolean }): Promise<{ instanceId: string }>;
+  focusWindow(instanceId?: string): Promise<BrowserPage & { instanceId: string }>;
+  releaseControl(instanceId?: string): Promise<BrowserLifecycleResult>;
+  closeWindow(instanceId?: string): Promise<BrowserLifecycleResult>;
+  hideWindow(instanceId?: string): Promise<BrowserLifecycleResult>;
 }

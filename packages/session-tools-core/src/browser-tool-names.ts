@@ -9,8 +9,8 @@ const OLDER_NAMES: ReadonlySet<string> = new Set(
     .map((action) => `browser_${action}`),
 );
 
+export const isCanonicalBrowserToolName = (toolName: string): boolean => /(^|__)browser_tool$/i.test(toolName.trim());
+
 export function isBrowserToolNameOrAlias(toolName: string): boolean {
-  const name = toolName.trim();
-  if (/(^|__)browser_tool$/i.test(name)) return true;
-  return OLDER_NAMES.has(name.replace(/^(mcp__)?session__/, ''));
+  return isCanonicalBrowserToolName(toolName) || OLDER_NAMES.has(toolName.trim().replace(/^(mcp__)?session__/, ''));
 }

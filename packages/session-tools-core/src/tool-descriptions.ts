@@ -1,3 +1,5 @@
+import { BROWSER_TOOL_DESCRIPTION } from './browser/help.ts';
+
 /** What tells the model when to use each tool. */
 export const TOOL_DESCRIPTIONS = {
   SubmitPlan:
@@ -44,7 +46,7 @@ export const TOOL_DESCRIPTIONS = {
     'thinkingLevel is silently ignored on non-reasoning models (e.g. gpt-4o, gemini-2.5-flash) — the SDK drops the reasoning param rather than erroring.',
     "The spawned session appears in the session list and runs fire-and-forget.\nOnly use 'attachments' for existing file paths on disk — the tool reads them automatically.",
   ].join('\n\n'),
-  browser_tool: "Drive the session's browser window with short commands.",
+  browser_tool: BROWSER_TOOL_DESCRIPTION,
   set_session_labels: 'Replace the labels of a session. Look at the session first: labels you leave out are removed.',
   set_session_status: 'Set the status of a session, such as "needs-review". Closing a task is left to the user.',
   get_session_info: "Read a session's name, labels, status, folder, model and mode.",

@@ -159,7 +159,11 @@ export const SpawnSessionSchema = z.object({
 });
 
 export const BrowserToolSchema = z.object({
-  command: z.union([text, texts]).describe('A browser command, such as "navigate https://example.com"'),
+  command: z
+    .union([text, texts])
+    .describe(
+      'Browser command as a string (e.g., "click @e1") or array (e.g., ["evaluate", "var x = 1; x + 2"]). Array mode preserves semicolons and whitespace in arguments.',
+    ),
 });
 
 export const SetSessionLabelsSchema = z.object({

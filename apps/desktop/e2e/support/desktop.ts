@@ -13,6 +13,9 @@ import { said, send, turnEnded } from './window.ts';
 
 const SCREENSHOTS = join(import.meta.dirname, '../../../../.cache/e2e');
 
+/** A function gets the conversation so far, as JSON. */
+type Answer = ScriptedTurn | ((conversation: string) => ScriptedTurn);
+
 export interface DesktopOptions {
   /** Without a connection the application begins as at its very first start. */
   connected?: boolean;
@@ -36,7 +39,7 @@ export class Desktop {
   /** The first window; another one after each restart. */
   page!: Page;
   readonly #options: DesktopOptions;
-  readonly #answers: ScriptedTurn[] = [];
+  readonly #answers: Answer[] = [];
 
   constructor(options: DesktopOptions = {}) {
     this.#options = options;
@@ -54,7 +57,7 @@ export class Desktop {
   }
 
   /** Queues what the model says to the agent's next requests. */
-  answer(...turns: ScriptedTurn[]): void {
+  answer(...turns: Answer[]): void {
     this.#answers.push(...turns);
   }
 
@@ -97,7 +100,8 @@ export class Desktop {
   #respond({ body }: RecordedRequest): ScriptedTurn {
     // Titles are asked for without any tool, at any moment; they must not take an answer away.
     if (!(body.tools as unknown[] | undefined)?.length) return { text: 'A title' };
-    return this.#answers.shift() ?? { text: 'All fine.' };
+    const answer = this.#answers.shift() ?? { text: 'All fine.' };
+    return typeof answer === 'function' ? answer(JSON.stringify(body)) : answer;
   }
 }
 

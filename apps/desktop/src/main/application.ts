@@ -3,6 +3,8 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { releaseServerLock } from '@velto/server-core/bootstrap/index';
 import { checkVCRedistInstalled } from '@velto/server-core/handlers/system/vc-redist';
 import { getModelRefreshService } from '@velto/server-core/models/index';
+import { BrowserPaneManager } from './browser-pane-manager.ts';
+import { dispatchCapability } from './browser-panes/remote-requests.ts';
 import { adviseRestartAfterExceptions } from './errors/restart-advice.ts';
 import { createBridgeScript } from './host/bridge-script.ts';
 import { serveBridgeMessages } from './host/bridge-messages.ts';
@@ -67,6 +69,7 @@ export class Application {
     registerThumbnailHandler(shell);
     shell.registerScheme(DEEPLINK_SCHEME).catch((error) => mainLog.warn('Links could not be registered:', error));
     const devPageUrl = process.env['RENDERER_DEV_SERVER_URL'] || undefined;
+    const panes = this.#createPanes();
     const windows: WindowManager = new WindowManager({
       shell,
       appName: APP_NAME,
@@ -90,6 +93,10 @@ export class Application {
         serveBridgeMessages(page, {
           shell,
           openDeepLink: (url, source) => windows.openExternalFromRenderer(url, 'bridge', source),
+          invokeBrowser: (request) => {
+            const workspace = getWorkspaceByNameOrId(windows.getWorkspaceForWindow(page.id) ?? '');
+            return dispatchCapability(panes, request, workspace?.remoteServer?.remoteWorkspaceId);
+          },
           closeWorkspace: (workspaceId) => this.#server!.sessionManager.closeWorkspace(workspaceId),
           transferSource: () => ({
             sessionManager: this.#server?.sessionManager,
@@ -106,6 +113,8 @@ export class Application {
       power: this.#power,
       updates: this.#updates,
       transcriber: this.#transcriber,
+      panes,
+      windowClients: this.#clients.all,
       shell,
     };
     await applyConfiguredProxySettings(shell).catch((error) => mainLog.error('The proxy cannot be used:', error));
@@ -121,6 +130,18 @@ export class Application {
   }
 
   readonly #push = (...args: Parameters<HostServer['wsServer']['push']>): void => this.#server?.wsServer.push(...args);
+
+  #createPanes(): BrowserPaneManager {
+    return new BrowserPaneManager({
+      shell: this.#shell,
+      pageOrigin: this.#pageOrigin,
+      openRoute: (route, workspaceId) => {
+        const place = workspaceId && getWorkspaceByNameOrId(workspaceId) ? `workspace/${workspaceId}/` : '';
+        this.#openLink(`${DEEPLINK_SCHEME}://${place}${route}`);
+      },
+      report: (error) => mainLog.error('[browser-pane]', error),
+    });
+  }
 
   #openLink(link: string): void {
     mainLog.info('Opening', link);

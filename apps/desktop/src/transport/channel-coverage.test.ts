@@ -7,7 +7,7 @@ import { registerServerConfigHandlers } from '../main/handlers/server-config.ts'
 import { CHANNEL_MAP } from './channel-map/index.ts';
 
 /** Operations of features to come whose groups have begun for another reason. Their lines go with their handlers. */
-const TO_COME: ReadonlySet<string> = new Set(['sources:browserSignIn']);
+const TO_COME: ReadonlySet<string> = new Set([]);
 
 const groupOf = (channel: string) => channel.split(':')[0]!;
 

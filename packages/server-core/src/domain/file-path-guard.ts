@@ -1,6 +1,7 @@
 import { readlink, realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, isAbsolute, join, normalize, resolve, sep } from 'node:path';
+import { CONFIG_DIR } from '@velto/shared/utils/paths';
 
 const SENSITIVE_FILES: readonly RegExp[] = [
   /\.ssh[\\/]/,
@@ -35,7 +36,10 @@ export async function validateFilePath(
     throw new Error('Access denied: file path is outside allowed directories');
   }
   const result = existing ?? path;
-  if (SENSITIVE_FILES.some((pattern) => pattern.test(result) || pattern.test(destination))) {
+  // The browser's profiles hold the cookies of the sites that the user is signed in to.
+  const profiles = await withRealPaths([join(CONFIG_DIR, 'browser')]);
+  const isProfile = profiles.some((folder) => isInside(destination, folder));
+  if (isProfile || SENSITIVE_FILES.some((pattern) => pattern.test(result) || pattern.test(destination))) {
     throw new Error('Access denied: cannot read sensitive files');
   }
   return result;

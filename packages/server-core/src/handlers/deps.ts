@@ -15,18 +15,12 @@ export interface HandlerWindowManager {
   getAllWindowsForWorkspace(workspaceId: string): readonly unknown[];
 }
 
-/** The embedded browser's windows, as far as a group only watches them. */
-export interface HandlerBrowserPaneManager {
-  destroyForSession(sessionId: string): void;
-}
-
 /** What every handler group is given. Optional members exist only where a desktop or a gateway does. */
 export interface HandlerDeps {
   sessionManager: SessionOperations;
   platform: PlatformServices;
   oauthFlowStore: OAuthFlowStore;
   windowManager?: HandlerWindowManager;
-  browserPaneManager?: HandlerBrowserPaneManager;
   messagingRegistry?: unknown;
 }
 

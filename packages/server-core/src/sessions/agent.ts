@@ -6,6 +6,7 @@ import type {
   AgentEvent,
   AgentHostCallbacks,
   AgentSource,
+  BrowserActionInfo,
   ChatOptions,
   PendingSourceActivationRestart,
   PostInitResult,
@@ -45,6 +46,7 @@ export interface SessionAgent extends AgentHostCallbacks {
   regenerateTitle(messages: string[], lastReply: string, options?: TitleOptions): Promise<string | null>;
   runMiniCompletion(prompt: string): Promise<string | null>;
   dispose(): void;
+  requestBrowserActionConfirmation?(action: BrowserActionInfo): Promise<boolean>;
   markSourceUnseen?(slug: string): void;
   /** Ends the turn after its running tools, so that its message can run again with the source. */
   setPendingSourceActivationRestart?(pending: PendingSourceActivationRestart): void;

@@ -5,6 +5,7 @@ import type { AgentRuntime } from './agents/agent-runtime.ts';
 import type { WorkspaceAutomations } from './automations/workspace-automations.ts';
 import type { BackgroundTasks } from './background/background-tasks.ts';
 import type { SessionBranching } from './branching/branching.ts';
+import type { SessionBrowser } from './browser/session-browser.ts';
 import type { SessionSharing } from './sharing/sharing.ts';
 import type { SessionExports } from './transfer/exports.ts';
 import type { SessionImports } from './transfer/imports.ts';
@@ -43,6 +44,7 @@ export interface SessionEngine {
   readonly modes: PermissionModes;
   readonly requests: UserRequests;
   readonly sources: SessionSources;
+  readonly browser: SessionBrowser;
   readonly auth: AuthRequests;
   readonly titles: SessionTitles;
   readonly readState: ReadState;

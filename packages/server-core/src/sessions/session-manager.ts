@@ -43,6 +43,9 @@ import { type AutomationFlowCall, invokeAutomationFlow } from './automations/run
 import { WorkspaceAutomations } from './automations/workspace-automations.ts';
 import { BackgroundTasks, hasLiveBackgroundTasks } from './background/background-tasks.ts';
 import { SessionBranching } from './branching/branching.ts';
+import type { PaneServer } from './browser/remote-panes.ts';
+import { SessionBrowser } from './browser/session-browser.ts';
+import type { BrowserPaneHost } from './browser/types.ts';
 import { SessionSharing } from './sharing/sharing.ts';
 import { SessionExports } from './transfer/exports.ts';
 import { SessionImports, type ImportMode } from './transfer/imports.ts';
@@ -94,6 +97,7 @@ function createEngine({ createAgent, viewerUrl }: SessionManagerOptions, host: A
   engine.modes = new PermissionModes(engine);
   engine.requests = new UserRequests(engine);
   engine.sources = new SessionSources(engine);
+  engine.browser = new SessionBrowser(engine);
   engine.auth = new AuthRequests(engine);
   engine.titles = new SessionTitles(engine);
   engine.readState = new ReadState(engine);
@@ -134,6 +138,19 @@ export class SessionManager implements SessionHost {
 
   setEventSink(sink: EventSink): void {
     this.#engine.events.setSink(sink);
+  }
+
+  setBrowserPaneManager(host: BrowserPaneHost): void {
+    this.#engine.browser.host = host;
+  }
+
+  /** Without browser windows of its own the engine asks this server's clients for theirs. */
+  setRpcServer(server: PaneServer): void {
+    this.#engine.browser.server = server;
+  }
+
+  pinBrowserHostClient(sessionId: string, clientId: string): void {
+    this.#with(sessionId, () => this.#engine.browser.pinClient(sessionId, clientId));
   }
 
   async initialize(): Promise<void> {

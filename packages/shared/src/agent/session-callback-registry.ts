@@ -21,7 +21,7 @@ export interface SessionScopedToolCallbacks {
   spawnSessionFn?: (input: Record<string, unknown>) => Promise<SpawnSessionResult | SpawnSessionHelp>;
   browserPaneFns?: BrowserPaneFns;
   confirmBrowserActionFn?: (action: BrowserActionInfo) => Promise<boolean>;
-  getBrowserSignedInMarker?: () => unknown;
+  getBrowserSignedInMarker?: () => Promise<string | undefined>;
   setSessionLabelsFn?: Late;
   setSessionStatusFn?: Late;
   listSessionsFn?: Late;

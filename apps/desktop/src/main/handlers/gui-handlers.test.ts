@@ -5,12 +5,15 @@ import { getNotificationsEnabled } from '@velto/shared/config/settings';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { BrowserPaneManager } from '../browser-pane-manager.ts';
 import { createUpdateService } from '../release/update-host.ts';
 import { NotificationService } from '../services/notifications.ts';
 import { PowerManager } from '../services/power-manager.ts';
 import { type FakePage, FakeShell } from '../shell/fake/fake-shell.ts';
 import { Transcriber } from '../voice/transcriber.ts';
 import { WindowManager } from '../windows/window-manager.ts';
+import { HANDLED_CHANNELS as SIGN_IN_CHANNELS } from './browser-sign-in.ts';
+import { HANDLED_CHANNELS as BROWSER_CHANNELS } from './browser.ts';
 import { registerGuiRpcHandlers } from './index.ts';
 import { GUI_HANDLED_CHANNELS as SETTINGS_CHANNELS } from './settings.ts';
 import { GUI_HANDLED_CHANNELS as SYSTEM_CHANNELS } from './system.ts';
@@ -48,6 +51,8 @@ beforeEach(async () => {
   registerGuiRpcHandlers(server as RpcServer, deps, {
     updates: createUpdateService(shell, push),
     transcriber: new Transcriber(),
+    panes: new BrowserPaneManager({ shell, pageOrigin: '', openRoute() {}, report() {} }),
+    windowClients: () => [],
     windows,
     notifications,
     power,
@@ -63,6 +68,8 @@ it('registers exactly the channels that it declares', () => {
   const declared = [
     ...SYSTEM_CHANNELS,
     ...VOICE_CHANNELS,
+    ...BROWSER_CHANNELS,
+    ...SIGN_IN_CHANNELS,
     ...WORKSPACE_CHANNELS,
     ...SETTINGS_CHANNELS,
     ...TERMINAL_CHANNELS,

@@ -20,6 +20,8 @@ export interface BridgeServices {
   shell: Shell;
   /** Opens a link of our own scheme from the window that holds it. */
   openDeepLink(url: string, page: Page): void;
+  /** Serves an agent of the remote server that the window is connected to. */
+  invokeBrowser: BridgeRequests['__browser:invoke'];
   /** Ends what still runs in a workspace that was taken off the list. */
   closeWorkspace(workspaceId: string): Promise<void>;
   /** As they are now: the window can change its workspace. */
@@ -29,7 +31,7 @@ export interface BridgeServices {
 /** Answers what a page's bridge asks of the main process itself; everything else goes over the RPC server. */
 export function serveBridgeMessages(
   page: Page,
-  { shell, openDeepLink, closeWorkspace, transferSource }: BridgeServices,
+  { shell, openDeepLink, invokeBrowser, closeWorkspace, transferSource }: BridgeServices,
 ): void {
   const answers: Answers & Notices = {
     '__transport:status': logTransportStatus,
@@ -52,6 +54,7 @@ export function serveBridgeMessages(
       return error ? { error } : {};
     },
     '__shell:showItemInFolder': (path) => shell.showItem(path) as unknown as void,
+    '__browser:invoke': invokeBrowser,
     'server:invokeOnServer': (url, token, channel, ...args) => invokeOnServer(url, token, channel, args),
     'i18n:changeLanguage': (code) => changeLanguage(code) as unknown as void,
     'app:relaunch': () => void shell.relaunch(),

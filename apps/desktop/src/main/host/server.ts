@@ -69,7 +69,11 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
     httpHandler: enabled ? triggers.httpHandler : undefined,
     applyPlatformToSubsystems: (platform) => applyPlatform(platform, services),
     initModelRefreshService,
-    createSessionManager: () => triggers.connect(new SessionManager()),
+    createSessionManager() {
+      const manager = new SessionManager();
+      manager.setBrowserPaneManager(services.panes);
+      return triggers.connect(manager);
+    },
     createHandlerDeps: (parts) => ({ ...parts, windowManager: services.windows }),
     registerAllRpcHandlers: (rpc, deps, context) => {
       registerCoreRpcHandlers(rpc, deps, context);

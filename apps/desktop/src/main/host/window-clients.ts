@@ -13,5 +13,7 @@ export class WindowClients {
     for (const [pageId, id] of this.#clients) if (id === clientId) this.#clients.delete(pageId);
   }
 
+  readonly all = (): string[] => [...this.#clients.values()];
+
   readonly resolve = (pageId: number): string | undefined => this.#clients.get(pageId);
 }

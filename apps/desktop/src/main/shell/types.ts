@@ -68,7 +68,24 @@ export interface Download {
   totalBytes: number;
 }
 
+export interface PageDialog {
+  type: string;
+  message: string;
+  answer(accept: boolean): void;
+}
+
+/** The browser's debugging protocol as text messages, for a driver library. */
+export interface DriverLine {
+  send(message: string): void;
+  close(): void;
+  onmessage?: (message: string) => void;
+  onclose?: () => void;
+}
+
 export interface PageEvents {
+  loading: [isLoading: boolean];
+  /** An alert, confirm or prompt; it stays open until a listener or the user answers. */
+  dialog: [dialog: PageDialog];
   /** The page painted for the first time. */
   ready: [];
   loaded: [];
@@ -107,6 +124,8 @@ export interface Page {
   /** Registers the bridge script again with its present values, for the next load. */
   refreshBridge(): Promise<void>;
   cdp(method: string, params?: object): Promise<unknown>;
+  /** The line is the same for all pages of one run of a browser. */
+  driverAccess(): Promise<{ line: DriverLine; targetId: string }>;
 
   show(): void;
   hide(): void;
@@ -135,6 +154,8 @@ export interface ShellEvents {
   /** The application was started again; its arguments arrive here and that process ends. */
   'second-instance': [argv: string[]];
   'all-closed': [];
+  /** A web page opened a popup, or the user a tab. */
+  'pane-opened': [page: Page, opener: Page | undefined];
   /** The shell waits for what the listeners return before it closes the windows and ends the process. */
   'before-quit': [];
 }
@@ -156,6 +177,7 @@ export interface ServedImage {
 export type ImageAnswer = ServedImage | { status: 400 | 500 } | null;
 
 export interface Shell {
+  readonly hasDisplay: boolean;
   open(options: OpenPageOptions): Promise<Page>;
   pages(): Page[];
   focused(): Page | null;

@@ -93,6 +93,7 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
   });
   server.handle(C.DELETE, (_context, sessionId) => sessions.deleteSession(sessionId));
   server.handle(C.SEND_MESSAGE, async (context, sessionId, message, attachments, storedAttachments, options) => {
+    sessions.pinBrowserHostClient(sessionId, context.clientId);
     return sendMessage(server, deps, context, { sessionId, message, attachments, storedAttachments, options });
   });
   server.handle(C.CANCEL, (_context, sessionId, silent) => sessions.cancelProcessing(sessionId, silent ?? false));

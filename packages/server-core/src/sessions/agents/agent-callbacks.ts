@@ -21,6 +21,7 @@ type Engine = Pick<
   | 'modes'
   | 'requests'
   | 'sources'
+  | 'browser'
   | 'auth'
   | 'properties'
   | 'runs'

@@ -40,6 +40,7 @@ type Engine = Pick<
   | 'modes'
   | 'requests'
   | 'sources'
+  | 'browser'
   | 'auth'
   | 'properties'
   | 'runs'

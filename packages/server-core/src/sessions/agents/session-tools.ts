@@ -17,7 +17,7 @@ import { readAgentAttachments } from './agent-attachments.ts';
 import type { SessionEngine } from '../engine.ts';
 import type { ManagedSession } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'requests' | 'sources' | 'properties' | 'runs'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'requests' | 'sources' | 'properties' | 'runs' | 'browser'>;
 
 const DEFAULT_PAGE = 20;
 const MAX_PAGE = 100;
@@ -148,6 +148,7 @@ export function registerSessionTools(engine: Engine, own: ManagedSession): void 
   ]);
   registerSessionScopedToolCallbacks(own.id, {
     ...Object.fromEntries(named),
+    ...engine.browser.toolCallbacks(own),
     activateSourceInSessionFn: (slug: string) => engine.sources.activateTested(own, slug),
   });
 }

@@ -40,6 +40,7 @@ type Engine = Pick<
   | 'turns'
   | 'permissions'
   | 'modes'
+  | 'browser'
   | 'readState'
   | 'completion'
   | 'runs'
@@ -332,6 +333,7 @@ export class SessionLifecycle {
     await agents.dispose(session, reason);
     unregisterSessionScopedToolCallbacks(id);
     cleanupModeState(id);
+    this.#engine.browser.forget(session);
     this.#engine.automations.forgetSession(session);
     this.#engine.sessions.delete(id);
     // A run passed over the end of its last turn, and waits for the next.

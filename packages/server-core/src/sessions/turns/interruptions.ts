@@ -6,7 +6,10 @@ import { sessionLogger } from '../runtime-hooks.ts';
 import { STOP_PATIENCE_MS } from './turns.ts';
 import type { ManagedSession, Turn } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'inbox' | 'turns' | 'background'>;
+type Engine = Pick<
+  SessionEngine,
+  'sessions' | 'events' | 'history' | 'agents' | 'inbox' | 'turns' | 'background' | 'browser'
+>;
 
 /** Ends turns before their agents are done. */
 export class Interruptions {
@@ -62,6 +65,7 @@ export class Interruptions {
     this.#engine.inbox.settleSteering(session);
     turn.handedOff = true;
     agent.interruptForHandoff?.(reason);
+    this.#engine.browser.release(session);
     this.#engine.turns.closeRecords(session, 'complete');
     this.#engine.turns.setProcessing(session, false);
     const backgroundTasksAlive = this.#engine.turns.keepBackgroundTasksAlive;

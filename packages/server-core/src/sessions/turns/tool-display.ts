@@ -1,3 +1,4 @@
+import { isCanonicalBrowserToolName } from '@velto/session-tools-core/browser-tool-names';
 import { join } from 'node:path';
 import type { ToolDisplayMeta } from '@velto/core/index';
 import { isPathSegment } from '@velto/core/path-segment';
@@ -67,7 +68,7 @@ export function resolveToolDisplayMeta(
   try {
     if (toolName.startsWith('mcp__')) return serverTool(toolName, workspaceRootPath);
     if (toolName === 'Skill') return skillTool(input.skill, workspaceRootPath);
-    if (isBrowserTool(toolName)) return native('Browser Tool', getBrowserToolIconDataUrl());
+    if (isCanonicalBrowserToolName(toolName)) return native('Browser Tool', getBrowserToolIconDataUrl());
     const command = toolName === 'Bash' && input.command;
     const program = typeof command === 'string' && resolveToolIcon(command, getToolIconsDir());
     return program ? native(program.displayName, program.iconDataUrl) : native(nameIn(NATIVE_TOOLS, toolName));
@@ -96,7 +97,6 @@ function iconOf(iconPath: string | undefined, icon: string | undefined): string 
 }
 
 const nameIn = (names: Names, tool: string) => (Object.hasOwn(names, tool) ? names[tool] : undefined);
-const isBrowserTool = (name: string) => /(^|__)browser_tool$/i.test(name.trim());
 
 function native(displayName: string | undefined, iconDataUrl?: string): ToolDisplayMeta | undefined {
   return displayName ? { displayName, category: 'native', ...(iconDataUrl && { iconDataUrl }) } : undefined;
@@ -107,7 +107,8 @@ function serverTool(toolName: string, rootPath: string): ToolDisplayMeta | undef
   if (!rest.length) return undefined;
   const tool = rest.join('__');
   const internalName = nameIn(INTERNAL_SERVERS.get(server) ?? {}, tool);
-  if (internalName) return native(internalName, isBrowserTool(tool) ? getBrowserToolIconDataUrl() : undefined);
+  if (internalName)
+    return native(internalName, isCanonicalBrowserToolName(tool) ? getBrowserToolIconDataUrl() : undefined);
   const slug = server === 'api-bridge' && tool.startsWith('api_') ? tool.slice('api_'.length) : server;
   const source = isPathSegment(slug) && loadSource(rootPath, slug);
   if (!source) return undefined;

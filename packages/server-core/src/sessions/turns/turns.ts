@@ -23,6 +23,7 @@ type Engine = Pick<
   | 'background'
   | 'requests'
   | 'sources'
+  | 'browser'
   | 'permissions'
   | 'titles'
   | 'readState'
@@ -155,6 +156,7 @@ export class Turns {
       turn.hasOutput = true;
       if (event.type === 'error' || event.type === 'typed_error') turn.failed = true;
       applyAgentEvent(session, event, host);
+      if (event.type === 'tool_start') this.#engine.browser.toolStarted(session, event.toolName, event.input);
       if (changesHistory(event)) this.#engine.history.persist(session);
     }
   }
@@ -194,6 +196,7 @@ export class Turns {
         .catch((error: unknown) => sessionLogger().error('Auto-completion was not saved:', error));
     }
     this.#engine.retries.queueAutoRetry(session, reason);
+    this.#engine.browser.release(session, { keepLock: session.messageQueue.length > 0 });
 
     if (session.messageQueue.length > 0) {
       this.#engine.inbox.processNextQueuedMessage(sessionId);

@@ -1,11 +1,16 @@
 import { CLIENT_INVOKE_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
 import { DIALOG_LIMIT_MS } from '@velto/shared/protocol/limits';
-import { CLIENT_CONFIRM_DIALOG, CLIENT_OPEN_FILE_DIALOG } from '../capabilities.ts';
+import { CLIENT_BROWSER_INVOKE, CLIENT_CONFIRM_DIALOG, CLIENT_OPEN_FILE_DIALOG } from '../capabilities.ts';
 import { sendEnvelope, type ClientConnection } from './client-connection.ts';
 import { fromWireError } from '../wire-error.ts';
 
-const DIALOGS: ReadonlySet<string> = new Set([CLIENT_CONFIRM_DIALOG, CLIENT_OPEN_FILE_DIALOG]);
+const LONGER_LIMITS: ReadonlyMap<string, number> = new Map([
+  [CLIENT_CONFIRM_DIALOG, DIALOG_LIMIT_MS],
+  [CLIENT_OPEN_FILE_DIALOG, DIALOG_LIMIT_MS],
+  // Longer than the longest wait of a browser window, whose own error says more.
+  [CLIENT_BROWSER_INVOKE, 150_000],
+]);
 
 interface PendingCall {
   clientId: string;
@@ -25,7 +30,7 @@ export class ClientCalls {
 
   call(client: ClientConnection, channel: string, args: unknown[]): Promise<unknown> {
     const id = crypto.randomUUID();
-    const limit = DIALOGS.has(channel) ? DIALOG_LIMIT_MS : CLIENT_INVOKE_TIMEOUT_MS;
+    const limit = LONGER_LIMITS.get(channel) ?? CLIENT_INVOKE_TIMEOUT_MS;
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
         const text = `Client request timeout: ${channel} (${limit}ms)`;

@@ -14,6 +14,7 @@ import type {
 import { BaseAgent } from '../base-agent.ts';
 import { resolveProjectContext } from '../conversation/project-context.ts';
 import { SourceActivationDrainController } from '../managers/source-activation-drain.ts';
+import { runBrowserTool } from '../session-tools/browser-tool.ts';
 import { registerSession } from '../session-registration.ts';
 import { PermissionBridge } from '../tool-gate/permission-bridge.ts';
 import { PiConversation } from './process/conversation.ts';
@@ -52,6 +53,7 @@ export class PiAgent extends BaseAgent {
       sessionId: this._sessionId,
       prerequisites: this.prerequisiteManager,
       backendTools: {
+        browser_tool: ({ command }) => runBrowserTool(this._sessionId, command as string | string[]),
         call_llm: async (args) => (await this.preExecuteCallLlm(args)).text || '(Model returned empty response)',
         spawn_session: async (args) => JSON.stringify(await this.preExecuteSpawnSession(args), null, 2),
       },

@@ -59,6 +59,7 @@ export interface ProxyToolDef {
 
 export interface ProxyToolResult {
   content: string;
+  image?: { data: string; mimeType: string };
   isError: boolean;
   sourceSlug?: string;
 }

@@ -8,6 +8,7 @@ import {
   sessionToolsCache,
   setLastPlanFilePath,
 } from '../session-callback-registry.ts';
+import { createBrowserTool } from './browser-tool.ts';
 import { createLLMTool } from './call-llm/tool.ts';
 import { attachSessionSelfManagementBindings, createClaudeContext } from './context.ts';
 import { getOfferedSessionTools } from './offered.ts';
@@ -55,6 +56,7 @@ function toSdkTool({ name, description, inputSchema, readOnly, handler }: Sessio
 
 /** The tools without a handler, as this backend brings them. */
 const BACKEND_TOOLS: Readonly<Record<string, (context: SessionToolContext) => unknown>> = {
+  browser_tool: ({ sessionId }) => createBrowserTool(sessionId),
   call_llm: ({ sessionId, sessionPath }) =>
     createLLMTool({ sessionPath, getQueryFn: () => getSessionScopedToolCallbacks(sessionId)?.queryFn }),
   spawn_session: ({ sessionId }) => createSpawnSessionTool(sessionId),

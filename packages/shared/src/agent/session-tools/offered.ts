@@ -1,8 +1,10 @@
 import { getSessionToolDefs, type SessionToolDef, type SessionToolName } from '@velto/session-tools-core/tool-defs';
+import { getBrowserToolEnabled } from '../../config/settings.ts';
 import { FEATURE_FLAGS } from '../../feature-flags.ts';
 
 /** The tools without a handler that the backends bring themselves, and when they do. */
 const BROUGHT_BY_BACKENDS: Partial<Record<SessionToolName, () => boolean>> = {
+  browser_tool: getBrowserToolEnabled,
   call_llm: () => true,
   spawn_session: () => true,
 };

@@ -6,6 +6,7 @@ export interface BrowserFlagOptions {
   profileDir: string;
   /** Shown by the first window until its page loads. Panes keep the browser's own address bar. */
   startUrl: string;
+  withoutWindow?: boolean;
   visible: boolean;
   /** Chromium refuses to run as root with its sandbox. */
   asRoot: boolean;
@@ -26,8 +27,6 @@ const ALWAYS = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-quic',
-  '--password-store=basic',
-  '--use-mock-keychain',
   // Without these a covered window answers late: its timers and its socket are slowed down.
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
@@ -41,6 +40,8 @@ const ALWAYS = [
 export function browserFlags(options: BrowserFlagOptions): string[] {
   return [
     ...ALWAYS,
+    // They encrypt with a known key, which won't do for the cookies of sites that the user signs in to.
+    ...(options.profile === 'pane' && options.visible ? [] : ['--password-store=basic', '--use-mock-keychain']),
     `--user-data-dir=${options.profileDir}`,
     ...(options.asRoot ? ['--no-sandbox', '--test-type'] : []),
     ...(options.visible ? [] : ['--headless=new']),
@@ -48,8 +49,13 @@ export function browserFlags(options: BrowserFlagOptions): string[] {
     ...(options.debugPort === undefined ? [] : [`--remote-debugging-port=${options.debugPort}`]),
     ...(options.acceptedServerKey ? [`--ignore-certificate-errors-spki-list=${options.acceptedServerKey}`] : []),
     ...proxyFlags(options.proxy),
-    options.profile === 'app' ? `--app=${options.startUrl}` : options.startUrl,
+    startFlag(options),
   ];
+}
+
+function startFlag({ profile, startUrl, withoutWindow }: BrowserFlagOptions): string {
+  if (profile === 'app') return `--app=${startUrl}`;
+  return withoutWindow ? '--no-startup-window' : startUrl;
 }
 
 function placeFlags(place: BrowserFlagOptions['firstWindow']): string[] {

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { OpenPageOptions } from '../types.ts';
 import { BlankWindow } from './blank-window.ts';
-import { Browser } from './browser.ts';
+import { Browser, type Target, type TargetListener } from './browser.ts';
 import type { ChromiumPage } from './chromium-page.ts';
 import { Downloads } from './downloads.ts';
 
@@ -9,7 +9,7 @@ export type WindowPlace = OpenPageOptions['bounds'];
 
 export interface BrowserHostOptions {
   executable: string;
-  flags: (firstWindow: WindowPlace | undefined) => string[];
+  flags: (firstWindow: WindowPlace | undefined, withoutWindow: boolean) => string[];
   /** Runs before each start, while no browser uses the profile. */
   prepareProfile(): void;
   visible: boolean;
@@ -19,6 +19,9 @@ export interface BrowserHostOptions {
   whenStarted(): Promise<void>;
   /** Where an invisible browser saves downloads; a visible one follows its user's settings. */
   downloadDir: string;
+  /** Makes the page for a window that a web page or the user opened. */
+  createPopup(): ChromiumPage;
+  onPopup(page: ChromiumPage, opener: ChromiumPage | undefined): void;
   report(error: unknown): void;
   /** The browser ended so often that there is no use in starting it once more. */
   onGivenUp(): void;
@@ -53,17 +56,18 @@ export class BrowserHost {
     this.#pages.add(page);
     return this.#inOrder(async () => {
       if (page.isDestroyed()) return;
-      if (!this.#browser) await this.#start(bounds);
+      const isUnseen = Boolean(minimised) && !this.#options.hasOwnWindows;
+      if (!this.#browser) await this.#start(bounds, isUnseen);
       const blank = this.#blank;
       this.#blank = null;
       if (blank && !blank.isClosed) {
         await blank.giveTo(page.adopt);
         // The features of a new window name the size of its content, and an invisible browser ignores them.
-        page.setBounds(bounds);
+        if (!isUnseen) page.setBounds(bounds);
         await page.load(page.url());
       } else {
-        await this.#openWindow(page, bounds);
-        page.setBounds(bounds);
+        await this.#openWindow(page, bounds, isUnseen);
+        if (!isUnseen) page.setBounds(bounds);
       }
       if (minimised) page.minimise();
     });
@@ -100,24 +104,27 @@ export class BrowserHost {
     return done;
   }
 
-  async #start(place: WindowPlace | undefined): Promise<void> {
+  async #start(place: WindowPlace | undefined, isUnseen = false): Promise<void> {
     await this.#lastEnd;
     const { executable, flags, prepareProfile, visible, hasOwnWindows, whenStarted, downloadDir, report } =
       this.#options;
     prepareProfile();
-    const started = whenStarted();
+    const started = isUnseen ? Promise.resolve() : whenStarted();
     const first = Promise.withResolvers<BlankWindow>();
     let browser: Browser | null = null;
     browser = await Browser.start({
       executable,
-      flags: flags(place),
+      flags: flags(place, isUnseen),
+      firstTarget: isUnseen ? { url: 'about:blank', ...unseenWindow(place) } : undefined,
+      hasPopups: !hasOwnWindows,
       onFirstTarget: (target) => {
         const blank = new BlankWindow(target, started);
         first.resolve(blank);
         return blank;
       },
       onUnexpectedTarget: (target) => {
-        if (hasOwnWindows) browser?.send('Target.closeTarget', { targetId: target.id }).catch(() => {});
+        if (!hasOwnWindows) return this.#adoptPopup(target);
+        browser?.send('Target.closeTarget', { targetId: target.id }).catch(() => {});
         return null;
       },
       onEvent: (event) => this.#downloads.event(event),
@@ -129,7 +136,16 @@ export class BrowserHost {
     browser.send('Browser.setDownloadBehavior', { ...downloads, eventsEnabled: true }).catch(report);
   }
 
-  async #openWindow(page: ChromiumPage, place: WindowPlace): Promise<void> {
+  #adoptPopup(target: Target): TargetListener {
+    const opener = [...this.#pages].find((page) => page.hasTarget && page.targetId === target.openerId);
+    const page = this.#options.createPopup();
+    this.#pages.add(page);
+    const listener = page.adopt(target);
+    this.#options.onPopup(page, opener);
+    return listener;
+  }
+
+  async #openWindow(page: ChromiumPage, place: WindowPlace, isUnseen: boolean): Promise<void> {
     const attached = Promise.withResolvers<boolean>();
     const forget = this.#browser!.expectTarget((target) => {
       attached.resolve(true);
@@ -139,7 +155,8 @@ export class BrowserHost {
     const opener = openers.find((other) => other !== page && other.hasTarget);
     const expression = opener?.openExpression(page.url(), windowFeatures(place)) ?? '';
     const asked = await opener?.cdp('Runtime.evaluate', { expression, userGesture: true }).catch(() => null);
-    if (!asked) this.send('Target.createTarget', { url: page.url(), newWindow: true }).catch(attached.reject);
+    const window = isUnseen ? unseenWindow(place) : { newWindow: true };
+    if (!asked) this.send('Target.createTarget', { url: page.url(), ...window }).catch(attached.reject);
     const opened = await Promise.race([attached.promise, delay(OPEN_TIMEOUT, false, { ref: false })]).finally(forget);
     if (!opened) throw new Error('The browser opened no window');
   }
@@ -156,6 +173,11 @@ export class BrowserHost {
       this.open(page, { bounds: page.bounds(), minimised: !page.isVisible() }).catch(this.#options.report);
     }
   }
+}
+
+/** Minimised afterwards, a window would hold the keyboard for a moment. */
+function unseenWindow(place: WindowPlace | undefined) {
+  return { newWindow: true, background: true, windowState: 'minimized', width: place?.width, height: place?.height };
 }
 
 export function windowFeatures({ x, y, width, height }: WindowPlace): string {

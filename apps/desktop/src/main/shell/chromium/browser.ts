@@ -1,11 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
+import type { DriverLine } from '../types.ts';
 import { CdpConnection, type CdpEvent } from './cdp-connection.ts';
 
 /** One page of the browser, as the debugging protocol sees it. */
 export interface Target {
   readonly id: string;
+  readonly openerId?: string;
+  driverLine(): Promise<DriverLine>;
   send(method: string, params?: object): Promise<unknown>;
 }
 
@@ -20,6 +23,10 @@ export interface TargetListener {
 export interface BrowserOptions {
   executable: string;
   flags: string[];
+  /** How to make the first window of a browser that starts without one. */
+  firstTarget?: object;
+  /** Pages open windows by themselves, so one with an opener is never the one that was asked for. */
+  hasPopups: boolean;
   onFirstTarget: Adopt;
   /** A page target that nobody here asked for. */
   onUnexpectedTarget(target: Target): TargetListener | null;
@@ -121,6 +128,8 @@ export class Browser {
       });
       const autoAttach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
       this.send('Target.setAutoAttach', autoAttach).catch(() => {});
+      const { firstTarget } = this.#options;
+      if (firstTarget) this.send('Target.createTarget', firstTarget).catch(() => {});
     });
   }
 
@@ -140,8 +149,9 @@ export class Browser {
   #attached({ sessionId, targetInfo }: AttachedEvent): void {
     const send = (method: string, params?: object) => this.#connection!.send(method, params, sessionId);
     if (targetInfo.type === 'page' && !targetInfo.url.startsWith('devtools:')) {
-      const target = { id: targetInfo.targetId, send };
-      const adopt = this.#expected.shift();
+      const { targetId: id, openerId } = targetInfo;
+      const target = { id, openerId, send, driverLine: () => this.#connection!.driverLine() };
+      const adopt = this.#options.hasPopups && openerId ? undefined : this.#expected.shift();
       const listener = adopt ? adopt(target) : this.#options.onUnexpectedTarget(target);
       if (listener) this.#listeners.set(sessionId, listener);
     }

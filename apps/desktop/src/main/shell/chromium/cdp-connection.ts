@@ -1,4 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
+import type { DriverLine } from '../types.ts';
+import { SharedPipeLine } from './driver-line.ts';
 
 export interface CdpEvent {
   method: string;
@@ -23,6 +25,8 @@ export class CdpConnection {
   readonly #output: Writable;
   readonly #waiting = new Map<number, Waiting>();
   readonly #onEvent: (event: CdpEvent) => void;
+  #driver: SharedPipeLine | undefined;
+  #driverOpened: Promise<DriverLine> | undefined;
   #lastId = 0;
   #closed = false;
   #rest: Buffer[] = [];
@@ -46,9 +50,19 @@ export class CdpConnection {
     });
   }
 
+  driverLine(): Promise<DriverLine> {
+    this.#driverOpened ??= this.send('Target.attachToBrowserTarget').then((answer) => {
+      const write = (message: object) => void this.#output.write(`${JSON.stringify(message)}\0`);
+      this.#driver = new SharedPipeLine((answer as { sessionId: string }).sessionId, write);
+      return this.#driver;
+    });
+    return this.#driverOpened;
+  }
+
   close(): void {
     if (this.#closed) return;
     this.#closed = true;
+    this.#driver?.onclose?.();
     for (const { method, reject } of this.#waiting.values()) reject(new BrowserGoneError(method));
     this.#waiting.clear();
   }
@@ -66,6 +80,7 @@ export class CdpConnection {
   }
 
   #dispatch(message: Answer & CdpEvent): void {
+    if (this.#driver?.take(message)) return;
     if (message.id === undefined) return this.#onEvent(message);
     const waiting = this.#waiting.get(message.id);
     this.#waiting.delete(message.id);

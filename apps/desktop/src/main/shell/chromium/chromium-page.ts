@@ -58,7 +58,9 @@ export class ChromiumPage implements Page {
   #navigating = false;
   #ready = false;
   /** A first window begins with the start page, of which nobody outside hears. */
-  #blank = true;
+  #blank: boolean;
+  /** A pane's bridge is for the page that it began with, wherever the pane goes later. */
+  readonly #firstUrl: string;
   /** The browser shows its own page about a failed load. */
   #failed = false;
   #focused = false;
@@ -76,13 +78,16 @@ export class ChromiumPage implements Page {
     this.#line = new PageLine((notice) => this.#notice(notice), context.report);
     this.#placement = new WindowPlacement({ x: 0, y: 0, ...options.bounds });
     this.#bridge = options.bridge;
-    this.#url = options.url;
+    this.#url = this.#firstUrl = options.url;
+    this.#blank = options.profile === 'app';
   }
 
   /** Takes a target of the browser over, the first time and after every restart of the browser. */
   readonly adopt = (target: Target): TargetListener => {
     this.#target = target;
     this.#devTools = null;
+    // Closed while its window was still opening.
+    if (this.#destroyed) this.#context.closeTarget(target.id);
     target.send('Page.enable').catch(() => {});
     this.#placement.attach(target);
     // A pane shows the pages of others: without a bridge of ours they get nothing of ours at all.
@@ -162,6 +167,12 @@ export class ChromiumPage implements Page {
     return await this.#target.send(method, params);
   }
 
+  async driverAccess() {
+    const target = this.#target;
+    if (!target) throw new Error('The page is closed');
+    return { line: await target.driverLine(), targetId: target.id };
+  }
+
   show(): void {
     if (this.#placement.state === 'minimised') void this.#placement.setState('normal');
   }
@@ -238,7 +249,7 @@ export class ChromiumPage implements Page {
   }
 
   #registerScript(target: Target): void {
-    const origin = URL.parse(this.#url)?.origin ?? '';
+    const origin = URL.parse(this.profile === 'app' ? this.#url : this.#firstUrl)?.origin ?? '';
     const source = this.#line.script(origin, this.profile === 'app', this.#bridge?.(this.id));
     this.#script = target.send('Page.addScriptToEvaluateOnNewDocument', { source }) as Promise<{ identifier: string }>;
     this.#script.catch(() => {});
@@ -290,13 +301,13 @@ export class ChromiumPage implements Page {
         if (params['frameId'] === target.id) this.#navigating = true;
         return;
       case 'Page.frameStartedLoading':
-        if (params['frameId'] === target.id) this.#loading = true;
+        if (params['frameId'] === target.id) this.#setLoading(true);
         return;
       case 'Page.frameClearedScheduledNavigation':
         if (params['frameId'] === target.id) this.#navigating = false;
         return;
       case 'Page.frameStoppedLoading':
-        if (params['frameId'] === target.id) this.#navigating = this.#loading = false;
+        if (params['frameId'] === target.id) this.#setLoading(false);
         return;
       case 'Page.frameNavigated':
         return this.#navigated(params['frame'] as Frame);
@@ -313,10 +324,16 @@ export class ChromiumPage implements Page {
       case 'Page.loadEventFired':
         return this.#loaded();
       case 'Page.javascriptDialogOpening':
-        return this.#dialog(target, params['type'] as string);
+        return this.#dialog(target, params['type'] as string, params['message'] as string);
       case 'Inspector.targetCrashed':
         void this.#crashed();
     }
+  }
+
+  #setLoading(isLoading: boolean): void {
+    this.#loading = isLoading;
+    if (!isLoading) this.#navigating = false;
+    this.#events.emit('loading', isLoading);
   }
 
   #request(target: Target, paused: PausedRequest): void {
@@ -355,10 +372,11 @@ export class ChromiumPage implements Page {
     this.#events.emit('loaded');
   }
 
-  #dialog(target: Target, type: string): void {
+  #dialog(target: Target, type: string, message: string): void {
     const answer = (accept: boolean) => target.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (type !== 'beforeunload') {
-      if (!this.#context.visible) void answer(false);
+      if (this.#events.has('dialog')) this.#events.emit('dialog', { type, message, answer });
+      else if (!this.#context.visible) void answer(false);
       return;
     }
     void answer(this.#navigating);

@@ -87,11 +87,14 @@ export class ChromiumShell implements Shell {
   }
 
   async open(options: OpenPageOptions): Promise<Page> {
-    const page = new ChromiumPage(++this.#lastId, options, this.#context);
-    this.#pages.push(page);
+    const page = this.#createPage(options);
     options.onCreated?.(page);
     await this.#host(options.profile).open(page, options);
     return page;
+  }
+
+  get hasDisplay(): boolean {
+    return this.#options.visible;
   }
 
   pages = (): Page[] => [...this.#pages];
@@ -167,6 +170,12 @@ export class ChromiumShell implements Shell {
     this.#events.emit('second-instance', argv);
   }
 
+  #createPage(options: OpenPageOptions): ChromiumPage {
+    const page = new ChromiumPage(++this.#lastId, options, this.#context);
+    this.#pages.push(page);
+    return page;
+  }
+
   async #quit(): Promise<void> {
     for (const host of this.#hosts.values()) host.letGo();
     await Promise.all(this.#pages.map((page) => page.refreshBounds()));
@@ -195,10 +204,11 @@ export class ChromiumShell implements Shell {
       visible,
       hasOwnWindows: profile === 'app',
       whenStarted: () => nextRequest(startUrl),
-      flags: (firstWindow) =>
+      flags: (firstWindow, withoutWindow) =>
         browserFlags({
           profile,
           firstWindow,
+          withoutWindow,
           startUrl,
           profileDir,
           visible,
@@ -211,6 +221,8 @@ export class ChromiumShell implements Shell {
       prepareProfile: () => {
         if (profile === 'app') preparePreferences(profileDir);
       },
+      createPopup: () => this.#createPage({ url: 'about:blank', bounds: { width: 800, height: 600 }, profile }),
+      onPopup: (page, opener) => this.#events.emit('pane-opened', page, opener),
       downloadDir: join(homedir(), 'Downloads'),
       report: this.#context.report,
       onGivenUp: () => {

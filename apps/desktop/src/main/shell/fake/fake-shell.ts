@@ -91,6 +91,10 @@ export class FakePage implements Page {
     this.bridgeScript = this.options.bridge?.(this.id);
   }
 
+  async driverAccess(): Promise<never> {
+    throw new Error('A fake page has no browser');
+  }
+
   async cdp(): Promise<unknown> {
     return {};
   }
@@ -155,6 +159,7 @@ export class FakePage implements Page {
 
 /** A desktop without a browser, for the tests of what is built on the shell. */
 export class FakeShell implements Shell {
+  hasDisplay = true;
   /** What the application asked of the desktop, in order. */
   readonly calls: [operation: string, ...args: unknown[]][] = [];
   readonly notifications: { title: string; body: string; click(): void }[] = [];

@@ -8,7 +8,7 @@ import { getOfferedSessionTools } from '../../session-tools/offered.ts';
 import { SESSION_TOOL_PREFIX, type ProxyToolDef, type ProxyToolResult, type ToolInput } from '../protocol.ts';
 
 /** A session tool without a handler in the registry, which each backend runs itself. */
-export type BackendTool = (args: ToolInput) => Promise<string>;
+export type BackendTool = (args: ToolInput) => Promise<string | ProxyToolResult>;
 
 export interface HostToolsOptions {
   config: BackendConfig;
@@ -71,7 +71,10 @@ export class HostTools {
     const parsed = inputSchema.safeParse(args);
     if (!parsed.success) return failure(`Invalid arguments for ${name}:\n${z.prettifyError(parsed.error)}`);
     try {
-      if (!handler) return { content: await backendTools[name]!(parsed.data), isError: false };
+      if (!handler) {
+        const result = await backendTools[name]!(parsed.data);
+        return typeof result === 'string' ? { content: result, isError: false } : result;
+      }
       this.#context ??= createSessionToolContext(sessionId, config.workspace.rootPath);
       const { content, isError = false } = await handler(this.#context, parsed.data);
       return { content: content.map(({ text }) => text).join('\n'), isError };

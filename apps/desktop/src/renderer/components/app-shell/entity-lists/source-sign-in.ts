@@ -8,12 +8,25 @@ import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 import { hasPage } from '../screens/pages.tsx';
 
+/** By workspace and source: a second call must not load the start page over a sign-in that is under way. */
+const signInPanes = new Map<string, string | undefined>();
+
 /** Opens a connector's website, or confirms that the user is signed in there. Undefined for other sources. */
 export function getBrowserSignIn(workspaceId: string, { config }: LoadedSource): (() => void) | undefined {
   if (config.type !== 'browser' || !desktopApi().isChannelAvailable(RPC_CHANNELS.browserPane.LIST)) return undefined;
   const signIn = async () => {
-    const { signedIn, error } = await desktopApi().browserConnectorSignIn(workspaceId, config.slug);
+    const key = `${workspaceId}/${config.slug}`;
+    const open = (await desktopApi().browserPane.list()).find(({ id }) => id === signInPanes.get(key));
+    const options = open && { paneId: open.id, checkOnly: true };
+    const { signedIn, paneId, marker, error } = await desktopApi().browserConnectorSignIn(
+      workspaceId,
+      config.slug,
+      options,
+    );
+    signInPanes.set(key, paneId);
+    if (open && !signedIn) await desktopApi().browserPane.focus(open.id);
     if (error) toast.error(i18n.t('auth.signInFailed'), { description: translateEngineText(error) });
+    else if (!marker) toast.info(i18n.t('browser.signInNotChecked'));
     else if (signedIn) toast.success(i18n.t('auth.titleConnected', { name: config.name }));
     else toast.info(i18n.t('auth.completeInBrowser'));
   };

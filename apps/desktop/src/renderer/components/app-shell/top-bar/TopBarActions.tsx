@@ -7,13 +7,18 @@ import {
   StyledDropdownMenuItem,
 } from '@velto/ui';
 import { atom, useAtomValue, useSetAtom } from 'jotai';
-import { CircleHelp, CloudUpload, Files, Globe, Heart, Images, Keyboard, Plus } from 'lucide-react';
+import { AppWindow, CircleHelp, CloudUpload, Files, Globe, Heart, Images, Keyboard, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useActionRegistry } from '../../../actions/registry.tsx';
 import { filesMediaOverlayAtom } from '../../../atoms/files-media.ts';
 import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
+import { focusedSessionIdAtom } from '../../../atoms/panel-stack.ts';
 import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { BrowserTabStrip } from '../../browser/BrowserTabStrip.tsx';
+import { hasBrowserPanes } from '../../browser/use-browser-instances.ts';
+import { showFailure } from '../../window/show-failure.ts';
 import { DiscordIcon } from '../../ui/display/glyphs.tsx';
 import { hasDialog } from '../dialogs/dialog-table.ts';
 
@@ -69,6 +74,20 @@ function FilesButtons() {
   );
 }
 
+function BrowserBadges({ isCompact }: { isCompact: boolean }) {
+  return <BrowserTabStrip activeSessionId={useAtomValue(focusedSessionIdAtom)} maxVisibleBadges={isCompact ? 1 : 3} />;
+}
+
+function NewBrowserButton() {
+  const { t } = useTranslation();
+  const open = () => void desktopApi().browserPane.create({ show: true }).catch(showFailure);
+  return (
+    <IconButton label={t('browser.newWindow')} side="bottom" onClick={open}>
+      <AppWindow />
+    </IconButton>
+  );
+}
+
 /** The right end of the top bar. */
 export function TopBarActions({ isCompact }: { isCompact: boolean }) {
   const { t } = useTranslation();
@@ -77,6 +96,7 @@ export function TopBarActions({ isCompact }: { isCompact: boolean }) {
   const setShareManagerOpen = useSetAtom(shareManagerOpenAtom);
   return (
     <>
+      <BrowserBadges isCompact={isCompact} />
       {!isCompact && hasDialog(filesMediaOverlayAtom) && <FilesButtons />}
       {hasSharedChats && (
         <IconButton label={t('shareManager.title')} side="bottom" onClick={() => setShareManagerOpen(true)}>
@@ -85,6 +105,7 @@ export function TopBarActions({ isCompact }: { isCompact: boolean }) {
       )}
       {!isCompact && (
         <>
+          {hasBrowserPanes() && <NewBrowserButton />}
           <IconButton
             label={t('topbar.addPanel')}
             hotkey={registry.getHotkeyDisplay('app.newChatInPanel') ?? undefined}

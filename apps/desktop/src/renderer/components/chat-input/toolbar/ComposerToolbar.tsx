@@ -119,7 +119,10 @@ export function ComposerToolbar(props: ToolbarProps) {
         {!props.disabled && <DictationButton field={composer.field} />}
       </div>
       {!props.hideSend && <SendControls {...props} />}
-      <ToolbarStatusSlot showEscapeOverlay={Boolean(props.isEscapeArmed) && !isCollapsedInCompact} />
+      <ToolbarStatusSlot
+        sessionId={isCollapsedInCompact ? undefined : props.sessionId}
+        showEscapeOverlay={Boolean(props.isEscapeArmed) && !isCollapsedInCompact}
+      />
     </div>
   );
 }

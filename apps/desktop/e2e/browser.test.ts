@@ -1,0 +1,34 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { startTestSite } from '@velto/test-kit/test-site';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { browse, readBrowserGuide, tourOf, writeReceipt } from './support/browsing.ts';
+import { answerPermission, button, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+
+describe.each(['anthropic', 'openai'] as const)('on a connection that speaks %s', (protocol) => {
+  const desktop = setUpDesktop({ protocol });
+
+  test('an agent works through a site, and the user closes its windows', async () => {
+    const { page, home, model } = desktop;
+    const site = await startTestSite();
+    onTestFinished(site.close);
+    desktop.answer(readBrowserGuide(home, protocol), ...tourOf(site.url));
+    desktop.answer(browse(`upload <Receipt> ${writeReceipt(home)}; click <Help>`), { text: 'The help is open.' });
+    await send(page, 'Go shopping');
+    await answerPermission(page, 'Allow');
+    await said(page, 'The help is open.').waitFor();
+    await turnEnded(page);
+
+    await button(page, 'Help actions').waitFor();
+    desktop.answer(browse('snapshot'), browse('click <Thanks>'));
+    await desktop.chat('Say thanks', 'I did.');
+    const done = ['name Ada', 'size l', 'frame', 'shadow', 'file receipt.txt', 'popup'];
+    await expect.poll(() => site.notes).toEqual(expect.arrayContaining(done));
+    expect(readFileSync(join(home.path, 'Downloads', 'list.txt'), 'utf8')).toBe('Milk');
+    expect(JSON.stringify(model.requests)).toContain('Screenshot captured');
+
+    await button(page, 'Shop actions').click();
+    await page.getByRole('menuitem', { name: 'Terminate Browser' }).click();
+    await expect.poll(() => page.evaluate(() => desktopAPI.browserPane.list())).toMatchObject([{ title: 'Help' }]);
+  });
+});

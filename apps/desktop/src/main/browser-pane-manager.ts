@@ -1,0 +1,198 @@
+import {
+  type BrowserPaneHost,
+  type BrowserPanes,
+  type PaneOwner,
+  routePageOperations,
+} from '@velto/server-core/sessions/browser/types';
+import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
+import { i18n } from '@velto/shared/i18n/instance';
+import type { BrowserInstanceInfo, BrowserLaunchRequest, BrowserLaunchResult } from '@velto/shared/protocol/host';
+import { Pane } from './browser-panes/pane.ts';
+import { createSessionPanes } from './browser-panes/session-panes.ts';
+import { serveToolbar, TOOLBAR_BRIDGE } from './browser-panes/toolbar-bridge.ts';
+import { Emitter } from './shell/emitter.ts';
+import type { Page, Shell } from './shell/types.ts';
+
+export interface BrowserPaneManagerOptions {
+  shell: Pick<Shell, 'open' | 'on' | 'hasDisplay'>;
+  pageOrigin: string;
+  /** Leads a window of the application to a route. */
+  openRoute(route: string, workspaceId: string | null): void;
+  report(error: unknown): void;
+}
+
+export interface NewPane {
+  id?: string;
+  show?: boolean;
+  workspaceId?: string | null;
+  isForAgent?: boolean;
+}
+
+interface PaneEvents {
+  changed: [info: BrowserInstanceInfo];
+  removed: [id: string];
+  interacted: [id: string];
+}
+
+const SIZE = { width: 1200, height: 720 };
+
+const FRESH: Omit<BrowserInstanceInfo, 'id'> = {
+  url: 'about:blank',
+  title: 'New Tab',
+  favicon: null,
+  isLoading: false,
+  canGoBack: false,
+  canGoForward: false,
+  boundSessionId: null,
+  ownerType: 'manual',
+  ownerSessionId: null,
+  isVisible: false,
+  agentControlActive: false,
+  themeColor: null,
+  workspaceId: null,
+};
+
+/** All browser windows that agents or people have opened. The driver is loaded with the first of them. */
+export class BrowserPaneManager implements BrowserPaneHost {
+  /** The sessions whose agent is at work in a browser now. */
+  readonly drivingSessions = new Set<string>();
+  readonly #options: BrowserPaneManagerOptions;
+  readonly #events: Emitter<PaneEvents>;
+  /** The one that was used last is the last. */
+  readonly #panes = new Map<string, Pane>();
+  #count = 0;
+
+  constructor(options: BrowserPaneManagerOptions) {
+    this.#options = options;
+    this.#events = new Emitter(options.report);
+    options.shell.on('pane-opened', (page, opener) => this.#adoptPopup(page, opener));
+  }
+
+  get hasDisplay(): boolean {
+    return this.#options.shell.hasDisplay;
+  }
+
+  on<E extends keyof PaneEvents>(event: E, listener: (...args: PaneEvents[E]) => void) {
+    return this.#events.on(event, listener);
+  }
+
+  panesOf(owner: PaneOwner, isRemote = false): BrowserPanes {
+    return createSessionPanes(this, owner, isRemote);
+  }
+
+  listInstances = (): BrowserInstanceInfo[] => [...this.#panes.values()].map(({ info }) => info);
+  byLastUse = (): Pane[] => [...this.#panes.values()].toReversed();
+
+  noteUse(pane: Pane): void {
+    if (this.#panes.delete(pane.info.id)) this.#panes.set(pane.info.id, pane);
+  }
+
+  /** Answers when the window is there, or with the reason why the browser could not open it. */
+  async createInstance(options: NewPane = {}): Promise<string> {
+    const known = this.#panes.get(options.id ?? '');
+    if (known) return known.info.id;
+    const pane = this.open(options);
+    await pane.setShown(options.show ?? false);
+    return pane.info.id;
+  }
+
+  open({ id = this.#nextId(), show = false, workspaceId = null, isForAgent = false }: NewPane): Pane {
+    const { shell, pageOrigin, report } = this.#options;
+    const hasStartPage = show || !isForAgent;
+    const query = new URLSearchParams({ instanceId: id, language: i18n.language ?? 'en' });
+    let page!: Page;
+    const opened = shell.open({
+      url: hasStartPage ? `${pageOrigin}/browser-start.html?${query}` : 'about:blank',
+      bounds: SIZE,
+      minimised: !show && this.hasDisplay,
+      profile: 'pane',
+      bridge: hasStartPage ? () => TOOLBAR_BRIDGE : undefined,
+      onCreated: (created) => (page = created),
+    });
+    if (hasStartPage) serveToolbar(page, id, this);
+    opened.catch((error: unknown) => {
+      report(error);
+      this.destroyInstance(id);
+    });
+    return this.#add(page, opened, { ...FRESH, id, isVisible: show, workspaceId });
+  }
+
+  page(id: string, isRemote = false): PageOperations {
+    return routePageOperations(async (name, args) => this.#get(id).run(name, args, isRemote));
+  }
+
+  async focus(id: string): Promise<void> {
+    await this.#panes.get(id)?.setShown(true);
+  }
+
+  async hide(id: string): Promise<void> {
+    await this.#panes.get(id)?.setShown(false);
+  }
+
+  async reload(id: string): Promise<void> {
+    await this.#get(id).window.reload();
+  }
+
+  async stop(id: string): Promise<void> {
+    await this.#get(id).window.cdp('Page.stopLoading');
+  }
+
+  destroyInstance(id: string): void {
+    const pane = this.#panes.get(id);
+    if (!pane) return;
+    this.#drop(pane);
+    pane.window.destroy();
+  }
+
+  launchFromStartPage(pageId: number | undefined, { route, token }: BrowserLaunchRequest): BrowserLaunchResult {
+    const pane = this.byLastUse().find(({ window }) => window.id === pageId);
+    if (!pane) return { ok: false, handled: false, reason: 'instance_not_found' };
+    if (!route.trim()) return { ok: false, handled: false, reason: 'missing_route' };
+    if (pane.lastLaunch === (token ?? route)) return { ok: true, handled: false, reason: 'duplicate' };
+    pane.lastLaunch = token ?? route;
+    this.#options.openRoute(route.trim(), pane.info.workspaceId ?? null);
+    return { ok: true, handled: true };
+  }
+
+  #get(id: string): Pane {
+    const pane = this.#panes.get(id);
+    if (!pane) throw new Error(`Browser instance not found: ${id}`);
+    return pane;
+  }
+
+  #nextId(): string {
+    const id = `browser-${++this.#count}`;
+    return this.#panes.has(id) ? this.#nextId() : id;
+  }
+
+  #add(page: Page, opened: Promise<unknown>, info: BrowserInstanceInfo): Pane {
+    const pane = new Pane(page, opened, info, {
+      hasDisplay: this.hasDisplay,
+      pageOrigin: this.#options.pageOrigin,
+      onChange: (changed) => {
+        if (this.#panes.get(info.id) === changed) this.#events.emit('changed', changed.info);
+      },
+      onInteracted: () => this.#events.emit('interacted', info.id),
+    });
+    this.#panes.set(info.id, pane);
+    page.on('closed', () => this.#drop(pane));
+    this.#events.emit('changed', info);
+    return pane;
+  }
+
+  #drop(pane: Pane): void {
+    const { id } = pane.info;
+    if (this.#panes.get(id) !== pane) return;
+    this.#panes.delete(id);
+    this.#events.emit('removed', id);
+  }
+
+  /** A popup belongs to whom its opener belongs, and the agent's next command goes to it. */
+  #adoptPopup(page: Page, opener: Page | undefined): void {
+    const parent = this.byLastUse().find(({ window }) => window === opener)?.info ?? FRESH;
+    const { boundSessionId, ownerType, ownerSessionId, agentControlActive, workspaceId } = parent;
+    const inherited = { boundSessionId, ownerType, ownerSessionId, agentControlActive, workspaceId };
+    const pane = this.#add(page, Promise.resolve(), { ...FRESH, ...inherited, id: this.#nextId(), isVisible: true });
+    if (parent !== FRESH && !parent.isVisible) void pane.setShown(false);
+  }
+}

@@ -1,0 +1,18 @@
+import type { Box, ElementFacts } from '@velto/session-tools-core/browser-pane-fns';
+import type { ElementHandle, Point } from 'puppeteer-core';
+
+type PageElement = ElementHandle extends ElementHandle<infer Found> ? Found : never;
+
+export function isConnected(element: unknown): boolean;
+export function readField(element: unknown): Omit<ElementFacts, 'label'>;
+export function findElement(point?: Point): PageElement;
+export function contentCorner(frame: unknown): Point;
+export function bringIntoView(element: unknown): void;
+export function simulatePointer(element: unknown, path?: Point[]): void;
+export function focusAndSelect(element: unknown): boolean;
+export function announceChange(element: unknown): void;
+export function chooseOption(select: unknown, wanted: string): boolean | null;
+export function useClipboard(element: unknown, action: string, text: string): string;
+export function scrollPage(left: number, top: number): void;
+export function readViewport(): Box;
+export function findChallengeSignals(): string[];

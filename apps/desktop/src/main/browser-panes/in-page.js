@@ -1,0 +1,126 @@
+// The driver sends each of these to the page as its text, so none may use anything outside itself.
+
+export function isConnected(element) {
+  return element.isConnected;
+}
+
+export function readField(element) {
+  const isField = element.matches('input, textarea, select') || element.isContentEditable;
+  return {
+    url: location.href,
+    type: isField ? (element.type ?? 'text') : undefined,
+    name: element.getAttribute('name') ?? undefined,
+    id: element.id,
+  };
+}
+
+/** The innermost element at a point of this document, or the one that has the focus. */
+export function findElement(point) {
+  const within = (root) => (point ? root.elementFromPoint(point.x, point.y) : root.activeElement);
+  let element = within(document) ?? document.documentElement;
+  while (element.shadowRoot && within(element.shadowRoot) && within(element.shadowRoot) !== element) {
+    element = within(element.shadowRoot);
+  }
+  return element;
+}
+
+export function contentCorner(frame) {
+  const { x, y } = frame.getBoundingClientRect();
+  return { x: x + frame.clientLeft, y: y + frame.clientTop };
+}
+
+export function bringIntoView(element) {
+  element.scrollIntoViewIfNeeded(true);
+}
+
+/** Presses at the first point and lets go at the last. Without points it clicks the element's middle. */
+export function simulatePointer(element, path) {
+  const box = element.getBoundingClientRect();
+  const [first, ...rest] = path ?? [{ x: box.x + box.width / 2, y: box.y + box.height / 2 }];
+  const init = ({ x, y }, buttons) => {
+    const pointer = { pointerId: 1, pointerType: 'mouse', isPrimary: true, buttons, clientX: x, clientY: y };
+    return { ...pointer, bubbles: true, cancelable: true, composed: true, view: window, detail: 1 };
+  };
+  const fire = (target, name, point, buttons) => {
+    target.dispatchEvent(new PointerEvent(`pointer${name}`, init(point, buttons)));
+    return target.dispatchEvent(new MouseEvent(`mouse${name}`, init(point, buttons)));
+  };
+  const at = ({ x, y }) => element.getRootNode().elementFromPoint(x, y) ?? element;
+  fire(element, 'over', first, 0);
+  fire(element, 'move', first, 0);
+  if (fire(element, 'down', first, 1)) {
+    (element.closest('a, button, input, select, textarea, [tabindex], [contenteditable]') ?? element).focus?.();
+  }
+  for (const point of rest) fire(at(point), 'move', point, 1);
+  if (rest.length > 0) return void fire(at(rest.at(-1)), 'up', rest.at(-1), 0);
+  fire(element, 'up', first, 0);
+  if (!element.matches(':disabled')) element.dispatchEvent(new PointerEvent('click', init(first, 0)));
+}
+
+/** False when keys would go to another element. */
+export function focusAndSelect(element) {
+  if (!element.matches(':read-write')) return false;
+  element.focus();
+  if (element.select) element.select();
+  else getSelection().selectAllChildren(element);
+  return element.getRootNode().activeElement?.contains(element) ?? false;
+}
+
+export function announceChange(element) {
+  element.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
+/** Null for an element that is no select; else whether it has the option. */
+export function chooseOption(select, wanted) {
+  if (select.localName !== 'select') return null;
+  const options = [...select.options].filter(({ disabled }) => !disabled);
+  const option =
+    options.find(({ value }) => value === wanted) ??
+    options.find(({ label }) => label.trim().toLowerCase() === wanted.toLowerCase());
+  if (!option) return false;
+  option.selected = true;
+  for (const name of ['input', 'change']) select.dispatchEvent(new Event(name, { bubbles: true }));
+  return true;
+}
+
+/** Does what the browser does at a copy, cut or paste, and answers what the clipboard holds then. */
+export function useClipboard(element, action, text) {
+  const clipboardData = new DataTransfer();
+  if (action === 'paste') clipboardData.setData('text/plain', text);
+  const event = new ClipboardEvent(action, { clipboardData, bubbles: true, cancelable: true, composed: true });
+  if (!element.dispatchEvent(event)) return clipboardData.getData('text/plain');
+  if (action === 'paste') {
+    document.execCommand('insertText', false, text);
+    return text;
+  }
+  const selected = String(getSelection());
+  if (action === 'cut') document.execCommand('delete');
+  return selected;
+}
+
+/** Applications often scroll a box of their own and not the document. */
+export function scrollPage(left, top) {
+  const moves = (box) => {
+    const { scrollLeft, scrollTop } = box;
+    box.scrollBy({ left, top, behavior: 'instant' });
+    return box.scrollLeft !== scrollLeft || box.scrollTop !== scrollTop;
+  };
+  if (document.scrollingElement && moves(document.scrollingElement)) return;
+  let box = document.elementFromPoint(innerWidth / 2, innerHeight / 2);
+  while (box && !moves(box)) box = box.parentElement;
+}
+
+export function readViewport() {
+  return { x: scrollX, y: scrollY, width: innerWidth, height: innerHeight };
+}
+
+export function findChallengeSignals() {
+  const text = document.body?.textContent ?? '';
+  const isBare = document.querySelectorAll('a, button, input:not([type=hidden])').length < 10;
+  const signs = {
+    'cloudflare:title': /^(just a moment|attention required! \| cloudflare)/i.test(document.title),
+    'cloudflare:challenge-form': document.querySelector('#challenge-form, #challenge-running, #cf-challenge-running'),
+    'text:verification': isBare && /verify(ing)? (that )?you are (a )?human|checking your browser before/i.test(text),
+  };
+  return Object.keys(signs).filter((name) => signs[name]);
+}

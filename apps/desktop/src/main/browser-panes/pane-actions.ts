@@ -1,0 +1,151 @@
+import type { ElementFacts, Press } from '@velto/session-tools-core/browser-pane-fns';
+import type { ElementHandle, Frame, KeyInput, Page as DriverPage, Point } from 'puppeteer-core';
+import * as inPage from './in-page.js';
+import type { PaneSnapshots } from './pane-snapshot.ts';
+
+const DRAG_STEPS = 10;
+/** A longer text is inserted at once. */
+const MAX_KEY_PRESSES = 200;
+const MODIFIERS: Record<string, KeyInput> = {
+  shift: 'Shift',
+  control: 'Control',
+  ctrl: 'Control',
+  alt: 'Alt',
+  meta: 'Meta',
+  cmd: 'Meta',
+};
+const CLIPBOARD_KEYS: Record<string, string> = { c: 'copy', x: 'cut', v: 'paste' };
+
+/** Follows a point, or the focus, through frames; the answer's point is that of the element's own document. */
+async function locate(frame: Frame, point?: Point): Promise<{ element: ElementHandle; point?: Point }> {
+  const element = (await frame.evaluateHandle(inPage.findElement, point)) as ElementHandle;
+  const inner = await element.contentFrame();
+  if (!inner) return { element, point };
+  const corner = await element.evaluate(inPage.contentCorner);
+  return locate(inner, point && { x: point.x - corner.x, y: point.y - corner.y });
+}
+
+/** Acts in a page without taking the keyboard or the clipboard from the user. */
+export class PaneActions {
+  /** The pane's own: the system's holds what the user copied, passwords too. */
+  clipboard = '';
+  readonly #page: DriverPage;
+  readonly #snapshots: PaneSnapshots;
+  readonly #mayUseMouse: () => Promise<boolean>;
+
+  /** Real mouse input raises its window, so it is only for one that is in front already. */
+  constructor(page: DriverPage, snapshots: PaneSnapshots, mayUseMouse: () => Promise<boolean>) {
+    this.#page = page;
+    this.#snapshots = snapshots;
+    this.#mayUseMouse = mayUseMouse;
+  }
+
+  async describe(ref?: string): Promise<ElementFacts> {
+    await using element = ref ? await this.#snapshots.element(ref) : await this.#focused();
+    const [field, label] = await Promise.all([
+      element.evaluate(inPage.readField),
+      this.#snapshots.nameOf(ref ?? '', element),
+    ]);
+    return { ...field, label };
+  }
+
+  async click(ref: string): Promise<Press> {
+    await using element = await this.#snapshots.element(ref);
+    try {
+      const isSimulated = !(await this.#mayUseMouse());
+      if (isSimulated) {
+        await element.evaluate(inPage.bringIntoView);
+        await element.evaluate(inPage.simulatePointer, undefined);
+      } else {
+        await element.click();
+      }
+      return { isSimulated };
+    } catch (error) {
+      throw new Error(`Failed to click ${ref}: ${(error as Error).message}`, { cause: error });
+    }
+  }
+
+  /** A click, or with `end` a drag. */
+  async press(start: Point, end?: Point): Promise<Press> {
+    const { mouse } = this.#page;
+    if (await this.#mayUseMouse()) {
+      await mouse.move(start.x, start.y);
+      await mouse.down();
+      if (end) await mouse.move(end.x, end.y, { steps: DRAG_STEPS });
+      await mouse.up();
+      return { isSimulated: false };
+    }
+    const { element, point = start } = await locate(this.#page.mainFrame(), start);
+    const { x, y } = end ?? start;
+    const path = Array.from({ length: end ? DRAG_STEPS + 1 : 1 }, (_, step) => ({
+      x: point.x + ((x - start.x) * step) / DRAG_STEPS,
+      y: point.y + ((y - start.y) * step) / DRAG_STEPS,
+    }));
+    await element.evaluate(inPage.simulatePointer, path);
+    return { isSimulated: true };
+  }
+
+  async fill(ref: string, value: string): Promise<void> {
+    await using element = await this.#snapshots.element(ref);
+    if (!(await element.evaluate(inPage.focusAndSelect))) throw new Error(`Element ${ref} takes no text.`);
+    const { keyboard } = this.#page;
+    await keyboard.press('Backspace');
+    // Enter would send the form.
+    if (/[\r\n]/.test(value)) await keyboard.sendCharacter(value);
+    else await this.type(value);
+    await element.evaluate(inPage.announceChange);
+  }
+
+  type(text: string): Promise<void> {
+    const { keyboard } = this.#page;
+    return text.length > MAX_KEY_PRESSES ? keyboard.sendCharacter(text) : keyboard.type(text);
+  }
+
+  async select(ref: string, value: string): Promise<void> {
+    await using element = await this.#snapshots.element(ref);
+    const isChosen = await element.evaluate(inPage.chooseOption, value);
+    if (isChosen) return;
+    if (isChosen === null) {
+      // A list that the page draws itself has its options only while it is open.
+      await this.click(ref);
+      const { nodes } = await this.#snapshots.take();
+      const option = nodes.find(
+        ({ role, name }) => role === 'option' && name.trim().toLowerCase() === value.toLowerCase(),
+      );
+      if (option) return void (await this.click(option.ref));
+    }
+    throw new Error(`Element ${ref} has no option "${value}".`);
+  }
+
+  async upload(ref: string, paths: string[]): Promise<void> {
+    await using element = await this.#snapshots.element(ref);
+    if ((await element.evaluate(inPage.readField)).type !== 'file') throw new Error(`Element ${ref} is no file input.`);
+    await element.uploadFile(...paths);
+  }
+
+  async sendKey(key: string, names: string[]): Promise<void> {
+    if (!key.trim()) throw new Error('browser_key requires key');
+    const unknown = names.find((name) => !Object.hasOwn(MODIFIERS, name));
+    if (unknown !== undefined) throw new Error(`Unknown modifier "${unknown}". Use shift, control, alt or meta.`);
+    const modifiers = names.map((name) => MODIFIERS[name]!);
+    const isCommand = modifiers.includes('Control') || modifiers.includes('Meta');
+    const letter = key.toLowerCase().replace(/^key/, '');
+    const action = letter === 'insert' && modifiers.includes('Shift') ? 'paste' : isCommand && CLIPBOARD_KEYS[letter];
+    if (action) {
+      await using element = await this.#focused();
+      this.clipboard = await element.evaluate(inPage.useClipboard, action, this.clipboard);
+      return;
+    }
+    const { keyboard } = this.#page;
+    try {
+      for (const modifier of modifiers) await keyboard.down(modifier);
+      await keyboard.press((key.length > 1 ? key[0]!.toUpperCase() + key.slice(1) : key) as KeyInput);
+    } finally {
+      for (const modifier of modifiers) await keyboard.up(modifier);
+    }
+  }
+
+  async #focused(): Promise<ElementHandle> {
+    return (await locate(this.#page.mainFrame())).element;
+  }
+}

@@ -1,0 +1,63 @@
+// Runs in an isolated world of every page of a pane, where the page's scripts can neither see nor change it.
+export default function (binding, frameStyle) {
+  if (window !== window.top) return;
+  const layers = new Map();
+
+  function draw(name, styledBoxes) {
+    layers.get(name)?.remove();
+    if (styledBoxes.length === 0) return;
+    const layer = document.createElement('div');
+    layer.ariaHidden = 'true';
+    layer.style.cssText = 'all: initial; position: fixed; inset: 0; z-index: 2147483647; pointer-events: none';
+    const root = layer.attachShadow({ mode: 'closed' });
+    for (const [style, text = ''] of styledBoxes) {
+      const box = root.appendChild(document.createElement('div'));
+      box.style.cssText = `position: absolute; box-sizing: border-box; ${style}`;
+      box.textContent = text;
+    }
+    document.documentElement?.append(layer);
+    layers.set(name, layer);
+  }
+
+  const labelled = ({ ref, box: { x, y, width, height } }) => [
+    [`left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px; border: 2px solid #e11d48`],
+    [`left: ${x}px; top: ${Math.max(0, y - 14)}px; background: #e11d48; color: white; font: 11px/14px sans-serif`, ref],
+  ];
+
+  let told = '';
+  function tellLook() {
+    const look = JSON.stringify({
+      title: document.title.slice(0, 500),
+      favicon: document.querySelector('link[rel~="icon" i]')?.href.slice(0, 20_000) || null,
+      themeColor: readThemeColor(),
+    });
+    if (look !== told) globalThis[binding]?.(look);
+    told = look;
+  }
+
+  function readThemeColor() {
+    const metas = [...document.querySelectorAll('meta[name="theme-color"]')];
+    const color = metas.find(({ media }) => !media || matchMedia(media).matches)?.content;
+    return color && color.length < 100 && CSS.supports('color', color) ? color : null;
+  }
+
+  function watchHead() {
+    tellLook();
+    const everything = { subtree: true, childList: true, attributes: true, characterData: true };
+    if (document.head) new MutationObserver(tellLook).observe(document.head, everything);
+  }
+
+  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', watchHead);
+  else watchHead();
+  addEventListener('pageshow', () => {
+    told = '';
+    tellLook();
+  });
+  addEventListener('focus', ({ isTrusted }) => isTrusted && globalThis[binding]?.('focus'));
+
+  globalThis.pane = {
+    showFrame: (isShown) => draw('frame', isShown ? [[`inset: 0; ${frameStyle}`]] : []),
+    showLabels: (labels) => draw('labels', labels.flatMap(labelled)),
+    hasFocus: () => document.hasFocus(),
+  };
+}

@@ -1,0 +1,90 @@
+import type { BrowserSnapshot, SnapshotNode } from '@velto/session-tools-core/browser-pane-fns';
+import { looksLikeCredentialField } from '@velto/session-tools-core/browser/guards';
+import type { CDPSession, ElementHandle, Page as DriverPage, SerializedAXNode } from 'puppeteer-core';
+
+import { isConnected } from './in-page.js';
+
+const MAX_NODES = 500;
+const MAX_TEXT = 1000;
+const UNLISTED_ROLES = new Set(['StaticText', 'InlineTextBox', 'LineBreak', 'RootWebArea']);
+
+/** A node's id is unique only within its document. */
+type TreeNode = SerializedAXNode & { loaderId?: string; backendNodeId?: number };
+
+const flatten = (node: TreeNode): TreeNode[] => [node, ...(node.children ?? []).flatMap(flatten)];
+const textOf = (value: unknown) => String(value ?? '').slice(0, MAX_TEXT);
+
+function describe(ref: string, { role, name, value, description, focused, checked, disabled }: TreeNode): SnapshotNode {
+  return {
+    ref,
+    role: role.toLowerCase(),
+    name: textOf(name),
+    value: looksLikeCredentialField({ name }) ? undefined : textOf(value) || undefined,
+    description: textOf(description) || undefined,
+    focused: focused || undefined,
+    checked: checked === true || undefined,
+    disabled: disabled || undefined,
+  };
+}
+
+/** What an agent sees of a page, and the refs by which it names elements. */
+export class PaneSnapshots {
+  readonly #page: DriverPage;
+  readonly #refs = new Map<string, string>();
+  readonly #nodes = new Map<string, TreeNode>();
+  #lastRef = 0;
+  #running: Promise<BrowserSnapshot> | undefined;
+
+  constructor(page: DriverPage) {
+    this.#page = page;
+  }
+
+  /** A large page takes seconds, and a second reading would only queue behind the first. */
+  take(): Promise<BrowserSnapshot> {
+    this.#running ??= this.#read().finally(() => (this.#running = undefined));
+    return this.#running;
+  }
+
+  async element(ref: string): Promise<ElementHandle> {
+    const handle = await this.#nodes
+      .get(ref)
+      ?.elementHandle()
+      .catch(() => null);
+    if (handle && (await handle.evaluate(isConnected))) return handle;
+    throw new Error(`Element ${ref} not found. Run browser_snapshot first to get current element refs.`);
+  }
+
+  /** The name that the element has now, without reading the whole tree. */
+  async nameOf(ref: string, element: ElementHandle): Promise<string> {
+    const { client } = element.frame as unknown as { client: CDPSession };
+    const query = { objectId: element.remoteObject().objectId, fetchRelatives: false };
+    const { nodes } = await client.send('Accessibility.getPartialAXTree', query);
+    return textOf(nodes[0]?.name?.value || this.#nodes.get(ref)?.name);
+  }
+
+  async #read(): Promise<BrowserSnapshot> {
+    const root = await this.#page.accessibility.snapshot({ includeIframes: true });
+    const all = root ? flatten(root) : [];
+    this.#dropOtherDocuments(new Set(all.map(({ loaderId }) => loaderId)));
+    const listed = all.filter(({ role }) => !UNLISTED_ROLES.has(role));
+    const nodes = listed.slice(0, MAX_NODES).map((node) => describe(this.#refOf(node), node));
+    return { url: this.#page.url(), title: textOf(root?.name), nodes, omitted: listed.length - nodes.length };
+  }
+
+  #refOf(node: TreeNode): string {
+    const ref = this.#refs.get(keyOf(node)) ?? `@e${++this.#lastRef}`;
+    this.#refs.set(keyOf(node), ref);
+    this.#nodes.set(ref, node);
+    return ref;
+  }
+
+  #dropOtherDocuments(documents: Set<string | undefined>): void {
+    for (const [ref, node] of this.#nodes) {
+      if (documents.has(node.loaderId)) continue;
+      this.#nodes.delete(ref);
+      this.#refs.delete(keyOf(node));
+    }
+  }
+}
+
+const keyOf = ({ loaderId, backendNodeId }: TreeNode) => `${loaderId}:${backendNodeId}`;

@@ -1,0 +1,60 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CDPSession } from 'puppeteer-core';
+import { BROWSER_LIVE_FX_BORDER, resolveBrowserLiveFxBorder } from '../../shared/browser-live-fx.ts';
+
+export interface PageLook {
+  title: string;
+  favicon: string | null;
+  themeColor: string | null;
+}
+
+export interface WorldListener {
+  onLook(look: PageLook): void;
+  onFocus(): void;
+}
+
+const WORLD = 'velto-pane';
+const BINDING = 'tellPane';
+const { color, boxShadow } = resolveBrowserLiveFxBorder('#8b5cf6');
+const FRAME_STYLE = `border: ${BROWSER_LIVE_FX_BORDER.width} solid ${color}; box-shadow: ${boxShadow}`;
+const SCRIPT = readFileSync(join(import.meta.dirname, 'pane-frame.js'), 'utf8').replace('export default ', '');
+
+/** Our own script in a foreign page: it draws the agent's frame and the labels, and tells how the page looks. */
+export class PaneWorld {
+  readonly #session: CDPSession;
+  #contextId: number | undefined;
+
+  constructor(session: CDPSession) {
+    this.#session = session;
+  }
+
+  async start(mainFrameId: string, { onLook, onFocus }: WorldListener): Promise<void> {
+    const session = this.#session;
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name === WORLD && context.auxData?.frameId === mainFrameId) this.#contextId = context.id;
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== BINDING) return;
+      if (payload === 'focus') onFocus();
+      else onLook(JSON.parse(payload) as PageLook);
+    });
+    const source = `(${SCRIPT})('${BINDING}', ${JSON.stringify(FRAME_STYLE)})`;
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD, runImmediately: true }),
+    ]);
+  }
+
+  /** Answers nothing between two documents. */
+  async call(name: 'showFrame' | 'showLabels' | 'hasFocus', argument?: unknown): Promise<unknown> {
+    if (this.#contextId === undefined) return undefined;
+    const expression = `pane.${name}(${JSON.stringify(argument)})`;
+    const answer = await this.#session
+      .send('Runtime.evaluate', { expression, contextId: this.#contextId })
+      .catch(() => undefined);
+    return answer?.result.value;
+  }
+}

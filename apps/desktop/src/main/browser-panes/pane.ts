@@ -1,0 +1,203 @@
+import { callPageOperation } from '@velto/server-core/sessions/browser/types';
+import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
+import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
+import { TOOLBAR_CHANNELS } from '../../shared/browser-toolbar.ts';
+import type { Page, PageDialog } from '../shell/types.ts';
+import { assertMayOpen, assertMayRead, resolveAddress } from './addresses.ts';
+import type { PaneDriver } from './pane-driver.ts';
+import { PaneLogs } from './pane-logs.ts';
+import type { PageLook } from './pane-world.ts';
+import { NAVIGATION_LIMIT_MS, TimeLimitError, waitLimit, withinLimit } from './time-limit.ts';
+
+export interface PaneSetting {
+  hasDisplay: boolean;
+  /** Where our own pages come from. */
+  pageOrigin: string;
+  onChange(pane: Pane): void;
+  onInteracted(pane: Pane): void;
+}
+
+type Operation = keyof PageOperations;
+
+const OPERATION_LIMIT_MS = 15_000;
+const WINDOW_CHECK_MS = 1000;
+const LEAVING: Operation[] = ['navigate', 'goBack', 'goForward'];
+const WAITING: Operation[] = ['waitFor', 'getDownloads'];
+/** The start page can begin chats, so an agent only looks at it. */
+const LOOKING = /^(get|screenshot|detect|windowResize)/;
+
+function limitOf(name: Operation, args: unknown[]): number {
+  if (LEAVING.includes(name)) return NAVIGATION_LIMIT_MS + 5000;
+  const { timeoutMs, waitFor } = (args.at(-1) ?? {}) as { timeoutMs?: number; waitFor?: string };
+  return OPERATION_LIMIT_MS + (waitFor || WAITING.includes(name) ? waitLimit(timeoutMs) : 0);
+}
+
+/** One browser window: its public state, and the operations on its page. */
+export class Pane {
+  readonly window: Page;
+  readonly hasDisplay: boolean;
+  readonly logs = new PaneLogs();
+  info: BrowserInstanceInfo;
+  lastAction: { name: Operation; succeeded: boolean } | undefined;
+  lastLaunch: string | undefined;
+  readonly #setting: PaneSetting;
+  readonly #opened: Promise<unknown>;
+  #driver: Promise<PaneDriver> | undefined;
+  #running = 0;
+  #shownOrHiddenAt = Date.now();
+
+  constructor(window: Page, opened: Promise<unknown>, info: BrowserInstanceInfo, setting: PaneSetting) {
+    this.window = window;
+    this.info = info;
+    this.hasDisplay = setting.hasDisplay;
+    this.#setting = setting;
+    this.#opened = opened;
+    window.on('download', (download) => this.logs.addDownload(download));
+    window.on('dialog', (dialog) => this.#answerDialog(dialog));
+    window.on('loading', (isLoading) => this.update({ isLoading }));
+    window.on('navigated', () => void this.#readHistory());
+    window.on('loaded', () => this.#tellStartPage());
+    window.on('crashed', () => this.logs.addConsole('error', 'The page crashed and is loaded again.'));
+    if (this.hasDisplay) {
+      const timer = setInterval(() => void this.#checkWindow(), WINDOW_CHECK_MS).unref();
+      window.on('closed', () => clearInterval(timer));
+    }
+    // The first operation tries again, and tells its failure.
+    this.#attached().catch(() => {});
+  }
+
+  get #showsStartPage(): boolean {
+    return URL.parse(this.window.url())?.origin === this.#setting.pageOrigin;
+  }
+
+  update(changes: Partial<BrowserInstanceInfo>): void {
+    const before = this.info;
+    if (Object.entries(changes).every(([field, value]) => Reflect.get(before, field) === value)) return;
+    this.info = { ...before, ...changes };
+    const { agentControlActive, isVisible } = this.info;
+    if (agentControlActive !== before.agentControlActive) {
+      this.#driver?.then(({ world }) => world.call('showFrame', agentControlActive)).catch(() => {});
+    }
+    if (isVisible !== before.isVisible) this.#keepPainting();
+    this.#tellStartPage();
+    this.#setting.onChange(this);
+  }
+
+  readonly onLook = ({ title, ...look }: PageLook): void =>
+    this.update({ ...look, title: title || (this.window.url() === 'about:blank' ? 'New Tab' : '') });
+
+  readonly onFocus = (): void => {
+    if (this.info.isVisible) this.#setting.onInteracted(this);
+  };
+
+  async setShown(isVisible: boolean): Promise<void> {
+    await this.#opened;
+    this.#shownOrHiddenAt = Date.now();
+    if (isVisible) this.window.focus();
+    // An invisible browser takes seconds for each picture of a minimised window.
+    else if (this.hasDisplay) this.window.minimise();
+    this.update({ isVisible });
+  }
+
+  async run(name: Operation, args: unknown[], isRemote: boolean): Promise<unknown> {
+    const limit = limitOf(name, args);
+    this.#running++;
+    let succeeded = false;
+    try {
+      const complaint = `The page did not answer within ${Math.round(limit / 1000)}s (${name}).`;
+      const result = await withinLimit(limit, complaint, this.#perform(name, args, isRemote));
+      succeeded = true;
+      return result;
+    } catch (error) {
+      if (this.window.isDestroyed())
+        throw new Error(`Browser window was closed (instance: ${this.info.id})`, { cause: error });
+      if (error instanceof TimeLimitError) await this.#freePage();
+      throw error;
+    } finally {
+      this.#running--;
+      if (/^(click|fill|select)/.test(name)) this.lastAction = { name, succeeded };
+    }
+  }
+
+  async #perform(name: Operation, args: unknown[], isRemote: boolean): Promise<unknown> {
+    const reach = { workspaceId: this.info.workspaceId ?? null, isRemote };
+    const { page, operations } = await this.#attached();
+    if (name === 'navigate') {
+      const address = resolveAddress(String(args[0]));
+      await assertMayOpen(address, reach);
+      return operations.navigate(address);
+    }
+    if (!LEAVING.includes(name)) {
+      await assertMayRead(
+        page.frames().map((frame) => frame.url()),
+        reach,
+      );
+      if (this.#showsStartPage && !LOOKING.test(name)) throw new Error('No web page is open. Use "navigate" first.');
+    }
+    return callPageOperation(operations, name, args);
+  }
+
+  /** After the browser was started again, the window has a new page. */
+  async #attached(): Promise<PaneDriver> {
+    const known = this.#driver;
+    const driver = await known?.catch(() => undefined);
+    if (driver?.page.browser().connected && !driver.page.isClosed()) return driver;
+    if (!this.#driver || this.#driver === known) this.#driver = this.#attach();
+    return this.#driver;
+  }
+
+  async #attach(): Promise<PaneDriver> {
+    const [{ attachDriver }] = await Promise.all([import('./pane-driver.ts'), this.#opened]);
+    this.#keepPainting();
+    const driver = await attachDriver(this);
+    void driver.world.call('showFrame', this.info.agentControlActive);
+    void this.#readHistory();
+    return driver;
+  }
+
+  /** Ends the load or the script that keeps the page from answering, so that the next command works. */
+  async #freePage(): Promise<void> {
+    const send = (method: string, params?: object) =>
+      withinLimit(1000, method, this.window.cdp(method, params)).then(
+        () => true,
+        () => false,
+      );
+    await send('Page.stopLoading');
+    if (!(await send('Runtime.evaluate', { expression: '0' }))) await send('Runtime.terminateExecution');
+  }
+
+  /** A minimised page gets no animation frames, unless it believes that it has the focus. */
+  #keepPainting(): void {
+    const enabled = !this.hasDisplay || !this.info.isVisible;
+    this.window.cdp('Emulation.setFocusEmulationEnabled', { enabled }).catch(() => {});
+  }
+
+  /** Nothing tells when the user minimises a window or brings it back. */
+  async #checkWindow(): Promise<void> {
+    const found = await this.window.cdp('Browser.getWindowForTarget').catch(() => undefined);
+    if (!found || Date.now() - this.#shownOrHiddenAt < 2 * WINDOW_CHECK_MS) return;
+    this.update({ isVisible: (found as { bounds: { windowState: string } }).bounds.windowState !== 'minimized' });
+  }
+
+  async #readHistory(): Promise<void> {
+    this.update({ url: this.#showsStartPage ? 'about:blank' : this.window.url() });
+    const history = await this.window.cdp('Page.getNavigationHistory').catch(() => undefined);
+    if (!history) return;
+    const { currentIndex, entries } = history as { currentIndex: number; entries: unknown[] };
+    this.update({ canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 });
+  }
+
+  /** An open dialog stops every operation on the page. One that the user brought about is left to the user. */
+  #answerDialog({ type, message, answer }: PageDialog): void {
+    if (this.hasDisplay && !this.info.agentControlActive && this.#running === 0) return;
+    this.logs.addConsole('warn', `${type} dialog (${type === 'alert' ? 'accepted' : 'dismissed'}): ${message}`);
+    answer(type === 'alert');
+  }
+
+  #tellStartPage(): void {
+    if (!this.#showsStartPage) return;
+    const { url, title, isLoading, canGoBack, canGoForward, themeColor } = this.info;
+    this.window.send(TOOLBAR_CHANNELS.STATE_UPDATE, { url, title, isLoading, canGoBack, canGoForward, themeColor });
+    this.window.send(TOOLBAR_CHANNELS.THEME_COLOR, themeColor);
+  }
+}

@@ -1,0 +1,31 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { BrowserPaneManager } from '../browser-pane-manager.ts';
+import { ChromiumShell } from '../shell/chromium/chromium-shell.ts';
+import { startPageServer } from '../shell/page-server.ts';
+
+/** Panes in a real browser without a display, and nothing else of the application. */
+export async function startPanes() {
+  const folder = mkdtempSync(join(tmpdir(), 'velto-panes-'));
+  mkdirSync(join(folder, 'pages'));
+  const server = await startPageServer({ folder: join(folder, 'pages'), portFile: join(folder, 'port') });
+  const shell = new ChromiumShell({
+    executable: process.env['VELTO_BROWSER'] || 'chromium',
+    folder,
+    startUrl: `${server.origin}/start.html`,
+    nextRequest: server.nextRequest,
+    visible: false,
+    launcher: { name: 'Velto', command: ['velto'], folder, env: {} },
+    lock: { release() {} },
+    log: (_level, ...values) => console.error(...values),
+    exit() {},
+  });
+  const manager = new BrowserPaneManager({ shell, pageOrigin: server.origin, openRoute() {}, report: console.error });
+  async function close() {
+    await shell.quit();
+    server.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+  return { manager, close };
+}

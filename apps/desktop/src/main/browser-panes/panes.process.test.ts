@@ -1,0 +1,96 @@
+import { createBrowserPaneFns } from '@velto/server-core/sessions/browser/pane-fns';
+import { executeBrowserToolCommand } from '@velto/session-tools-core/browser/index';
+import { startTestSite, type TestSite } from '@velto/test-kit/test-site';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { startPanes } from './panes-fixture.ts';
+import { dispatchCapability } from './remote-requests.ts';
+
+let site: TestSite;
+let panes: Awaited<ReturnType<typeof startPanes>>;
+const owner = { sessionId: 'one', workspaceId: 'home' };
+
+beforeAll(async () => {
+  [site, panes] = await Promise.all([startTestSite(), startPanes()]);
+});
+afterAll(async () => {
+  await panes.close();
+  site.close();
+});
+beforeEach(async () => {
+  await run(`navigate ${site.url}`);
+  site.notes.length = 0;
+});
+
+async function run(command: string | string[], who = owner) {
+  const fns = createBrowserPaneFns(panes.manager.panesOf(who), who.sessionId, () => {});
+  const context = { getPermissionMode: () => 'ask' as const, confirmRiskyAction: async () => false };
+  return (await executeBrowserToolCommand({ command, fns, context })).output;
+}
+
+const ref = async (name: string) => /@e\d+/.exec(await run(`find ${name}`))![0];
+const noted = (note: string) => vi.waitFor(() => expect(site.notes).toContain(note), 20_000);
+
+it('keeps refs over snapshots, and forgets them with their document', async () => {
+  const framed = await ref('Framed');
+  expect(await ref('Framed')).toBe(framed);
+  expect(await run(`screenshot --annotated; screenshot-region --ref ${framed}`)).toContain(framed);
+  expect(panes.manager.listInstances()).toMatchObject([{ title: 'Shop', themeColor: '#123456' }]);
+  await run(`navigate ${site.url}/links`);
+  await expect(run(`click ${framed}`)).rejects.toThrow(`Element ${framed} not found`);
+  expect(await run('snapshot')).toContain('500 more elements');
+});
+
+it('pastes from a clipboard of its own', async () => {
+  await run(`fill ${await ref('Name')} A; paste da; key Tab`);
+  await noted('name Ada');
+});
+
+it('enters nothing into a password field, and buys nothing unasked', async () => {
+  const field = await ref('Entry code');
+  await run(`click ${field}`);
+  for (const command of [`fill ${field} x`, 'type x', 'paste x', 'key x'])
+    expect(await run(command)).toMatch(/^Refused/);
+  expect(await run(`click ${await ref('Buy')}`)).toMatch(/^Cancelled/);
+  await run(`click ${await ref('Ask')}`);
+  await noted('asked false');
+  expect(site.notes).toEqual(['asked false']);
+  expect(await run('console warn')).toContain('Sure?');
+});
+
+it.each(['file:///etc/passwd', 'chrome://settings', 'view-source:file:///etc/passwd', 'javascript:1'])(
+  'does not open %s',
+  (address) => expect(run(['navigate', address])).rejects.toThrow(/not allowed|Access denied/),
+);
+
+it('ends a script that hangs the page', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  try {
+    const hang = `{ const call = new XMLHttpRequest(); call.open('GET', '/note?hangs', false); call.send(); for (;;); }`;
+    const failure = run(['evaluate', hang]).catch(String);
+    await noted('hangs');
+    vi.advanceTimersByTime(15_000);
+    expect(await failure).toContain('did not answer');
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(await run('evaluate 1 + 1')).toBe('2');
+});
+
+it('works again after the page crashed', async () => {
+  const { window } = panes.manager.byLastUse()[0]!;
+  const loaded = new Promise<void>((resolve) => window.on('loaded', resolve));
+  window.cdp('Page.crash').catch(() => {});
+  await loaded;
+  expect(await run('snapshot')).toContain('"Buy"');
+});
+
+it('keeps other sessions, workspaces and servers away from a window', async () => {
+  const { id } = panes.manager.listInstances()[0]!;
+  expect(await run(`close ${id}`, { ...owner, sessionId: 'two' })).toContain('is locked to session one');
+  expect(await run('windows', { ...owner, workspaceId: 'work' })).toContain('total=0');
+  const ask = (workspaceId: string, method: string) =>
+    dispatchCapability(panes.manager, { v: 1, method, args: [id], sessionId: 'one', workspaceId }, 'far');
+  await expect(ask('home', 'screenshot')).rejects.toMatchObject({ code: 'BROWSER_INSTANCE_NOT_OWNED' });
+  await expect(ask('far', 'screenshot')).rejects.toMatchObject({ code: 'BROWSER_INSTANCE_NOT_OWNED' });
+  await expect(ask('far', 'evaluate')).rejects.toMatchObject({ code: 'BROWSER_REMOTE_EVALUATE_BLOCKED' });
+});

@@ -1,0 +1,79 @@
+import { type BrowserPanes, findOwnershipProblem, type PaneOwner } from '@velto/server-core/sessions/browser/types';
+import { CodedError } from '@velto/shared/protocol/errors';
+import type { BrowserPaneManager } from '../browser-pane-manager.ts';
+import type { Pane } from './pane.ts';
+
+/** The panes as one session may use them: only those of its workspace, and none that another session holds. */
+export function createSessionPanes(
+  manager: BrowserPaneManager,
+  { sessionId, workspaceId }: PaneOwner,
+  isRemote: boolean,
+): BrowserPanes {
+  const key = JSON.stringify([workspaceId, sessionId]);
+  const all = () => manager.byLastUse().filter(({ info }) => info.workspaceId === workspaceId);
+  const bound = () => all().filter(({ info }) => info.boundSessionId === sessionId);
+
+  function reach(id: string): Pane {
+    const pane = all().find(({ info }) => info.id === id);
+    if (pane && (pane.info.boundSessionId ?? sessionId) === sessionId) return pane;
+    throw new CodedError('BROWSER_INSTANCE_NOT_OWNED', `Browser window "${id}" is not available to this session.`);
+  }
+
+  function bind(pane: Pane): void {
+    manager.noteUse(pane);
+    const agentControlActive = manager.drivingSessions.has(key);
+    pane.update({ boundSessionId: sessionId, ownerSessionId: sessionId, ownerType: 'session', agentControlActive });
+  }
+
+  function setControl(agentControlActive: boolean): void {
+    // Remembered, since the first command begins before its window exists.
+    if (agentControlActive) manager.drivingSessions.add(key);
+    else manager.drivingSessions.delete(key);
+    for (const pane of bound()) pane.update({ agentControlActive });
+  }
+
+  function findFree(): Pane | undefined {
+    const free = all().filter(({ info }) => !info.boundSessionId);
+    return (
+      free.find(({ info }) => info.ownerSessionId === sessionId) ?? free.find(({ info }) => info.isVisible) ?? free[0]
+    );
+  }
+
+  return {
+    hasDisplay: async () => manager.hasDisplay,
+    listInstances: async () => all().map(({ info }) => info),
+    async createForSession({ show = false } = {}) {
+      const known = bound()[0] ?? findFree();
+      const pane = known ?? manager.open({ show, workspaceId, isForAgent: true });
+      bind(pane);
+      if (show) await pane.setShown(true);
+      return pane.info.id;
+    },
+    bindSession: async (id) => bind(reach(id)),
+    focus: async (id) => reach(id).setShown(true),
+    hide: async (id) => manager.hide(reach(id).info.id),
+    destroyInstance: async (id) => manager.destroyInstance(reach(id).info.id),
+    setAgentControl: async () => setControl(true),
+    clearAgentControl: async () => setControl(false),
+    async clearAgentControlForInstance(id) {
+      const pane = all().find(({ info }) => info.id === id);
+      if (!pane) return { released: false, reason: `Browser window "${id}" not found.` };
+      const problem = findOwnershipProblem(pane.info, sessionId);
+      if (problem) return { released: false, reason: problem };
+      if (!pane.info.agentControlActive)
+        return { released: false, reason: 'No active agent overlay on the target window.' };
+      manager.drivingSessions.delete(key);
+      pane.update({ agentControlActive: false });
+      return { released: true };
+    },
+    async unbindAllForSession() {
+      setControl(false);
+      for (const pane of bound()) pane.update({ boundSessionId: null, ownerType: 'manual' });
+    },
+    async destroyForSession() {
+      setControl(false);
+      for (const { info } of all()) if (info.ownerSessionId === sessionId) manager.destroyInstance(info.id);
+    },
+    page: (id) => manager.page(reach(id).info.id, isRemote),
+  };
+}

@@ -1,0 +1,83 @@
+import type { RpcServer } from '@velto/server-core/transport/types';
+import { SCROLL_DIRECTIONS } from '@velto/session-tools-core/browser-pane-fns';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { BrowserPaneManager } from '../browser-pane-manager.ts';
+import { encodeScreenshot } from '../browser-panes/remote-requests.ts';
+import { mainLog } from '../logger/index.ts';
+
+const C = RPC_CHANNELS.browserPane;
+
+const PUSHED: string[] = [C.STATE_CHANGED, C.REMOVED, C.INTERACTED];
+
+export const HANDLED_CHANNELS: readonly string[] = Object.values(C).filter((channel) => !PUSHED.includes(channel));
+
+async function logged<T>(action: string, subject: string, work: Promise<T>): Promise<T> {
+  try {
+    return await work;
+  } catch (error) {
+    mainLog.error(`[browser-pane] ${action} failed for ${subject}:`, error);
+    throw error;
+  }
+}
+
+/** `ownClients` are this machine's windows: on a shared server, others must not see or use the user's browser. */
+export function registerBrowserHandlers(
+  server: RpcServer,
+  panes: BrowserPaneManager,
+  ownClients: () => string[],
+): void {
+  const handle: RpcServer['handle'] = (channel, handler) =>
+    server.handle(channel, (context, ...args) => {
+      if (!ownClients().includes(context.clientId))
+        throw new Error("Browser windows are only for this machine's own windows");
+      return handler(context, ...args);
+    });
+
+  handle(C.CREATE, ({ workspaceId = null }, input) => {
+    const {
+      id,
+      show,
+      bindToSessionId: sessionId,
+    } = typeof input === 'string' ? { id: input, show: false, bindToSessionId: undefined } : (input ?? {});
+    if (sessionId) return panes.panesOf({ sessionId, workspaceId }).createForSession({ show });
+    return panes.createInstance({ id, show, workspaceId });
+  });
+  handle(C.DESTROY, (_, id) => panes.destroyInstance(id));
+  handle(C.LIST, () => panes.listInstances());
+  handle(C.NAVIGATE, (_, id, url) => logged('navigate', id, panes.page(id).navigate(url)));
+  handle(C.GO_BACK, (_, id) => logged('goBack', id, panes.page(id).goBack()));
+  handle(C.GO_FORWARD, (_, id) => logged('goForward', id, panes.page(id).goForward()));
+  handle(C.RELOAD, (_, id) => panes.reload(id));
+  handle(C.STOP, (_, id) => panes.stop(id));
+  handle(C.FOCUS, (_, id) => panes.focus(id));
+  handle(C.LAUNCH, ({ webContentsId }, request) => panes.launchFromStartPage(webContentsId, request));
+  handle(C.SNAPSHOT, (_, id) => logged('snapshot', id, panes.page(id).getAccessibilitySnapshot()));
+  handle(
+    C.CLICK,
+    async (_, id, ref) => void (await logged('click', `${id} ref=${ref}`, panes.page(id).clickElement(ref))),
+  );
+  handle(C.FILL, (_, id, ref, value) => logged('fill', `${id} ref=${ref}`, panes.page(id).fillElement(ref, value)));
+  handle(C.SELECT, (_, id, ref, value) =>
+    logged('select', `${id} ref=${ref}`, panes.page(id).selectOption(ref, value)),
+  );
+  handle(C.SCREENSHOT, (_, id, options) =>
+    logged(
+      'screenshot',
+      id,
+      panes
+        .page(id)
+        .screenshot(options ?? undefined)
+        .then(encodeScreenshot),
+    ),
+  );
+  handle(C.EVALUATE, (_, id, expression) => logged('evaluate', id, panes.page(id).evaluate(expression)));
+  handle(C.SCROLL, (_, id, direction, amount) => {
+    if (!SCROLL_DIRECTIONS.includes(direction)) throw new Error(`Invalid scroll direction: ${direction}`);
+    return logged('scroll', id, panes.page(id).scroll(direction, amount ?? undefined));
+  });
+
+  const targets = () => ownClients().map((clientId) => ({ to: 'client', clientId }) as const);
+  panes.on('changed', (info) => targets().forEach((target) => server.push(C.STATE_CHANGED, target, info)));
+  panes.on('removed', (id) => targets().forEach((target) => server.push(C.REMOVED, target, id)));
+  panes.on('interacted', (id) => targets().forEach((target) => server.push(C.INTERACTED, target, id)));
+}

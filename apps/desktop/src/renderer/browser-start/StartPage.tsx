@@ -1,0 +1,47 @@
+import { IconButton } from '@velto/ui';
+import { EyeOff, X } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { BrowserToolbarApi, ToolbarState } from '../../shared/browser-toolbar.ts';
+import { BrowserControls } from '../components/browser/BrowserControls.tsx';
+import { BrowserEmptyStateCard } from '../components/browser/BrowserEmptyStateCard.tsx';
+
+/** What a browser window shows until it has an address. */
+export function StartPage({ toolbar }: { toolbar: BrowserToolbarApi }) {
+  const { t } = useTranslation();
+  const [state, setState] = useState<ToolbarState>();
+  const [failure, setFailure] = useState<string>();
+  useEffect(() => toolbar.onStateUpdate(setState), [toolbar]);
+  const attempt = (request: Promise<void>) => void request.catch((error: Error) => setFailure(error.message));
+  return (
+    <div className="bg-background text-foreground flex h-dvh flex-col">
+      <BrowserControls
+        url=""
+        loading={state?.isLoading}
+        canGoBack={state?.canGoBack}
+        canGoForward={state?.canGoForward}
+        onNavigate={(url) => attempt(toolbar.navigate(url))}
+        onGoBack={() => attempt(toolbar.goBack())}
+        onGoForward={() => attempt(toolbar.goForward())}
+        onReload={() => attempt(toolbar.reload())}
+        onStop={() => attempt(toolbar.stop())}
+        trailingContent={
+          <>
+            <IconButton label={t('browser.hideWindow')} side="bottom" onClick={() => attempt(toolbar.hideWindow())}>
+              <EyeOff />
+            </IconButton>
+            <IconButton label={t('common.close')} side="bottom" onClick={() => attempt(toolbar.closeWindowEntirely())}>
+              <X />
+            </IconButton>
+          </>
+        }
+      />
+      {failure && (
+        <p role="alert" className="text-destructive p-3 text-center text-sm">
+          {failure}
+        </p>
+      )}
+      <BrowserEmptyStateCard onPromptSelect={({ full }) => attempt(toolbar.launch(full))} />
+    </div>
+  );
+}

@@ -1,0 +1,15 @@
+import { createRoot } from 'react-dom/client';
+import type { BrowserToolbarApi } from '../../shared/browser-toolbar.ts';
+import { setupTranslations } from '../lib/page-setup/translations.ts';
+import '../styles/index.css';
+import { StartPage } from './StartPage.tsx';
+
+// Browser windows have a storage of their own, which knows nothing of the user's choices.
+const language = new URLSearchParams(location.search).get('language') ?? 'en';
+const i18n = await setupTranslations();
+await i18n.changeLanguage(language);
+document.documentElement.lang = language;
+document.title = i18n.t('browser.newTab');
+
+const toolbar = Reflect.get(globalThis, 'browserToolbar') as BrowserToolbarApi | undefined;
+if (toolbar) createRoot(document.getElementById('root')!).render(<StartPage toolbar={toolbar} />);

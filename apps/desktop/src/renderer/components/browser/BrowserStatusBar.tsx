@@ -1,0 +1,26 @@
+import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { getHostname, themeStyle } from './site-look.ts';
+import { SiteIcon } from './SiteIcon.tsx';
+import { useBrowserInstances, warnOfFailure } from './use-browser-instances.ts';
+
+/** Covers the composer's toolbar while the session's agent drives a window that the user can see; Stop stays free. */
+export function BrowserStatusBar({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation();
+  const instance = useBrowserInstances().findLast(
+    (one) => one.boundSessionId === sessionId && one.agentControlActive && one.isVisible,
+  );
+  if (!instance) return null;
+  return (
+    <button
+      type="button"
+      onClick={() => void desktopApi().browserPane.focus(instance.id).catch(warnOfFailure)}
+      style={themeStyle(instance.themeColor)}
+      className="absolute inset-0 right-12 flex animate-[fade-in_0.15s] items-center justify-center gap-2 rounded-tr-xl rounded-bl-xl bg-[color-mix(in_oklab,var(--accent)_15%,var(--background))] font-medium transition-colors duration-200"
+    >
+      <span className="via-accent absolute inset-x-0 top-0 h-0.5 animate-pulse bg-linear-to-r from-transparent to-transparent" />
+      <SiteIcon instance={instance} />
+      <span className="max-w-50 truncate">{t('chat.usingConnection', { name: getHostname(instance.url) })}</span>
+    </button>
+  );
+}

@@ -1,0 +1,101 @@
+import type {
+  BrowserLifecycleResult,
+  BrowserPaneFns,
+  BrowserScreenshot,
+} from '@velto/session-tools-core/browser-pane-fns';
+import { type BrowserPanes, callPageOperation, findOwnershipProblem, isCapture, routePageOperations } from './types.ts';
+
+const notFound = (id: string) => `Browser window "${id}" not found. Use "windows" to list available windows.`;
+
+async function findWindow(panes: BrowserPanes, sessionId: string, requested?: string) {
+  const all = await panes.listInstances();
+  const target = requested
+    ? all.find(({ id }) => id === requested)
+    : (all.find(({ boundSessionId }) => boundSessionId === sessionId) ??
+      all.find(({ ownerSessionId }) => ownerSessionId === sessionId));
+  return { target, isEmpty: all.length === 0 };
+}
+
+function lifecycleFns(panes: BrowserPanes, sessionId: string) {
+  /** `act` may answer why it changed nothing. */
+  async function change(
+    [command, action]: [string, BrowserLifecycleResult['action']],
+    requested: string | undefined,
+    act: (id: string) => Promise<string | void>,
+  ): Promise<BrowserLifecycleResult> {
+    const { target, isEmpty } = await findWindow(panes, sessionId, requested);
+    const noop = (reason: string) => ({
+      action: 'noop' as const,
+      requestedInstanceId: requested,
+      affectedIds: [],
+      reason,
+    });
+    if (isEmpty) return noop('No browser windows are available. Use "open" first.');
+    if (!target && requested) return noop(notFound(requested));
+    if (!target)
+      return noop(
+        `No ${command} target is currently associated with this session. Use "windows", then "${command} <id>".`,
+      );
+    const problem = findOwnershipProblem(target, sessionId) ?? (await act(target.id));
+    if (problem) return noop(problem);
+    return { action, requestedInstanceId: requested, resolvedInstanceId: target.id, affectedIds: [target.id] };
+  }
+
+  async function releaseAll(): Promise<BrowserLifecycleResult> {
+    const driven = (await panes.listInstances()).filter(
+      (one) => one.agentControlActive && one.boundSessionId === sessionId,
+    );
+    await panes.clearAgentControl();
+    const result = { requestedInstanceId: 'all', affectedIds: driven.map(({ id }) => id) };
+    if (driven.length > 0) return { ...result, action: 'released' };
+    return { ...result, action: 'noop', reason: 'No active overlay was found for this session.' };
+  }
+
+  const release = async (id: string) => (await panes.clearAgentControlForInstance(id)).reason;
+  return {
+    releaseControl: (id?: string) => (id === 'all' ? releaseAll() : change(['release', 'released'], id, release)),
+    closeWindow: (id?: string) => change(['close', 'closed'], id, panes.destroyInstance),
+    hideWindow: (id?: string) => change(['hide', 'hidden'], id, panes.hide),
+  };
+}
+
+async function focusWindow(panes: BrowserPanes, sessionId: string, requested?: string) {
+  const { target, isEmpty } = await findWindow(panes, sessionId, requested);
+  if (isEmpty) throw new Error('No browser windows available to focus. Use "open" first.');
+  if (!target && requested) throw new Error(notFound(requested));
+  if (!target)
+    throw new Error(
+      'No browser window is currently bound to this session. Use "open --foreground" to create or reuse one.',
+    );
+  const problem = target.boundSessionId && findOwnershipProblem(target, sessionId);
+  if (problem) throw new Error(problem);
+  await panes.bindSession(target.id);
+  await panes.focus(target.id);
+  return { instanceId: target.id, title: target.title, url: target.url };
+}
+
+/** What the browser tool of one session calls. */
+export function createBrowserPaneFns(
+  panes: BrowserPanes,
+  sessionId: string,
+  onScreenshot: (shot: BrowserScreenshot) => void,
+): BrowserPaneFns {
+  const { getAccessibilitySnapshot, clickElement, detectSecurityChallenge, ...page } = routePageOperations(
+    async (name, args) => {
+      const result = await callPageOperation(panes.page(await panes.createForSession()), name, args);
+      if (isCapture(name)) onScreenshot(result as BrowserScreenshot);
+      return result;
+    },
+  );
+  return {
+    ...page,
+    ...lifecycleFns(panes, sessionId),
+    snapshot: getAccessibilitySnapshot,
+    click: clickElement,
+    detectChallenge: detectSecurityChallenge,
+    hasDisplay: panes.hasDisplay,
+    listWindows: panes.listInstances,
+    openPanel: async ({ background } = {}) => ({ instanceId: await panes.createForSession({ show: !background }) }),
+    focusWindow: (id) => focusWindow(panes, sessionId, id),
+  };
+}

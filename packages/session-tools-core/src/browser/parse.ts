@@ -1,0 +1,55 @@
+const ESCAPES: Readonly<Record<string, string>> = { n: '\n', t: '\t', r: '\r', '"': '"', "'": "'", '\\': '\\' };
+
+export const decodeEscapes = (text: string): string =>
+  text.replace(/\\(.)/gs, (pair, letter: string) => ESCAPES[letter] ?? pair);
+
+/** The text's characters with what they mean; a backslash and the character after it come as one. */
+function* scan(text: string): Generator<{ unit: string; kind: 'quote' | 'quoted' | 'bare' }> {
+  let quote: string | undefined;
+  for (const [unit] of text.matchAll(/\\.|./gs)) {
+    if (unit === quote || (!quote && (unit === '"' || unit === "'"))) {
+      quote = quote ? undefined : unit;
+      yield { unit, kind: 'quote' };
+    } else {
+      yield { unit, kind: quote || unit.length > 1 ? 'quoted' : 'bare' };
+    }
+  }
+  if (quote) throw new Error('Parse error: unclosed quote in browser_tool command.');
+}
+
+export function splitBatchCommands(text: string): string[] {
+  const pieces = [''];
+  for (const { unit, kind } of scan(text)) {
+    if (kind === 'bare' && unit === ';') pieces.push('');
+    else pieces[pieces.length - 1] += unit;
+  }
+  return pieces.map((piece) => piece.trim()).filter(Boolean);
+}
+
+export function tokenizeCommand(text: string): string[] {
+  const tokens: (string | undefined)[] = [undefined];
+  for (const { unit, kind } of scan(text)) {
+    if (kind === 'bare' && /\s/.test(unit)) tokens.push(undefined);
+    else tokens[tokens.length - 1] = (tokens.at(-1) ?? '') + (kind === 'quote' ? '' : unit);
+  }
+  return tokens.filter((token) => token !== undefined).map(decodeEscapes);
+}
+
+export const isNumber = (word: string | undefined): boolean => Boolean(word?.trim()) && Number.isFinite(Number(word));
+
+/** A word that may be absent, but must be a number when it is there. */
+export function optionalNumber(word: string | undefined, what: string): number | undefined {
+  if (word === undefined) return undefined;
+  if (!isNumber(word)) throw new Error(`Invalid ${what} "${word}". Expected a number.`);
+  return Number(word);
+}
+
+export function oneOf<T extends string>(word: string | undefined, allowed: readonly T[], what: string): T | undefined {
+  if (word === undefined || allowed.includes(word as T)) return word as T | undefined;
+  throw new Error(`${what} must be one of: ${allowed.join(', ')}`);
+}
+
+export function required<T>(value: T | undefined, complaint: string): T {
+  if (value === undefined || value === '') throw new Error(complaint);
+  return value;
+}

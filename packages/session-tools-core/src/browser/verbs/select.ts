@@ -1,0 +1,79 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { BrowserPaneFns, SnapshotNode } from '../../browser-pane-fns.ts';
+import { guardCredentialField } from '../guards.ts';
+import { optionalNumber, required } from '../parse.ts';
+import { report } from '../report.ts';
+import type { Verb } from '../types.ts';
+
+const POLL_MS = 120;
+const USAGE = 'select requires ref and value. Example: select @e3 optionValue';
+const FLAG_COMPLAINTS = new Map([
+  ['--assert-text', 'select --assert-text requires a value. Example: select @e3 CNAME --assert-text Target'],
+  ['--assert-value', 'select --assert-value requires a value. Example: select @e3 CNAME --assert-value CNAME'],
+  ['--timeout', 'select --timeout requires milliseconds. Example: select @e3 CNAME --timeout 3000'],
+]);
+
+function parseSelectCommand([first, ...rest]: string[]) {
+  const ref = required(first, USAGE);
+  const flags = new Map<string, string>();
+  const words: string[] = [];
+  for (let word = rest.shift(); word !== undefined; word = rest.shift()) {
+    const complaint = FLAG_COMPLAINTS.get(word);
+    if (complaint) flags.set(word, required(rest.shift(), complaint));
+    else words.push(word);
+  }
+  return {
+    ref,
+    timeoutMs: Math.max(100, optionalNumber(flags.get('--timeout'), 'select timeout') ?? 2000),
+    value: required(words.join(' ').trim(), USAGE),
+    assertText: flags.get('--assert-text'),
+    assertValue: flags.get('--assert-value'),
+  };
+}
+
+function includesNormalized(haystack: string | undefined, needle: string): boolean {
+  const wanted = needle.trim().toLowerCase();
+  return Boolean(wanted && haystack?.toLowerCase().includes(wanted));
+}
+
+const isShown = (nodes: SnapshotNode[], text: string | undefined) =>
+  !text ||
+  nodes.some((node) => [node.name, node.value, node.description].some((field) => includesNormalized(field, text)));
+
+async function verifySelectResult(fns: BrowserPaneFns, request: ReturnType<typeof parseSelectCommand>) {
+  const began = Date.now();
+  for (;;) {
+    const { nodes } = await fns.snapshot();
+    const selected = nodes.find(({ ref }) => ref === request.ref);
+    const selectedRefMatched = [selected?.value, selected?.name].some((field) =>
+      includesNormalized(field, request.value),
+    );
+    const assertTextMatched = isShown(nodes, request.assertText);
+    const assertValueMatched = isShown(nodes, request.assertValue);
+    const elapsedMs = Date.now() - began;
+    if ((assertTextMatched && assertValueMatched) || elapsedMs > request.timeoutMs) {
+      return { selectedRefMatched, assertTextMatched, assertValueMatched, elapsedMs };
+    }
+    await delay(POLL_MS);
+  }
+}
+
+export const select: Verb = async (call) => {
+  const request = parseSelectCommand(call.args);
+  const { ref, value, assertText, assertValue } = request;
+  const stop = await guardCredentialField(call, ref);
+  if (stop) return stop;
+  await call.fns.selectOption(ref, value);
+  const { selectedRefMatched, assertTextMatched, assertValueMatched, elapsedMs } = await verifySelectResult(
+    call.fns,
+    request,
+  );
+  const isVerified =
+    assertTextMatched && assertValueMatched && (selectedRefMatched || Boolean(assertText ?? assertValue));
+  return report(
+    `Selected "${value}" in ${ref} (${isVerified ? 'verified' : 'not verified'} after ${elapsedMs}ms)`,
+    !assertTextMatched && `The text "${assertText}" did not appear.`,
+    !assertValueMatched && `The value "${assertValue}" did not appear.`,
+    !isVerified && 'Warning: the choice went through, but the page shows no sign of the new value.',
+  );
+};

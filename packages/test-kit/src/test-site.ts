@@ -1,0 +1,43 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+const NOTE = `<script>const note = (text) => fetch('/note?' + encodeURIComponent(text))</script>`;
+
+/** "127.0.0.1" and "localhost" count as two sites, so the frame lives in a process of its own. */
+const shop = (port: number) => `<title>Shop</title><meta name="theme-color" content="#123456">
+  <input aria-label="Name" onchange="note('name ' + value)">
+  <input aria-label="Entry code" type="password" oninput="note('password')">
+  <select aria-label="Size" onchange="note('size ' + value)"><option>Small<option value="l">Large</select>
+  <input type="file" aria-label="Receipt" onchange="note('file ' + files[0].name)">
+  <button onclick="note('bought')">Buy</button>
+  <button onclick="window.open('/popup', '', 'popup')">Help</button>
+  <button onclick="note('asked ' + confirm('Sure?'))">Ask</button>
+  <a href="/list.txt" download>List</a>
+  <p id="host"></p><iframe src="http://localhost:${port}/frame"></iframe>
+  <script>host.attachShadow({ mode: 'closed' }).innerHTML = '<button onclick="note(\\'shadow\\')">Inner</button>'</script>`;
+
+const PAGES: Record<string, (port: number) => string> = {
+  '/': shop,
+  '/frame': () => `<button onclick="note('frame')">Framed</button>`,
+  '/popup': () => `<title>Help</title><button onclick="note('popup')">Thanks</button>`,
+  '/links': () => Array.from({ length: 1000 }, (_, index) => `<a href="#${index}">Link ${index}</a>`).join(' '),
+  '/sign-in': () => `<script>document.cookie = 'user=ada; max-age=3600'</script>`,
+  '/account': () => `<body><script>document.body.append(document.cookie ? 'Welcome back' : 'Who are you?')</script>`,
+};
+
+/** A web site on loopback; `notes` holds what was done in its pages. */
+export async function startTestSite() {
+  const notes: string[] = [];
+  const server = createServer(({ url = '/' }, response) => {
+    if (url.startsWith('/note?')) notes.push(decodeURIComponent(url.slice('/note?'.length)));
+    const page = PAGES[url];
+    response.setHeader('Content-Type', page ? 'text/html' : 'text/plain');
+    response.end(page ? `<!doctype html>${NOTE}${page(port)}` : 'Milk');
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  return { url: `http://127.0.0.1:${port}`, notes, close: () => server.close().closeAllConnections() };
+}
+
+export type TestSite = Awaited<ReturnType<typeof startTestSite>>;
