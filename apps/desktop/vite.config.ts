@@ -86,7 +86,11 @@ export default defineConfig({
     target: 'esnext',
     sourcemap: true,
     chunkSizeWarningLimit: 4000,
-    rollupOptions: { input: pageEntries() },
+    rollupOptions: {
+      input: pageEntries(),
+      // Left alone, whatever the first page shares with a lazy one is a file of its own: 150 requests at each start.
+      output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } },
+    },
   },
   // Found ahead, or the playground's first visit would fail on libraries that are prepared while it loads.
   optimizeDeps: { entries: ['*.html'] },

@@ -25,6 +25,15 @@ async function chooseByKeys(...path: string[]): Promise<void> {
   for (const name of path) await page.locator('[role^=menuitem]', { hasText: name }).last().press('Enter');
 }
 
+/** The next command for each of these chats fails, as on a full disk. */
+const refuseOnce = (ids: string[]) =>
+  desktop.page.evaluate(`{
+    const refused = new Set(${JSON.stringify(ids)});
+    const send = desktopAPI.sessionCommand;
+    desktopAPI.sessionCommand = (id, command) =>
+      refused.delete(id) ? Promise.reject(new Error('No space left')) : send(id, command);
+  }`);
+
 test('draws only the rows in view, and the keyboard reaches the last one', async () => {
   await composer(desktop.page).waitFor();
   await row(0).press('End');
@@ -76,7 +85,7 @@ test('a row is dragged into a folder without being opened', async () => {
   await button(page.getByRole('group', { name: 'Group by' }), 'Date').click();
 });
 
-test('a hundred chats are selected, labelled, filed and archived by keyboard', async () => {
+test('a hundred chats are selected, labelled, filed and archived by keyboard; what fails stays selected', async () => {
   const { page } = desktop;
   await row(0).press('Home');
   for (let step = 1; step < 100; step++) await page.keyboard.press('Shift+ArrowDown');
@@ -88,8 +97,12 @@ test('a hundred chats are selected, labelled, filed and archived by keyboard', a
   await page.keyboard.press('Escape');
   await chooseByKeys('Folders', 'Kept');
   await poll(() => countStored(({ folderId }) => folderId)).toBe(100);
+  await refuseOnce([used.chatIds[40]!, used.chatIds[60]!]);
   await chooseByKeys('Archive');
-  await page.getByText('100 chats archived').waitFor();
+  await selected(2).waitFor();
+  await poll(() => countStored(({ isArchived }) => isArchived)).toBe(98);
+  await button(page, 'Archive').press('Enter');
+  await page.getByText('2 chats archived').waitFor();
   await poll(() => countStored(({ isArchived }) => isArchived)).toBe(100);
 });
 

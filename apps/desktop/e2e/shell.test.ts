@@ -28,6 +28,9 @@ test('a higher level shows the skills, which are renamed and deleted from their 
   await button(/^Experience level/).click();
   await page.getByRole('menuitemradio', { name: 'Adds projects' }).click();
   await entry('Skills').click();
+  await button('Add skill').click();
+  await page.getByRole('dialog', { name: 'Add skill' }).getByRole('textbox').press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
   await row('Review').click({ button: 'right' });
   await item('Rename').click();
   await enterName('Audit');

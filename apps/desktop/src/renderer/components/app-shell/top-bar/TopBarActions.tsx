@@ -24,9 +24,9 @@ import { hasDialog } from '../dialogs/dialog-table.ts';
 
 /** The addresses are settings of the build; a link without one is left out. */
 const OUTWARD_LINKS = [
-  { Icon: Globe, labelKey: 'topbar.website', url: import.meta.env.VITE_VELTO_WEBSITE_URL as string },
-  { Icon: Heart, labelKey: 'topbar.donate', url: import.meta.env.VITE_VELTO_DONATE_URL as string },
-  { Icon: DiscordIcon, labelKey: 'topbar.discord', url: import.meta.env.VITE_VELTO_DISCORD_URL as string },
+  { Icon: Globe, labelKey: 'topbar.website', url: import.meta.env.RENDERER_WEBSITE_URL as string },
+  { Icon: Heart, labelKey: 'topbar.donate', url: import.meta.env.RENDERER_DONATE_URL as string },
+  { Icon: DiscordIcon, labelKey: 'topbar.discord', url: import.meta.env.RENDERER_DISCORD_URL as string },
 ].filter(({ url }) => url);
 
 const hasSharedChatsAtom = atom((get) => [...get(sessionMetaMapAtom).values()].some(({ sharedUrl }) => sharedUrl));

@@ -59,7 +59,7 @@ function MoreButton() {
       data-no-dnd="true"
       aria-haspopup="menu"
       aria-label={t('common.more')}
-      className="text-muted hover:bg-fill-3 absolute top-1.5 right-1.5 grid size-6 place-items-center rounded-sm opacity-0 group-hover/row:opacity-100 pointer-coarse:hidden"
+      className="text-muted hover:bg-fill-3 absolute top-1.5 right-1.5 hidden size-6 place-items-center rounded-sm group-hover/row:grid"
       onMouseDown={keepPress}
       onClick={({ currentTarget }) => openMenuAt(currentTarget)}
     >
