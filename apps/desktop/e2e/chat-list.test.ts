@@ -25,13 +25,15 @@ async function chooseByKeys(...path: string[]): Promise<void> {
   for (const name of path) await page.locator('[role^=menuitem]', { hasText: name }).last().press('Enter');
 }
 
-/** The next command for each of these chats fails, as on a full disk. */
+/** The next command for each of these chats arrives as one that the server refuses. */
 const refuseOnce = (ids: string[]) =>
   desktop.page.evaluate(`{
     const refused = new Set(${JSON.stringify(ids)});
-    const send = desktopAPI.sessionCommand;
-    desktopAPI.sessionCommand = (id, command) =>
-      refused.delete(id) ? Promise.reject(new Error('No space left')) : send(id, command);
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (text) {
+      const isRefused = refused.delete(JSON.parse(text).args?.[0]);
+      send.call(this, isRefused ? text.replace('"archive"', '"unheardOf"') : text);
+    };
   }`);
 
 test('draws only the rows in view, and the keyboard reaches the last one', async () => {
