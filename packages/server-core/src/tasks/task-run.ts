@@ -72,6 +72,10 @@ export class ActiveRun implements NodeOwner {
     hydrate(this.graph, log, (rid) => readNodeOutput(this.folder, rid));
     this.#verification.hydrate(log);
     this.log({ kind: 'run-resumed' });
+    // What was cut off goes on in new sessions; the old tiles would read "in progress" for ever.
+    for (const { state, sessionId } of [...this.graph.nodes.values(), ...this.graph.restored.values()]) {
+      if (state === 'pending') this.board.move(sessionId, 'todo');
+    }
     this.#begin();
   }
 

@@ -148,6 +148,17 @@ test('an approval that is given again after a restart wakes nothing', async () =
   expect(await call('tasks:get', 't', run.runId)).toMatchObject({ run: null });
 });
 
+test('a task that goes on after a restart leaves no tile in progress', async () => {
+  await start((_message, turn) => hang(turn));
+  const { runId } = await runTask(steps('a'));
+  await until(() => expect(asked).toHaveLength(1));
+  await app.close();
+  await start(() => 'VERDICT: PASS');
+  await call('tasks:resume', 't', runId);
+  const columns = () => sessions().map(({ kanbanColumn }) => kanbanColumn ?? '');
+  await until(() => expect(columns().toSorted()).toEqual(['done', 'done', 'todo']));
+});
+
 test('a draft that never answers ends its generation', async () => {
   await start((_message, turn) => hang(turn));
   const window = app.connect();

@@ -1,5 +1,8 @@
 import { once } from 'node:events';
+import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setNetworkProxySettings } from '@velto/shared/config/proxy';
+import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
@@ -32,4 +35,26 @@ it('gives up a socket that answers no ping, and connects again', async () => {
   vi.advanceTimersByTime(2000);
   await heard.promise;
   expect(subscriber.getStatus().state).toBe('connected');
+});
+
+it('goes through the proxy of the settings', async () => {
+  freshConfigFolder();
+  ensureFirstWorkspace();
+  const proxy = createServer().listen(0, '127.0.0.1');
+  await once(proxy, 'listening');
+  setNetworkProxySettings({ enabled: true, httpProxy: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}` });
+  const subscriber = new WsSubscriber({
+    trigger: { id: 'socket', enabled: true, transport: 'subscription', url: 'wss://events.invalid/feed' },
+    getSecret: async () => undefined,
+    onFrame: async () => {},
+  });
+  onTestFinished(() => {
+    subscriber.destroy();
+    setNetworkProxySettings({ enabled: false });
+    proxy.close();
+  });
+  subscriber.initialize();
+  const [request, socket] = await once(proxy, 'connect');
+  socket.destroy();
+  expect(request.url).toBe('events.invalid:443');
 });
