@@ -1,1 +1,35 @@
-export const AirFrames = () => null;
+import { ViewportPortal } from '@xyflow/react';
+import { memo, useMemo, type CSSProperties } from 'react';
+import { useAir } from '../air-context.ts';
+import type { Box } from '../plane/cards.ts';
+import { usePlaneValue } from '../plane/plane-state.ts';
+import { frameMembers, placeFrames, type FramePlace } from './frame-bounds.ts';
+import { resolveTone } from './frame-tones.ts';
+import { FrameLabel } from './FrameLabel.tsx';
+
+/** It takes no pointer but on its label, so the plane can be panned from inside it. */
+const FrameRegion = memo(function FrameRegion({ frame, members, x, y, width, height }: Omit<FramePlace, 'bounds'> & Box) {
+  return (
+    <div
+      data-air-frame={frame.id}
+      className="pointer-events-none absolute -z-1 rounded-[28px] border-[length:calc(1px*var(--air-unit))] border-(--tone)/45 bg-(--tone)/6"
+      style={{ translate: `${x}px ${y}px`, width, height, '--tone': resolveTone(frame.tone) } as CSSProperties}
+    >
+      <FrameLabel frame={frame} members={members} />
+    </div>
+  );
+});
+
+export function AirFrames() {
+  const { canvas } = useAir();
+  const cards = usePlaneValue((state) => state.cards);
+  const boxes = usePlaneValue((state) => state.boxes);
+  const frames = useMemo(() => frameMembers(canvas, cards), [canvas, cards]);
+  return (
+    <ViewportPortal>
+      {placeFrames(frames, boxes).map(({ frame, members, bounds }) => (
+        <FrameRegion key={frame.id} frame={frame} members={members} {...bounds} />
+      ))}
+    </ViewportPortal>
+  );
+}

@@ -71,7 +71,11 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
       select([]);
       void reveal(blockId, CHAT_ZOOM);
     },
-    goToBlock(blockId: string): void {
+    showBlock(blockId: string): void {
+const card = cardsByBlock(store.get(atoms.cards)).get(blockId);
+if (card) void reveal(card.id, READABLE_ZOOM);
+},
+goToBlock(blockId: string): void {
       const card = cardsByBlock(store.get(atoms.cards)).get(blockId);
       if (!card) return;
       select([card.id]);

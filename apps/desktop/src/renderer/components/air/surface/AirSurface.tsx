@@ -9,6 +9,7 @@ import { AirActionsContext, AirContext, CanvasListContext, type AirActions, type
 import { AirChrome } from '../chrome/AirChrome.tsx';
 import { useEscapeOrder } from '../plane/use-plane-keys.ts';
 import { useAirCanvas, type UseAirCanvasResult } from '../use-air-canvas.ts';
+import { AirNodeNavigator } from './AirNodeNavigator.tsx';
 import { AirTrash } from './AirTrash.tsx';
 import { OpenCanvas, type OpenCanvasHandle } from './OpenCanvas.tsx';
 import { LoadFailure, LoadingPlane } from './plane-notices.tsx';
@@ -91,7 +92,8 @@ export default function AirSurface({ open, canClose, onClose }: AirSurfaceProps)
             <WindowConnectionBanner />
           </div>
           <AirChrome canClose={canClose} onClose={onClose} />
-          <AirTrash />
+          <AirNodeNavigator />
+<AirTrash />
         </AirActionsContext>
       </AirContext>
     </CanvasListContext>

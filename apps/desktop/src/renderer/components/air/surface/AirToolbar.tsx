@@ -1,6 +1,6 @@
 import { cn, FLOATING_SURFACE, IconButton } from '@velto/ui';
 import { useAtom } from 'jotai';
-import { Maximize, MessageSquarePlus, Redo2, Search, SquarePlus, Trash2, Undo2 } from 'lucide-react';
+import { List, Maximize, MessageSquarePlus, Redo2, Search, SquarePlus, Trash2, Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useHotkeyLabel } from '../../../actions/registry.tsx';
@@ -43,7 +43,8 @@ export function AirToolbar() {
         <IconButton {...search} className={BAR_BUTTON} onClick={() => setSearching(true)}>
           <Search />
         </IconButton>
-        <IconButton label={t('air.showAll')} className={BAR_BUTTON} onClick={plane.showAll}>
+        <IconButton label={t('air.nav.title')} isActive={panel === 'chats'} className={BAR_BUTTON} onClick={() => setPanel(panel === 'chats' ? null : 'chats')}><List /></IconButton>
+<IconButton label={t('air.showAll')} className={BAR_BUTTON} onClick={plane.showAll}>
           <Maximize />
         </IconButton>
         <BarDivider />

@@ -1,0 +1,158 @@
+import { isBusy, type AirFrame } from '@velto/shared/air/spec';
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  IconButton,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem as Item,
+  StyledDropdownMenuSeparator,
+} from '@velto/ui';
+import { useReactFlow } from '@xyflow/react';
+import { useAtomValue, useSetAtom } from 'jotai';
+import { CalendarClock, Copy, Ellipsis, Pencil, Play, Square, SquareDashed, Star } from 'lucide-react';
+import { memo, useState, type PointerEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import { airSchedulesAtom, airSchedulingAtom } from '../../../atoms/air.ts';
+import { sourcesAtom } from '../../../atoms/workspace-entities.ts';
+import { SourceAvatar } from '../../entities/avatars/SourceAvatar.tsx';
+import { Button } from '../../ui/button.tsx';
+import { showFailure } from '../../window/show-failure.ts';
+import { useAirActions } from '../air-context.ts';
+import { blockIdsOf, type Card } from '../plane/cards.ts';
+import { usePlaneState } from '../plane/plane-state.ts';
+import { commitDrag } from '../plane/use-plane-pointer.ts';
+import { FrameColour, FrameInstructions } from './frame-panels.tsx';
+import { NameField } from './NameField.tsx';
+
+interface FrameLabelProps {
+  frame: AirFrame;
+  members: readonly Card[];
+}
+
+function useFrameDrag(members: readonly Card[]) {
+  const state = usePlaneState();
+  const air = useAirActions();
+  const flow = useReactFlow();
+  return (press: PointerEvent<HTMLElement>) => {
+    const [row, target] = [press.currentTarget, press.target as Element];
+    if (press.button !== 0 || !row.contains(target) || target.closest('button, input')) return;
+    const starts = [...state.store.get(state.boxes)].filter(([id]) => members.some((card) => card.id === id));
+    const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
+      const dx = (clientX - press.clientX) / flow.getZoom();
+      const dy = (clientY - press.clientY) / flow.getZoom();
+      state.store.set(state.live, new Map(starts.map(([id, { x, y }]) => [id, { x: x + dx, y: y + dy }])));
+    };
+    const end = () => {
+      row.removeEventListener('pointermove', move);
+      commitDrag(state, air);
+    };
+    row.setPointerCapture(press.pointerId);
+    row.addEventListener('pointermove', move);
+    row.addEventListener('lostpointercapture', end, { once: true });
+  };
+}
+
+function FrameMenu({ frame, onRename }: { frame: AirFrame; onRename: () => void }) {
+  const { t } = useTranslation();
+  const air = useAirActions();
+  const schedules = useAtomValue(airSchedulesAtom);
+  const schedule = useSetAtom(airSchedulingAtom);
+  const { id, name, starred } = frame;
+  const remove = async () => {
+    // Its schedule would fail unseen at every tick.
+    if (schedules?.crons[id]) await schedules.stop(id);
+    air.removeFrame(id);
+  };
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger>
+        <IconButton label={t('common.more')} tooltip={false}>
+          <Ellipsis />
+        </IconButton>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent>
+        <Item onClick={onRename}>
+          <Pencil /> {t('common.rename')}
+        </Item>
+        {schedules && (
+          <Item onClick={() => schedule({ id, name })}>
+            <CalendarClock /> {t('air.frame.schedule')}
+          </Item>
+        )}
+        <Item onClick={() => air.starFrame(id, !starred)}>
+          <Star /> {t(starred ? 'air.node.unstar' : 'air.node.star')}
+        </Item>
+        <Item onClick={() => air.duplicateFrame(id)}>
+          <Copy /> {t('air.node.duplicate')}
+        </Item>
+        <StyledDropdownMenuSeparator />
+        <Item onClick={() => void remove().catch(showFailure)}>
+          <SquareDashed /> {t('air.frame.remove')}
+        </Item>
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+function FrameMarks({ frame: { id, name, starred }, members }: FrameLabelProps) {
+  const cron = useAtomValue(airSchedulesAtom)?.crons[id];
+  const schedule = useSetAtom(airSchedulingAtom);
+  const slugs = new Set(members.flatMap(({ blocks }) => blocks.flatMap(({ sources = [] }) => sources)));
+  const sources = useAtomValue(sourcesAtom).filter(({ config }) => slugs.has(config.slug));
+  return (
+    <>
+      {starred && <Star className="text-info size-3.5 shrink-0 fill-current" />}
+      {sources.map((source) => (
+        <SourceAvatar key={source.config.slug} source={source} size="xs" />
+      ))}
+      {cron && (
+        <Button variant="ghost" className="h-7 gap-1 px-1.5 font-mono text-xs" onClick={() => schedule({ id, name })}>
+          <CalendarClock /> {cron}
+        </Button>
+      )}
+    </>
+  );
+}
+
+/** A frame's name and actions. The frame is dragged by it. */
+export const FrameLabel = memo(function FrameLabel({ frame, members }: FrameLabelProps) {
+  const { t } = useTranslation();
+  const air = useAirActions();
+  const [isRenaming, setRenaming] = useState(false);
+  const startDrag = useFrameDrag(members);
+  const busy = members.flatMap(({ blocks }) => blocks.filter(({ status }) => isBusy(status)));
+  const name = frame.name?.trim() || t('air.frame.untitled');
+  const stop = () => busy.toReversed().forEach(({ id }) => void air.cancelBlock(id));
+  return (
+    <div
+      role="group"
+      aria-label={name}
+      className="nopan bg-paper pointer-events-auto absolute bottom-[calc(100%-48px)] left-7 flex origin-bottom-left scale-[min(var(--air-unit),3)] cursor-grab touch-none items-center gap-1 rounded-lg p-0.5 whitespace-nowrap shadow-xs ring-1 ring-(--tone)/45 select-none"
+      onPointerDown={startDrag}
+      onDoubleClick={({ target, currentTarget }) => target === currentTarget && setRenaming(true)}
+    >
+      <FrameColour frame={frame} />
+      {isRenaming ? (
+        <NameField
+          name={frame.name}
+          placeholder={t('air.frame.untitled')}
+          onRename={(next) => air.renameFrame(frame.id, next)}
+          onDone={() => setRenaming(false)}
+        />
+      ) : (
+        <span className="mr-1 max-w-60 truncate font-semibold">{name}</span>
+      )}
+      <FrameMarks frame={frame} members={members} />
+      <Button
+        variant="secondary"
+        className="h-7 gap-1.5 px-2.5 [&_svg]:size-3 [&_svg]:fill-current"
+        onClick={busy.length > 0 ? stop : () => void air.runFrame(blockIdsOf(members))}
+      >
+        {busy.length > 0 ? <Square /> : <Play />}
+        {t(busy.length > 0 ? 'chat.stop' : 'air.node.run')}
+      </Button>
+      <FrameInstructions frame={frame} />
+      <FrameMenu frame={frame} onRename={() => requestAnimationFrame(() => setRenaming(true))} />
+    </div>
+  );
+});
