@@ -70,7 +70,11 @@ export function AirFolderCard({ folder }: { folder: AirFolder }) {
     >
       <div className="flex flex-1 items-start justify-between">
         {isHovered ? <FolderOpen /> : <Folder className="text-faint" />}
-        <div {...CONTROL_MARKS} data-touch-reveal className="flex opacity-0 group-hover:opacity-100 focus-within:opacity-100">
+        <div
+          {...CONTROL_MARKS}
+          data-touch-reveal
+          className="flex opacity-0 group-hover:opacity-100 focus-within:opacity-100"
+        >
           <IconButton label={t('air.folders.open')} onClick={enter}>
             <FolderOpen />
           </IconButton>

@@ -19,7 +19,14 @@ function Row({ folder }: { folder?: AirFolder }) {
   const [isRenaming, setRenaming] = useState(false);
   if (folder && isRenaming) {
     const rename = (name: string) => air.renameFolder(folder.id, name);
-    return <NameField name={folder.name} placeholder={t('air.folders.namePlaceholder')} onRename={rename} onDone={() => setRenaming(false)} />;
+    return (
+      <NameField
+        name={folder.name}
+        placeholder={t('air.folders.namePlaceholder')}
+        onRename={rename}
+        onDone={() => setRenaming(false)}
+      />
+    );
   }
   return (
     <div className="flex items-center">
@@ -63,7 +70,12 @@ export function AirFolderPill() {
           <Row key={folder.id} folder={folder} />
         ))}
         {isNaming ? (
-          <NameField name="" placeholder={t('air.folders.namePlaceholder')} onRename={createFolder} onDone={() => setNaming(false)} />
+          <NameField
+            name=""
+            placeholder={t('air.folders.namePlaceholder')}
+            onRename={createFolder}
+            onDone={() => setNaming(false)}
+          />
         ) : (
           <Button variant="ghost" size="sm" className="justify-start px-2" onClick={() => setNaming(true)}>
             <FolderPlus /> {t('air.folders.new')}

@@ -8,7 +8,14 @@ import { resolveTone } from './frame-tones.ts';
 import { FrameLabel } from './FrameLabel.tsx';
 
 /** It takes no pointer but on its label, so the plane can be panned from inside it. */
-const FrameRegion = memo(function FrameRegion({ frame, members, x, y, width, height }: Omit<FramePlace, 'bounds'> & Box) {
+const FrameRegion = memo(function FrameRegion({
+  frame,
+  members,
+  x,
+  y,
+  width,
+  height,
+}: Omit<FramePlace, 'bounds'> & Box) {
   return (
     <div
       data-air-frame={frame.id}

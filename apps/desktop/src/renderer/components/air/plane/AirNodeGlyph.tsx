@@ -55,7 +55,7 @@ export const CardGlyph = memo(function CardGlyph(props: Size & { card: Card; isB
       running={blocks.some(({ status }) => status === 'running')}
       className={cn(
         blocks.at(-1)?.status === 'error' && 'border-destructive',
-        blocks.some(({ status }) => isWaiting(status)) && 'border-info bg-info/15',
+        blocks.some(({ status }) => isWaiting(status)) && 'border-info',
       )}
     >
       <GlyphBody card={card} fontSize={screenSize(PREVIEW_TEXT_SIZE, scale, width)} />

@@ -114,7 +114,7 @@ export function AirPlane() {
           onNodesChange={useNodeChanges()}
           onNodeDragStop={pointer.endDrag}
           onConnectEnd={pointer.endConnection}
-          onPaneClick={plane.leaveZoomed}
+          onPaneClick={plane.stopEditing}
         >
           {scale >= LOD_SCALE && <Background gap={32} size={2} color="var(--line-strong)" />}
           <AirFrames />

@@ -53,6 +53,7 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     zoomToGroup(groupId: string): void {
       if (!boxOf(groupId)) return;
       store.set(atoms.zoomedId, groupId);
+store.set(atoms.editingId, undefined);
       select([]);
       centreZoomed();
       // A touch keyboard would cover half of what one came to read.
@@ -66,16 +67,17 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
       store.set(atoms.zoomedId, undefined);
       void fly(fitting(grown(box, 160), screenSize(), READABLE_ZOOM));
     },
-    editBlock(blockId: string): void {
+    stopEditing: () => store.set(atoms.editingId, undefined),
+editBlock(blockId: string): void {
       store.set(atoms.editingId, blockId);
       select([]);
       void reveal(blockId, CHAT_ZOOM);
     },
     showBlock(blockId: string): void {
-const card = cardsByBlock(store.get(atoms.cards)).get(blockId);
-if (card) void reveal(card.id, READABLE_ZOOM);
-},
-goToBlock(blockId: string): void {
+      const card = cardsByBlock(store.get(atoms.cards)).get(blockId);
+      if (card) void reveal(card.id, READABLE_ZOOM);
+    },
+    goToBlock(blockId: string): void {
       const card = cardsByBlock(store.get(atoms.cards)).get(blockId);
       if (!card) return;
       select([card.id]);

@@ -24,7 +24,10 @@ function NavChatPreview({ row: { group, title, running, lastAnswer }, anchor }: 
   return createPortal(
     <div inert className={cn(FLOATING_SURFACE, 'pointer-events-none fixed z-[700] p-3')} style={{ left, top, width }}>
       <div className="mb-2 flex items-center gap-2 font-semibold">
-        <span className="text-accent grid size-6 shrink-0 place-items-center rounded-full bg-current/20" style={{ color: group.color }}>
+        <span
+          className="text-accent grid size-6 shrink-0 place-items-center rounded-full bg-current/20"
+          style={{ color: group.color }}
+        >
           {group.icon}
         </span>
         <span className="flex-1 truncate">{title}</span>

@@ -57,7 +57,15 @@ function useEntries(query: string): NodeHit[] {
   return useMemo(() => nodeHits(canvas, hits), [canvas, hits]);
 }
 
-function SearchPanel({ query, onQuery, onClose }: { query: string; onQuery: (query: string) => void; onClose: () => void }) {
+function SearchPanel({
+  query,
+  onQuery,
+  onClose,
+}: {
+  query: string;
+  onQuery: (query: string) => void;
+  onClose: () => void;
+}) {
   const { t } = useTranslation();
   const plane = usePlaneCommands();
   const listId = useId();
@@ -85,7 +93,12 @@ function SearchPanel({ query, onQuery, onClose }: { query: string; onQuery: (que
   };
   const isBlank = query.trim() === '';
   return (
-    <search className={cn(FLOATING_SURFACE, 'absolute inset-x-0 top-15 z-50 mx-auto w-110 max-w-[calc(100%-24px)] rounded-xl')}>
+    <search
+      className={cn(
+        FLOATING_SURFACE,
+        'absolute inset-x-0 top-15 z-50 mx-auto w-110 max-w-[calc(100%-24px)] rounded-xl',
+      )}
+    >
       <div className="flex h-11 items-center gap-2 pr-2 pl-3">
         <Search className="text-faint size-4 shrink-0" />
         <input
@@ -105,15 +118,26 @@ function SearchPanel({ query, onQuery, onClose }: { query: string; onQuery: (que
             setAt(0);
           }}
         />
-        {!isBlank && <span className="text-faint tabular text-sm">{t('air.search.count', { count: entries.length })}</span>}
+        {!isBlank && (
+          <span className="text-faint tabular text-sm">{t('air.search.count', { count: entries.length })}</span>
+        )}
         <IconButton label={t('common.close')} tooltip={false} onClick={onClose}>
           <X />
         </IconButton>
       </div>
-      {!isBlank && entries.length === 0 && <p className="text-faint border-line border-t px-3 py-2.5">{t('air.search.nothing')}</p>}
+      {!isBlank && entries.length === 0 && (
+        <p className="text-faint border-line border-t px-3 py-2.5">{t('air.search.nothing')}</p>
+      )}
       <ul id={listId} role="listbox" className="border-line max-h-80 overflow-y-auto border-t p-1 empty:hidden">
         {entries.map((entry, index) => (
-          <Entry key={entry.nodeId} id={`${listId}-${index}`} entry={entry} isCurrent={index === at} onPoint={() => setAt(index)} onChoose={() => choose(index)} />
+          <Entry
+            key={entry.nodeId}
+            id={`${listId}-${index}`}
+            entry={entry}
+            isCurrent={index === at}
+            onPoint={() => setAt(index)}
+            onChoose={() => choose(index)}
+          />
         ))}
       </ul>
     </search>

@@ -24,18 +24,19 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { orderForThread } from '@velto/shared/air/spec';
-import { useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airCrystallisingAtom } from '../../../atoms/air.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { useAir, useCanvasList } from '../air-context.ts';
+import { nodeViewerAtom } from '../node/viewers/node-viewer.ts';
 import { blockIdsOf, FOLDERS_ENABLED, isStarred, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { usePlaneValue } from '../plane/plane-state.ts';
 import { showAirFailure } from '../state/air-failure.ts';
 import { BAR, BAR_BUTTON, BarDivider } from './AirToolbar.tsx';
-import { ColumnReader } from './ColumnReader.tsx';
+
 
 interface ActionProps {
   Icon: LucideIcon;
@@ -150,7 +151,7 @@ function SelectionActions({ cards }: { cards: Card[] }) {
   const air = useAir();
   const plane = usePlaneCommands();
   const crystallise = useSetAtom(airCrystallisingAtom);
-  const [isReading, setReading] = useState(false);
+  const show = useSetAtom(nodeViewerAtom);
   const ids = blockIdsOf(cards);
   const blocks = cards.flatMap((card) => card.blocks);
   const starred = isStarred(blocks);
@@ -162,7 +163,7 @@ function SelectionActions({ cards }: { cards: Card[] }) {
         Icon={BookOpenText}
         label={t('air.selection.readAsColumn')}
         disabledReason={!ids.some((id) => air.outputs[id]) && t('air.selection.noAnswers')}
-        onClick={() => setReading(true)}
+        onClick={() => show({ kind: 'answers', blockIds: thread().map(({ id }) => id) })}
       />
       <Action
         Icon={UserRoundPlus}
@@ -172,12 +173,16 @@ function SelectionActions({ cards }: { cards: Card[] }) {
       />
       <BarDivider />
       <Action Icon={Copy} label={t('air.node.duplicate')} onClick={() => plane.duplicateCards(cards)} />
-      <Action Icon={Star} label={t(starred ? 'air.node.unstar' : 'air.node.star')} onClick={() => air.starBlocks(ids, !starred)} />
+      <Action
+        Icon={Star}
+        label={t(starred ? 'air.node.unstar' : 'air.node.star')}
+        onClick={() => air.starBlocks(ids, !starred)}
+      />
       <MoveActions ids={ids} />
       <Action destructive Icon={Trash2} label={t('air.node.bin')} onClick={() => plane.askAndBin(cards)} />
       <BarDivider />
       <Action Icon={X} label={t('air.selection.clear')} onClick={() => plane.select([])} />
-      {isReading && <ColumnReader blocks={thread()} outputs={air.outputs} onClose={() => setReading(false)} />}
+      
     </>
   );
 }
@@ -189,7 +194,11 @@ export function AirSelectionBar() {
   if (cards.length === 0) return null;
   const label = t('air.selection.count', { count: cards.length });
   return (
-    <div role="toolbar" aria-label={label} className={cn(BAR, 'bottom-15 max-w-[calc(100%-24px)] animate-[rise-in_0.15s] flex-wrap justify-center')}>
+    <div
+      role="toolbar"
+      aria-label={label}
+      className={cn(BAR, 'bottom-15 max-w-[calc(100%-24px)] animate-[rise-in_0.15s] flex-wrap justify-center')}
+    >
       <span role="status" className="text-accent-ink tabular px-2 font-medium whitespace-nowrap">
         {label}
       </span>

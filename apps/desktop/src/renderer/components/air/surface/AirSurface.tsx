@@ -93,7 +93,7 @@ export default function AirSurface({ open, canClose, onClose }: AirSurfaceProps)
           </div>
           <AirChrome canClose={canClose} onClose={onClose} />
           <AirNodeNavigator />
-<AirTrash />
+          <AirTrash />
         </AirActionsContext>
       </AirContext>
     </CanvasListContext>

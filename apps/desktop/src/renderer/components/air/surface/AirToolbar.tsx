@@ -43,8 +43,15 @@ export function AirToolbar() {
         <IconButton {...search} className={BAR_BUTTON} onClick={() => setSearching(true)}>
           <Search />
         </IconButton>
-        <IconButton label={t('air.nav.title')} isActive={panel === 'chats'} className={BAR_BUTTON} onClick={() => setPanel(panel === 'chats' ? null : 'chats')}><List /></IconButton>
-<IconButton label={t('air.showAll')} className={BAR_BUTTON} onClick={plane.showAll}>
+        <IconButton
+          label={t('air.nav.title')}
+          isActive={panel === 'chats'}
+          className={BAR_BUTTON}
+          onClick={() => setPanel(panel === 'chats' ? null : 'chats')}
+        >
+          <List />
+        </IconButton>
+        <IconButton label={t('air.showAll')} className={BAR_BUTTON} onClick={plane.showAll}>
           <Maximize />
         </IconButton>
         <BarDivider />

@@ -80,13 +80,22 @@ function BinnedRow({ item }: { item: BinnedItem }) {
 function TrashBody() {
   const { t } = useTranslation();
   const items = useBinnedItems();
-  const [view, setView] = useState<TrashView>(items.blocks.length === 0 && items.canvases.length > 0 ? 'canvases' : 'blocks');
+  const [view, setView] = useState<TrashView>(
+    items.blocks.length === 0 && items.canvases.length > 0 ? 'canvases' : 'blocks',
+  );
   const shown = items[view].toSorted((a, b) => (b.deletedAt ?? 0) - (a.deletedAt ?? 0));
   return (
     <>
       <nav className="border-line flex gap-0.5 p-2 max-sm:border-b sm:w-44 sm:flex-col sm:border-r">
         {VIEWS.map(([name, labelKey]) => (
-          <Button key={name} size="sm" variant={name === view ? 'secondary' : 'ghost'} aria-current={name === view} className="justify-between" onClick={() => setView(name)}>
+          <Button
+            key={name}
+            size="sm"
+            variant={name === view ? 'secondary' : 'ghost'}
+            aria-current={name === view}
+            className="justify-between"
+            onClick={() => setView(name)}
+          >
             {t(labelKey)}
             <span className="text-faint tabular font-normal">{items[name].length}</span>
           </Button>

@@ -4,7 +4,15 @@ import { useTranslation } from 'react-i18next';
 import { AirSheet } from '../../ui/air-sheet.tsx';
 import type { AirOutputs } from '../use-air-canvas.ts';
 
-export function ColumnReader({ blocks, outputs, onClose }: { blocks: AirBlock[]; outputs: AirOutputs; onClose: () => void }) {
+export function ColumnReader({
+  blocks,
+  outputs,
+  onClose,
+}: {
+  blocks: AirBlock[];
+  outputs: AirOutputs;
+  onClose: () => void;
+}) {
   const { t } = useTranslation();
   return (
     <AirSheet open title={t('air.selection.readAsColumn')} onClose={onClose}>

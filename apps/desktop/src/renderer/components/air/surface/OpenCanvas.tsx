@@ -31,8 +31,7 @@ function followCanvas({ store, ...atoms }: PlaneState, air: AirOperations): void
 }
 
 function stepBack({ store, ...atoms }: PlaneState, plane: PlaneCommands): boolean {
-  const editedId = store.get(atoms.editingId);
-  if (editedId) store.set(atoms.editingId, undefined);
+  if (store.get(atoms.editingId)) plane.stopEditing();
   else if (store.get(atoms.selectedCards).length > 0) plane.select([]);
   else if (store.get(atoms.zoomedId)) plane.leaveZoomed();
   else return false;

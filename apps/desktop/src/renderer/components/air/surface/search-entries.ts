@@ -1,4 +1,11 @@
-import { chatNodeOf, findBlock, isLive, type AirCanvas, type AirMatchIn, type AirSearchHit } from '@velto/shared/air/spec';
+import {
+  chatNodeOf,
+  findBlock,
+  isLive,
+  type AirCanvas,
+  type AirMatchIn,
+  type AirSearchHit,
+} from '@velto/shared/air/spec';
 
 const TITLE_LENGTH = 80;
 

@@ -1,0 +1,110 @@
+import { applyCanvasChanges, findBlock, type AirCanvas, type CanvasChanges } from '@velto/shared/air/spec';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { toast } from '../../ui/toaster.tsx';
+import { createAirOperations } from '../use-air-canvas.ts';
+import { block, sampleCanvas } from './canvas-fixture.ts';
+import { CanvasStore } from './canvas-store.ts';
+
+let stored: AirCanvas;
+let push: (workspaceId: string, update: { canvasId: string; canvas: AirCanvas }) => void;
+
+function store(canvas: AirCanvas): AirCanvas {
+  stored = { ...canvas, updatedAt: stored.updatedAt + 1 };
+  return structuredClone(stored);
+}
+
+const save = async (_workspace: string, _canvas: string, changes: CanvasChanges) => store(applyCanvasChanges(stored, changes));
+const editElsewhere = (more: Partial<AirCanvas>) => push('w', { canvasId: 'canvas', canvas: store({ ...stored, ...more }) });
+const makeApi = () => ({
+  getWindowWorkspaceIds: () => ['w'],
+  getTransportConnectionState: async () => ({ status: 'connected' }),
+  getAirCanvas: vi.fn(async () => structuredClone(stored)),
+  readAirBlockOutputs: async () => [{ blockId: 'a', text: 'An answer' }],
+  changeAirCanvas: vi.fn(save),
+  runAirBlock: vi.fn(async (_workspace: string, _canvas: string, id: string) => ({ ...findBlock(stored, id), status: 'running' })),
+  onAirCanvasUpdated(listener: typeof push) {
+    push = listener;
+    return () => undefined;
+  },
+  onAirBlockUpdated: () => () => undefined,
+  onReconnected: () => () => undefined,
+});
+let api: ReturnType<typeof makeApi>;
+
+async function open() {
+  const canvas = new CanvasStore('w', 'canvas');
+  const close = canvas.open();
+  await vi.advanceTimersByTimeAsync(0);
+  return { ...createAirOperations(canvas, () => ({})), close, shown: () => canvas.getState().canvas };
+}
+
+beforeEach(() => {
+  stored = sampleCanvas();
+  api = makeApi();
+  vi.stubGlobal('desktopAPI', api);
+  vi.spyOn(toast, 'error').mockReturnValue('');
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+test("a push keeps unsent edits and unchanged records, and undo takes back only one's own gesture", async () => {
+  const air = await open();
+  const [untouched] = air.shown().blocks;
+  air.updateBlock('c', { prompt: 'H' }, 'typing');
+  editElsewhere({ blocks: [...stored.blocks, block('d'), block('e')], instructions: 'Be brief' });
+  air.updateBlock('c', { prompt: 'Hi' }, 'typing');
+  expect(air.shown()).toMatchObject({ instructions: 'Be brief', blocks: [{}, {}, { prompt: 'Hi' }, {}, {}] });
+  expect(air.shown().blocks[0]).toBe(untouched);
+  expect(air.getState().arriving).toEqual({ d: 0, e: 1 });
+  await air.flush();
+  air.undo();
+  await vi.runAllTimersAsync();
+  expect(stored).toMatchObject({ instructions: 'Be brief', blocks: [{}, {}, { prompt: 'c' }, {}, {}] });
+  expect(air.getState().canUndo).toBe(false);
+});
+
+test('a save whose answer was lost is told of once, and an undo made meanwhile still arrives', async () => {
+  const air = await open();
+  api.changeAirCanvas.mockImplementationOnce(async (...call) => {
+    await save(...call);
+    throw new Error('Cut');
+  });
+  api.changeAirCanvas.mockRejectedValueOnce(new Error('Still cut'));
+  air.deleteBlock('c');
+  await expect(air.flush()).rejects.toThrow('Cut');
+  air.undo();
+  await vi.runAllTimersAsync();
+  expect(findBlock(stored, 'c')?.deletedAt).toBeUndefined();
+  expect(toast.error).toHaveBeenCalledOnce();
+});
+
+test('leaving sends the last edit without waiting', async () => {
+  const air = await open();
+  air.renameFrame('frame', 'Last');
+  air.close();
+  expect(stored.frames?.[0]?.name).toBe('Last');
+});
+
+test('a run shows at once and starts from the saved prompt, without the answer before', async () => {
+  const air = await open();
+  const run = air.runBlock('a', 'Again');
+  expect(air.shown().blocks[0]?.status).toBe('running');
+  await run;
+  expect(await api.runAirBlock.mock.results[0]?.value).toMatchObject({ prompt: 'Again' });
+  expect([air.getState().outputs.a, air.getState().canUndo]).toEqual([undefined, false]);
+});
+
+test('a canvas that could not be read takes no edits until it has been', async () => {
+  api.getAirCanvas.mockRejectedValueOnce(new Error('Damaged'));
+  const air = await open();
+  air.addBlock({ x: 0, y: 0 });
+  await vi.runAllTimersAsync();
+  expect(air.getState()).toMatchObject({ loadError: 'Damaged', canvas: { blocks: [] } });
+  expect(api.changeAirCanvas).not.toHaveBeenCalled();
+  await air.reload();
+  expect(air.getState()).toMatchObject({ loadError: undefined, canvas: stored });
+});
