@@ -27,7 +27,8 @@ const CANVAS = {
 
 /** Answers a way to call the client API on the canvas that it has filled. */
 async function makeCanvas(page: Page) {
-  const call = <T>(method: string, ...args: unknown[]) => page.evaluate<T>(`desktopAPI.${method}(...${JSON.stringify(args)})`);
+  const call = <T>(method: string, ...args: unknown[]) =>
+    page.evaluate<T>(`desktopAPI.${method}(...${JSON.stringify(args)})`);
   const [workspace] = await call<{ id: string }[]>('getWorkspaces');
   const [known] = await call<{ id: string }[]>('listAirCanvases', workspace!.id);
   const canvas = known ?? (await call<{ id: string }>('createAirCanvas', workspace!.id, 'Large'));
@@ -55,7 +56,11 @@ async function timeToOpen(page: Page): Promise<number> {
 }
 
 /** One turn of the wheel in each frame. */
-async function watchWheel(page: Page, wheel: WheelEventInit, turns: number): Promise<string> {
+async function watchWheel(
+  page: Page,
+  wheel: { deltaX?: number; deltaY?: number; ctrlKey?: boolean },
+  turns: number,
+): Promise<string> {
   await page.waitForTimeout(1000);
   const gaps = await page.evaluate(
     async ({ init, count }) => {

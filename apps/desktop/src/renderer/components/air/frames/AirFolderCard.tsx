@@ -12,7 +12,7 @@ import { Folder, FolderOpen, Pencil, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAir } from '../air-context.ts';
-import { CONTROL_MARKS } from '../node/NodeComposer.tsx';
+import { CONTROL_MARKS } from '../node/control-marks.ts';
 import { FOLDER_SIZE } from '../plane/cards.ts';
 import { usePlaneState, usePlaneValue } from '../plane/plane-state.ts';
 import { folderUnder } from './folder-under.ts';

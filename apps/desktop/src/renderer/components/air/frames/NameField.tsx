@@ -1,6 +1,6 @@
 import { cn } from '@velto/ui';
 import { useRef, type KeyboardEvent } from 'react';
-import { CONTROL_MARKS } from '../node/NodeComposer.tsx';
+import { CONTROL_MARKS } from '../node/control-marks.ts';
 
 interface NameFieldProps {
   name: string | undefined;

@@ -8,6 +8,7 @@ const FLIGHT_MS = 320;
 /** Room for a frame and its label. */
 const OVERVIEW_MARGIN = 72;
 const READABLE_ZOOM = 0.5;
+const WRITING_ZOOM = 0.9;
 
 export interface Camera {
   getViewport: () => Viewport;
@@ -53,7 +54,7 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     zoomToGroup(groupId: string): void {
       if (!boxOf(groupId)) return;
       store.set(atoms.zoomedId, groupId);
-store.set(atoms.editingId, undefined);
+      store.set(atoms.editingId, undefined);
       select([]);
       centreZoomed();
       // A touch keyboard would cover half of what one came to read.
@@ -68,10 +69,10 @@ store.set(atoms.editingId, undefined);
       void fly(fitting(grown(box, 160), screenSize(), READABLE_ZOOM));
     },
     stopEditing: () => store.set(atoms.editingId, undefined),
-editBlock(blockId: string): void {
+    editBlock(blockId: string): void {
       store.set(atoms.editingId, blockId);
       select([]);
-      void reveal(blockId, CHAT_ZOOM);
+      void reveal(blockId, WRITING_ZOOM);
     },
     showBlock(blockId: string): void {
       const card = cardsByBlock(store.get(atoms.cards)).get(blockId);

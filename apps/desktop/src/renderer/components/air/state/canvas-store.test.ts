@@ -13,15 +13,20 @@ function store(canvas: AirCanvas): AirCanvas {
   return structuredClone(stored);
 }
 
-const save = async (_workspace: string, _canvas: string, changes: CanvasChanges) => store(applyCanvasChanges(stored, changes));
-const editElsewhere = (more: Partial<AirCanvas>) => push('w', { canvasId: 'canvas', canvas: store({ ...stored, ...more }) });
+const save = async (_workspace: string, _canvas: string, changes: CanvasChanges) =>
+  store(applyCanvasChanges(stored, changes));
+const editElsewhere = (more: Partial<AirCanvas>) =>
+  push('w', { canvasId: 'canvas', canvas: store({ ...stored, ...more }) });
 const makeApi = () => ({
   getWindowWorkspaceIds: () => ['w'],
   getTransportConnectionState: async () => ({ status: 'connected' }),
   getAirCanvas: vi.fn(async () => structuredClone(stored)),
   readAirBlockOutputs: async () => [{ blockId: 'a', text: 'An answer' }],
   changeAirCanvas: vi.fn(save),
-  runAirBlock: vi.fn(async (_workspace: string, _canvas: string, id: string) => ({ ...findBlock(stored, id), status: 'running' })),
+  runAirBlock: vi.fn(async (_workspace: string, _canvas: string, id: string) => ({
+    ...findBlock(stored, id),
+    status: 'running',
+  })),
   onAirCanvasUpdated(listener: typeof push) {
     push = listener;
     return () => undefined;

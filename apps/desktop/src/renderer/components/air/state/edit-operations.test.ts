@@ -61,8 +61,16 @@ test.each<[string, Edit, object]>([
     (canvas) => duplicateBlocks(canvas, ['a', 'b', 'c'], 2, { x: 50, y: 2000 }).canvas,
     { groups: [{}, { x: 50, y: 2000 }], blocks: [{}, {}, {}, {}, {}, { x: 950, y: 2100 }] },
   ],
-  ["a block's copy is fed as it is", (canvas) => duplicateBlocks(canvas, ['c'], 2).canvas, { edges: [{}, {}, { from: 'b' }] }],
-  ["a frame's copy is not", (canvas) => duplicateFrame(canvas, 'frame', 2).canvas, { edges: [{}, {}], frames: [{}, {}] }],
+  [
+    "a block's copy is fed as it is",
+    (canvas) => duplicateBlocks(canvas, ['c'], 2).canvas,
+    { edges: [{}, {}, { from: 'b' }] },
+  ],
+  [
+    "a frame's copy is not",
+    (canvas) => duplicateFrame(canvas, 'frame', 2).canvas,
+    { edges: [{}, {}], frames: [{}, {}] },
+  ],
 ])('%s', (_name, edit, expected) => {
   expect(edit(sampleCanvas())).toMatchObject(expected);
 });

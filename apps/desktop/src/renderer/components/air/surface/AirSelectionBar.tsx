@@ -37,7 +37,6 @@ import { usePlaneValue } from '../plane/plane-state.ts';
 import { showAirFailure } from '../state/air-failure.ts';
 import { BAR, BAR_BUTTON, BarDivider } from './AirToolbar.tsx';
 
-
 interface ActionProps {
   Icon: LucideIcon;
   label: string;
@@ -182,7 +181,6 @@ function SelectionActions({ cards }: { cards: Card[] }) {
       <Action destructive Icon={Trash2} label={t('air.node.bin')} onClick={() => plane.askAndBin(cards)} />
       <BarDivider />
       <Action Icon={X} label={t('air.selection.clear')} onClick={() => plane.select([])} />
-      
     </>
   );
 }

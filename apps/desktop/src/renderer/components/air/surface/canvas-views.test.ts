@@ -26,9 +26,9 @@ test('a frame stands around its live cards, further off for each frame inside it
     const boxes = new Map(cards.map((card) => [card.id, storedBox(card)]));
     return placeFrames(frameMembers(shown, cards), boxes).map(({ bounds }) => bounds);
   };
-  expect(boundsIn(frameBlocks(updateBlocks(canvas, ['b'], { sources: undefined }), ['a', 'b', 'c'], born))).toEqual([
+  expect(boundsIn(frameBlocks(canvas, ['a', 'b', 'c'], born))).toEqual([
     { x: 872, y: 38, width: 476, height: 350 },
-    { x: -72, y: -106, width: 1464, height: 678 },
+    { x: -124, y: -106, width: 1516, height: 678 },
   ]);
   expect(boundsIn(updateBlocks(canvas, ['c'], { deletedAt: 3 }))).toEqual([]);
 });
@@ -48,7 +48,8 @@ test('a search lists a chat once, and leads to its end', () => {
 
 test('chats are listed by their star, then by their last run, and found by their last answer', () => {
   const two = groupBlocks(canvas, ['c'], born);
-  const titles = (shown: typeof canvas, query = '') => chatRows(shown, { c: 'Tram' }, query, '').map(({ title }) => title);
+  const titles = (shown: typeof canvas, query = '') =>
+    chatRows(shown, { c: 'Tram' }, query, '').map(({ title }) => title);
   expect(titles(two)).toEqual(['a', 'c']);
   expect(titles(updateBlocks(two, ['c'], { starred: true }))).toEqual(['c', 'a']);
   expect(titles(two, ' TRAM')).toEqual(['c']);
