@@ -109,7 +109,9 @@ export function AirBlockCard({ card, block, isEditing, isSelected }: AirBlockCar
         <BlockFiles block={block} isRemovable />
         <div
           className={cn(
-            'flex max-h-[440px] flex-col gap-2 overflow-x-hidden overflow-y-auto p-2 *:shrink-0 empty:hidden',
+            'flex flex-col gap-2 overflow-x-hidden overflow-y-auto p-2 *:shrink-0 empty:hidden',
+            // A page has the height that the user gave it.
+            !block.artefact && 'max-h-[440px]',
             isSelected && 'nowheel nodrag cursor-auto select-text',
           )}
         >

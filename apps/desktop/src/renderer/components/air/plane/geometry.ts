@@ -5,7 +5,8 @@ export const MIN_ZOOM = 0.05;
 export const MAX_ZOOM = 2;
 /** A chat is drawn larger than life, so that it can be read beside others. At this zoom its text has its own size. */
 export const CHAT_ZOOM = 0.75;
-export const CARD_GAP = 140;
+/** Room for the drawer of one chat and the stickers of the next. */
+export const CARD_GAP = 260;
 
 /** What the bar at the top and the toolbar cover. */
 const INSETS = { top: 60, bottom: 64, side: 10 };
