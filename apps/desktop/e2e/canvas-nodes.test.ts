@@ -52,11 +52,17 @@ test('a plan waits, and goes on when it is accepted', async () => {
   await lastExchange().getByText('The ledger is done.').waitFor();
 });
 
-test('a script runs when the user says so, as the user has changed it', async () => {
+test('a script runs when the user says so, as the user has changed it', async ({ skip }) => {
   desktop.answer({ text: fenced('js', 'console.log(6 * 7)') });
   await ask('Write a script');
   await button(node(), 'Run code').click();
-  await lastExchange().getByRole('status').getByText('42').waitFor();
+  const printed = await lastExchange()
+    .getByRole('status')
+    .filter({ hasText: /^(Output|Failed)/ })
+    .locator('pre')
+    .innerText();
+  skip(printed.includes('no supported isolation backend'), 'This machine has no sandbox for scripts');
+  expect(printed).toBe('42');
   await node().getByRole('textbox', { name: 'JavaScript' }).fill('throw new Error("No " + "luck")');
   await button(node(), 'Run code').click();
   await lastExchange().getByRole('status').getByText('Error: No luck').waitFor();
