@@ -3,6 +3,8 @@ import type { ElementHandle, Frame, KeyInput, Page as DriverPage, Point } from '
 import * as inPage from './in-page.js';
 import type { PaneSnapshots } from './pane-snapshot.ts';
 
+type FileInput = ElementHandle & ThisParameterType<ElementHandle['uploadFile']>;
+
 const DRAG_STEPS = 10;
 /** A longer text is inserted at once. */
 const MAX_KEY_PRESSES = 200;
@@ -120,7 +122,7 @@ export class PaneActions {
   async upload(ref: string, paths: string[]): Promise<void> {
     await using element = await this.#snapshots.element(ref);
     if ((await element.evaluate(inPage.readField)).type !== 'file') throw new Error(`Element ${ref} is no file input.`);
-    await element.uploadFile(...paths);
+    await (element as FileInput).uploadFile(...paths);
   }
 
   async sendKey(key: string, names: string[]): Promise<void> {

@@ -12,15 +12,24 @@ const MAX_LABELS = 100;
 
 type Label = { ref: string; box: Box };
 
+/** A minimised window stops painting with each new document, and a picture of it would never come. */
+async function wake({ session, pane }: DriverParts): Promise<void> {
+  for (const enabled of [false, true]) await pane.window.cdp('Emulation.setFocusEmulationEnabled', { enabled });
+  await session.send('Page.startScreencast', { format: 'jpeg', maxWidth: 16, maxHeight: 16 });
+}
+
 async function capture(
-  { session, world, pane }: DriverParts,
+  parts: DriverParts,
   options: ScreenshotOptions,
   labels: Label[],
   clip?: Box,
 ): Promise<BrowserScreenshot> {
+  const { session, world, pane } = parts;
+  const isMinimised = pane.hasDisplay && !pane.info.isVisible;
   const { format = 'png', jpegQuality = 80 } = options;
   await Promise.all([world.call('showFrame', false), world.call('showLabels', labels)]);
   try {
+    if (isMinimised) await wake(parts);
     const quality = format === 'jpeg' ? jpegQuality : undefined;
     const { data } = await session.send('Page.captureScreenshot', {
       format,
@@ -29,6 +38,7 @@ async function capture(
     });
     return { imageBuffer: Buffer.from(data, 'base64'), imageFormat: format };
   } finally {
+    if (isMinimised) await session.send('Page.stopScreencast');
     await Promise.all([world.call('showFrame', pane.info.agentControlActive), world.call('showLabels', [])]);
   }
 }

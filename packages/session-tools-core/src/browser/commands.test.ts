@@ -1,0 +1,66 @@
+import { expect, it, vi } from 'vitest';
+import type { BrowserPaneFns } from '../browser-pane-fns.ts';
+import { looksLikeCredentialField } from './guards.ts';
+import { executeBrowserToolCommand } from './index.ts';
+import { splitBatchCommands, tokenizeCommand } from './parse.ts';
+
+const run = (command: string | string[], fns: Partial<BrowserPaneFns> = {}, marker?: string) =>
+  executeBrowserToolCommand({
+    command,
+    fns: { evaluate: async () => 'Please sign in', ...fns } as BrowserPaneFns,
+    context: { getPermissionMode: () => 'allow-all', getSignedInMarker: async () => marker },
+  });
+
+it.each([
+  [
+    'fill @e1 "a;b;c"; click @e2',
+    [
+      ['fill', '@e1', 'a;b;c'],
+      ['click', '@e2'],
+    ],
+  ],
+  [`find "div[x='a;b']";;`, [['find', "div[x='a;b']"]]],
+  [String.raw`type a\tb\q\; ""`, [['type', 'a\tb\\q\\;', '']]],
+])('reads %s', (text, commands) => {
+  expect(splitBatchCommands(text).map(tokenizeCommand)).toEqual(commands);
+});
+
+it.each([
+  ['  ', 'Missing command'],
+  [[], 'Missing command'],
+  ['back; fill @e1 "open', 'unclosed quote'],
+  ['constructor', 'Unknown browser_tool command'],
+  ['click @e1 navigation soon', 'Invalid click timeout "soon"'],
+  ['select @e1 --timeout 50', 'select requires ref and value'],
+  ['screenshot-region 1 2 3 wide', 'must be numbers'],
+])('refuses %j before it acts', (command, complaint) => expect(run(command)).rejects.toThrow(complaint));
+
+it('ends a batch after a step that may change the page', async () => {
+  const { output } = await run('BACK; snapshot', { goBack: async () => {} });
+  expect(output).toContain('(stopped batch after "back"');
+});
+
+it('clicks nothing where the sign-in has run out', async () => {
+  expect((await run('click @e1', {}, 'Welcome back')).output).toMatch(/^Stopped/);
+});
+
+it.each([true, false])('leaves a challenge to the user, with a display: %s', async (hasDisplay) => {
+  const focusWindow = vi.fn();
+  const { output } = await run('navigate example.com', {
+    navigate: async (url) => ({ url, title: '' }),
+    getNetworkLogs: async () => [],
+    detectChallenge: async () => ({ detected: true, provider: 'unknown', signals: [] }),
+    hasDisplay: async () => hasDisplay,
+    releaseControl: vi.fn(),
+    focusWindow,
+  });
+  expect(output.includes('Browser shown')).toBe(hasDisplay);
+  expect(focusWindow).toHaveBeenCalledTimes(Number(hasDisplay));
+});
+
+it.each([
+  [{ type: 'PASSWORD' }, true],
+  [{ name: 'clientSecretKey' }, true],
+  [{ id: 'card-pin' }, true],
+  [{ name: 'shipping' }, false],
+])('%j is a credential field: %s', (field, expected) => expect(looksLikeCredentialField(field)).toBe(expected));
