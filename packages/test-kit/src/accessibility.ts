@@ -1,0 +1,21 @@
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+
+/** What fades in has not yet the colours that it is read in. */
+const ANIMATIONS_ENDED = `document.getAnimations().every(
+  (animation) => animation.playState !== 'running' || animation.effect.getTiming().iterations === Infinity)`;
+
+/** What keeps somebody from using the page as it stands, one line for each element at fault. */
+export async function findBarriers(page: Page): Promise<string[]> {
+  if (!(await page.evaluate(`'axe' in window`))) await page.evaluate(axe.source);
+  await page.waitForFunction(ANIMATIONS_ENDED);
+  // The guards only hand the focus back to their popup; it never rests on them.
+  const { violations } = await page.evaluate<axe.AxeResults>(
+    `axe.run({ exclude: ['[data-base-ui-focus-guard]'] }, { resultTypes: ['violations'], iframes: false })`,
+  );
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) =>
+      nodes.map(({ html, failureSummary = '' }) => `${id}: ${html} ${failureSummary.replaceAll(/\s+/g, ' ')}`),
+    );
+}
