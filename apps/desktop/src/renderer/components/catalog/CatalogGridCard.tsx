@@ -2,6 +2,7 @@ import type { CatalogDomain } from '@velto/shared/catalog/types';
 import { cn, IconButton } from '@velto/ui';
 import { Check, CirclePlus, ExternalLink, Plus } from 'lucide-react';
 import type { ComponentProps } from 'react';
+import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import type { AnyCatalogEntry } from './catalog-entries.ts';
@@ -25,6 +26,7 @@ export function CatalogGridCard({ domain, entry, isInUse, isLocked, onPick, onOp
   const { t } = useTranslation();
   const { onOpenUrl } = useAppShellContext();
   const { name, category, tagline, docsUrl } = entry;
+  const textId = useId();
   const addText = t(isLocked ? 'catalog.addedShort' : 'catalog.add');
   const addLabel = `${addText} ${name}`;
   return (
@@ -32,13 +34,15 @@ export function CatalogGridCard({ domain, entry, isInUse, isLocked, onPick, onOp
       <button
         type="button"
         aria-label={onOpen ? `${t('common.details')}: ${name}` : addLabel}
+        aria-describedby={textId}
         disabled={isLocked && !onOpen}
         className={cn(
-          'border-line enabled:hover:bg-fill-1 flex size-full flex-col gap-2 rounded-lg border p-3 text-left',
+          'border-line enabled:hover:bg-fill-1 absolute inset-0 rounded-lg border',
           isInUse && !isLocked && 'border-success/40 bg-success/5',
         )}
         onClick={onOpen ?? onPick}
-      >
+      />
+      <div id={textId} className="pointer-events-none relative flex flex-col gap-2 p-[13px]">
         <span className="relative w-fit">
           <EntryIcon domain={domain} entry={entry} size="md" />
           {isInUse && (
@@ -53,7 +57,7 @@ export function CatalogGridCard({ domain, entry, isInUse, isLocked, onPick, onOp
           <span className={CATEGORY}>{category}</span>
         </span>
         <span className="text-muted line-clamp-2 pr-5 text-sm">{tagline}</span>
-      </button>
+      </div>
       <button
         type="button"
         aria-label={addLabel}

@@ -1,4 +1,3 @@
-import type { ContentBadge } from '@velto/core/index';
 import { parsePermissionMode } from '@velto/shared/permissions/mode-types';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
@@ -13,6 +12,7 @@ import type { AppShellContextType } from '../../context/AppShellContext.tsx';
 import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
+import { parseBadges } from '../../lib/sessions/message-badges.ts';
 import { noteCreatedChat } from '../../lib/sessions/unused-chats.ts';
 import { approveLinkedChat, confirmAllowAll, confirmDeletion, confirmSourceDeletion } from './link-questions.tsx';
 
@@ -47,17 +47,6 @@ function toCreateOptions(params: Params): CreateSessionOptions {
   };
 }
 
-function parseBadges(text: string | undefined): ContentBadge[] | undefined {
-  if (!text) return undefined;
-  try {
-    const badges: unknown = JSON.parse(text);
-    return Array.isArray(badges) ? (badges as ContentBadge[]) : undefined;
-  } catch (error) {
-    console.warn('[Navigation] Failed to parse badges param:', error);
-    return undefined;
-  }
-}
-
 function filterFor({ status, label }: Params): SessionFilter {
   if (status) return { kind: 'state', stateId: status };
   return label ? { kind: 'label', labelId: label } : { kind: 'allSessions' };
@@ -79,7 +68,7 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     if (!input) return;
     setTimeout(() => {
       if (send === 'true') {
-        void getShell().onSendMessage(sessionId, input, undefined, undefined, parseBadges(badges));
+        void getShell().onSendMessage(sessionId, input, undefined, undefined, parseBadges(badges, input));
         return;
       }
       getShell().onInputChange(sessionId, input);

@@ -1,4 +1,5 @@
 import type { ContentBadge } from '@velto/core/index';
+import { isRecord } from '@velto/shared/utils/is-record';
 
 const COMPACT_COMMAND = /^\/([A-Za-z]+)(?=\s|$)/;
 const PLAN_EXECUTION = /^Read the plan at (.+?) and execute it\.?$/i;
@@ -24,3 +25,24 @@ export const withWordingBadges = (message: string, badges: ContentBadge[]): Cont
   ...badges,
   ...planBadge(message),
 ];
+
+function readBadge(value: unknown, message: string): ContentBadge[] {
+  if (!isRecord(value)) return [];
+  const { type, label, start, end, filePath } = value;
+  if (typeof type !== 'string' || typeof label !== 'string') return [];
+  if (typeof start !== 'number' || typeof end !== 'number' || start < 0 || end < start) return [];
+  const rawText = message.slice(start, end);
+  return [{ type, label, rawText, start, end, ...(typeof filePath === 'string' && { filePath }) }];
+}
+
+/** The badges that a link brings along. They are stored and drawn for good, so they get no icon of its choosing. */
+export function parseBadges(text: string | undefined, message: string): ContentBadge[] | undefined {
+  if (!text) return undefined;
+  try {
+    const badges: unknown = JSON.parse(text);
+    return Array.isArray(badges) ? badges.flatMap((badge) => readBadge(badge, message)) : undefined;
+  } catch (error) {
+    console.warn('[Navigation] Failed to parse badges param:', error);
+    return undefined;
+  }
+}

@@ -59,7 +59,7 @@ export function AirDeleteConfirm({ title, confirmLabel, onConfirm }: AirDeleteCo
           <Trash2 />
         </IconButton>
       </PopoverTrigger>
-      <PopoverContent align="end" sideOffset={8} className="w-66">
+      <PopoverContent align="end" sideOffset={8} aria-label={title} className="w-66">
         <p className="flex items-center gap-2.5 font-medium">
           <Trash2 className="bg-destructive/10 text-destructive-ink size-7 shrink-0 rounded-md p-1.5" />
           {title}

@@ -40,7 +40,7 @@ export function StateBadgeFromStatus({ sessionId, currentSessionStatus, onSessio
           showChevron
         />
       </PopoverTrigger>
-      <PopoverContent align="end" finalFocus={false} className="w-auto p-0">
+      <PopoverContent aria-label={labelOf(state)} align="end" finalFocus={false} className="w-auto p-0">
         <SessionStatusMenu states={states} activeState={state.id} onSelect={choose} />
       </PopoverContent>
     </Popover>

@@ -33,15 +33,15 @@ export function WorkspaceAvatar({
   const background = workspaceId ? chosen[workspaceId] || `hsl(${getWorkspaceHue(workspaceId)}, 45%, 52%)` : undefined;
   const monogram = (
     <span
+      // Drawn like a picture, so that it is no part of the text of the button or row around it.
+      data-initial={initial.toUpperCase()}
       className={cn(
-        'grid size-full place-items-center text-[10px] font-medium',
+        'grid size-full place-items-center text-[10px] font-medium before:content-[attr(data-initial)]',
         background ? 'text-[#fff]' : 'bg-fill-3',
         fallbackClassName,
       )}
       style={{ background }}
-    >
-      {initial.toUpperCase()}
-    </span>
+    />
   );
   return <CrossfadeAvatar src={src} alt={workspaceName} fallback={monogram} className={className} />;
 }

@@ -82,10 +82,10 @@ export function LabelBadgeRow({ sessionLabels, labels, onLabelsChange, sessionId
   );
 }
 
-/** The chip of a label in a list's row. It changes every entry of its label. */
+/** The chip of a label in a list's row. It changes every entry of its label, and is no button: an option can't hold one. */
 export function EntityListLabelBadge(props: Entries & { label: LabelConfig; rawValue?: string }) {
   const { label, rawValue, sessionLabels, onLabelsChange } = props;
-  const [open, setOpen] = useState(false);
+  const [anchor, setAnchor] = useState<Element>();
   const shown = useShownValue(label, rawValue);
   const color = useLabelColor(label) ?? 'var(--foreground)';
   const isOwn = (entry: string) => extractLabelId(entry) === label.id;
@@ -93,25 +93,21 @@ export function EntityListLabelBadge(props: Entries & { label: LabelConfig; rawV
     onLabelsChange?.(sessionLabels.map((entry) => (isOwn(entry) ? formatLabelEntry(label.id, value) : entry)));
   const remove = () => onLabelsChange?.(sessionLabels.filter((entry) => !isOwn(entry)));
   return (
-    <LabelValuePopover
-      label={label}
-      value={rawValue}
-      open={open}
-      onOpenChange={setOpen}
-      onValueChange={setValue}
-      onRemove={remove}
-    >
-      <button
-        type="button"
+    <>
+      <span
         data-no-dnd="true"
         title={[label.name, shown.value].filter(Boolean).join(' · ')}
         style={{ '--label': color } as CSSProperties}
         className="inline-flex h-[18px] max-w-[120px] shrink-0 items-center gap-1 overflow-hidden rounded-xs bg-(--label)/10 px-1.5 text-xs font-medium text-[color-mix(in_oklab,var(--label)_70%,var(--foreground))]"
         onMouseDown={keepPress}
+        onClick={({ currentTarget }) => setAnchor(currentTarget)}
       >
         <span className="truncate">{label.name}</span>
         <BadgeValue {...shown} />
-      </button>
-    </LabelValuePopover>
+      </span>
+      {anchor && (
+        <LabelValuePopover open anchor={anchor} label={label} value={rawValue} onOpenChange={() => setAnchor(undefined)} onValueChange={setValue} onRemove={remove} />
+      )}
+    </>
   );
 }

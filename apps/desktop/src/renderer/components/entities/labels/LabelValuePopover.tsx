@@ -20,7 +20,9 @@ export interface LabelValuePopoverProps {
   onOpenChange: (open: boolean) => void;
   /** Whose composer gets the focus back. */
   sessionId?: string;
-  children: TriggerElement;
+  children?: TriggerElement;
+  /** Where it stands without a trigger. */
+  anchor?: Element;
 }
 
 interface EditorProps extends Pick<LabelValuePopoverProps, 'value' | 'onValueChange'> {
@@ -83,7 +85,7 @@ function ValueEditor({ name, type, value = '', onValueChange, close }: EditorPro
 
 /** Edits the value of a session's label, or takes the label off. */
 export function LabelValuePopover(props: LabelValuePopoverProps) {
-  const { label, value, onValueChange, onRemove, open, onOpenChange, sessionId, children } = props;
+  const { label, value, onValueChange, onRemove, open, onOpenChange, sessionId, anchor, children } = props;
   const { t } = useTranslation();
   const setOpen = (isOpen: boolean) => {
     onOpenChange(isOpen);
@@ -95,9 +97,9 @@ export function LabelValuePopover(props: LabelValuePopoverProps) {
   };
   const action = `${menuItemClass()} hover:bg-fill-2 focus-visible:bg-fill-2 w-full`;
   return (
-    <Popover open={open} onOpenChange={setOpen}>
-      <PopoverTrigger>{children}</PopoverTrigger>
-      <PopoverContent align="start" aria-label={label.name} finalFocus={!sessionId} className="w-auto min-w-44 p-1">
+    <Popover open={open} modal={!children} onOpenChange={setOpen}>
+      {children && <PopoverTrigger>{children}</PopoverTrigger>}
+      <PopoverContent anchor={anchor} align="start" aria-label={label.name} finalFocus={!sessionId} className="w-auto min-w-44 p-1">
         {label.valueType && (
           <ValueEditor
             name={label.name}

@@ -63,6 +63,23 @@ export function ListLines<Item>(props: ListLinesProps<Item>) {
       <GroupHeader group={group} isCollapsed={isCollapsed} onToggle={onToggleCollapse && (() => toggle(group.key))} />
     );
   };
+  const drawLines = (kind: Line<Item>['kind']) =>
+    view.getVirtualItems().map(({ key, index, start }) => {
+      const line = lines[index]!;
+      if (line.kind !== kind) return null;
+      return (
+        <div
+          key={key}
+          ref={view.measureElement}
+          data-index={index}
+          data-row-of={line.kind === 'row' ? line.group?.key : undefined}
+          className="absolute inset-x-0 top-0 duration-0 ease-in-out group-data-folding/lines:transition-transform group-data-folding/lines:duration-200"
+          style={{ transform: `translateY(${start}px)` }}
+        >
+          {Frame ? <Frame line={line}>{draw(line)}</Frame> : draw(line)}
+        </div>
+      );
+    });
   return (
     <div
       ref={scroller}
@@ -73,23 +90,11 @@ export function ListLines<Item>(props: ListLinesProps<Item>) {
       )}
     >
       <ListMenu list={list} lines={lines}>
-        <div ref={containerRef} {...containerProps}>
-          <div className="relative" style={{ height: view.getTotalSize() }}>
-            {view.getVirtualItems().map(({ key, index, start }) => {
-              const line = lines[index]!;
-              return (
-                <div
-                  key={key}
-                  ref={view.measureElement}
-                  data-index={index}
-                  data-row-of={line.kind === 'row' ? line.group?.key : undefined}
-                  className="absolute inset-x-0 top-0 duration-0 ease-in-out group-data-folding/lines:transition-transform group-data-folding/lines:duration-200"
-                  style={{ transform: `translateY(${start}px)` }}
-                >
-                  {Frame ? <Frame line={line}>{draw(line)}</Frame> : draw(line)}
-                </div>
-              );
-            })}
+        <div className="relative" style={{ height: view.getTotalSize() }}>
+          {/* A list box may hold only options, so the headers with their buttons stand beside it. */}
+          {drawLines('header')}
+          <div ref={containerRef} {...containerProps} className="h-full">
+            {drawLines('row')}
           </div>
         </div>
       </ListMenu>

@@ -29,6 +29,8 @@ export interface DataTableProps<Data extends RowData> {
 }
 
 const ARIA_SORT = { asc: 'ascending', desc: 'descending' } as const;
+/** With Shift, on a header's button. */
+const KEY_STEPS: Record<string, number> = { ArrowLeft: -16, ArrowRight: 16 };
 
 function useTableModel<Data extends RowData>(props: DataTableProps<Data>) {
   const { columns, data, getSubRows, pagination, pageSize = 50, defaultExpanded = true } = props;
@@ -82,12 +84,20 @@ function Head<Data extends RowData>({ table, resized }: { table: TableModel<Data
           if (width) table.setColumnSizing((sizes) => ({ ...sizes, [column.id]: width }));
           header.getResizeHandler()(event);
         };
+        const resizeByKey = (event: React.KeyboardEvent<HTMLElement>) => {
+          const step = event.shiftKey && KEY_STEPS[event.key];
+          if (!step || !column.getCanResize()) return;
+          event.preventDefault();
+          const width = Math.max(0, event.currentTarget.offsetWidth + step);
+          table.setColumnSizing((sizes) => ({ ...sizes, [column.id]: width }));
+        };
         return (
           <TableHead
             key={header.id}
             colSpan={header.colSpan}
             aria-sort={sorted ? ARIA_SORT[sorted] : undefined}
             style={widthOf(column, resized)}
+            onKeyDown={resizeByKey}
           >
             {!header.isPlaceholder && <FlexRender header={header} />}
             {column.getCanResize() && (

@@ -27,7 +27,7 @@ const LOOK: Partial<ClassNames> = {
   day: 'tabular h-[30px] p-0 text-center',
   day_button: 'hover:bg-fill-2 size-full min-w-[30px] rounded-md',
   today: 'text-accent-ink font-semibold',
-  outside: 'text-ghost',
+  outside: 'text-faint',
   disabled: 'pointer-events-none opacity-35',
   hidden: 'invisible',
   selected: 'not-[.within]:*:bg-foreground! not-[.within]:*:text-background not-[.within]:*:shadow-xs',
@@ -42,7 +42,7 @@ function Chevron({ orientation = 'left' }: ChevronProps) {
 }
 
 /** A month in the window's language. Takes every option of the day picker. */
-export function Calendar({ classNames, formatters, components, ...props }: DayPickerProps) {
+export function Calendar({ classNames, formatters, components, labels, ...props }: DayPickerProps) {
   const { language } = useTranslation().i18n;
   const look = { ...LOOK };
   for (const part of Object.keys(classNames ?? {}) as (keyof ClassNames)[])
@@ -53,6 +53,7 @@ export function Calendar({ classNames, formatters, components, ...props }: DayPi
       locale={LOCALES[language] ?? enUS}
       classNames={look}
       formatters={{ formatMonthDropdown: (month) => month.toLocaleString(language, { month: 'short' }), ...formatters }}
+      labels={{ labelDayButton: (day) => day.toLocaleDateString(language, { dateStyle: 'full' }), ...labels }}
       components={{ Chevron, ...components }}
       {...props}
     />

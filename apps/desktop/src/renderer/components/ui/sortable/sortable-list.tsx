@@ -31,7 +31,8 @@ function SortableItemWrapper({ id, index, hidesWhileDragged, children }: Sortabl
   const { ref, isDragSource } = useSortable({ id, index });
   const dragged = cn('cursor-grabbing', hidesWhileDragged && 'opacity-0');
   return (
-    <div ref={ref} className={isDragSource ? dragged : 'cursor-grab transition-opacity duration-250'}>
+    // Without a role it would be made a button, which hides the controls inside it from screen readers.
+    <div ref={ref} role="group" className={isDragSource ? dragged : 'cursor-grab transition-opacity duration-250'}>
       {children(isDragSource)}
     </div>
   );

@@ -1,7 +1,9 @@
-import { cleanup, renderHook } from '@testing-library/react';
+import { cleanup, renderHook, waitFor } from '@testing-library/react';
 import { createStore, Provider } from 'jotai';
 import { afterEach, expect, it, vi } from 'vitest';
+import { sessionOptionsAtom } from '../../../atoms/session-requests.ts';
 import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
+import * as reporter from '../../../lib/error-reporter.ts';
 import * as questions from '../../ui/confirm-dialog.tsx';
 import { useSessionOperations } from './use-session-operations.ts';
 
@@ -22,4 +24,19 @@ it.each([
   });
   expect(await result.current.onDeleteSession('s')).toBe(isDeleted);
   expect(deleteSession).toHaveBeenCalledTimes(Number(isDeleted));
+});
+
+it('a mode that the server never got is not shown as the chat’s', async () => {
+  const fail = () => Promise.reject(new Error('Not connected'));
+  vi.stubGlobal('desktopAPI', { sessionCommand: fail, getSessionPermissionModeState: fail });
+  vi.spyOn(reporter, 'reportError').mockReturnValue();
+  const store = createStore();
+  store.set(sessionOptionsAtom, new Map([['s', { permissionMode: 'allow-all', thinkingLevel: 'low' }]]));
+  const { result } = renderHook(() => useSessionOperations('w', 'slug'), {
+    wrapper: ({ children }) => <Provider store={store}>{children}</Provider>,
+  });
+  const shownMode = () => store.get(sessionOptionsAtom).get('s')?.permissionMode;
+  result.current.onSessionOptionsChange('s', { permissionMode: 'safe' });
+  expect(shownMode()).toBe('safe');
+  await waitFor(() => expect(shownMode()).toBe('allow-all'));
 });

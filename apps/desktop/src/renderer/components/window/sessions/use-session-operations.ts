@@ -7,6 +7,7 @@ import {
   changeSessionOptionsAtom,
   removeCredentialRequestAtom,
   removePermissionRequestAtom,
+  sessionOptionsAtom,
 } from '../../../atoms/session-requests.ts';
 import { addSessionAtom, removeSessionAtom, sessionMetaMapAtom, updateSessionAtom } from '../../../atoms/sessions.ts';
 import { skillsAtom, sourcesAtom } from '../../../atoms/workspace-entities.ts';
@@ -14,8 +15,10 @@ import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { extractBadges } from '../../../lib/mentions.ts';
+import { reconcilePermissionMode } from '../../../lib/sessions/permission-mode-sync.ts';
 import { sendSessionMessage } from '../../../lib/sessions/send-message.ts';
 import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';
+import { defaultSessionOptions, type SessionOptions } from '../../../lib/sessions/session-options.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { confirm } from '../../ui/confirm-dialog.tsx';
 import { toast } from '../../ui/toaster.tsx';
@@ -56,6 +59,18 @@ export function useSessionOperations(workspaceId: string, workspaceSlug: string)
         .then(() => undefined, fail);
     const plain = (type: 'flag' | 'unflag' | 'archive' | 'unarchive' | 'markRead' | 'markUnread') => (id: string) =>
       void command(id, { type } as SessionCommand);
+    const optionsOf = (sessionId: string) => store.get(sessionOptionsAtom).get(sessionId) ?? defaultSessionOptions;
+    /** Shown at once, and taken back if it fails: an agent must not seem held to a mode that it never got. */
+    const setOption = (id: string, name: keyof SessionOptions, value: string, record: SessionCommand) => {
+      const before = optionsOf(id)[name];
+      store.set(changeSessionOptionsAtom, id, { [name]: value });
+      const takeBack = (error: unknown) => {
+        fail(error);
+        if (optionsOf(id)[name] === value) store.set(changeSessionOptionsAtom, id, { [name]: before });
+        reconcilePermissionMode(store, id).catch(() => undefined);
+      };
+      desktopApi().sessionCommand(id, record).catch(takeBack);
+    };
 
     return {
       onFlagSession: plain('flag'),
@@ -126,10 +141,9 @@ export function useSessionOperations(workspaceId: string, workspaceSlug: string)
       },
 
       onSessionOptionsChange: (sessionId, updates) => {
-        store.set(changeSessionOptionsAtom, sessionId, updates);
-        const { permissionMode, thinkingLevel } = updates;
-        if (permissionMode) void command(sessionId, { type: 'setPermissionMode', mode: permissionMode });
-        if (thinkingLevel) void command(sessionId, { type: 'setThinkingLevel', level: thinkingLevel });
+        const { permissionMode: mode, thinkingLevel: level } = updates;
+        if (mode) setOption(sessionId, 'permissionMode', mode, { type: 'setPermissionMode', mode });
+        if (level) setOption(sessionId, 'thinkingLevel', level, { type: 'setThinkingLevel', level });
       },
 
       // The request goes away whatever the answer's fate: an agent that is gone must not block the input.

@@ -103,12 +103,12 @@ export function ColumnHeader(props: ColumnHeaderProps) {
   const { label, count, color, dropStatus, onSelectDropStatus, onUpdateColumn } = props;
   const { t } = useTranslation();
   const [open, setOpen] = useState(false);
-  const style = { background: color?.solid, color: color?.onAccent };
+  const style = { background: color?.accent, color: color?.onAccent };
   const face = (
     <>
       {dropStatus?.icon}
       <span className="truncate">{label}</span>
-      <span className="rounded-full bg-current/20 px-1.5 text-xs tabular-nums">{count}</span>
+      <span className="rounded-full px-1.5 ring-1 ring-current/25 ring-inset text-xs tabular-nums">{count}</span>
     </>
   );
   if (!onSelectDropStatus && !onUpdateColumn)
@@ -130,7 +130,7 @@ export function ColumnHeader(props: ColumnHeaderProps) {
           <ChevronDown className="size-3.5 shrink-0" />
         </button>
       </PopoverTrigger>
-      <PopoverContent align="start" className="p-0">
+      <PopoverContent align="start" aria-label={label} className="p-0">
         <ColumnSettings {...props} close={() => setOpen(false)} />
       </PopoverContent>
     </Popover>

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { kanbanLivePulseAtom } from '../../../../atoms/board.ts';
 import { useKanbanColumnColors } from '../../../../hooks/use-kanban-column-colors.ts';
 import type { ProjectColorTreatment } from '../../../../lib/theme/project-colors.ts';
+import { useStatusLabel } from '../../../entities/statuses/session-status.tsx';
 import { SessionStatusMenu } from '../../../entities/statuses/SessionStatusMenu.tsx';
 import { ContextMenu } from '../../../ui/context-menu.tsx';
 import { Popover, PopoverContent } from '../../../ui/popover.tsx';
@@ -26,6 +27,7 @@ export interface TaskTileProps {
 function StatusPicker({ task, lookups, actions, live }: TaskTileProps & { live: boolean }) {
   const { t } = useTranslation();
   const [anchor, setAnchor] = useState<Element>();
+  const labelOf = useStatusLabel();
   const status = lookups.statusesById.get(task.statusId);
   if (!status) return null;
   const badge = <StatusBadge status={status} live={live} />;
@@ -40,7 +42,7 @@ function StatusPicker({ task, lookups, actions, live }: TaskTileProps & { live: 
         type="button"
         data-no-dnd="true"
         aria-haspopup="listbox"
-        aria-label={t('kanban.changeStatus')}
+        aria-label={`${t('kanban.changeStatus')}: ${labelOf(status)}`}
         className="flex min-w-0 rounded-full"
         onClick={({ currentTarget }) => setAnchor(currentTarget)}
       >
@@ -48,7 +50,7 @@ function StatusPicker({ task, lookups, actions, live }: TaskTileProps & { live: 
       </button>
       {anchor && (
         <Popover open modal onOpenChange={() => setAnchor(undefined)}>
-          <PopoverContent anchor={anchor} finalFocus={() => anchor as HTMLElement} align="start" className="w-auto p-0">
+          <PopoverContent aria-label={t('kanban.changeStatus')} anchor={anchor} finalFocus={() => anchor as HTMLElement} align="start" className="w-auto p-0">
             <SessionStatusMenu states={lookups.statuses} activeState={task.statusId} onSelect={select} />
           </PopoverContent>
         </Popover>

@@ -4,13 +4,14 @@ import { useTranslation } from 'react-i18next';
 import type { SessionMeta } from '../../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
-import { getState, StatusMark, useSessionStatuses } from '../../../entities/statuses/session-status.tsx';
+import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../../entities/statuses/session-status.tsx';
 import { SessionStatusMenu } from '../../../entities/statuses/SessionStatusMenu.tsx';
 import { keepPress } from '../../../ui/entity/entity-row.tsx';
 import { Popover, PopoverContent } from '../../../ui/popover.tsx';
 import { useSessionActions } from '../menus/use-session-actions.ts';
 
 function StatusPopover({ session, anchor, close }: { session: SessionMeta; anchor: Element; close: () => void }) {
+  const { t } = useTranslation();
   const { onSessionStatusChange } = useAppShellContext();
   const { setArchived } = useSessionActions();
   const archive = (isArchived: boolean) => {
@@ -19,7 +20,7 @@ function StatusPopover({ session, anchor, close }: { session: SessionMeta; ancho
   };
   return (
     <Popover open modal onOpenChange={close}>
-      <PopoverContent anchor={anchor} align="start" className="w-auto p-0">
+      <PopoverContent aria-label={t('status.change')} anchor={anchor} align="start" className="w-auto p-0">
         <SessionStatusMenu
           states={useSessionStatuses()}
           activeState={getSessionStatus(session)}
@@ -40,23 +41,23 @@ function StatusPopover({ session, anchor, close }: { session: SessionMeta; ancho
 export function SessionStatusIcon({ session }: { session: SessionMeta }) {
   const { t } = useTranslation();
   const [anchor, setAnchor] = useState<Element>();
+  const labelOf = useStatusLabel();
   const status = getState(getSessionStatus(session), useSessionStatuses());
   return (
     <>
-      <button
-        type="button"
-        tabIndex={-1}
+      {/* No button, which an option can't hold: the keyboard has the row's menu. */}
+      <span
+        role="img"
         data-no-dnd="true"
-        aria-haspopup="menu"
-        aria-expanded={anchor !== undefined}
-        aria-label={t('status.change')}
+        aria-label={status && labelOf(status)}
+        title={t('status.change')}
         className="hover:bg-fill-3 -ml-0.5 grid size-5 place-items-center rounded-full"
         onMouseDown={keepPress}
         onContextMenu={keepPress}
         onClick={({ currentTarget }: MouseEvent) => setAnchor(currentTarget)}
       >
         {session.isProcessing ? <Spinner className="text-accent" /> : <StatusMark status={status} />}
-      </button>
+      </span>
       {anchor && <StatusPopover session={session} anchor={anchor} close={() => setAnchor(undefined)} />}
     </>
   );
