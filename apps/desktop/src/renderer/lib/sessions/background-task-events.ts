@@ -1,3 +1,4 @@
+import type { Message } from '@velto/core/index';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import type { createStore } from 'jotai';
 import { backgroundTasksAtomFamily, type BackgroundTask } from '../../atoms/background-tasks.ts';
@@ -69,6 +70,16 @@ export function reduceBackgroundTasks(tasks: Tasks, event: SessionEvent, now: nu
     default:
       return tasks;
   }
+}
+
+/** After events were lost: a task whose stored call has ended would otherwise seem to run for ever. */
+export function settleByMessages(tasks: Tasks, messages: readonly Message[], now: number): Tasks {
+  const statusOf = (task: BackgroundTask) => messages.find(({ toolUseId }) => toolUseId === task.toolUseId)?.toolStatus;
+  return changeTasks(
+    tasks,
+    (task) => task.status === 'running' && statusOf(task) !== 'backgrounded' && statusOf(task) !== 'executing',
+    (task) => ({ status: statusOf(task) === 'error' ? 'failed' : 'orphaned', completedAt: now }),
+  );
 }
 
 export function handleBackgroundTaskEvent(store: ReturnType<typeof createStore>, event: SessionEvent): void {

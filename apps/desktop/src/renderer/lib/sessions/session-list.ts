@@ -5,6 +5,7 @@ import type { createStore } from 'jotai';
 import type { ViewRoute } from '../../../shared/routes.ts';
 import type { Session } from '../../../shared/types.ts';
 import { parseSessionIdFromRoute } from '../../atoms/panel-stack.ts';
+import { backgroundTasksAtomFamily } from '../../atoms/background-tasks.ts';
 import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
 import {
   initializeSessionsAtom,
@@ -20,6 +21,7 @@ import { sendFailureId } from '../../event-processor/helpers.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { get, KEYS } from '../storage.ts';
 import { readAddress } from '../window-address.ts';
+import { settleByMessages } from './background-task-events.ts';
 import { reconcilePermissionMode } from './permission-mode-sync.ts';
 import { mergeSessionOptions, type SessionOptions } from './session-options.ts';
 
@@ -123,6 +125,7 @@ export async function refreshSession(store: Store, sessionId: string): Promise<R
   if (local.length > 0 && stored.messages.length === 0) return 'preserved_stale_messages';
   const messages = [...stored.messages, ...findUnsentMessages(local, stored.messages)];
   store.set(updateSessionAtom, { sessionId, update: () => ({ ...stored, messages }) });
+  store.set(backgroundTasksAtomFamily(sessionId), (tasks) => settleByMessages(tasks, messages, Date.now()));
   store.set(loadedSessionsAtom, new Set(store.get(loadedSessionsAtom)).add(sessionId));
   return 'refreshed';
 }

@@ -1,4 +1,5 @@
 import type { createStore } from 'jotai';
+import { backgroundTasksAtomFamily } from '../../atoms/background-tasks.ts';
 import { visibleSessionIdsAtom } from '../../atoms/panel-stack.ts';
 import { clearRequestsAtom, pendingCredentialsAtom, pendingPermissionsAtom } from '../../atoms/session-requests.ts';
 import {
@@ -52,7 +53,9 @@ export async function recoverAfterStaleReconnect(store: Store): Promise<boolean>
   // The list may be partial, so a chat that it lacks goes only when the server, asked for it by name, has none.
   const listed = new Set(sessions.map(({ id }) => id));
   const missing = [...metas.keys()].filter((id) => !listed.has(id));
-  const ids = new Set([...kept, ...getSessionsToRefreshAfterStaleReconnect(metas, null), ...missing]);
+  const runsTasks = (id: string) => store.get(backgroundTasksAtomFamily(id)).some(({ status }) => status === 'running');
+  const withTasks = [...backgroundTasksAtomFamily.getParams()].filter(runsTasks);
+  const ids = new Set([...kept, ...withTasks, ...getSessionsToRefreshAfterStaleReconnect(metas, null), ...missing]);
   const outcomes = await Promise.all([...ids].map((id) => refreshWithRetries(store, id)));
   await reconcileModes(store);
   return outcomes.every(Boolean);

@@ -106,7 +106,15 @@ export function EntityListLabelBadge(props: Entries & { label: LabelConfig; rawV
         <BadgeValue {...shown} />
       </span>
       {anchor && (
-        <LabelValuePopover open anchor={anchor} label={label} value={rawValue} onOpenChange={() => setAnchor(undefined)} onValueChange={setValue} onRemove={remove} />
+        <LabelValuePopover
+          open
+          anchor={anchor}
+          label={label}
+          value={rawValue}
+          onOpenChange={() => setAnchor(undefined)}
+          onValueChange={setValue}
+          onRemove={remove}
+        />
       )}
     </>
   );

@@ -99,7 +99,13 @@ export function LabelValuePopover(props: LabelValuePopoverProps) {
   return (
     <Popover open={open} modal={!children} onOpenChange={setOpen}>
       {children && <PopoverTrigger>{children}</PopoverTrigger>}
-      <PopoverContent anchor={anchor} align="start" aria-label={label.name} finalFocus={!sessionId} className="w-auto min-w-44 p-1">
+      <PopoverContent
+        anchor={anchor}
+        align="start"
+        aria-label={label.name}
+        finalFocus={!sessionId}
+        className="w-auto min-w-44 p-1"
+      >
         {label.valueType && (
           <ValueEditor
             name={label.name}

@@ -25,6 +25,12 @@ it('sorts up, down and up again', () => {
   }
 });
 
+it('a column is widened by keyboard', () => {
+  render(table());
+  fireEvent.keyDown(screen.getByText('Name'), { key: 'ArrowRight', shiftKey: true });
+  expect(screen.getByText('Name').closest('th')?.style.width).toBe('16px');
+});
+
 it.each<[Partial<DataTableProps<Item>>, string]>([
   [{}, 'b c a child'],
   [{ defaultExpanded: false }, 'b c a'],

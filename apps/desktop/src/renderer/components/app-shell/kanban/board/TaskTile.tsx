@@ -50,7 +50,13 @@ function StatusPicker({ task, lookups, actions, live }: TaskTileProps & { live: 
       </button>
       {anchor && (
         <Popover open modal onOpenChange={() => setAnchor(undefined)}>
-          <PopoverContent aria-label={t('kanban.changeStatus')} anchor={anchor} finalFocus={() => anchor as HTMLElement} align="start" className="w-auto p-0">
+          <PopoverContent
+            aria-label={t('kanban.changeStatus')}
+            anchor={anchor}
+            finalFocus={() => anchor as HTMLElement}
+            align="start"
+            className="w-auto p-0"
+          >
             <SessionStatusMenu states={lookups.statuses} activeState={task.statusId} onSelect={select} />
           </PopoverContent>
         </Popover>

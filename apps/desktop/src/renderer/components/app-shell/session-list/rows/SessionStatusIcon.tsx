@@ -4,7 +4,12 @@ import { useTranslation } from 'react-i18next';
 import type { SessionMeta } from '../../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
-import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../../entities/statuses/session-status.tsx';
+import {
+  getState,
+  StatusMark,
+  useSessionStatuses,
+  useStatusLabel,
+} from '../../../entities/statuses/session-status.tsx';
 import { SessionStatusMenu } from '../../../entities/statuses/SessionStatusMenu.tsx';
 import { keepPress } from '../../../ui/entity/entity-row.tsx';
 import { Popover, PopoverContent } from '../../../ui/popover.tsx';

@@ -1,0 +1,44 @@
+import type { Message } from '@velto/core/index';
+import { createStore } from 'jotai';
+import { expect, it, vi } from 'vitest';
+import { backgroundTasksAtomFamily, type BackgroundTask } from '../../atoms/background-tasks.ts';
+import { addSessionAtom, sessionMetaMapAtom } from '../../atoms/sessions.ts';
+import { createSessionRecovery } from './session-recovery.ts';
+
+const chat = { id: 's', workspaceId: 'w', workspaceName: '', lastMessageAt: 0, isProcessing: false, messages: [] };
+const call = (toolUseId: string, toolStatus: Message['toolStatus']) => ({ role: 'tool', toolUseId, toolStatus });
+const running = (id: string): BackgroundTask => ({
+  id,
+  toolUseId: id,
+  type: 'agent',
+  status: 'running',
+  startTime: 0,
+  elapsedSeconds: 0,
+});
+
+function serve(messages: object[] = []) {
+  const getSessions = vi.fn(async () => [chat]);
+  const getSessionMessages = async () => ({ ...chat, messages });
+  vi.stubGlobal('desktopAPI', { getSessions, getSessionMessages, getSessionPermissionModeState: async () => null });
+  return getSessions;
+}
+
+it('background tasks that ended during an outage no longer run, also in a chat that is not on screen', async () => {
+  serve([call('a', 'backgrounded'), call('b', 'completed'), call('c', 'error')]);
+  const store = createStore();
+  store.set(addSessionAtom, chat);
+  store.set(backgroundTasksAtomFamily('s'), ['a', 'b', 'c'].map(running));
+  await createSessionRecovery(store).onConnected(true);
+  const statuses = store.get(backgroundTasksAtomFamily('s')).map(({ status }) => status);
+  expect(statuses).toEqual(['running', 'orphaned', 'failed']);
+});
+
+it('a recovery that was cut is repeated at the next connection, stale or not', async () => {
+  serve().mockRejectedValueOnce(new Error('Connection lost'));
+  const store = createStore();
+  const recovery = createSessionRecovery(store);
+  await recovery.onConnected(true);
+  expect(store.get(sessionMetaMapAtom).size).toBe(0);
+  await recovery.onConnected(false);
+  expect(store.get(sessionMetaMapAtom).has('s')).toBe(true);
+});
