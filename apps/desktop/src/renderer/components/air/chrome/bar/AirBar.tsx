@@ -1,0 +1,131 @@
+import {
+  DropdownMenuSub,
+  IconButton,
+  StyledDropdownMenuSeparator,
+  StyledDropdownMenuSubContent,
+  StyledDropdownMenuSubTrigger,
+} from '@velto/ui';
+import { useAtom, useSetAtom } from 'jotai';
+import { Building2, GraduationCap, History, KeyRound, Plug, Settings, Sparkles, X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { airPanelAtom, airSettingsAtom } from '../../../../atoms/air.ts';
+import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
+import { MenuEntry } from '../../../app-shell/entity-lists/ResourceMenus.tsx';
+import { useUnreadWorkspaces } from '../../../app-shell/workspaces/use-workspace-choices.ts';
+import { WorkspaceMenuItems } from '../../../app-shell/workspaces/WorkspaceLists.tsx';
+import { WorkspaceSwitcher } from '../../../app-shell/workspaces/WorkspaceSwitcher.tsx';
+import { AirNotifications } from '../activity/AirNotifications.tsx';
+import { AirAppPill } from './AirAppPill.tsx';
+import { AirCanvasPill } from './AirCanvasPill.tsx';
+import { AirConnectionsPill, ConnectionItems } from './AirConnectionsPill.tsx';
+import { Pill, PillDivider } from './Pill.tsx';
+
+const PANELS = [
+  { panel: 'assistant', Icon: Sparkles, labelKey: 'air.assistant.title' },
+  { panel: 'connectors', Icon: Plug, labelKey: 'air.palette.connectors' },
+  { panel: 'skills', Icon: GraduationCap, labelKey: 'air.palette.skills' },
+  { panel: 'runs', Icon: History, labelKey: 'air.runs.title' },
+] as const;
+
+function PanelButtons() {
+  const { t } = useTranslation();
+  const [open, setOpen] = useAtom(airPanelAtom);
+  return PANELS.map(({ panel, Icon, labelKey }) => (
+    <IconButton
+      key={panel}
+      label={t(labelKey)}
+      side="bottom"
+      isActive={open === panel}
+      aria-expanded={open === panel}
+      className={panel === 'assistant' ? 'text-foreground w-auto gap-1.5 px-2 font-medium' : undefined}
+      tooltip={panel !== 'assistant'}
+      onClick={() => setOpen(open === panel ? null : panel)}
+    >
+      <Icon className={panel === 'assistant' ? 'text-accent-ink' : undefined} />
+      {panel === 'assistant' && t(labelKey)}
+    </IconButton>
+  ));
+}
+
+function Submenu({ icon, label, children }: { icon: ReactNode; label: string; children: ReactNode }) {
+  return (
+    <DropdownMenuSub>
+      <StyledDropdownMenuSubTrigger>
+        {icon}
+        {label}
+      </StyledDropdownMenuSubTrigger>
+      <StyledDropdownMenuSubContent minWidth="min-w-60">{children}</StyledDropdownMenuSubContent>
+    </DropdownMenuSub>
+  );
+}
+
+function NarrowItems() {
+  const { t } = useTranslation();
+  const openPanel = useSetAtom(airPanelAtom);
+  const facts = { unread: useUnreadWorkspaces(), activeProblemKey: undefined };
+  return (
+    <>
+      {PANELS.map(({ panel, Icon, labelKey }) => (
+        <MenuEntry key={panel} icon={Icon} label={t(labelKey)} onClick={() => openPanel(panel)} />
+      ))}
+      <Submenu icon={<Building2 />} label={t('workspace.switch')}>
+        <WorkspaceMenuItems facts={facts} onDone={() => undefined} />
+      </Submenu>
+      <Submenu icon={<KeyRound />} label={t('air.connections.default')}>
+        <ConnectionItems />
+      </Submenu>
+      <StyledDropdownMenuSeparator />
+    </>
+  );
+}
+
+/** The pills along the upper edge, and the mark at the lower left. Without `onClose` there is no way out in it. */
+export function AirBar({ onClose }: { onClose?: () => void }) {
+  const { t } = useTranslation();
+  const isWide = !useAppShellContext().isCompactMode;
+  const openSettings = useSetAtom(airSettingsAtom);
+  return (
+    <>
+      <header className="pointer-events-none absolute inset-x-2 top-2 z-10 flex justify-between gap-2 md:inset-x-3 md:top-3">
+        <Pill>
+          {isWide ? (
+            <div className="flex max-w-52 min-w-0 *:h-7 *:shrink *:rounded-sm">
+              <WorkspaceSwitcher variant="topbar" />
+            </div>
+          ) : (
+            <AirAppPill>
+              <NarrowItems />
+            </AirAppPill>
+          )}
+          <PillDivider />
+          <AirCanvasPill />
+        </Pill>
+        <Pill className="shrink-0">
+          {isWide && (
+            <>
+              <AirConnectionsPill />
+              <PillDivider />
+              <PanelButtons />
+              <PillDivider />
+              <IconButton label={t('sidebar.settings')} side="bottom" onClick={() => openSettings('app')}>
+                <Settings />
+              </IconButton>
+            </>
+          )}
+          <AirNotifications />
+          {onClose && (
+            <IconButton label={t('air.app.close')} side="bottom" onClick={onClose}>
+              <X />
+            </IconButton>
+          )}
+        </Pill>
+      </header>
+      {isWide && (
+        <Pill className="absolute bottom-3 left-3 z-10">
+          <AirAppPill />
+        </Pill>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,78 @@
+import {
+  DropdownMenu,
+  DropdownMenuLabel,
+  DropdownMenuRadioGroup,
+  DropdownMenuTrigger,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuRadioItem,
+  StyledDropdownMenuSeparator,
+} from '@velto/ui';
+import { useSetAtom } from 'jotai';
+import { KeyRound, Plus, Settings2 } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { airSettingsAtom } from '../../../../atoms/air.ts';
+import { connectionWizardAtom } from '../../../../atoms/shell.ts';
+import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { announceSettingsChange } from '../../../../lib/settings-changes.ts';
+import { useConnectionChange } from '../../../../pages/settings/ai/use-connection-change.ts';
+import { MenuEntry } from '../../../app-shell/entity-lists/ResourceMenus.tsx';
+import { ConnectionIcon } from '../../../ui/display/connection-icon.tsx';
+import { PillButton } from './Pill.tsx';
+
+/** Changes the default that is in force here: the workspace's own if it has one, else the application's. */
+async function setDefaultConnection(workspaceId: string, slug: string): Promise<unknown> {
+  const api = desktopApi();
+  if (!(await api.getWorkspaceSettings(workspaceId))?.defaultLlmConnection) return api.setDefaultLlmConnection(slug);
+  await api.updateWorkspaceSetting(workspaceId, 'defaultLlmConnection', slug);
+  return announceSettingsChange();
+}
+
+export function ConnectionItems() {
+  const { t } = useTranslation();
+  const { llmConnections, workspaceDefaultLlmConnection, activeWorkspaceId } = useAppShellContext();
+  const { change } = useConnectionChange();
+  const openWizard = useSetAtom(connectionWizardAtom);
+  const openSettings = useSetAtom(airSettingsAtom);
+  return (
+    <>
+      {llmConnections.length > 0 && (
+        <>
+          <DropdownMenuLabel>{t('air.connections.default')}</DropdownMenuLabel>
+          <DropdownMenuRadioGroup
+            value={workspaceDefaultLlmConnection}
+            onValueChange={(slug) => change(setDefaultConnection(activeWorkspaceId, slug as string))}
+          >
+            {llmConnections.map((connection) => (
+              <StyledDropdownMenuRadioItem key={connection.slug} value={connection.slug} icon={<ConnectionIcon connection={connection} />}>
+                {connection.name}
+              </StyledDropdownMenuRadioItem>
+            ))}
+          </DropdownMenuRadioGroup>
+          <StyledDropdownMenuSeparator />
+        </>
+      )}
+      <MenuEntry icon={Plus} label={t('settings.ai.addConnection')} onClick={() => openWizard({ kind: 'add' })} />
+      <MenuEntry icon={Settings2} label={t('air.connections.manage')} onClick={() => openSettings('ai')} />
+    </>
+  );
+}
+
+export function AirConnectionsPill() {
+  const { t } = useTranslation();
+  const { llmConnections, workspaceDefaultLlmConnection } = useAppShellContext();
+  const connection = llmConnections.find(({ slug }) => slug === workspaceDefaultLlmConnection);
+  const icon = connection ? <ConnectionIcon connection={connection} /> : <KeyRound className="text-muted size-4 shrink-0" />;
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger>
+        <PillButton icon={icon} className="text-muted max-w-48 font-normal">
+          {connection?.name ?? t('air.connections.none')}
+        </PillButton>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="end" sideOffset={10} minWidth="min-w-60">
+        <ConnectionItems />
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,94 @@
+import { useAtomValue } from 'jotai';
+import { useState, type FormEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import { airSchedulesAtom } from '../../../../atoms/air.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialog.tsx';
+import { Input } from '../../../ui/input.tsx';
+import { toast } from '../../../ui/toaster.tsx';
+import { failWith } from '../../../window/show-failure.ts';
+import { useAirActions } from '../../air-context.ts';
+import { replaceSchedule } from './frame-schedules.ts';
+
+const COMMON = [
+  { cron: '0 * * * *', labelKey: 'air.schedule.hourly' },
+  { cron: '0 9 * * *', labelKey: 'air.schedule.daily' },
+  { cron: '0 9 * * 1-5', labelKey: 'air.schedule.weekdays' },
+  { cron: '0 9 * * 1', labelKey: 'air.schedule.weekly' },
+];
+
+function CronChoice({ value, onChange }: { value: string; onChange: (cron: string) => void }) {
+  const { t } = useTranslation();
+  return (
+    <>
+      <div className="flex flex-col gap-1">
+        {COMMON.map(({ cron, labelKey }) => (
+          <button
+            key={cron}
+            type="button"
+            aria-pressed={cron === value}
+            className="hover:bg-fill-2 aria-pressed:bg-accent/12 aria-pressed:text-accent-ink flex h-9 items-center justify-between rounded-md px-3"
+            onClick={() => onChange(cron)}
+          >
+            {t(labelKey)}
+            <span className="text-faint font-mono text-xs">{cron}</span>
+          </button>
+        ))}
+      </div>
+      <label className="flex flex-col gap-1.5">
+        <span className="text-muted text-sm">{t('air.schedule.custom')}</span>
+        <Input className="font-mono" placeholder="0 9 * * 1-5" spellCheck={false} value={value} onChange={({ target }) => onChange(target.value)} />
+      </label>
+    </>
+  );
+}
+
+/** Open for as long as it is mounted; after a refusal it stays, with what was typed. */
+export function AirScheduleDialog({ group, onClose }: { group: { id: string; name?: string }; onClose: () => void }) {
+  const { t } = useTranslation();
+  const air = useAirActions();
+  const current = useAtomValue(airSchedulesAtom)?.crons[group.id];
+  const [text, setText] = useState(current ?? '');
+  const [isBusy, setBusy] = useState(false);
+  const name = group.name || t('common.untitled');
+  const write = async (cron: string) => {
+    await air.flush();
+    await replaceSchedule(air, group.id, cron ? { cron, name: t('air.schedule.automationName', { name }) } : undefined);
+    onClose();
+    toast.success(t(cron ? 'air.schedule.saved' : 'air.schedule.stopped'));
+  };
+  const save = (cron: string) => {
+    setBusy(true);
+    void write(cron).catch(failWith(t('air.schedule.failed'))).finally(() => setBusy(false));
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    save(text.trim());
+  };
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent showCloseButton={false} className="max-w-[440px]">
+        <form className="contents" onSubmit={submit}>
+          <DialogHeader className="pr-0">
+            <DialogTitle>{t('air.schedule.title', { name })}</DialogTitle>
+            <DialogDescription>{t('air.schedule.body')}</DialogDescription>
+          </DialogHeader>
+          <CronChoice value={text} onChange={setText} />
+          <DialogFooter>
+            {current && (
+              <Button type="button" variant="ghost" className="mr-auto" disabled={isBusy} onClick={() => save('')}>
+                {t('air.schedule.stop')}
+              </Button>
+            )}
+            <Button type="button" variant="outline" onClick={onClose}>
+              {t('common.cancel')}
+            </Button>
+            <Button type="submit" disabled={!text.trim() || isBusy}>
+              {t('air.schedule.save')}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,88 @@
+import type { AirMade } from '@velto/shared/air/spec';
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { useSetAtom } from 'jotai';
+import { ArrowUpRight } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { airEntityAtom } from '../../../../atoms/air.ts';
+import { ensureSessionMessagesLoadedAtom } from '../../../../atoms/sessions.ts';
+import { useAppShellContext, useSession } from '../../../../context/AppShellContext.tsx';
+import { useAnswer } from '../../../../hooks/use-answer.ts';
+import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { showDraft } from '../../../../lib/drafts/show-draft.ts';
+import { ChatDisplay, unsavedChatId } from '../../../chat/ChatDisplay.tsx';
+import { Button } from '../../../ui/button.tsx';
+import { showFailure } from '../../../window/show-failure.ts';
+import { useAirActions } from '../../air-context.ts';
+import { AirFinderPanel } from '../AirFinderPanel.tsx';
+
+/** The engine names the session: the remembered one when the panel opens, and again with each question. */
+function useAssistant() {
+  const { workspaceId, canvasId, flush } = useAirActions();
+  const { onInputChange } = useAppShellContext();
+  const load = useSetAtom(ensureSessionMessagesLoadedAtom);
+  const [found, setFound] = useState<{ sessionId?: string; error?: string }>();
+  const find = useCallback(() => {
+    const read = async () => {
+      const sessionId = (await desktopApi().readAirAssistantTurns(workspaceId, canvasId))?.sessionId;
+      if (sessionId) await load(sessionId);
+      return { sessionId };
+    };
+    read().then(setFound, (error: unknown) => setFound({ error: describeFailure(error) }));
+  }, [workspaceId, canvasId, load]);
+  useEffect(find, [find]);
+
+  const ask = async (prompt: string) => {
+    try {
+      // It reads the canvas as the engine has it.
+      await flush();
+      const sessionId = await desktopApi().askAirAssistant(workspaceId, canvasId, prompt);
+      await load(sessionId);
+      setFound({ sessionId });
+    } catch (error) {
+      const draftId = found?.sessionId ?? unsavedChatId(workspaceId);
+      onInputChange(draftId, prompt);
+      showDraft(draftId, prompt);
+      showFailure(error);
+    }
+  };
+  return { session: useSession(found?.sessionId ?? ''), isLoading: !found, error: found?.error, find, ask };
+}
+
+/** The skills, connectors, flows and automations that its last reply made. */
+function MadeThings({ sessionId }: { sessionId: string }) {
+  const open = useSetAtom(airEntityAtom);
+  const read = useCallback((): Promise<AirMade[]> => desktopApi().readAirAssistantMade(sessionId), [sessionId]);
+  const { value: made = [] } = useAnswer(read, undefined);
+  return (
+    <div className="flex flex-wrap gap-1.5 pb-1.5 empty:hidden">
+      {made.map((thing) => (
+        <Button key={`${thing.kind}/${thing.slug}`} variant="outline" size="sm" className="max-w-full" onClick={() => open(thing)}>
+          <span className="truncate">{thing.name ?? thing.slug}</span>
+          <ArrowUpRight />
+        </Button>
+      ))}
+    </div>
+  );
+}
+
+/** A chat whose agent reads and changes the open canvas. Key it by the canvas. */
+export function AirAssistant({ onClose }: { onClose: () => void }) {
+  const { t } = useTranslation();
+  const { session, isLoading, error, find, ask } = useAssistant();
+  return (
+    <AirFinderPanel hideSearch title={t('air.assistant.title')} storageKey="assistant" width={400} height={620} onClose={onClose}>
+      <ChatDisplay
+        compactMode
+        session={session}
+        messagesLoading={isLoading}
+        messagesLoadError={error}
+        emptyStateLabel={t('air.assistant.empty')}
+        placeholder={t('air.assistant.placeholder')}
+        belowMessages={session && !session.isProcessing && <MadeThings sessionId={session.id} />}
+        onRetryMessagesLoad={find}
+        onSendMessage={(prompt) => void ask(prompt)}
+      />
+    </AirFinderPanel>
+  );
+}

@@ -1,0 +1,93 @@
+import { chatTitleFromPrompt, findBlock, isLive, type AirRunRecord } from '@velto/shared/air/spec';
+import { cn } from '@velto/ui';
+import { History, TriangleAlert } from 'lucide-react';
+import { useCallback, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAnswer } from '../../../../hooks/use-answer.ts';
+import { formatRelativeTime } from '../../../../lib/dates.ts';
+import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { AirSheet } from '../../../ui/air-sheet.tsx';
+import { Button } from '../../../ui/button.tsx';
+import { LoadingIndicator } from '../../../ui/display/loading-indicator.tsx';
+import { EntityListEmptyScreen } from '../../../ui/entity/entity-list-empty.tsx';
+import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from '../../../ui/lists/table.tsx';
+import { useAir, useAirActions } from '../../air-context.ts';
+import { fmtCost, fmtMs } from '../../node/usage/format.ts';
+
+const PAGE_SIZE = 200;
+const COLUMN_KEYS = ['air.runs.time', 'air.runs.block', 'air.runs.outcome', 'air.runs.duration', 'air.runs.cost'];
+const OUTCOMES = {
+  done: { labelKey: 'common.done', dot: 'bg-success' },
+  error: { labelKey: 'common.failed', dot: 'bg-destructive' },
+  cancelled: { labelKey: 'air.runs.cancelled', dot: 'bg-ghost' },
+};
+
+/** Without `onOpen` its block is no longer on the canvas. */
+function Run({ run, onOpen }: { run: AirRunRecord; onOpen?: () => void }) {
+  const { t } = useTranslation();
+  const { labelKey, dot } = OUTCOMES[run.outcome];
+  const cost = (run.costUsd ?? 0) + (run.toolCostUsd ?? 0);
+  return (
+    <TableRow className={cn('whitespace-nowrap', onOpen && 'cursor-pointer')} onClick={onOpen}>
+      <TableCell className="text-muted" title={new Date(run.startedAt).toLocaleString()}>
+        {formatRelativeTime(run.startedAt)}
+      </TableCell>
+      <TableCell className="w-full max-w-0 min-w-32">
+        <button type="button" disabled={!onOpen} className="disabled:text-faint block max-w-full truncate">
+          {chatTitleFromPrompt(run.prompt) || t('common.untitled')}
+        </button>
+        {run.error && <p className="text-faint truncate text-sm" title={run.error}>{run.error}</p>}
+      </TableCell>
+      <TableCell>
+        <span className={cn('mr-2 inline-block size-2 rounded-full', dot)} />
+        {t(labelKey)}
+      </TableCell>
+      <TableCell className="text-muted tabular">{fmtMs(run.ms)}</TableCell>
+      <TableCell className="text-muted tabular">{cost > 0 ? fmtCost(cost) : '–'}</TableCell>
+    </TableRow>
+  );
+}
+
+/** Every run of the open canvas, the newest first. A row flies to its block. */
+export function AirRunLog({ onClose }: { onClose: () => void }) {
+  const { t } = useTranslation();
+  const { workspaceId, canvasId, canvas } = useAir();
+  const { goToBlock } = useAirActions();
+  const [shown, setShown] = useState(PAGE_SIZE);
+  const read = useCallback(() => desktopApi().readAirRunLog(workspaceId, canvasId), [workspaceId, canvasId]);
+  const { value = [], error, isLoading } = useAnswer(read, canvas.blocks.map(({ status }) => status).join());
+  const runs = value.toSorted((a, b) => b.startedAt - a.startedAt);
+  const openerOf = ({ blockId }: AirRunRecord) => {
+    const block = findBlock(canvas, blockId);
+    if (!block || !isLive(block)) return undefined;
+    return () => {
+      onClose();
+      goToBlock(blockId);
+    };
+  };
+  const empty = error ? (
+    <EntityListEmptyScreen icon={<TriangleAlert />} title={t('auth.somethingWentWrong')} description={error} />
+  ) : (
+    <EntityListEmptyScreen icon={<History />} title={t('air.runs.empty')} />
+  );
+  return (
+    <AirSheet open title={t('air.runs.title')} bodyClassName="flex flex-col overflow-auto px-2" onClose={onClose}>
+      {runs.length === 0 && (isLoading ? <LoadingIndicator className="m-auto" /> : empty)}
+      {runs.length > 0 && (
+        <Table noWrapper>
+          <TableHeader>
+            <tr>{COLUMN_KEYS.map((key) => <TableHead key={key}>{t(key)}</TableHead>)}</tr>
+          </TableHeader>
+          <TableBody>
+            {runs.slice(0, shown).map((run) => <Run key={`${run.blockId}:${run.startedAt}`} run={run} onOpen={openerOf(run)} />)}
+          </TableBody>
+        </Table>
+      )}
+      {runs.length > shown && (
+        <Button variant="ghost" className="mx-auto my-2" onClick={() => setShown(shown + PAGE_SIZE)}>
+          {t('common.showMore')}
+        </Button>
+      )}
+    </AirSheet>
+  );
+}

@@ -1,0 +1,68 @@
+import type { Colleague } from '@velto/shared/colleagues/types';
+import { isEmoji } from '@velto/shared/icons/constants';
+import { IconButton } from '@velto/ui';
+import { Camera, User } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useActiveWorkspace } from '../../context/AppShellContext.tsx';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { useSavedField } from '../info/use-saved-field.ts';
+import { failWith } from '../window/show-failure.ts';
+import { ColleagueAvatar, hasPicture } from './ColleagueAvatar.tsx';
+import type { SaveColleague } from './use-colleague-saving.ts';
+
+interface ColleagueFaceProps {
+  colleague: Colleague;
+  workspaceId: string;
+  save: SaveColleague;
+}
+
+function EmojiField({ colleague, save }: ColleagueFaceProps) {
+  const { t } = useTranslation();
+  // Any other text would be taken for a picture's path, and this field would be gone for good.
+  const field = useSavedField(colleague.icon ?? '', (icon) => save(() => (!icon || isEmoji(icon) ? { icon } : undefined)));
+  return (
+    <>
+      <input
+        {...field}
+        aria-label={t('colleagues.icon')}
+        maxLength={4}
+        className="peer bg-fill-2 size-14 rounded-full text-center text-[26px]"
+      />
+      {!field.value && <User className="text-faint pointer-events-none absolute inset-4 size-6 peer-focus:hidden" />}
+    </>
+  );
+}
+
+export function ColleagueFace(props: ColleagueFaceProps) {
+  const { colleague, workspaceId } = props;
+  const { t } = useTranslation();
+  // The dialog names a file of this machine, which a server elsewhere can't read.
+  const canChoose = !useActiveWorkspace()?.remoteServer;
+  const [isBusy, setBusy] = useState(false);
+  const choose = async () => {
+    const [path] = await desktopApi().openFileDialog();
+    if (!path) return;
+    setBusy(true);
+    await desktopApi().setColleagueAvatar(workspaceId, colleague.id, path).finally(() => setBusy(false));
+  };
+  return (
+    <div className="group relative shrink-0">
+      {hasPicture(colleague) ? (
+        <ColleagueAvatar colleague={colleague} workspaceId={workspaceId} className="size-14" />
+      ) : (
+        <EmojiField {...props} />
+      )}
+      {canChoose && (
+        <IconButton
+          label={t('colleagues.choosePicture')}
+          disabled={isBusy}
+          className="bg-popover ring-line-strong hover:bg-popover absolute -right-1 -bottom-1 size-6 rounded-full opacity-0 ring-1 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100 [&>svg]:size-3.5"
+          onClick={() => void choose().catch(failWith(t('colleagues.avatarFailed')))}
+        >
+          <Camera />
+        </IconButton>
+      )}
+    </div>
+  );
+}
