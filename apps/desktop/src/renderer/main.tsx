@@ -38,6 +38,7 @@ if (language)
 restCaret();
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
+chooseStartingSurface();
 createRoot(root).render(
   <CrashGuard>
     <Provider store={createStore()}>

@@ -1,5 +1,7 @@
 import type { AirMade } from '@velto/shared/air/types';
 import { atom } from 'jotai';
+import type { SettingsSubpage } from '../../shared/settings-pages.ts';
+import { holdAirFocus, requestAirFocus, type AirFocusTarget } from '../lib/air-focus.ts';
 
 const OPEN_KEY = 'velto-air-open';
 
@@ -14,10 +16,25 @@ export const airOpenAtom = atom(
   },
 );
 
+/** For a new page, before anything is drawn. After a reload the window stays where it was. Answers whether it is open. */
+export function openAirAtStart(): boolean {
+  if (sessionStorage.getItem(OPEN_KEY) === null) sessionStorage.setItem(OPEN_KEY, 'true');
+  return sessionStorage.getItem(OPEN_KEY) === 'true';
+}
+
+/** Opens the canvas at a node. For one of another workspace the caller then switches to that. */
+export const focusAirNodeAtom = atom(null, (_get, set, target: AirFocusTarget) => {
+  holdAirFocus(target);
+  set(airOpenAtom, true);
+  requestAirFocus(target);
+});
+
 export type AirPanel = 'assistant' | 'runs' | 'chats' | 'connectors' | 'skills' | 'bin';
 
 /** Only one is open at a time. */
 export const airPanelAtom = atom<AirPanel | null>(null);
+/** The page on which the settings open over the canvas. */
+export const airSettingsAtom = atom<SettingsSubpage | null>(null);
 /** The skill, source, flow or automation whose page lies over the canvas. */
 export const airEntityAtom = atom<AirMade | null>(null);
 /** The block whose chain is about to become a colleague. */

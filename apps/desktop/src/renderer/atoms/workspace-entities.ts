@@ -71,6 +71,12 @@ export const sourceLists = entityListFamily({
   listen: (onChange) => desktopApi().onSourcesChanged(onChange),
 });
 
+export const colleagueLists = entityListFamily({
+  name: 'colleagues',
+  load: async (id) => (desktopApi().isChannelAvailable(RPC_CHANNELS.colleagues.LIST) ? desktopApi().listColleagues(id) : []),
+  listen: (onChange) => desktopApi().onColleaguesChanged((id) => onChange(id)),
+});
+
 const ofWindowWorkspace = <Entity>(lists: EntityListFamily<Entity>) =>
   atom((get) => get(lists(get(windowWorkspaceIdAtom))).items);
 
@@ -81,3 +87,4 @@ export const projectsAtom = ofWindowWorkspace(projectLists);
 export const foldersAtom = ofWindowWorkspace(folderLists);
 export const skillsAtom = ofWindowWorkspace(skillLists);
 export const sourcesAtom = ofWindowWorkspace(sourceLists);
+export const colleaguesAtom = ofWindowWorkspace(colleagueLists);

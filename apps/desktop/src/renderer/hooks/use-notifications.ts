@@ -1,7 +1,10 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { i18n } from '@velto/shared/i18n/instance';
+import { useSetAtom } from 'jotai';
 import { useEffect, useMemo, useRef } from 'react';
 import type { Session } from '../../shared/types.ts';
+import { focusAirNodeAtom } from '../atoms/air.ts';
+import { parseAirFocusRoute } from '../lib/air-focus.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { reportError } from '../lib/error-reporter.ts';
 import { BODY_LENGTH, fitNotificationBody } from '../lib/notification-text.ts';
@@ -48,12 +51,15 @@ export function useNotifications(workspaceId: string): Notifications {
 
 /** A click on a notification leads to what it told of. */
 export function useNotificationNavigation(): void {
+  const focusNode = useSetAtom(focusAirNodeAtom);
   useEffect(
     () =>
       desktopApi().onNotificationNavigate(({ sessionId, route }) => {
-        if (route) navigate(route);
+        const node = parseAirFocusRoute(route);
+        if (node) focusNode(node);
+        else if (route) navigate(route);
         else if (sessionId) navigate(routes.view.allSessions(sessionId));
       }),
-    [],
+    [focusNode],
   );
 }

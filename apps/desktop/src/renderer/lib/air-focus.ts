@@ -1,3 +1,9 @@
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { desktopApi } from './desktop-api.ts';
+
+/** An older server has none. */
+export const hasCanvas = (): boolean => desktopApi().isChannelAvailable(RPC_CHANNELS.air.LIST_CANVASES);
+
 export interface AirFocusTarget {
   workspaceId: string;
   canvasId: string;
@@ -28,3 +34,12 @@ export function heldAirFocus(workspaceId: string): AirFocusTarget | undefined {
   const target = JSON.parse(sessionStorage.getItem(HELD_KEY) ?? 'null') as AirFocusTarget | null;
   return target?.workspaceId === workspaceId ? target : undefined;
 }
+
+const ROUTE_PREFIX = 'air:';
+
+/** A system notification carries one text, its route; the canvas has no routes, so it spells the node. */
+export const airFocusRoute = ({ workspaceId, canvasId, groupId, blockId }: AirFocusTarget): string =>
+  ROUTE_PREFIX + JSON.stringify({ workspaceId, canvasId, groupId, blockId });
+
+export const parseAirFocusRoute = (route = ''): AirFocusTarget | undefined =>
+  route.startsWith(ROUTE_PREFIX) ? (JSON.parse(route.slice(ROUTE_PREFIX.length)) as AirFocusTarget) : undefined;

@@ -2,21 +2,36 @@ import { cn } from '@velto/ui';
 import { useAtom } from 'jotai';
 import { lazy, Suspense, useCallback, useEffect, useState } from 'react';
 import { useAction } from '../../actions/registry.tsx';
-import { airOpenAtom } from '../../atoms/air.ts';
+import { airOpenAtom, openAirAtStart } from '../../atoms/air.ts';
+import { hasCanvas } from '../../lib/air-focus.ts';
+import { getClassicModeEnabled, useClassicMode } from '../../lib/classic-mode.ts';
 import { CrashGuard } from '../window/CrashGuard.tsx';
 
-const AirSurface = lazy(() => import('./surface/AirSurface.tsx'));
+const loadSurface = () => import('./surface/AirSurface.tsx');
+const AirSurface = lazy(loadSurface);
 
 const EXIT_MS = 160;
 
+/** A window begins on the canvas, but for classic mode and for one that was opened to show one page. */
+export function chooseStartingSurface(): void {
+  const showsOnePage = new URLSearchParams(location.search).get('focused') === 'true';
+  if (showsOnePage || getClassicModeEnabled() || !openAirAtStart()) return;
+  // While the window waits for its data. A failure shows when the surface is drawn.
+  loadSurface().catch(() => undefined);
+}
+
 /** Lays the canvas over the shell, and takes it away after its exit. */
-export function AirMode({ canClose = true }: { canClose?: boolean }) {
+export function AirMode() {
+  const canClose = useClassicMode();
   const [isOpen, setOpen] = useAtom(airOpenAtom);
   const [isMounted, setMounted] = useState(isOpen);
   // A window that starts on the canvas must not show the shell through it.
   const [hasEntrance, setHasEntrance] = useState(!isOpen);
   const close = useCallback(() => setOpen(false), [setOpen]);
-  useAction('app.canvas', () => setOpen(true));
+  useAction('app.canvas', () => setOpen(true), { enabled: hasCanvas });
+  useEffect(() => {
+    if (!hasCanvas()) close();
+  }, [close]);
   if (isOpen && !isMounted) setMounted(true);
   if (!isOpen && !hasEntrance) setHasEntrance(true);
   useEffect(() => {

@@ -2,6 +2,7 @@ import { useSetAtom, useStore } from 'jotai';
 import { useEffect } from 'react';
 import { routes } from '../../../shared/routes.ts';
 import { useAction, useActionRegistry } from '../../actions/registry.tsx';
+import { airOpenAtom, airSettingsAtom } from '../../atoms/air.ts';
 import { focusedSessionIdAtom, focusNextPanelAtom, focusPrevPanelAtom } from '../../atoms/panel-stack.ts';
 import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
 import { scopedProjectIdAtom, shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
@@ -95,5 +96,6 @@ export function useShellCommands(toggleSidebar: () => void, toggleFocusMode: () 
   useMenuCommands();
   useModeCycling();
   useAction('app.keyboardShortcuts', () => store.set(shortcutsDialogOpenAtom, (isOpen) => !isOpen));
-  useAction('app.settings', () => navigate(routes.view.settings()));
+  useAction('app.settings', () =>
+ store.get(airOpenAtom) ? store.set(airSettingsAtom, 'app') : navigate(routes.view.settings()));
 }

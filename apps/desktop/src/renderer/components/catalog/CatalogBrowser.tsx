@@ -24,6 +24,8 @@ export interface CatalogBrowserProps extends CatalogAdd {
   addCustomSlot?: ReactNode;
   /** Keeps the categories on one line. */
   compact?: boolean;
+  /** For a host that has its own. */
+  hideHeader?: boolean;
   beforeGrid?: ReactNode;
 }
 
@@ -139,7 +141,7 @@ export function CatalogBrowser(props: CatalogBrowserProps) {
   );
   return (
     <div className="flex h-full min-h-0 flex-col">
-      <PanelHeader title={t(TITLE_KEYS[domain])} actions={close} />
+      {!props.hideHeader && <PanelHeader title={t(TITLE_KEYS[domain])} actions={close} />}
       <Filters
         {...props}
         entries={entries}

@@ -2,11 +2,12 @@ import { isSessionConnectionUnavailable } from '@velto/shared/config/llm-connect
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { parseLabelEntry } from '@velto/shared/labels/values';
 import type { LoadedSkill } from '@velto/shared/skills/types';
-import { useSetAtom } from 'jotai';
+import { useAtomValue, useSetAtom } from 'jotai';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { addedLabelAtom } from '../../atoms/overlays.ts';
+import { colleaguesAtom } from '../../atoms/workspace-entities.ts';
 import { useAppShellContext, useSessionOptionsFor } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -51,6 +52,7 @@ export function useWorkspaceComposer(draftId: string, workingDirectory?: string)
     workingDirectory,
     skills: useSkillsOfFolder(workingDirectory),
     sources: shell.enabledSources,
+    colleagues: useAtomValue(colleaguesAtom),
     labels: shell.labels,
     sessionStatuses: useSessionStatuses(),
   } satisfies Partial<FreeFormInputProps>;

@@ -7,6 +7,7 @@ import {
   useMemo,
   useRef,
   type ComponentProps,
+  type ReactNode,
   type Ref,
 } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -56,6 +57,7 @@ interface ChatDisplayProps extends InputOptions {
   /** Inside another screen: without search, chips and room around the messages. */
   compactMode?: boolean;
   emptyStateLabel?: string;
+  belowMessages?: ReactNode;
   onSendMessage?: SendMessage;
   onContentHeightChange?: (height: number) => void;
   ref?: Ref<ChatDisplayHandle>;
@@ -197,6 +199,7 @@ export function ChatDisplay(props: ChatDisplayProps) {
           </div>
         )}
       </div>
+      {props.belowMessages}
       <AboveInput chat={chat} compactMode={compactMode} />
       <ChatInputZone
         {...inputOptions}

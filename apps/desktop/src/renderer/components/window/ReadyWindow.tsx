@@ -18,6 +18,7 @@ import { navigate, routes } from '../../lib/navigate.ts';
 import { jumpToTaskSessions } from '../../lib/sessions/display/task-sessions.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { AirMode } from '../air/AirMode.tsx';
+import { useAirNotifications } from '../air/chrome/activity/use-air-notifications.ts';
 import { AppShell } from '../app-shell/AppShell.tsx';
 import { showFailure } from './show-failure.ts';
 import { createActionRouteHandler } from './action-routes.ts';
@@ -70,6 +71,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const { showSessionNotification: notify, showRouteNotification } = useNotifications(workspaceId);
   useFlowRunSubscription(workspaceId);
   useFlowRunCompletionNotices(showRouteNotification);
+  useAirNotifications(showRouteNotification);
   useDesktopFeatures();
   const { isLoaded, loadError, reload } = useSessions(drafts, notify);
   const openers = useFrameMembers();

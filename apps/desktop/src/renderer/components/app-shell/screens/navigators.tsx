@@ -34,6 +34,11 @@ const NAVIGATORS: { [Type in NavigatorType]?: NavigatorRow<Type> } = {
     titleKey: 'sidebar.skills',
     channel: RPC_CHANNELS.skills.GET,
   },
+  colleagues: {
+    List: lazyExport(() => import('../../colleagues/ColleaguesListPanel.tsx'), 'ColleaguesListPanel'),
+    titleKey: 'sidebar.colleagues',
+    channel: RPC_CHANNELS.colleagues.LIST,
+  },
   files: {
     List: lazyExport(() => import('../../files/FilesListPanel.tsx'), 'FilesListPanel'),
     titleKey: 'sidebar.files',

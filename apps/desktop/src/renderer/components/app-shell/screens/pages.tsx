@@ -21,6 +21,7 @@ const PAGES: { [Id in PageId]?: PageRow<Id> } = {
   session: { Page: ChatPage },
   source: { Page: lazyExport(() => import('../../../pages/source/SourceInfoPage.tsx'), 'SourceInfoPage') },
   skill: { Page: lazyExport(() => import('../../../pages/SkillInfoPage.tsx'), 'SkillInfoPage') },
+  colleague: { Page: lazyExport(() => import('../../../pages/ColleagueInfoPage.tsx'), 'ColleagueInfoPage') },
   project: { Page: lazyExport(() => import('../../../pages/project/ProjectInfoPage.tsx'), 'ProjectInfoPage') },
   catalog: { Page: lazyExport(() => import('../../../pages/CatalogPage.tsx'), 'CatalogPage') },
   file: { Page: lazyExport(() => import('../../../pages/FilePage.tsx'), 'FilePage') },

@@ -1,13 +1,16 @@
-import { useAtomValue, useStore } from 'jotai';
+import { useAtomValue, useSetAtom, useStore } from 'jotai';
+import { Waypoints } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NavigationState } from '../../../../shared/navigation-state.ts';
 import { routes, type Route } from '../../../../shared/routes.ts';
 import { resolveSettingsScope, type SettingsScope } from '../../../../shared/settings-pages.ts';
+import { airOpenAtom } from '../../../atoms/air.ts';
 import { NEW_FLOW, unseenFinishedRunsAtom } from '../../../atoms/flows.ts';
 import { scopedProjectIdAtom, settingsScopeAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
+import { hasCanvas } from '../../../lib/air-focus.ts';
 import { sidebarAtLevel, type ExperienceLevel } from '../../../lib/experience-levels.ts';
 import { SIDEBAR_SECTIONS, type LinkItem, type SidebarItem, type SidebarPlace } from '../../../lib/sidebar-items.ts';
 import { hasNavigator } from '../screens/navigators.tsx';
@@ -18,7 +21,7 @@ import { AddItem, AllChatsMenu } from './SidebarMenu.tsx';
 import { useChatEntries } from './use-chat-entries.tsx';
 import { useSourceEntries } from './use-source-entries.tsx';
 
-const isThere = ({ needs }: SidebarPlace): boolean => (needs === 'board' ? hasPage(needs) : hasNavigator(needs));
+export const isThere = ({ needs }: SidebarPlace): boolean => (needs === 'board' ? hasPage(needs) : hasNavigator(needs));
 
 /** Undefined where an entry below one of them is the current one. */
 function getCurrentPlaceId(state: NavigationState, scope: SettingsScope): string | undefined {
@@ -44,6 +47,18 @@ function usePlaceMenus(): Partial<Record<string, ReactNode>> {
   };
 }
 
+/** The canvas is a mode of the window, so its entry has no route and is never the current one. */
+function useCanvasEntries(onNavigate?: () => void): LinkItem[] {
+  const { t } = useTranslation();
+  const setOpen = useSetAtom(airOpenAtom);
+  const onClick = () => {
+    setOpen(true);
+    onNavigate?.();
+  };
+  if (!hasCanvas()) return [];
+  return [{ type: 'link', id: 'nav:air', title: t('air.canvas'), icon: <Waypoints />, isActive: false, onClick }];
+}
+
 /** All that the sidebar shows at a level, of the screens that this window has. */
 export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void): SidebarItem[] {
   const { t } = useTranslation();
@@ -57,6 +72,7 @@ export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void)
   };
   const unseenRuns = Object.keys(useAtomValue(unseenFinishedRunsAtom)).length;
   const menus = usePlaceMenus();
+  const canvasEntries = useCanvasEntries(onNavigate);
   const entriesBelow: Partial<Record<string, LinkItem[]>> = {
     'nav:chats': useChatEntries(go),
     'nav:sources': useSourceEntries(go),
@@ -82,6 +98,7 @@ export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void)
   const items = SIDEBAR_SECTIONS.flatMap(({ name, titleKey, places }): SidebarItem[] => [
     { type: 'section', id: `section:${name}`, title: t(titleKey) },
     ...places.filter(isThere).map(toLink),
+    ...(name === 'organize' ? canvasEntries : []),
   ]);
   return sidebarAtLevel(items, level);
 }

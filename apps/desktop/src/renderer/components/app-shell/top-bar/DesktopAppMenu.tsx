@@ -14,7 +14,7 @@ import {
   StyledDropdownMenuSubTrigger,
   VeltoMark,
 } from '@velto/ui';
-import { AppWindow, CircleHelp, ExternalLink, Keyboard, Languages, LogOut, Settings } from 'lucide-react';
+import { AppWindow, CircleHelp, ExternalLink, Keyboard, Languages, LogOut, Settings, Waypoints } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import {
   DEBUG_MENU,
@@ -25,6 +25,7 @@ import {
   type MenuSection,
 } from '../../../../shared/menu-schema.ts';
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
+import { hasCanvas } from '../../../lib/air-focus.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { isMac } from '../../../lib/platform.ts';
 import { AboutItems } from './AboutItems.tsx';
@@ -158,6 +159,13 @@ export function DesktopAppMenu() {
           {t('menu.newWindow')}
           <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.newWindow')}</DropdownMenuShortcut>
         </StyledDropdownMenuItem>
+        {hasCanvas() && (
+          <StyledDropdownMenuItem onClick={() => registry.execute('app.canvas')}>
+            <Waypoints />
+            {t('air.canvas')}
+            <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.canvas')}</DropdownMenuShortcut>
+          </StyledDropdownMenuItem>
+        )}
         <StyledDropdownMenuSeparator />
         {MENU_SECTIONS.map((section) => (
           <SectionMenu key={section.id} section={section} />

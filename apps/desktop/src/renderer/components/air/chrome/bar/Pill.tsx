@@ -1,4 +1,4 @@
-import { cn } from '@velto/ui';
+import { cn, FLOATING_SURFACE } from '@velto/ui';
 import { ChevronDown } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 
@@ -6,7 +6,8 @@ import type { ComponentProps, ReactNode } from 'react';
 export const Pill = ({ className, ...props }: ComponentProps<'div'>) => (
   <div
     className={cn(
-      'bg-popover ring-line pointer-events-auto flex h-10 min-w-0 items-center gap-0.5 rounded-lg px-1.5 shadow-sm ring-1',
+      FLOATING_SURFACE,
+'pointer-events-auto flex h-10 min-w-0 items-center gap-0.5 rounded-xl px-1.5 shadow-sm',
       className,
     )}
     {...props}

@@ -88,7 +88,7 @@ export function AirPalette() {
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger>
-        <IconButton label={t('air.palette.title')} className="size-8">
+        <IconButton label={t('air.palette.title')} className="size-8 rounded-lg">
           <Blocks />
         </IconButton>
       </PopoverTrigger>

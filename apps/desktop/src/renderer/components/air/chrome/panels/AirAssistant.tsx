@@ -55,7 +55,7 @@ function MadeThings({ sessionId }: { sessionId: string }) {
   const read = useCallback((): Promise<AirMade[]> => desktopApi().readAirAssistantMade(sessionId), [sessionId]);
   const { value: made = [] } = useAnswer(read, undefined);
   return (
-    <div className="flex flex-wrap gap-1.5 pb-1.5 empty:hidden">
+    <div className="flex flex-wrap gap-1.5 px-3 pb-1.5 empty:hidden">
       {made.map((thing) => (
         <Button key={`${thing.kind}/${thing.slug}`} variant="outline" size="sm" className="max-w-full" onClick={() => open(thing)}>
           <span className="truncate">{thing.name ?? thing.slug}</span>
