@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { ON_CANVAS } from '@velto/test-kit/application';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { median } from '../lib/median.ts';
@@ -23,29 +24,44 @@ interface Measured {
 export default async function run(): Promise<string[]> {
   const ours: Measured[] = [];
   const bare: Measured[] = [];
+  const onCanvas: number[] = [];
   const [ourHome, bareHome] = [makeTestHome(), makeTestHome()];
   try {
     await seedConnection(ourHome, 'http://127.0.0.1:9');
     for (let round = 0; round <= ROUNDS; round++) {
       bare.push(await measure(startBareBrowser, bareHome));
       ours.push(await measure(startOurs, ourHome));
+      onCanvas.push(await measureCanvasStart(ourHome));
     }
   } finally {
     ourHome.dispose();
     bareHome.dispose();
   }
   const [firstOwn, firstBare] = [ours.shift()!, bare.shift()!];
+  const [canvas, shell] = [median(onCanvas.slice(1)), median(ours.map(({ start }) => start))];
   const row = (name: string, unit: string, pick: (measured: Measured) => number) => {
     const [own, raw] = [median(ours.map(pick)), median(bare.map(pick))];
     return `${name}: ${own.toFixed(0)} ${unit}, ${(own / raw).toFixed(1)} times the bare browser (${raw.toFixed(0)} ${unit})`;
   };
   return [
     row('start to a usable window', 'ms', ({ start }) => start),
+    `start on the canvas: ${canvas.toFixed(0)} ms, ${(canvas / shell).toFixed(2)} times a start in the shell`,
     row('processor time until then', 'ms', ({ processor }) => processor),
     `the very first start: ${firstOwn.start.toFixed(0)} ms, ${(firstOwn.start / firstBare.start).toFixed(1)} times`,
     row('memory with one window', 'MB', ({ megabytes }) => megabytes[0]),
     row('memory with three windows', 'MB', ({ megabytes }) => megabytes[1]),
   ];
+}
+
+async function measureCanvasStart(home: TestHome): Promise<number> {
+  const began = performance.now();
+  const program = await startOurs(home, ON_CANVAS);
+  try {
+    await program.page.getByRole('toolbar', { name: 'Canvas' }).waitFor();
+    return performance.now() - began;
+  } finally {
+    await program.quit();
+  }
 }
 
 async function measure(startProgram: (home: TestHome) => Promise<Running>, home: TestHome): Promise<Measured> {

@@ -16,8 +16,8 @@ export interface Running {
   quit(): Promise<unknown>;
 }
 
-export async function startOurs(home: TestHome): Promise<Running> {
-  const application = await startApplication(home);
+export async function startOurs(home: TestHome, env?: Record<string, string>): Promise<Running> {
+  const application = await startApplication(home, env);
   const page = await application.window();
   const openWindow = async () => {
     const next = application.windows().length;

@@ -25,7 +25,9 @@ test('from an empty home to a first answer on the canvas', async () => {
   expect(await button(canvas(), 'Close the canvas').count()).toBe(0);
 
   await button(canvas(), 'Run log').click();
-  await dialog().getByRole('row', { name: /Lisbon.*Done/ }).click();
+  await dialog()
+    .getByRole('row', { name: /Lisbon.*Done/ })
+    .click();
   await dialog().waitFor({ state: 'detached' });
 });
 
@@ -81,7 +83,9 @@ test('a chat becomes a colleague, who answers once when called into another chat
   await page.keyboard.press('Enter');
   await said(page, 'By train, of course.').waitFor();
   await turnEnded(page);
-  const briefed = desktop.model.requests.slice(before).filter(({ body }) => JSON.stringify(body).includes('Never fly.'));
+  const briefed = desktop.model.requests
+    .slice(before)
+    .filter(({ body }) => JSON.stringify(body).includes('Never fly.'));
   expect(briefed).toHaveLength(1);
 });
 

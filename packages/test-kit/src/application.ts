@@ -22,7 +22,10 @@ export interface TestApplication {
   kill(): Promise<void>;
 }
 
-/** Starts the whole desktop application in the given home, its windows in an invisible browser. */
+/** As `env`, for windows that begin on the canvas as a user's do. */
+export const ON_CANVAS = { VELTO_CLASSIC_MODE: '0' };
+
+/** Starts the whole desktop application in the given home, in classic mode, its windows in an invisible browser. */
 export async function startApplication(
   home: TestHome,
   env: Record<string, string> = {},
@@ -33,7 +36,7 @@ export async function startApplication(
   const browser = process.env.VELTO_BROWSER;
   const child = spawn(program!, words, {
     cwd: ROOT,
-    env: { ...home.env, ...(browser && { VELTO_BROWSER: browser }), VELTO_BROWSER_DEBUG_PORT: '0', ...env },
+    env: { ...home.env, ...(browser && { VELTO_BROWSER: browser }), VELTO_BROWSER_DEBUG_PORT: '0', VELTO_CLASSIC_MODE: '1', ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   const exited = once(child, 'exit');

@@ -22,6 +22,7 @@ export function bridgeMethods(
     ...signInMethods(client, native),
     getRuntimeEnvironment: () => 'desktop',
     isEmbeddedServerEnabled: () => parseFlag(environment.VELTO_FEATURE_EMBEDDED_SERVER, false),
+    isClassicModeDefault: () => parseFlag(environment.VELTO_CLASSIC_MODE, false),
     getTransportConnectionState: async () => client.getConnectionState(),
     onTransportConnectionStateChanged: (callback) => client.onConnectionStateChanged(callback),
     reconnectTransport: async () => client.reconnectNow(),

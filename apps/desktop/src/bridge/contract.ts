@@ -42,6 +42,7 @@ export interface BridgeEnvironment {
   VELTO_VCREDIST_MISSING?: string;
   VELTO_VCREDIST_URL?: string;
   VELTO_FEATURE_EMBEDDED_SERVER?: string;
+  VELTO_CLASSIC_MODE?: string;
 }
 
 export const BRIDGE_ENVIRONMENT: readonly (keyof BridgeEnvironment)[] = [
@@ -51,6 +52,7 @@ export const BRIDGE_ENVIRONMENT: readonly (keyof BridgeEnvironment)[] = [
   'VELTO_VCREDIST_MISSING',
   'VELTO_VCREDIST_URL',
   'VELTO_FEATURE_EMBEDDED_SERVER',
+  'VELTO_CLASSIC_MODE',
 ];
 
 /** The page's direct line to the main process. Arguments and answers are JSON. */

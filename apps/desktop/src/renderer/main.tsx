@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { App } from './App.tsx';
 import { airOpenAtom } from './atoms/air.ts';
 import { windowWorkspaceIdAtom } from './atoms/sessions.ts';
+import { chooseStartingSurface } from './components/air/AirMode.tsx';
 import { Toaster } from './components/ui/toaster.tsx';
 import { CrashGuard } from './components/window/CrashGuard.tsx';
 import { ThemeProvider } from './context/ThemeContext.tsx';

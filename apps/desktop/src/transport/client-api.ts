@@ -52,6 +52,8 @@ export interface BridgeApi {
   getRuntimeEnvironment(): string;
   /** A page has no environment to read the flag from. */
   isEmbeddedServerEnabled(): boolean;
+  /** Holds until the user sets the switch. */
+  isClassicModeDefault(): boolean;
   /** The connection that serves the window's workspace. */
   getTransportConnectionState(): Promise<TransportConnectionState>;
   onTransportConnectionStateChanged(callback: (state: TransportConnectionState) => void): Unsubscribe;

@@ -30,7 +30,10 @@ function followActiveNodes(show: (nodes: SeenAirNode[]) => void): () => void {
   const ask = () => {
     const before = lists;
     // A push that came meanwhile is newer; after a failure the pushes alone keep the list.
-    api.getActiveAirNodes().then((live) => lists === before && take(live), () => undefined);
+    api.getActiveAirNodes().then(
+      (live) => lists === before && take(live),
+      () => undefined,
+    );
   };
   ask();
   const stops = [api.onAirActiveNodesChanged(take), api.onReconnected(ask)];

@@ -73,7 +73,8 @@ export const sourceLists = entityListFamily({
 
 export const colleagueLists = entityListFamily({
   name: 'colleagues',
-  load: async (id) => (desktopApi().isChannelAvailable(RPC_CHANNELS.colleagues.LIST) ? desktopApi().listColleagues(id) : []),
+  load: async (id) =>
+    desktopApi().isChannelAvailable(RPC_CHANNELS.colleagues.LIST) ? desktopApi().listColleagues(id) : [],
   listen: (onChange) => desktopApi().onColleaguesChanged((id) => onChange(id)),
 });
 

@@ -26,7 +26,11 @@ export const withoutExpired = (seen: readonly SeenAirNode[], now: number): SeenA
   seen.filter(({ expiresAt = Infinity }) => expiresAt > now);
 
 /** What is known after the engine's newest list; nodes keep the order in which they were first met. */
-export function withLiveNodes(seen: readonly SeenAirNode[], live: readonly ActiveAirNode[], now: number): SeenAirNode[] {
+export function withLiveNodes(
+  seen: readonly SeenAirNode[],
+  live: readonly ActiveAirNode[],
+  now: number,
+): SeenAirNode[] {
   const nodes = new Map<string, SeenAirNode>();
   for (const node of seen) {
     nodes.set(keyOf(node), { ...node, needsAction: false, expiresAt: node.expiresAt ?? now + LINGER_MS });
@@ -44,12 +48,19 @@ export function onePerConversation(seen: readonly SeenAirNode[]): SeenAirNode[] 
   return conversations.map((nodes) => nodes.reduce((best, node) => (scoreOf(node) > scoreOf(best) ? node : best)));
 }
 
-function raise({ status, needsAction: _asks, startedAt: _since, ...node }: ActiveAirNode, now: number): AirNotification {
+function raise(
+  { status, needsAction: _asks, startedAt: _since, ...node }: ActiveAirNode,
+  now: number,
+): AirNotification {
   return { ...node, id: keyOf(node), kind: status === 'awaiting-answer' ? status : 'awaiting-auth', raisedAt: now };
 }
 
 /** A node that begins to wait raises its entry, and one that stops resolves it. Answers `known` if nothing changed. */
-export function withRequests(known: AirNotification[], nodes: readonly ActiveAirNode[], now: number): AirNotification[] {
+export function withRequests(
+  known: AirNotification[],
+  nodes: readonly ActiveAirNode[],
+  now: number,
+): AirNotification[] {
   const asking = new Map(nodes.filter(({ needsAction }) => needsAction).map((node) => [keyOf(node), node]));
   const entries = new Map(known.map((entry) => [entry.id, entry]));
   const isOpen = (id: string) => entries.has(id) && entries.get(id)?.resolvedAt === undefined;

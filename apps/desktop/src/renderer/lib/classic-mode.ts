@@ -1,3 +1,4 @@
+/* oxlint-disable velto-agent/no-localstorage -- read before the first paint, under a key outside the table */
 import { useSyncExternalStore } from 'react';
 import { desktopApi } from './desktop-api.ts';
 

@@ -18,7 +18,8 @@ interface ProfileProps {
   onDelete: () => void;
 }
 
-const PLAIN_FIELD = 'hover:bg-fill-1 focus:bg-fill-1 placeholder:text-ghost w-full rounded-sm px-1.5 py-0.5 outline-none';
+const PLAIN_FIELD =
+  'hover:bg-fill-1 focus:bg-fill-1 placeholder:text-ghost w-full rounded-sm px-1.5 py-0.5 outline-none';
 
 function Profile({ colleague, workspaceId, onGiveJob, onDelete }: ProfileProps) {
   const { t, i18n } = useTranslation();

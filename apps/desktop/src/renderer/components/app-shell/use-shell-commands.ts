@@ -97,5 +97,6 @@ export function useShellCommands(toggleSidebar: () => void, toggleFocusMode: () 
   useModeCycling();
   useAction('app.keyboardShortcuts', () => store.set(shortcutsDialogOpenAtom, (isOpen) => !isOpen));
   useAction('app.settings', () =>
- store.get(airOpenAtom) ? store.set(airSettingsAtom, 'app') : navigate(routes.view.settings()));
+    store.get(airOpenAtom) ? store.set(airSettingsAtom, 'app') : navigate(routes.view.settings()),
+  );
 }

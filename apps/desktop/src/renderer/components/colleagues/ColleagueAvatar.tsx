@@ -17,7 +17,9 @@ function Picture({ colleague: { id, icon, updatedAt }, workspaceId, className }:
   const identifier = `${id}:${updatedAt}`;
   const picture = useEntityIcon({ workspaceId, entityType: 'colleague', identifier, iconPath: icon });
   return (
-    <span className={cn('ring-line grid size-5 shrink-0 place-items-center overflow-hidden rounded-full ring-1', className)}>
+    <span
+      className={cn('ring-line grid size-5 shrink-0 place-items-center overflow-hidden rounded-full ring-1', className)}
+    >
       {picture.kind === 'file' ? (
         <img src={picture.value} alt="" className="size-full min-h-0 object-cover" />
       ) : (

@@ -20,7 +20,9 @@ interface ColleagueFaceProps {
 function EmojiField({ colleague, save }: ColleagueFaceProps) {
   const { t } = useTranslation();
   // Any other text would be taken for a picture's path, and this field would be gone for good.
-  const field = useSavedField(colleague.icon ?? '', (icon) => save(() => (!icon || isEmoji(icon) ? { icon } : undefined)));
+  const field = useSavedField(colleague.icon ?? '', (icon) =>
+    save(() => (!icon || isEmoji(icon) ? { icon } : undefined)),
+  );
   return (
     <>
       <input
@@ -44,7 +46,9 @@ export function ColleagueFace(props: ColleagueFaceProps) {
     const [path] = await desktopApi().openFileDialog();
     if (!path) return;
     setBusy(true);
-    await desktopApi().setColleagueAvatar(workspaceId, colleague.id, path).finally(() => setBusy(false));
+    await desktopApi()
+      .setColleagueAvatar(workspaceId, colleague.id, path)
+      .finally(() => setBusy(false));
   };
   return (
     <div className="group relative shrink-0">

@@ -79,12 +79,27 @@ export function Instructions({ colleague, save }: SectionProps) {
   const title = t('colleagues.instructions');
   return (
     <Section title={title}>
-      <Textarea {...field} aria-label={title} className="min-h-24" placeholder={t('colleagues.instructionsPlaceholder')} />
+      <Textarea
+        {...field}
+        aria-label={title}
+        className="min-h-24"
+        placeholder={t('colleagues.instructionsPlaceholder')}
+      />
     </Section>
   );
 }
 
-function Step({ blockId, prompt, number, save }: { blockId: string; prompt: string; number: number; save: SaveColleague }) {
+function Step({
+  blockId,
+  prompt,
+  number,
+  save,
+}: {
+  blockId: string;
+  prompt: string;
+  number: number;
+  save: SaveColleague;
+}) {
   const field = useSavedField(prompt, (text) =>
     save(({ steps = [] }) => ({
       steps: steps.map((step) => (step.blockId === blockId ? { blockId, prompt: text.trim() } : step)),

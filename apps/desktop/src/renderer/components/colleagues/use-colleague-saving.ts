@@ -19,7 +19,10 @@ export function useColleagueSaving(workspaceId: string, id: string): SaveColleag
       if (!patch) return;
       const saved = await desktopApi().updateColleague(workspaceId, id, patch);
       const { items } = store.get(list);
-      await store.set(list, items.map((colleague) => (colleague.id === id ? saved : colleague)));
+      await store.set(
+        list,
+        items.map((colleague) => (colleague.id === id ? saved : colleague)),
+      );
     });
     last.current = saving.catch(() => undefined);
     return saving;

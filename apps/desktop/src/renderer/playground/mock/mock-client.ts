@@ -22,6 +22,7 @@ const neverFires = () => () => undefined;
 const BRIDGE: BridgeApi = {
   getRuntimeEnvironment: () => 'desktop',
   isEmbeddedServerEnabled: () => true,
+  isClassicModeDefault: () => true,
   getTransportConnectionState: async () => ({ mode: 'local', status: 'connected', url: '', attempt: 0, updatedAt: 0 }),
   onTransportConnectionStateChanged: neverFires,
   onTransferProgress: neverFires,

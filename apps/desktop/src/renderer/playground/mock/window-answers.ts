@@ -140,6 +140,8 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     getSources: async () => [],
     getSourceProblems: async () => [],
     getSkills: async () => [],
+    listColleagues: async () => [],
+    getActiveAirNodes: async () => [],
     getPendingPlanExecution: async () => null,
     listViews: async () => [],
     getFolders: async () => [],

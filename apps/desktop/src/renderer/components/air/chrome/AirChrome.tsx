@@ -1,6 +1,12 @@
 import { useAtom } from 'jotai';
 import { Suspense, useEffect } from 'react';
-import { airCrystallisingAtom, airEntityAtom, airPanelAtom, airSchedulingAtom, airSettingsAtom } from '../../../atoms/air.ts';
+import {
+  airCrystallisingAtom,
+  airEntityAtom,
+  airPanelAtom,
+  airSchedulingAtom,
+  airSettingsAtom,
+} from '../../../atoms/air.ts';
 import { lazyExport } from '../../app-shell/screens/lazy-export.ts';
 import { useAirActions } from '../air-context.ts';
 import { useAirChatTitles } from './activity/use-air-chat-titles.ts';
@@ -33,7 +39,8 @@ function Panels() {
   const { canvasId } = useAirActions();
   const [panel, setPanel] = useAtom(airPanelAtom);
   const close = () => setPanel(null);
-  if (panel === 'connectors' || panel === 'skills') return <AirCatalogPanel key={panel} panel={panel} onClose={close} />;
+  if (panel === 'connectors' || panel === 'skills')
+    return <AirCatalogPanel key={panel} panel={panel} onClose={close} />;
   if (!canvasId) return null;
   if (panel === 'assistant') return <AirAssistant key={canvasId} onClose={close} />;
   return panel === 'runs' && <AirRunLog key={canvasId} onClose={close} />;

@@ -10,6 +10,7 @@ import {
 } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import {
+  CloudUpload,
   Copy,
   Ellipsis,
   Eye,
@@ -30,6 +31,7 @@ import { airCrystallisingAtom } from '../../../atoms/air.ts';
 import { Button } from '../../ui/button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
 import { useAirActions } from '../air-context.ts';
+import { shareNode } from '../chrome/share-node.ts';
 import { blockIdsOf, isStarred, NEW_CHAT_SIZE, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
@@ -131,6 +133,9 @@ export function NodeMenuItems({ card }: { card: Card }) {
       <ShapeItems card={card} last={last} />
       <Item disabled={!last.prompt.trim()} onClick={() => crystallise(last.id)}>
         <UserRoundPlus /> {t('air.node.crystallise')}
+      </Item>
+      <Item onClick={() => void shareNode(card.blocks, card.group)}>
+        <CloudUpload /> {t('air.share.action')}
       </Item>
     </>
   );

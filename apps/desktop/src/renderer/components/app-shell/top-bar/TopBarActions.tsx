@@ -98,6 +98,7 @@ export function TopBarActions({ isCompact }: { isCompact: boolean }) {
   const setShareManagerOpen = useSetAtom(shareManagerOpenAtom);
   return (
     <>
+      {hasCanvas() && <CanvasButtons />}
       <BrowserBadges isCompact={isCompact} />
       {!isCompact && hasDialog(filesMediaOverlayAtom) && <FilesButtons />}
       {hasSharedChats && (

@@ -50,8 +50,10 @@ async function run(sessionId: string, command: SessionCommand, failureTitle: str
   return result;
 }
 
-async function publish(sessionId: string, options: ShareOptions): Promise<boolean> {
-  const { success, url } = await run(sessionId, { type: 'shareToViewer', options }, i18n.t('toast.failedToShare'));
+/** With `sessionIds` all those sessions become one transcript. */
+export async function publish(sessionId: string, options: ShareOptions, sessionIds?: string[]): Promise<boolean> {
+  const command: SessionCommand = sessionIds ? { type: 'shareChainToViewer', sessionIds, options } : { type: 'shareToViewer', options };
+  const { success, url } = await run(sessionId, command, i18n.t('toast.failedToShare'));
   if (success && url) await copyShareLink(url);
   return success;
 }

@@ -1,8 +1,9 @@
 import { useTranslation } from 'react-i18next';
-import { SettingsCard, SettingsPage, SettingsRow, SettingsSection } from '../../../components/settings/index.ts';
+import { SettingsCard, SettingsPage, SettingsRow, SettingsSection, SettingsToggle } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
 import { useUpdateChecker } from '../../../hooks/desktop/use-update-checker.ts';
 import { useSetting } from '../../../hooks/use-setting.ts';
+import { setClassicModeEnabled, useClassicMode } from '../../../lib/classic-mode.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { StoredToggle } from '../StoredToggle.tsx';
 import { toProxyForm, toProxySettings } from './proxy-form.ts';
@@ -43,6 +44,7 @@ function About() {
 export function AppSettingsPage() {
   const { t } = useTranslation();
   const api = desktopApi();
+  const isClassic = useClassicMode();
   const notifications = useSetting({
     initial: true,
     read: api.getNotificationsEnabled,
@@ -67,6 +69,12 @@ export function AppSettingsPage() {
             setting={keepAwake}
             label={t('settings.app.keepAwake')}
             description={t('settings.app.keepAwakeDesc')}
+          />
+          <SettingsToggle
+            label={t('settings.app.classicMode')}
+            description={t('settings.app.classicModeDesc')}
+            checked={isClassic}
+            onCheckedChange={setClassicModeEnabled}
           />
         </SettingsCard>
       </SettingsSection>

@@ -97,11 +97,27 @@ export function AirNotifications({ hideWhenEmpty }: { hideWhenEmpty?: boolean })
           <CountMark count={unread} />
         </IconButton>
       </PopoverTrigger>
-      <PopoverContent aria-label={t('air.activity.title')} align="end" sideOffset={10} collisionPadding={12} className="w-80 p-1.5">
+      <PopoverContent
+        aria-label={t('air.activity.title')}
+        align="end"
+        sideOffset={10}
+        collisionPadding={12}
+        className="w-80 p-1.5"
+      >
         {isEmpty && <p className="text-faint px-4 py-6 text-center">{t('air.activity.empty')}</p>}
-        <Rows title={t('air.activity.waiting')} mark={<CircleAlert className="text-info-ink" />} rows={waiting} onFocusNode={onFocusNode} />
+        <Rows
+          title={t('air.activity.waiting')}
+          mark={<CircleAlert className="text-info-ink" />}
+          rows={waiting}
+          onFocusNode={onFocusNode}
+        />
         <Rows title={t('air.activity.running')} mark={<Spinner />} rows={running} onFocusNode={onFocusNode} />
-        <Rows title={t('air.activity.finished')} mark={<Check className="text-faint" />} rows={finished} onFocusNode={onFocusNode} />
+        <Rows
+          title={t('air.activity.finished')}
+          mark={<Check className="text-faint" />}
+          rows={finished}
+          onFocusNode={onFocusNode}
+        />
       </PopoverContent>
     </Popover>
   );

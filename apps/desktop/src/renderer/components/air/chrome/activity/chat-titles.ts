@@ -46,7 +46,11 @@ export function createChatTitler(host: TitleHost, askModel: (sessionId: string) 
     const { blocks, groups = [] } = host.getState().canvas;
     const byId = new Map(blocks.map((block) => [block.id, block]));
     for (const group of groups) {
-      if (!isNamedByUser(group)) nameChat(group, group.blockIds.flatMap((id) => byId.get(id) ?? []));
+      if (!isNamedByUser(group))
+        nameChat(
+          group,
+          group.blockIds.flatMap((id) => byId.get(id) ?? []),
+        );
     }
   };
 }

@@ -49,10 +49,18 @@ export function AirAppPill({ children }: { children?: ReactNode }) {
         <StyledDropdownMenuSeparator />
         <MenuEntry icon={Files} label={t('sidebar.files')} onClick={() => store.set(filesMediaOverlayAtom, 'files')} />
         <MenuEntry icon={Images} label={t('sidebar.media')} onClick={() => store.set(filesMediaOverlayAtom, 'media')} />
-        <MenuEntry icon={CloudUpload} label={t('shareManager.title')} onClick={() => store.set(shareManagerOpenAtom, true)} />
+        <MenuEntry
+          icon={CloudUpload}
+          label={t('shareManager.title')}
+          onClick={() => store.set(shareManagerOpenAtom, true)}
+        />
         <StyledDropdownMenuSeparator />
         <MenuEntry icon={Gift} label={t('sidebar.whatsNew')} onClick={() => store.set(airSettingsAtom, 'whatsNew')} />
-        <MenuEntry icon={Keyboard} label={t('menu.keyboardShortcuts')} onClick={() => store.set(shortcutsDialogOpenAtom, true)} />
+        <MenuEntry
+          icon={Keyboard}
+          label={t('menu.keyboardShortcuts')}
+          onClick={() => store.set(shortcutsDialogOpenAtom, true)}
+        />
         <MenuEntry icon={Settings} label={t('sidebar.settings')} onClick={() => store.set(airSettingsAtom, 'app')} />
       </StyledDropdownMenuContent>
     </DropdownMenu>

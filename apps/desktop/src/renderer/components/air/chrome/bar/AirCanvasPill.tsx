@@ -14,10 +14,15 @@ import { DeleteCanvasDialog } from '../dialogs/DeleteCanvasDialog.tsx';
 import { PillButton } from './Pill.tsx';
 
 const ICONS = ['💡', '🚀', '📚', '🧪', '🎨', '📈', '🛠️', '✍️', '🌱'];
-const ROW = 'hover:bg-fill-2 flex h-8 w-full shrink-0 items-center gap-2 rounded-md px-2 text-left [&>svg]:size-4 [&>svg]:shrink-0';
+const ROW =
+  'hover:bg-fill-2 flex h-8 w-full shrink-0 items-center gap-2 rounded-md px-2 text-left [&>svg]:size-4 [&>svg]:shrink-0';
 
 const CanvasIcon = ({ icon }: { icon?: string }) =>
-  icon ? <span className="w-4 shrink-0 text-center">{icon}</span> : <Waypoints className="text-muted size-4 shrink-0" />;
+  icon ? (
+    <span className="w-4 shrink-0 text-center">{icon}</span>
+  ) : (
+    <Waypoints className="text-muted size-4 shrink-0" />
+  );
 
 function CanvasRows({ onDone }: { onDone: () => void }) {
   const { t } = useTranslation();
@@ -66,7 +71,12 @@ function CanvasFields({ canvas: { id, name = '', icon } }: { canvas: AirCanvasSu
           </button>
         ))}
       </div>
-      <Textarea {...instructions} aria-label={t('air.canvases.instructions')} placeholder={t('air.canvases.instructions')} className="max-h-40" />
+      <Textarea
+        {...instructions}
+        aria-label={t('air.canvases.instructions')}
+        placeholder={t('air.canvases.instructions')}
+        className="max-h-40"
+      />
     </div>
   );
 }
@@ -76,7 +86,9 @@ function AirCanvasCreateDialog({ onClose }: { onClose: () => void }) {
   const { workspaceId } = useAirActions();
   const { switchCanvas } = useCanvasList();
   const create = async (name: string) => switchCanvas((await desktopApi().createAirCanvas(workspaceId, name)).id);
-  return <NameDialog title={t('air.canvases.new')} confirmLabel={t('common.create')} onSave={create} onClose={onClose} />;
+  return (
+    <NameDialog title={t('air.canvases.new')} confirmLabel={t('common.create')} onSave={create} onClose={onClose} />
+  );
 }
 
 /** Names the open canvas, edits it, and leads to the others. */
@@ -102,7 +114,13 @@ export function AirCanvasPill() {
             {name}
           </PillButton>
         </PopoverTrigger>
-        <PopoverContent aria-label={t('air.canvases.switch')} align="start" sideOffset={10} collisionPadding={12} className="w-80 p-1.5">
+        <PopoverContent
+          aria-label={t('air.canvases.switch')}
+          align="start"
+          sideOffset={10}
+          collisionPadding={12}
+          className="w-80 p-1.5"
+        >
           <CanvasRows onDone={close} />
           <button type="button" className={ROW} onClick={() => show('create')}>
             <Plus className="text-muted" />
@@ -111,7 +129,11 @@ export function AirCanvasPill() {
           {current && (
             <>
               <CanvasFields key={current.id} canvas={current} />
-              <button type="button" className={`${ROW} text-destructive-ink`} onClick={() => void recount().then(() => show('delete'))}>
+              <button
+                type="button"
+                className={`${ROW} text-destructive-ink`}
+                onClick={() => void recount().then(() => show('delete'))}
+              >
                 <Trash2 />
                 {t('air.canvases.delete')}
               </button>

@@ -44,7 +44,11 @@ export function ConnectionItems() {
             onValueChange={(slug) => change(setDefaultConnection(activeWorkspaceId, slug as string))}
           >
             {llmConnections.map((connection) => (
-              <StyledDropdownMenuRadioItem key={connection.slug} value={connection.slug} icon={<ConnectionIcon connection={connection} />}>
+              <StyledDropdownMenuRadioItem
+                key={connection.slug}
+                value={connection.slug}
+                icon={<ConnectionIcon connection={connection} />}
+              >
                 {connection.name}
               </StyledDropdownMenuRadioItem>
             ))}
@@ -62,7 +66,11 @@ export function AirConnectionsPill() {
   const { t } = useTranslation();
   const { llmConnections, workspaceDefaultLlmConnection } = useAppShellContext();
   const connection = llmConnections.find(({ slug }) => slug === workspaceDefaultLlmConnection);
-  const icon = connection ? <ConnectionIcon connection={connection} /> : <KeyRound className="text-muted size-4 shrink-0" />;
+  const icon = connection ? (
+    <ConnectionIcon connection={connection} />
+  ) : (
+    <KeyRound className="text-muted size-4 shrink-0" />
+  );
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>

@@ -7,7 +7,7 @@ export const Pill = ({ className, ...props }: ComponentProps<'div'>) => (
   <div
     className={cn(
       FLOATING_SURFACE,
-'pointer-events-auto flex h-10 min-w-0 items-center gap-0.5 rounded-xl px-1.5 shadow-sm',
+      'pointer-events-auto flex h-10 min-w-0 items-center gap-0.5 rounded-xl px-1.5 shadow-sm',
       className,
     )}
     {...props}
@@ -21,7 +21,10 @@ export function PillButton({ icon, children, className, ...props }: ComponentPro
   return (
     <button
       type="button"
-      className={cn('hover:bg-fill-2 flex h-7 max-w-60 min-w-0 items-center gap-2 rounded-sm px-2 font-medium', className)}
+      className={cn(
+        'hover:bg-fill-2 flex h-7 max-w-60 min-w-0 items-center gap-2 rounded-sm px-2 font-medium',
+        className,
+      )}
       {...props}
     >
       {icon}

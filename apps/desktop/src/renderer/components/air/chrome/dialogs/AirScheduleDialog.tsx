@@ -3,7 +3,14 @@ import { useState, type FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airSchedulesAtom } from '../../../../atoms/air.ts';
 import { Button } from '../../../ui/button.tsx';
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialog.tsx';
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../../ui/dialog.tsx';
 import { Input } from '../../../ui/input.tsx';
 import { toast } from '../../../ui/toaster.tsx';
 import { failWith } from '../../../window/show-failure.ts';
@@ -37,7 +44,13 @@ function CronChoice({ value, onChange }: { value: string; onChange: (cron: strin
       </div>
       <label className="flex flex-col gap-1.5">
         <span className="text-muted text-sm">{t('air.schedule.custom')}</span>
-        <Input className="font-mono" placeholder="0 9 * * 1-5" spellCheck={false} value={value} onChange={({ target }) => onChange(target.value)} />
+        <Input
+          className="font-mono"
+          placeholder="0 9 * * 1-5"
+          spellCheck={false}
+          value={value}
+          onChange={({ target }) => onChange(target.value)}
+        />
       </label>
     </>
   );
@@ -59,7 +72,9 @@ export function AirScheduleDialog({ group, onClose }: { group: { id: string; nam
   };
   const save = (cron: string) => {
     setBusy(true);
-    void write(cron).catch(failWith(t('air.schedule.failed'))).finally(() => setBusy(false));
+    void write(cron)
+      .catch(failWith(t('air.schedule.failed')))
+      .finally(() => setBusy(false));
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();

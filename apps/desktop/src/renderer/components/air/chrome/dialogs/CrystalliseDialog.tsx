@@ -5,7 +5,14 @@ import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { openColleagueChat } from '../../../colleagues/use-colleagues.ts';
 import { Button } from '../../../ui/button.tsx';
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialog.tsx';
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../../ui/dialog.tsx';
 import { Input } from '../../../ui/input.tsx';
 import { toast } from '../../../ui/toaster.tsx';
 import { failWith } from '../../../window/show-failure.ts';
@@ -18,7 +25,8 @@ function useCrystallising(blockId: string, onDone: () => void) {
   const freeze = async (name: string, role: string) => {
     await flush();
     const colleague = await desktopApi().crystalliseAirBlock(workspaceId, canvasId, { blockId, name, role });
-    const openChat = () => void openColleagueChat(workspaceId, colleague.id).catch(failWith(t('air.crystallise.chatFailed')));
+    const openChat = () =>
+      void openColleagueChat(workspaceId, colleague.id).catch(failWith(t('air.crystallise.chatFailed')));
     onDone();
     toast.success(t('air.crystallise.done', { name: colleague.name }), {
       action: { label: t('air.crystallise.openChat'), onClick: openChat },
@@ -26,7 +34,9 @@ function useCrystallising(blockId: string, onDone: () => void) {
   };
   const start = (name: string, role: string) => {
     setBusy(true);
-    void freeze(name, role).catch(failWith(t('air.crystallise.failed'))).finally(() => setBusy(false));
+    void freeze(name, role)
+      .catch(failWith(t('air.crystallise.failed')))
+      .finally(() => setBusy(false));
   };
   return { isBusy, start };
 }
@@ -51,8 +61,18 @@ export function CrystalliseDialog({ blockId, onClose }: { blockId: string; onClo
             <DialogTitle>{t('air.crystallise.title')}</DialogTitle>
             <DialogDescription>{t('air.crystallise.description', { count })}</DialogDescription>
           </DialogHeader>
-          <Input aria-label={t('colleagues.name')} placeholder={t('air.crystallise.namePlaceholder')} value={name} onChange={({ target }) => setName(target.value)} />
-          <Input aria-label={t('colleagues.role')} placeholder={t('air.crystallise.rolePlaceholder')} value={role} onChange={({ target }) => setRole(target.value)} />
+          <Input
+            aria-label={t('colleagues.name')}
+            placeholder={t('air.crystallise.namePlaceholder')}
+            value={name}
+            onChange={({ target }) => setName(target.value)}
+          />
+          <Input
+            aria-label={t('colleagues.role')}
+            placeholder={t('air.crystallise.rolePlaceholder')}
+            value={role}
+            onChange={({ target }) => setRole(target.value)}
+          />
           <DialogFooter>
             <Button type="button" variant="ghost" onClick={onClose}>
               {t('common.cancel')}

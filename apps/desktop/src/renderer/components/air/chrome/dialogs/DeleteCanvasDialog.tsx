@@ -4,7 +4,14 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { Button } from '../../../ui/button.tsx';
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialog.tsx';
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../../ui/dialog.tsx';
 import { Select } from '../../../ui/select.tsx';
 import { failWith } from '../../../window/show-failure.ts';
 import { useAirActions, useCanvasList } from '../../air-context.ts';
@@ -32,7 +39,10 @@ export function DeleteCanvasDialog({ canvas, onClose }: { canvas: AirCanvasSumma
     if (target === BIN) await refresh();
     else switchCanvas(target);
   };
-  const submit = () => void remove().catch(failWith(t('toast.actionFailed'))).finally(() => setBusy(false));
+  const submit = () =>
+    void remove()
+      .catch(failWith(t('toast.actionFailed')))
+      .finally(() => setBusy(false));
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent showCloseButton={false} className="max-w-[420px]">

@@ -18,7 +18,9 @@ export interface CanvasPlace {
 async function readSchedules({ workspaceId, canvasId }: CanvasPlace) {
   const file = (await desktopApi().getAutomations(workspaceId)) as { automations?: Record<string, Matcher[]> } | null;
   return (file?.automations?.[EVENT] ?? []).flatMap(({ actions = [], ...matcher }, index) => {
-    const frameIds = actions.filter(({ type, canvas }) => type === 'air' && canvas === canvasId).map(({ group }) => group ?? '');
+    const frameIds = actions
+      .filter(({ type, canvas }) => type === 'air' && canvas === canvasId)
+      .map(({ group }) => group ?? '');
     return frameIds.length > 0 ? [{ ...matcher, index, frameIds }] : [];
   });
 }
@@ -29,7 +31,11 @@ export async function readCrons(place: CanvasPlace): Promise<Record<string, stri
 }
 
 /** Leaves the frame with this one schedule, or with none. */
-export async function replaceSchedule(place: CanvasPlace, frameId: string, next?: { name: string; cron: string }): Promise<void> {
+export async function replaceSchedule(
+  place: CanvasPlace,
+  frameId: string,
+  next?: { name: string; cron: string },
+): Promise<void> {
   const { workspaceId, canvasId } = place;
   const old = (await readSchedules(place)).filter(({ frameIds }) => frameIds.includes(frameId));
   // First, so that an expression that the server refuses doesn't cost the schedule that worked.

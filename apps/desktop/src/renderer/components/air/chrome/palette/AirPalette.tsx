@@ -19,13 +19,19 @@ function useGroups(search: string) {
     const { slug, name } = source.config;
     return { kind: 'source', slug, name: name || slug, icon: <SourceAvatar source={source} size="xs" /> };
   });
-  const skills = useAtomValue(skillsAtom).map(
-    ({ slug, metadata }): Entry => ({ kind: 'skill', slug, name: metadata.name || slug, icon: <GraduationCap /> }),
-  );
+  const skills = useAtomValue(skillsAtom).map(({ slug, metadata }): Entry => ({
+    kind: 'skill',
+    slug,
+    name: metadata.name || slug,
+    icon: <GraduationCap />,
+  }));
   const automations = useAtomValue(automationsAtom)
     .flatMap(picksOfAutomation)
     .map((pick): Entry => ({ ...pick, icon: <ListChecks /> }));
-  const matching = (titleKey: string, all: Entry[]) => ({ titleKey, entries: all.filter((entry) => matchesPick(entry, search)) });
+  const matching = (titleKey: string, all: Entry[]) => ({
+    titleKey,
+    entries: all.filter((entry) => matchesPick(entry, search)),
+  });
   return [
     matching('air.palette.connectors', connectors),
     matching('air.palette.skills', skills),
@@ -92,7 +98,12 @@ export function AirPalette() {
           <Blocks />
         </IconButton>
       </PopoverTrigger>
-      <PopoverContent aria-label={t('air.palette.title')} side="top" sideOffset={12} className="flex w-[280px] flex-col overflow-hidden p-0">
+      <PopoverContent
+        aria-label={t('air.palette.title')}
+        side="top"
+        sideOffset={12}
+        className="flex w-[280px] flex-col overflow-hidden p-0"
+      >
         <Entries search={search} onSearch={setSearch} onPick={place} />
         <AirCreate onChoose={() => setOpen(false)} />
       </PopoverContent>

@@ -57,7 +57,13 @@ function MadeThings({ sessionId }: { sessionId: string }) {
   return (
     <div className="flex flex-wrap gap-1.5 px-3 pb-1.5 empty:hidden">
       {made.map((thing) => (
-        <Button key={`${thing.kind}/${thing.slug}`} variant="outline" size="sm" className="max-w-full" onClick={() => open(thing)}>
+        <Button
+          key={`${thing.kind}/${thing.slug}`}
+          variant="outline"
+          size="sm"
+          className="max-w-full"
+          onClick={() => open(thing)}
+        >
           <span className="truncate">{thing.name ?? thing.slug}</span>
           <ArrowUpRight />
         </Button>
@@ -71,7 +77,14 @@ export function AirAssistant({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation();
   const { session, isLoading, error, find, ask } = useAssistant();
   return (
-    <AirFinderPanel hideSearch title={t('air.assistant.title')} storageKey="assistant" width={400} height={620} onClose={onClose}>
+    <AirFinderPanel
+      hideSearch
+      title={t('air.assistant.title')}
+      storageKey="assistant"
+      width={400}
+      height={620}
+      onClose={onClose}
+    >
       <ChatDisplay
         compactMode
         session={session}

@@ -70,7 +70,12 @@ function EntryDetails({ panel, entry, onAdded }: { panel: Panel; entry: AnyCatal
   };
   return (
     <div className="p-4">
-      <CatalogEntryDetails domain={domain} entry={entry} added={existingKeys.has(entryKey(entry))} onAdd={() => setAdding(true)} />
+      <CatalogEntryDetails
+        domain={domain}
+        entry={entry}
+        added={existingKeys.has(entryKey(entry))}
+        onAdd={() => setAdding(true)}
+      />
       {isAdding && <AddEntryDialog domain={domain} entry={entry} onAdd={add} onClose={() => setAdding(false)} />}
     </div>
   );
@@ -108,7 +113,9 @@ export function AirCatalogPanel({ panel, onClose }: { panel: Panel; onClose: () 
           domain={domain}
           allowMultiple={domain === 'tools'}
           beforeGrid={<InstalledItems items={installed} onOpen={(item) => setDetails({ item })} />}
-          addCustomSlot={<EditPopover trigger={<CatalogAddCustomCard />} align="start" {...getEditConfig(custom, rootPath)} />}
+          addCustomSlot={
+            <EditPopover trigger={<CatalogAddCustomCard />} align="start" {...getEditConfig(custom, rootPath)} />
+          }
           onOpenDetails={(entry) => setDetails({ entry })}
         />
       </div>

@@ -14,7 +14,10 @@ const KINDS = {
   skill: { titleKey: 'air.create.skill', routeOf: routes.view.skills },
   source: { titleKey: 'air.create.connector', routeOf: (sourceSlug: string) => routes.view.sources({ sourceSlug }) },
   flow: { titleKey: 'air.create.flow', routeOf: routes.view.flow },
-  automation: { titleKey: 'air.create.automation', routeOf: (automationId: string) => routes.view.automations({ automationId }) },
+  automation: {
+    titleKey: 'air.create.automation',
+    routeOf: (automationId: string) => routes.view.automations({ automationId }),
+  },
 };
 
 /** The very page that the shell shows for it. */
@@ -39,7 +42,13 @@ export function AirEntity({ entity, onClose }: { entity: AirMade; onClose: () =>
     </Button>
   );
   return (
-    <AirSheet open title={t(titleKey)} headerActions={openInFull} bodyClassName="@container/panel flex flex-col" onClose={onClose}>
+    <AirSheet
+      open
+      title={t(titleKey)}
+      headerActions={openInFull}
+      bodyClassName="@container/panel flex flex-col"
+      onClose={onClose}
+    >
       <EntityPage entity={entity} />
     </AirSheet>
   );

@@ -36,7 +36,11 @@ function Run({ run, onOpen }: { run: AirRunRecord; onOpen?: () => void }) {
         <button type="button" disabled={!onOpen} className="disabled:text-faint block max-w-full truncate">
           {chatTitleFromPrompt(run.prompt) || t('common.untitled')}
         </button>
-        {run.error && <p className="text-faint truncate text-sm" title={run.error}>{run.error}</p>}
+        {run.error && (
+          <p className="text-faint truncate text-sm" title={run.error}>
+            {run.error}
+          </p>
+        )}
       </TableCell>
       <TableCell>
         <span className={cn('mr-2 inline-block size-2 rounded-full', dot)} />
@@ -76,10 +80,16 @@ export function AirRunLog({ onClose }: { onClose: () => void }) {
       {runs.length > 0 && (
         <Table noWrapper>
           <TableHeader>
-            <tr>{COLUMN_KEYS.map((key) => <TableHead key={key}>{t(key)}</TableHead>)}</tr>
+            <tr>
+              {COLUMN_KEYS.map((key) => (
+                <TableHead key={key}>{t(key)}</TableHead>
+              ))}
+            </tr>
           </TableHeader>
           <TableBody>
-            {runs.slice(0, shown).map((run) => <Run key={`${run.blockId}:${run.startedAt}`} run={run} onOpen={openerOf(run)} />)}
+            {runs.slice(0, shown).map((run) => (
+              <Run key={`${run.blockId}:${run.startedAt}`} run={run} onOpen={openerOf(run)} />
+            ))}
           </TableBody>
         </Table>
       )}

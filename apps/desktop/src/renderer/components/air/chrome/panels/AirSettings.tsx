@@ -42,7 +42,13 @@ export function AirSettings({ firstPage, onClose }: { firstPage: SettingsSubpage
   }, [isCompactMode, t]);
   return (
     <AirSheet open title={t('sidebar.settings')} className="max-w-[1040px]" bodyClassName="flex" onClose={onClose}>
-      <nav className={cn('bg-navigator border-line flex min-w-0 flex-col', isCompactMode ? 'flex-1' : 'w-68 border-r', isCompactMode && !showsList && 'hidden')}>
+      <nav
+        className={cn(
+          'bg-navigator border-line flex min-w-0 flex-col',
+          isCompactMode ? 'flex-1' : 'w-68 border-r',
+          isCompactMode && !showsList && 'hidden',
+        )}
+      >
         <div className="flex gap-1.5 px-3 pt-3">
           {SCOPES.map(([id, labelKey]) => (
             <FilterChip key={id} active={id === scope} onClick={() => setPage(id)}>
@@ -52,7 +58,9 @@ export function AirSettings({ firstPage, onClose }: { firstPage: SettingsSubpage
         </div>
         <SettingsNavigator selectedSubpage={page} scope={scope} onSelectSubpage={open} />
       </nav>
-      <div className={cn('bg-paper @container/panel flex min-w-0 flex-1 flex-col', isCompactMode && showsList && 'hidden')}>
+      <div
+        className={cn('bg-paper @container/panel flex min-w-0 flex-1 flex-col', isCompactMode && showsList && 'hidden')}
+      >
         <PanelContext value={panel}>
           <ScreenBoundary key={page}>
             <SettingsPanel subpage={page} />
