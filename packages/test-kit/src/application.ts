@@ -36,7 +36,13 @@ export async function startApplication(
   const browser = process.env.VELTO_BROWSER;
   const child = spawn(program!, words, {
     cwd: ROOT,
-    env: { ...home.env, ...(browser && { VELTO_BROWSER: browser }), VELTO_BROWSER_DEBUG_PORT: '0', VELTO_CLASSIC_MODE: '1', ...env },
+    env: {
+      ...home.env,
+      ...(browser && { VELTO_BROWSER: browser }),
+      VELTO_BROWSER_DEBUG_PORT: '0',
+      VELTO_CLASSIC_MODE: '1',
+      ...env,
+    },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   const exited = once(child, 'exit');

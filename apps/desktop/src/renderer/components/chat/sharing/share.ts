@@ -52,7 +52,9 @@ async function run(sessionId: string, command: SessionCommand, failureTitle: str
 
 /** With `sessionIds` all those sessions become one transcript. */
 export async function publish(sessionId: string, options: ShareOptions, sessionIds?: string[]): Promise<boolean> {
-  const command: SessionCommand = sessionIds ? { type: 'shareChainToViewer', sessionIds, options } : { type: 'shareToViewer', options };
+  const command: SessionCommand = sessionIds
+    ? { type: 'shareChainToViewer', sessionIds, options }
+    : { type: 'shareToViewer', options };
   const { success, url } = await run(sessionId, command, i18n.t('toast.failedToShare'));
   if (success && url) await copyShareLink(url);
   return success;

@@ -1,5 +1,11 @@
 import { useTranslation } from 'react-i18next';
-import { SettingsCard, SettingsPage, SettingsRow, SettingsSection, SettingsToggle } from '../../../components/settings/index.ts';
+import {
+  SettingsCard,
+  SettingsPage,
+  SettingsRow,
+  SettingsSection,
+  SettingsToggle,
+} from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
 import { useUpdateChecker } from '../../../hooks/desktop/use-update-checker.ts';
 import { useSetting } from '../../../hooks/use-setting.ts';
