@@ -15,6 +15,7 @@ import { MenuEntry } from '../../../app-shell/entity-lists/ResourceMenus.tsx';
 import { useUnreadWorkspaces } from '../../../app-shell/workspaces/use-workspace-choices.ts';
 import { WorkspaceMenuItems } from '../../../app-shell/workspaces/WorkspaceLists.tsx';
 import { WorkspaceSwitcher } from '../../../app-shell/workspaces/WorkspaceSwitcher.tsx';
+import { BrowserTabStrip } from '../../../browser/BrowserTabStrip.tsx';
 import { AirNotifications } from '../activity/AirNotifications.tsx';
 import { AirAppPill } from './AirAppPill.tsx';
 import { AirCanvasPill } from './AirCanvasPill.tsx';
@@ -104,6 +105,7 @@ export function AirBar({ onClose }: { onClose?: () => void }) {
         <Pill className="shrink-0">
           {isWide && (
             <>
+              <BrowserTabStrip />
               <AirConnectionsPill />
               <PillDivider />
               <PanelButtons />
