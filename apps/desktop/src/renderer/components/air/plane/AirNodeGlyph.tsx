@@ -12,6 +12,7 @@ import { usePlaneValue } from './plane-state.ts';
 const PANEL = 'bg-fill-1 min-h-0 flex-1 overflow-clip rounded-lg';
 const TEXT_PANEL = cn(PANEL, 'text-muted px-[0.87em] py-[0.7em] leading-[1.45] wrap-anywhere');
 const PREVIEW_TEXT_SIZE = 11.5;
+const SMALLEST_READABLE = 5;
 const BLOCK_PREVIEW_LENGTH = 160;
 
 function GlyphBody({ card: { group, blocks, outputs }, fontSize }: { card: Card; fontSize: number }) {
@@ -42,7 +43,8 @@ export const CardGlyph = memo(function CardGlyph(props: Size & { card: Card; isB
   const scale = useDeferredValue(usePlaneValue((state) => state.scale));
   const { group, blocks } = card;
   if (isBare) return <div className="bg-paper border-line rounded-xl border" style={{ width, height }} />;
-  const cost = nodeUsage(blocks)?.cost;
+  const fontSize = screenSize(PREVIEW_TEXT_SIZE, scale, width);
+const cost = nodeUsage(blocks)?.cost;
   return (
     <AirNodeCard
       title={nodeTitle(card) || t(group ? 'menu.newChat' : 'air.block')}
@@ -58,7 +60,7 @@ export const CardGlyph = memo(function CardGlyph(props: Size & { card: Card; isB
         blocks.some(({ status }) => isWaiting(status)) && 'border-info',
       )}
     >
-      <GlyphBody card={card} fontSize={screenSize(PREVIEW_TEXT_SIZE, scale, width)} />
+      {fontSize * scale >= SMALLEST_READABLE && <GlyphBody card={card} fontSize={fontSize} />}
     </AirNodeCard>
   );
 });

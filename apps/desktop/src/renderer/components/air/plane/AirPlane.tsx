@@ -66,13 +66,17 @@ function useRememberedView() {
   }, [store, boxes, zoomedId, key]);
   const onMove = useCallback(
     (byUser: unknown, { zoom }: Viewport) => {
-      store.set(scale, coarseScale(zoom));
+      planeElement()?.toggleAttribute('data-moving', true);
+store.set(scale, coarseScale(zoom));
       if (byUser) store.set(zoomedId, undefined);
     },
     [store, scale, zoomedId],
   );
   const onMoveEnd = useCallback(
-    (_event: unknown, viewport: Viewport) => storage.set(storage.KEYS.airViewport, viewport, key),
+    (_event: unknown, viewport: Viewport) => {
+planeElement()?.toggleAttribute('data-moving', false);
+storage.set(storage.KEYS.airViewport, viewport, key);
+},
     [key],
   );
   return { defaultViewport, onMove, onMoveEnd };
