@@ -22,7 +22,7 @@ const stored = () =>
 
 async function openCanvas() {
   // The key means nothing until the window has started.
-await expect.poll(() => press('Control+e').then(() => air().count())).toBe(1);
+  await expect.poll(() => press('Control+e').then(() => air().count())).toBe(1);
   await plane().waitFor();
 }
 
@@ -39,7 +39,6 @@ async function drag(handle: Locator, dx: number, dy: number) {
   await desktop.page.mouse.move(x + width / 2 + dx, y + height / 2 + dy, { steps: 6 });
   await desktop.page.mouse.up();
 }
-
 
 test('a newcomer asks in a chat, connects a second step that uses the answer, and frames both', async () => {
   await openCanvas();
@@ -62,7 +61,9 @@ test('a newcomer asks in a chat, connects a second step that uses the answer, an
   await press('Control+a');
   await button('Frame').click();
   await button('Show everything').click();
-  await expect.poll(stored).toMatchObject({ edges: [{}], groups: [{}], frames: [{ blockIds: [{}, {}].map(() => expect.any(String)) }] });
+  await expect
+    .poll(stored)
+    .toMatchObject({ edges: [{}], groups: [{}], frames: [{ blockIds: [{}, {}].map(() => expect.any(String)) }] });
 });
 
 test('a drag is one step of undo, and what is binned comes back with its answer', async () => {
@@ -85,9 +86,10 @@ test('a drag is one step of undo, and what is binned comes back with its answer'
 
 test('a frame runs on while its window is away, and all is there again', async () => {
   const { page } = desktop;
-  const timesAsked = () => desktop.model.requests.filter(({ body }) => (body.tools as unknown[] | undefined)?.length).length;
-const before = timesAsked();
-desktop.answer({ text: 'Porto, for its bridges.', delay: 1000 }, { text: 'Cross all six.' });
+  const timesAsked = () =>
+    desktop.model.requests.filter(({ body }) => (body.tools as unknown[] | undefined)?.length).length;
+  const before = timesAsked();
+  desktop.answer({ text: 'Porto, for its bridges.', delay: 1000 }, { text: 'Cross all six.' });
   await button('Run', frame()).click();
   await expect.poll(timesAsked).toBeGreaterThan(before);
   await page.reload();
@@ -102,13 +104,19 @@ desktop.answer({ text: 'Porto, for its bridges.', delay: 1000 }, { text: 'Cross 
 });
 
 test('a block asks for permission on its card, and is stopped where it was started', async () => {
-desktop.answer({ tools: [{ name: 'Bash', input: { command: 'touch made-by-a-block' } }] }, { text: 'It is made, and more follows', stallAfter: 1 });
-await button('Run', block()).click();
-await block().getByText('Needs you').waitFor();
-await block().getByRole('button', { name: /^Allow/ }).first().click();
-await block().getByText('It is made').waitFor();
-await button('Stop', block()).click();
-await expect.poll(async () => (await stored()).blocks[1]?.status).toBe('idle');
+  desktop.answer(
+    { tools: [{ name: 'Bash', input: { command: 'touch made-by-a-block' } }] },
+    { text: 'It is made, and more follows', stallAfter: 4 },
+  );
+  await button('Run', block()).click();
+  await block().getByText('Needs you').waitFor();
+  await block()
+    .getByRole('button', { name: /^Allow/ })
+    .first()
+    .click();
+  await block().getByText('It is made').waitFor();
+  await button('Stop', block()).click();
+  await expect.poll(async () => (await stored()).blocks[1]?.status).toBe('idle');
 });
 
 test('the keyboard finds and enters a chat in a narrow window, and Escape leaves one thing at a time', async () => {

@@ -17,11 +17,11 @@ const FrameRegion = memo(function FrameRegion({
   height,
 }: Omit<FramePlace, 'bounds'> & Box) {
   // Above a zoomed chat the label would lie under the bar at the top.
-const zoomedId = usePlaneValue((state) => state.zoomedId);
-const isZoomed = members.some(({ id }) => id === zoomedId);
-return (
-<div
-data-air-frame={frame.id}
+  const zoomedId = usePlaneValue((state) => state.zoomedId);
+  const isZoomed = members.some(({ id }) => id === zoomedId);
+  return (
+    <div
+      data-air-frame={frame.id}
       className="pointer-events-none absolute -z-1 rounded-[28px] border-[length:calc(1px*var(--air-unit))] border-(--tone)/45 bg-(--tone)/6"
       style={{ translate: `${x}px ${y}px`, width, height, '--tone': resolveTone(frame.tone) } as CSSProperties}
     >

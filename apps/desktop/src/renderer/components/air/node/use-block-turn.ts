@@ -25,7 +25,10 @@ export function messagesOfRun(messages: readonly Message[], { status, startedAt,
   const isDone = status === 'done' && ranAt !== undefined;
   const start = isDone && ms !== undefined ? ranAt - ms : startedAt;
   if (start === undefined || status === 'queued') return [];
-  const since = messages.filter(({ timestamp }) => timestamp >= start && (!isDone || timestamp <= ranAt));
+  // By its first message: what streams after it is stamped by this machine's clock, which may not be the server's.
+  const first = messages.findIndex(({ timestamp }) => timestamp >= start);
+  if (first < 0) return [];
+  const since = messages.slice(first).filter(({ timestamp }) => !isDone || timestamp <= ranAt);
   if (isDone || isBusy(status)) return since;
   const next = since.findIndex((message, index) => index > 0 && message.role === 'user' && !isAnswerNotice(message));
   return next < 0 ? since : since.slice(0, next);

@@ -25,10 +25,12 @@ export const AirEdge = memo(function AirEdge(props: EdgeProps<LinkEdge>) {
   const { disconnect } = useAirActions();
   const flow = useReactFlow<CardNode>();
   if (!data) return null;
+  // The library would start at the outer edge of the port, which reaches past its card.
+  const from = flow.getNode(source);
   const path = route(
-    { x: sourceX, y: sourceY },
+    { x: from ? from.position.x + from.data.width : sourceX, y: sourceY },
     { x: targetX, y: targetY },
-    extentAround(sourceY, flow.getNode(source)?.data.height),
+    extentAround(sourceY, from?.data.height),
     extentAround(targetY, flow.getNode(target)?.data.height),
   );
   return (

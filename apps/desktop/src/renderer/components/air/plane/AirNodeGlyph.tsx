@@ -44,7 +44,7 @@ export const CardGlyph = memo(function CardGlyph(props: Size & { card: Card; isB
   const { group, blocks } = card;
   if (isBare) return <div className="bg-paper border-line rounded-xl border" style={{ width, height }} />;
   const fontSize = screenSize(PREVIEW_TEXT_SIZE, scale, width);
-const cost = nodeUsage(blocks)?.cost;
+  const cost = nodeUsage(blocks)?.cost;
   return (
     <AirNodeCard
       title={nodeTitle(card) || t(group ? 'menu.newChat' : 'air.block')}

@@ -67,16 +67,16 @@ function useRememberedView() {
   const onMove = useCallback(
     (byUser: unknown, { zoom }: Viewport) => {
       planeElement()?.toggleAttribute('data-moving', true);
-store.set(scale, coarseScale(zoom));
+      store.set(scale, coarseScale(zoom));
       if (byUser) store.set(zoomedId, undefined);
     },
     [store, scale, zoomedId],
   );
   const onMoveEnd = useCallback(
     (_event: unknown, viewport: Viewport) => {
-planeElement()?.toggleAttribute('data-moving', false);
-storage.set(storage.KEYS.airViewport, viewport, key);
-},
+      planeElement()?.toggleAttribute('data-moving', false);
+      storage.set(storage.KEYS.airViewport, viewport, key);
+    },
     [key],
   );
   return { defaultViewport, onMove, onMoveEnd };
