@@ -71,6 +71,8 @@ test.each([
   ['wrote `/home/ann/ws/sessions/s1/data/x` and /home/ann/ws/sessions/s1.', 'wrote `/new/data/x` and /new.'],
   ['/home/ann/ws/sessions/s1-2/data', '/home/ann/ws/sessions/s1-2/data'],
   ['in /Users/Ann Lee/ws/sessions/s1/data', 'in /Users/Ann Lee/ws/sessions/s1/data'],
+  ['/review the file /home/ann/ws/sessions/s1/data/x', '/review the file /new/data/x'],
+  ['/ws/sessions/s1/data/a\n/ws/sessions/s1/data/b', '/new/data/a\n/new/data/b'],
 ])('%s moves to %s', (content, expected) => {
   const message: StoredMessage = { id: 'm', type: 'tool', content: '', toolInput: { nested: [content] } };
   expect(relocateSessionPaths([message], 's1', '/new')[0]!.toolInput).toEqual({ nested: [expected] });

@@ -5,7 +5,7 @@ import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
 
 export { sanitizeSessionId, validateSessionId } from './ids.ts';
 
-const SESSION_SUBFOLDERS = ['plans', 'attachments', 'long_responses', 'data', 'downloads'] as const;
+export const SESSION_SUBFOLDERS = ['plans', 'attachments', 'long_responses', 'data', 'downloads'] as const;
 
 /**
  * Modification time of a plans folder that never held anything. Every system moves it on with the first file, so a

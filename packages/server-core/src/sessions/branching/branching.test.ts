@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { CONVERSATION_CLEARED } from '@velto/shared/agent/backend/notices';
 import { addLlmConnection } from '@velto/shared/config/llm-connection-store';
@@ -55,6 +55,21 @@ it('forks the conversation that holds the reply, and seeds a later question once
   expect(config.getBranchSeedMessages?.()).toEqual([{ type: 'user', content: 'b' }]);
   config.markBranchSeedApplied?.();
   expect(config.getBranchSeedMessages?.()).toEqual([]);
+});
+
+it('keeps the files that its messages name when the parent is deleted, and gets no later ones', async () => {
+  const { id } = await create({ llmConnection: 'claude', name: 'Parent' });
+  const attachmentsOf = (sessionId: string) => join(engine.manager.getSessionPath(sessionId)!, 'attachments');
+  for (const name of ['early $& one.txt', 'late.txt']) {
+    writeFileSync(join(attachmentsOf(id), name), name);
+    await engine.ask(id, join(attachmentsOf(id), name));
+  }
+  const { messages } = (await engine.manager.getSession(id))!;
+  const branch = await create({ llmConnection: 'claude', branchFromSessionId: id, branchFromMessageId: messages[1]!.id });
+  await engine.manager.deleteSession(id);
+  const [question] = (await engine.manager.getSession(branch.id))!.messages;
+  expect(readFileSync(question!.content, 'utf8')).toBe('early $& one.txt');
+  expect(readdirSync(attachmentsOf(branch.id))).toEqual(['early $& one.txt']);
 });
 
 it('does not fork the coding agent at an entry of a conversation that it has lost', async () => {

@@ -10,6 +10,7 @@ import type { SessionEngine } from '../engine.ts';
 import { copiedMessages } from '../turns/message-records.ts';
 import type { ManagedSession } from '../types.ts';
 import { copyAnchors, folderOf, loadAnchors } from './anchors.ts';
+import { takeFilesAlong } from './branch-files.ts';
 import { planFork, type ForkFields } from './plan-fork.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'history' | 'agents' | 'lifecycle'>;
@@ -86,9 +87,10 @@ export class SessionBranching {
   async #fill(session: ManagedSession, branch: ValidatedBranch): Promise<void> {
     const { sourceMessageId, parentFolder, messages, backend, fork } = branch;
     const isFork = fork.branchFromSdkSessionId !== undefined;
+    const ownMessages = await takeFilesAlong(messages, parentFolder, folderOf(session));
     Object.assign(session, {
       ...fork,
-      messages: copiedMessages(messages),
+      messages: copiedMessages(ownMessages),
       branchFromMessageId: sourceMessageId,
       branchFromSessionPath: parentFolder,
       branchContextStrategy: isFork ? 'sdk-fork' : 'seeded-fresh-session',

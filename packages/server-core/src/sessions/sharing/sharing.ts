@@ -17,6 +17,10 @@ const UNSHARED = { sharedUrl: undefined, sharedId: undefined, shareMode: undefin
 const failure = (error: string): ShareResult => ({ success: false, error });
 const shareOf = ({ sharedId, sharedUrl }: ManagedSession): Share | undefined =>
   sharedId ? { sharedId, sharedUrl } : undefined;
+const recordedScopeOf = ({ shareMode, sharedMessageIds }: ManagedSession): ShareOptions => ({
+  mode: shareMode,
+  messageIds: sharedMessageIds,
+});
 
 /** Public links to sessions. All sessions of a chain hold the same share. Failures are answers, never thrown. */
 export class SessionSharing {
@@ -50,10 +54,12 @@ export class SessionSharing {
     });
   }
 
-  /** The PIN is kept nowhere, so an update brings its own. */
+  /** The PIN is kept nowhere, so an update brings its own. A selection stays that selection unless told otherwise. */
   update(sessionId: string, options: ShareOptions = {}): Promise<ShareResult> {
     return this.#operateOnShare(sessionId, async (session, share) => {
-      await this.#viewer.update(share, await bodyOf(session, await this.#load(session, [sessionId]), options));
+      const { mode, messageIds } = options.mode || options.messageIds ? options : recordedScopeOf(session);
+      const stored = await this.#load(session, [sessionId]);
+      await this.#viewer.update(share, await bodyOf(session, stored, { ...options, mode, messageIds }));
       return { success: true, url: share.sharedUrl };
     });
   }
