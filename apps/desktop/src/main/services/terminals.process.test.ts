@@ -42,6 +42,24 @@ describe.skipIf(process.platform === 'win32')('a terminal', () => {
     expect(textOf('b')).toBe('');
   });
 
+  it('has neither the token of the server nor what the start set for Node', async () => {
+    vi.stubEnv('VELTO_SERVER_TOKEN', 'secret');
+    vi.stubEnv('npm_config_prefix', '/project');
+    vi.stubEnv('NODE_OPTIONS', '--no-warnings');
+    vi.stubEnv('PATH', '/project/node_modules/node/bin:/project/node_modules/.bin:/usr/bin:/bin');
+    await open();
+    manager.write('t', 'echo "[$VELTO_SERVER_TOKEN$npm_config_prefix$NODE_OPTIONS]$PATH"\n');
+    await expect.poll(() => textOf('a'), PATIENCE).toContain('[]/usr/bin:/bin');
+  });
+
+  it('ends when it is killed, also if it ignores the hang-up', async () => {
+    const { pid } = await open();
+    manager.write('t', 'trap "" HUP; echo "deaf $((1 + 1))"\n');
+    await expect.poll(() => textOf('a'), PATIENCE).toContain('deaf 2');
+    manager.kill('t');
+    await vi.waitFor(() => expect(() => process.kill(pid!, 0)).toThrow('ESRCH'), PATIENCE);
+  });
+
   it('delivers a flood whole, in few pushes, before its end', async () => {
     await open();
     manager.write('t', 'seq 300000; exit 2\n');

@@ -1,5 +1,6 @@
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { delimiter } from 'node:path';
 import type { IPty } from '@lydell/node-pty';
 import type { EventSink } from '@velto/server-core/transport/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -8,6 +9,11 @@ import { TerminalOutput } from './terminal-output.ts';
 
 /** With these, an agent program started in the terminal would take itself for a child of another. */
 const STRIPPED_ENV_KEYS = ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT', 'CLAUDE_CODE_SSE_PORT', 'CLAUDE_CODE_CHILD_SESSION'];
+/** The application's own secret, and what its start set for Node: the user's `npm` and `node` would obey it. */
+const OWN_ENV_KEY = /^(?:VELTO_SERVER_TOKEN$|NODE_OPTIONS$|npm_)/;
+const PACKAGE_FOLDER = /[\\/]node_modules[\\/]/;
+/** A shell can ignore the hang-up, and would run on where nobody can reach it. */
+const KILL_GRACE_MS = 2000;
 const TERM = 'xterm-256color';
 
 interface Terminal {
@@ -18,12 +24,31 @@ interface Terminal {
 }
 
 export function buildTerminalEnv(env: Record<string, string> = {}): NodeJS.ProcessEnv {
-  const inherited = Object.entries(process.env).filter(([key]) => !STRIPPED_ENV_KEYS.includes(key));
+  const inherited = Object.entries(process.env)
+    .filter(([key]) => !STRIPPED_ENV_KEYS.includes(key) && !OWN_ENV_KEY.test(key))
+    .map(([key, value = '']) => [key, key.toUpperCase() === 'PATH' ? withoutPackageFolders(value) : value]);
   return { ...Object.fromEntries(inherited), ...env, TERM };
 }
 
+function withoutPackageFolders(path: string): string {
+  const folders = path.split(delimiter);
+  return folders.filter((folder) => !PACKAGE_FOLDER.test(folder)).join(delimiter);
+}
+
+function usualShell(): string {
+  if (process.platform === 'win32') return 'powershell.exe';
+  if (process.platform === 'darwin') return '/bin/zsh';
+  return ['/bin/bash', '/bin/zsh'].find(existsSync) ?? '/bin/sh';
+}
+
+function endShell(pty: IPty): void {
+  pty.kill();
+  if (process.platform === 'win32') return;
+  const timer = setTimeout(() => pty.kill('SIGKILL'), KILL_GRACE_MS).unref();
+  pty.onExit(() => clearTimeout(timer));
+}
+
 const toCells = (size: number): number => Math.max(1, Math.trunc(size) || 1);
-const usualShell = () => ({ win32: 'powershell.exe', darwin: '/bin/zsh' })[process.platform as string] ?? '/bin/sh';
 
 function startingFolder(cwd: string | undefined): string {
   try {
@@ -74,7 +99,7 @@ export class PtyManager {
   }
 
   kill(id: string): void {
-    this.#tell(id, (pty) => pty.kill());
+    this.#tell(id, endShell);
     this.#terminals.get(id)?.output.dispose();
     this.#terminals.delete(id);
   }
