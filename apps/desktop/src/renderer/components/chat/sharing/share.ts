@@ -73,8 +73,11 @@ export async function shareMessages(sessionId: string, mode: 'selection' | 'sing
   return messageIds ? publish(sessionId, { ...options, messageIds }) : false;
 }
 
+/** Asks for the PIN again: it is kept nowhere, and without one the link would show the chat to anybody. */
 export async function updateShare(sessionId: string): Promise<void> {
-  const { success } = await run(sessionId, { type: 'updateShare' }, i18n.t('chat.failedToUpdateShare'));
+  const options = await promptShare();
+  if (!options) return;
+  const { success } = await run(sessionId, { type: 'updateShare', options }, i18n.t('chat.failedToUpdateShare'));
   if (success) toast.success(i18n.t('chat.shareUpdated'));
 }
 
