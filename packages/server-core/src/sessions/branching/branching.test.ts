@@ -65,7 +65,11 @@ it('keeps the files that its messages name when the parent is deleted, and gets 
     await engine.ask(id, join(attachmentsOf(id), name));
   }
   const { messages } = (await engine.manager.getSession(id))!;
-  const branch = await create({ llmConnection: 'claude', branchFromSessionId: id, branchFromMessageId: messages[1]!.id });
+  const branch = await create({
+    llmConnection: 'claude',
+    branchFromSessionId: id,
+    branchFromMessageId: messages[1]!.id,
+  });
   await engine.manager.deleteSession(id);
   const [question] = (await engine.manager.getSession(branch.id))!.messages;
   expect(readFileSync(question!.content, 'utf8')).toBe('early $& one.txt');

@@ -11,6 +11,8 @@ import { createPromptSlot } from './prompt-slot.ts';
 export interface SharePromptBase extends Pick<ShareOptions, 'mode' | 'messageIds'> {
   /** How many messages are chosen, for the heading. */
   count?: number;
+  /** In place of the usual heading. */
+  title?: string;
 }
 
 /** Whoever has the link can try PINs at home; four digits fall in minutes. */
@@ -20,13 +22,14 @@ const { ask, settle, useRequest } = createPromptSlot<SharePromptBase, ShareOptio
 /** Asks for the PIN of a share; null when the user cancels. It publishes nothing. */
 export const promptShare = (base: SharePromptBase = {}): Promise<ShareOptions | null> => ask(base);
 
-function PinQuestion({ mode, messageIds, count }: SharePromptBase) {
+function PinQuestion({ mode, messageIds, count, title }: SharePromptBase) {
   const { t } = useTranslation();
   const id = useId();
   const field = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState('');
   const pin = typed.trim();
   const isValid = pin.length >= SHORTEST_PIN;
+  const usualTitle = count ? t('dialog.share.selectionTitle', { count }) : t('dialog.share.title');
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (isValid) settle({ mode, messageIds, pin });
@@ -35,7 +38,7 @@ function PinQuestion({ mode, messageIds, count }: SharePromptBase) {
     <DialogContent initialFocus={field} className="max-w-[420px]">
       <form onSubmit={submit} className="contents">
         <DialogHeader>
-          <DialogTitle>{count ? t('dialog.share.selectionTitle', { count }) : t('dialog.share.title')}</DialogTitle>
+          <DialogTitle>{title ?? usualTitle}</DialogTitle>
           <DialogDescription>{t('dialog.share.pinHint')}</DialogDescription>
         </DialogHeader>
         <div className="flex flex-col gap-1.5">

@@ -1,10 +1,8 @@
-import { APP_VERSION } from '@velto/shared/version';
 import { StyledDropdownMenuItem } from '@velto/ui';
 import { Download, Info } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useUpdateChecker } from '../../../hooks/desktop/use-update-checker.ts';
-import { toast } from '../../ui/toaster.tsx';
-import { run } from './menu-commands.ts';
+import { run, tellVersion } from './menu-commands.ts';
 
 /** The menu's rows about the application itself: its update, as far as that has come, and its version. */
 export function AboutItems() {
@@ -15,7 +13,6 @@ export function AboutItems() {
   const unready = isDownloading
     ? t('menu.downloadingUpdate', { percent: downloadProgress })
     : t('menu.checkForUpdates');
-  const tellVersion = () => toast.info(t('menu.version', { version: updateInfo?.currentVersion ?? APP_VERSION }));
   return (
     <>
       {updateInfo && (
@@ -27,7 +24,7 @@ export function AboutItems() {
           {isReadyToInstall ? t('menu.installUpdateVersion', { version }) : unready}
         </StyledDropdownMenuItem>
       )}
-      <StyledDropdownMenuItem onClick={tellVersion}>
+      <StyledDropdownMenuItem onClick={() => run(tellVersion)}>
         <Info />
         {t('menu.aboutVeltoAgents')}
       </StyledDropdownMenuItem>

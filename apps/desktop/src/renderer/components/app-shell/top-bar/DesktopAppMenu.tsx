@@ -14,7 +14,7 @@ import {
   StyledDropdownMenuSubTrigger,
   VeltoMark,
 } from '@velto/ui';
-import { AppWindow, CircleHelp, ExternalLink, Keyboard, Languages, LogOut, Settings, Waypoints } from 'lucide-react';
+import { AppWindow, CircleHelp, ExternalLink, Keyboard, Languages, LogOut, Settings, Waypoints, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import {
   DEBUG_MENU,
@@ -98,6 +98,36 @@ function LanguageMenu() {
   );
 }
 
+function FileItems() {
+  const { t } = useTranslation();
+  const registry = useActionRegistry();
+  return (
+    <>
+      <StyledDropdownMenuItem onClick={() => registry.execute('app.newChat')}>
+        <MenuIcon name="SquarePen" />
+        {t('menu.newChat')}
+        <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.newChat')}</DropdownMenuShortcut>
+      </StyledDropdownMenuItem>
+      <StyledDropdownMenuItem onClick={() => registry.execute('app.newWindow')}>
+        <AppWindow />
+        {t('menu.newWindow')}
+        <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.newWindow')}</DropdownMenuShortcut>
+      </StyledDropdownMenuItem>
+      {hasCanvas() && (
+        <StyledDropdownMenuItem onClick={() => registry.execute('app.canvas')}>
+          <Waypoints />
+          {t('air.canvas')}
+          <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.canvas')}</DropdownMenuShortcut>
+        </StyledDropdownMenuItem>
+      )}
+      <StyledDropdownMenuItem onClick={() => run(() => desktopApi().closeWindow())}>
+        <X />
+        {t('menu.closeWindow')}
+      </StyledDropdownMenuItem>
+    </>
+  );
+}
+
 /** What is changed most often, and the way to all the rest. */
 function QuickSettings() {
   const { t } = useTranslation();
@@ -143,7 +173,6 @@ function HelpMenu() {
 /** The application's menu. Where windows have no menu bar it is the only one. */
 export function DesktopAppMenu() {
   const { t } = useTranslation();
-  const registry = useActionRegistry();
   const isDebugMode = useDebugMode();
   const quitKeys = useHotkeyLabel('app.quit');
   return (
@@ -154,18 +183,7 @@ export function DesktopAppMenu() {
         </IconButton>
       </DropdownMenuTrigger>
       <StyledDropdownMenuContent minWidth="min-w-56">
-        <StyledDropdownMenuItem onClick={() => registry.execute('app.newWindow')}>
-          <AppWindow />
-          {t('menu.newWindow')}
-          <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.newWindow')}</DropdownMenuShortcut>
-        </StyledDropdownMenuItem>
-        {hasCanvas() && (
-          <StyledDropdownMenuItem onClick={() => registry.execute('app.canvas')}>
-            <Waypoints />
-            {t('air.canvas')}
-            <DropdownMenuShortcut>{registry.getHotkeyDisplay('app.canvas')}</DropdownMenuShortcut>
-          </StyledDropdownMenuItem>
-        )}
+        <FileItems />
         <StyledDropdownMenuSeparator />
         {MENU_SECTIONS.map((section) => (
           <SectionMenu key={section.id} section={section} />

@@ -1,4 +1,6 @@
 import { i18n } from '@velto/shared/i18n/instance';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { APP_VERSION } from '@velto/shared/version';
 import { useEffect, useState } from 'react';
 import type { MenuRole } from '../../../../shared/menu-schema.ts';
 import { checkForUpdates, installUpdate } from '../../../hooks/desktop/use-update-checker.ts';
@@ -29,6 +31,13 @@ export const DEBUG_COMMANDS: Readonly<Record<string, () => Promise<unknown>>> = 
   toggleDevTools: () => desktopApi().menuToggleDevTools(),
 };
 export const run = (command: () => Promise<unknown>) => void command().catch(reportError);
+
+export const hasUpdater = (): boolean => desktopApi().isChannelAvailable(RPC_CHANNELS.update.GET_INFO);
+
+export async function tellVersion(): Promise<void> {
+  const version = hasUpdater() ? (await desktopApi().getUpdateInfo()).currentVersion : APP_VERSION;
+  toast.info(i18n.t('menu.version', { version }));
+}
 
 export async function chooseLanguage(code: string): Promise<void> {
   const before = i18n.language;

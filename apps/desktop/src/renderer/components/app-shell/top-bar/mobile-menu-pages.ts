@@ -12,6 +12,8 @@ export type MobileMenuAction =
   | { kind: 'settingsSubpage'; subpage: SettingsSubpage }
   | { kind: 'url'; url: string }
   | { kind: 'debug'; id: string }
+  | { kind: 'about' }
+  | { kind: 'update' }
   | { kind: 'themeMode'; mode: ThemeMode }
   | { kind: 'language'; code: string };
 
@@ -23,6 +25,7 @@ export interface MobileMenuRow {
 
 interface MobileMenuFacts {
   isDebugMode: boolean;
+  canUpdate: boolean;
   /** Empty in a window without settings pages. */
   settingsItems: readonly SettingsMenuItem[];
 }
@@ -44,20 +47,24 @@ const QUICK_SETTINGS = [
 ];
 
 /** Less than the dropdown has: a touch device brings its own editing menu and zoom, and no keyboard. */
-export function buildMobileMenuPages({ isDebugMode, settingsItems }: MobileMenuFacts) {
+export function buildMobileMenuPages({ isDebugMode, canUpdate, settingsItems }: MobileMenuFacts) {
   const { newChat, newWindow } = ROOT_MENU;
   const root = [
     row(newChat.icon, newChat.labelKey, command('app.newChat')),
     row(newWindow.icon, newWindow.labelKey, command('app.newWindow')),
     ...(settingsItems.length > 0 ? [row('Settings', 'sidebar.settings', page('settings'))] : QUICK_SETTINGS),
-    ...(HELP_LINKS.length > 0 ? [row('HelpCircle', 'menu.help', page('help'))] : []),
+    row('HelpCircle', 'menu.help', page('help')),
     ...(isDebugMode ? [row(DEBUG_MENU.icon, DEBUG_MENU.labelKey, page('debug'))] : []),
   ];
   const settings = [
     row('Settings', 'menu.settings', command('app.settings')),
     ...settingsItems.map(({ id, icon, labelKey }) => row(icon, labelKey, { kind: 'settingsSubpage', subpage: id })),
   ];
-  const help = HELP_LINKS.map(({ icon, labelKey, url }) => row(icon, labelKey, { kind: 'url', url }));
+  const help = [
+    ...HELP_LINKS.map(({ icon, labelKey, url }) => row(icon, labelKey, { kind: 'url', url })),
+    ...(canUpdate ? [row('Download', 'menu.checkForUpdates', { kind: 'update' })] : []),
+    row('Info', 'menu.aboutVeltoAgents', { kind: 'about' }),
+  ];
   const debug = DEBUG_MENU.items.flatMap((item) =>
     item.type === 'action' ? [row(item.icon, item.labelKey, { kind: 'debug', id: item.id })] : [],
   );

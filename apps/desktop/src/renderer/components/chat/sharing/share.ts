@@ -75,7 +75,7 @@ export async function shareMessages(sessionId: string, mode: 'selection' | 'sing
 
 /** Asks for the PIN again: it is kept nowhere, and without one the link would show the chat to anybody. */
 export async function updateShare(sessionId: string): Promise<void> {
-  const options = await promptShare();
+  const options = await promptShare({ title: i18n.t('sessionMenu.updateShare') });
   if (!options) return;
   const { success } = await run(sessionId, { type: 'updateShare', options }, i18n.t('chat.failedToUpdateShare'));
   if (success) toast.success(i18n.t('chat.shareUpdated'));
