@@ -27,6 +27,8 @@ test('a chat, and the list with a label in it', async () => {
   await composer(page).waitFor();
   await page.evaluate(async () => {
     const [chat] = await desktopAPI.getSessions();
+    const api = { baseUrl: 'http://127.0.0.1:1/', authType: 'none' } as const;
+    await desktopAPI.createSource(chat!.workspaceId, { name: 'Docs', provider: 'docs', type: 'api', api });
     const { id } = await desktopAPI.createLabel(chat!.workspaceId, { name: 'Garden' });
     await desktopAPI.sessionCommand(chat!.id, { type: 'setLabels', labels: [id] });
   });
@@ -38,6 +40,7 @@ test('a chat, and the list with a label in it', async () => {
 test.each<[route: string, lastDrawn: (page: Page) => Locator]>([
   ['settings/app', (page) => page.getByRole('switch', { name: 'Notifications' })],
   ['sources/catalog', (page) => button(page, 'Add GitHub')],
+  ['sources/source/docs', (page) => page.getByText('127.0.0.1:1')],
   ['board', (page) => page.getByRole('article')],
 ])('%s', async (route, lastDrawn) => {
   await open(route);

@@ -133,7 +133,7 @@ export function AutomationsListPanel({ state: { details, filter } }: NavigatorPr
         onItemClick={open}
         folderKind="automation"
         workspaceId={activeWorkspaceId}
-        containerProps={{ 'data-list-role': 'automations' }}
+        containerProps={{ 'aria-label': t('sidebar.automations'), 'data-list-role': 'automations' }}
         addSlot={<AddMenu onAddFlow={addFlow} onEditFile={editor.open} />}
         emptyState={
           <ListPlaceholder

@@ -46,7 +46,7 @@ export function ProcessingIndicator({ startTime, statusMessage }: ProcessingIndi
       <span key={text} className="animate-[fade-in_0.4s_ease-in-out] truncate">
         {text}
       </span>
-      {seconds >= 1 && <span className="text-ghost tabular text-sm">{formatElapsed(seconds)}</span>}
+      {seconds >= 1 && <span className="text-faint tabular text-sm">{formatElapsed(seconds)}</span>}
     </div>
   );
 }

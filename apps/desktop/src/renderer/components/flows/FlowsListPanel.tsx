@@ -67,7 +67,7 @@ function FlowList({ selectedId }: { selectedId?: string }) {
       onItemClick={open}
       folderKind="flow"
       workspaceId={activeWorkspaceId}
-      containerProps={{ 'data-list-role': 'flows' }}
+      containerProps={{ 'aria-label': t('sidebar.flows'), 'data-list-role': 'flows' }}
       addSlot={
         <>
           {catalog}

@@ -114,7 +114,7 @@ export function ProjectsListPanel({ state: { details } }: NavigatorProps<'projec
         onItemClick={open}
         folderStore={folderStore}
         workspaceId={activeWorkspaceId}
-        containerProps={{ 'data-list-role': 'projects' }}
+        containerProps={{ 'aria-label': t('sidebar.projects'), 'data-list-role': 'projects' }}
         addSlot={<AddButton {...add} />}
         emptyState={
           <ListPlaceholder

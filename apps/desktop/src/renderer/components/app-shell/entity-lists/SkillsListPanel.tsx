@@ -60,7 +60,7 @@ export function SkillsListPanel({ state: { details } }: NavigatorProps<'skills'>
         onItemClick={open}
         folderKind="skill"
         workspaceId={activeWorkspaceId}
-        containerProps={{ 'data-list-role': 'skills' }}
+        containerProps={{ 'aria-label': t('sidebar.skills'), 'data-list-role': 'skills' }}
         addSlot={<AddButton {...add} />}
         emptyState={
           <ListPlaceholder

@@ -76,7 +76,7 @@ export function SourcesListPanel({ state: { details, filter } }: NavigatorProps<
         }
         folderKind="source"
         workspaceId={activeWorkspaceId}
-        containerProps={{ 'data-list-role': 'sources' }}
+        containerProps={{ 'aria-label': t('sidebar.sources'), 'data-list-role': 'sources' }}
         addSlot={<AddButton {...add} />}
         emptyState={
           <ListPlaceholder

@@ -55,7 +55,7 @@ export function FlowRunsListPanel({ slug, selectedRunId }: { slug: string; selec
         selection={flowSelection}
         selectedId={selectedRunId}
         onItemClick={({ runId }) => navigate(routes.view.flowRun(slug, runId))}
-        containerProps={{ 'data-list-role': 'flow-runs' }}
+        containerProps={{ 'aria-label': t('flows.menuRuns'), 'data-list-role': 'flow-runs' }}
         emptyState={
           <ListPlaceholder
             load={load}

@@ -21,7 +21,7 @@ export function EntityListBadge({
   const shape = variant === 'icon' ? 'w-[18px] justify-center' : 'px-1.5 text-xs font-medium whitespace-nowrap';
   const badge = (
     <span
-      className={cn('inline-flex h-[18px] shrink-0 items-center rounded-xs', shape, colorClass, className)}
+      className={cn('text-muted inline-flex h-[18px] shrink-0 items-center rounded-xs', shape, colorClass, className)}
       style={style}
     >
       {children}
