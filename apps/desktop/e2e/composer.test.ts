@@ -76,6 +76,7 @@ test('a slash command sets the mode, and the picked model answers', async () => 
   await page.getByRole('button', { name: /^Model:/ }).click();
   await page.getByRole('menuitemradio', { name: /Haiku/ }).first().click();
   await page.getByRole('button', { name: /^Model: .*Haiku/ }).waitFor();
+  await expect.poll(() => composer(page).evaluate((field) => field === document.activeElement)).toBe(true);
   await desktop.chat('And now?', 'A quick one.');
   expect(desktop.model.requests.findLast(({ body }) => (body.tools as unknown[])?.length)?.body.model).toContain(
     'haiku',

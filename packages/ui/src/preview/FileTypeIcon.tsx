@@ -16,3 +16,9 @@ export function FileTypeIcon({ fileName, className }: { fileName: string; classN
   const Icon = ICONS[classifyFile(fileName).type ?? 'text'];
   return <Icon aria-hidden className={className} />;
 }
+
+/** "PDF" or "XLSX": by the name's ending, else by the media type, else by the kind of attachment. */
+export function getFileTypeLabel(type: string, mimeType: string, name = ''): string {
+  const ending = /\.(\w{1,8})$/.exec(name)?.[1] ?? /^(?!text\/plain)\w+\/(\w{1,8})$/.exec(mimeType)?.[1];
+  return (ending ?? (type === 'text' ? 'txt' : '')).toUpperCase();
+}

@@ -8,6 +8,7 @@ import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { InputContainer } from '../components/chat-input/InputContainer.tsx';
 import { EmptyStateHint } from '../components/chat/messages/EmptyStateHint.tsx';
 import { useWorkspaceComposer } from '../components/chat-input/use-session-composer.ts';
+import { LabelBadgeRow } from '../components/entities/labels/LabelBadges.tsx';
 import { toast } from '../components/ui/toaster.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { useNavigation } from '../context/NavigationContext.tsx';
@@ -29,6 +30,7 @@ export function StartPage() {
   const { shown: options, requested, choose, reset } = useNewChatOptions(activeWorkspaceId);
   const { permissionMode = defaultSessionOptions.permissionMode, thinkingLevel = defaultSessionOptions.thinkingLevel } =
     options;
+  const { labels = [] } = options;
   const composer = useWorkspaceComposer(draftId, options.workingDirectory);
   useAction(
     'chat.cyclePermissionMode',
@@ -63,6 +65,12 @@ export function StartPage() {
           <VeltoMark className="size-5" />
           {t('chat.emptyState')}
         </h2>
+        <LabelBadgeRow
+          className="mb-2"
+          labels={shell.labels}
+          sessionLabels={labels}
+          onLabelsChange={(entries) => choose({ labels: entries })}
+        />
         <InputContainer
           {...composer}
           autoFocus
@@ -73,6 +81,8 @@ export function StartPage() {
           onWorkingDirectoryChange={(workingDirectory) => choose({ workingDirectory })}
           enabledSourceSlugs={options.enabledSourceSlugs}
           onSourcesChange={(enabledSourceSlugs) => choose({ enabledSourceSlugs })}
+          sessionLabels={labels}
+          onLabelAdd={(id) => choose({ labels: [...labels, id] })}
           currentConnection={options.llmConnection}
           currentModel={options.model}
           onModelChange={(model, llmConnection) => choose({ model, llmConnection })}

@@ -104,6 +104,23 @@ it('keeps an accepted plan and an open question over a restart', async () => {
   expect((await conversation(id)).at(-1)).toBe('assistant: You said The user answered your question with: yes');
 });
 
+it('gives a plan to one caller after its compaction, and forgets one whose compaction came to nothing', async () => {
+  engine = await startEngine(async function* () {
+    yield { type: 'complete' };
+  });
+  const { manager } = engine;
+  const { id } = await manager.createSession(engine.workspaceId);
+  await manager.setPendingPlanExecution(id, '/plans/a.md', '');
+  expect(await manager.markPendingPlanExecutionDispatched(id)).toBe(false);
+  await engine.ask(id, '/compact');
+  expect(manager.getPendingPlanExecution(id)).toBeNull();
+
+  await manager.setPendingPlanExecution(id, '/plans/a.md', '');
+  await manager.markCompactionComplete(id);
+  const callers = [1, 2].map(() => manager.markPendingPlanExecutionDispatched(id));
+  expect(await Promise.all(callers)).toEqual([true, false]);
+});
+
 it('keeps the part of an answer that was seen, and shows nothing at work that ended with the application', async () => {
   const end = Promise.withResolvers<void>();
   engine = await startEngine(async function* () {

@@ -22,7 +22,7 @@ import { browserFlags } from './browser-flags.ts';
 import { BrowserHost } from './browser-host.ts';
 import { ChromiumPage, type PageContext } from './chromium-page.ts';
 import { askForPaths, askWithBox } from './dialogs.ts';
-import { notifyFromPage, wakeFromPage } from './page-services.ts';
+import { allowDictation, notifyFromPage, wakeFromPage } from './page-services.ts';
 import { preparePreferences } from './profile-preferences.ts';
 import type { ServeImage } from './request-guard.ts';
 
@@ -89,6 +89,7 @@ export class ChromiumShell implements Shell {
   async open(options: OpenPageOptions): Promise<Page> {
     const page = this.#createPage(options);
     options.onCreated?.(page);
+    if (options.profile === 'app') allowDictation(page, options.url, this.#grant, this.#context.report);
     await this.#host(options.profile).open(page, options);
     return page;
   }
@@ -239,8 +240,9 @@ export class ChromiumShell implements Shell {
     return await Promise.any([...this.#hosts.values()].map((host) => host.send(method, params)));
   }
 
-  readonly #grant = (origin: string, permission: string): Promise<unknown> =>
-    this.#send('Browser.grantPermissions', { origin, permissions: [permission] });
+  /** One right at a time: `Browser.grantPermissions` would refuse all that it does not name. */
+  readonly #grant = (origin: string, name: string): Promise<unknown> =>
+    this.#host('app').send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' });
 
   async #wakeFromPage(): Promise<void> {
     const page = this.#parent(undefined);

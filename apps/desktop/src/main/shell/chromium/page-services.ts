@@ -24,11 +24,17 @@ export async function notifyFromPage(
 
 /** Keeps the display awake through a visible page; answers the function that ends it. */
 export async function wakeFromPage(page: Page, grant: Grant): Promise<(() => void) | null> {
-  await grant(new URL(page.url()).origin, 'wakeLockScreen');
+  await grant(new URL(page.url()).origin, 'screen-wake-lock');
   const expression = `navigator.wakeLock.request('screen')`;
   const answer = await page.cdp('Runtime.evaluate', { expression, awaitPromise: true, userGesture: true });
   const { result, exceptionDetails } = answer as { result: { objectId?: string }; exceptionDetails?: object };
   if (exceptionDetails || !result.objectId) return null;
   const release = { objectId: result.objectId, functionDeclaration: 'function () { this.release(); }' };
   return () => void page.cdp('Runtime.callFunctionOn', release).catch(() => {});
+}
+
+/** The press on the microphone button is the consent. At each load, since a restarted browser has forgotten it. */
+export function allowDictation(page: Page, url: string, grant: Grant, report: (error: unknown) => void): void {
+  const { origin, protocol } = new URL(url);
+  if (protocol === 'http:') page.on('loaded', () => void grant(origin, 'microphone').catch(report));
 }

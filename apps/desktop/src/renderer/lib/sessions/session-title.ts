@@ -11,10 +11,14 @@ interface Titled {
   messages?: readonly Pick<Message, 'role' | 'content'>[];
 }
 
+/** Stands as the name that its chip shows. A preview may end in the middle of one. */
+const MENTION = /\[(?:file|folder|skill|source):([^\]]+)(?:\]|$)/g;
+
 const clean = (text = ''): string =>
   text
     .replaceAll(/<edit_request>[^]*?<\/edit_request>/g, '')
     .replaceAll(/<[^<>]+>/g, '')
+    .replaceAll(MENTION, (_token, target: string) => target.split(/[\\/:]/).findLast(Boolean) ?? '')
     .replaceAll(/\s+/g, ' ')
     .trim();
 

@@ -1,5 +1,5 @@
 import type { FileAttachment } from '@velto/shared/config/types';
-import { FileTypeIcon, Spinner } from '@velto/ui';
+import { FileTypeIcon, getFileTypeLabel, Spinner } from '@velto/ui';
 import { FileAudio, Image, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 
@@ -34,7 +34,7 @@ function Bubble({ attachment: { name, type, base64, mimeType, thumbnailBase64 } 
       {thumbnail ? <img src={thumbnail} alt="" className="h-8 w-6 rounded-xs object-cover object-top" /> : icon}
       <div className="max-w-30 text-xs leading-[13px]">
         <p className="line-clamp-2 font-medium break-all">{name}</p>
-        <p className="text-faint uppercase">{/\.(\w{1,8})$/.exec(name)?.[1]}</p>
+        <p className="text-faint truncate">{getFileTypeLabel(type, mimeType, name)}</p>
       </div>
     </div>
   );

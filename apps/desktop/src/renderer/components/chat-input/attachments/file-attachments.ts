@@ -11,7 +11,7 @@ export function getAttachmentType({ name, type }: Pick<File, 'name' | 'type'>): 
   if (type.startsWith('image/')) return 'image';
   if (type.startsWith('audio/')) return 'audio';
   if (type === 'application/pdf') return 'pdf';
-  if (OFFICE.test(name)) return 'office';
+  if (type.includes('officedocument') || OFFICE.test(name)) return 'office';
   return type.startsWith('text/') || TEXT.test(name) ? 'text' : 'unknown';
 }
 

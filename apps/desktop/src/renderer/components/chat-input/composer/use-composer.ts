@@ -2,6 +2,8 @@ import type { SendMessageKey } from '@velto/shared/config/types';
 import { useEffect, useImperativeHandle, useRef } from 'react';
 import { hasOpenOverlay } from '../../../lib/overlays.ts';
 import { useComposerAttachments } from '../attachments/use-composer-attachments.ts';
+import { useDictationInto } from '../dictation/use-dictation.ts';
+import { takeFocusBack } from '../editor/take-focus-back.ts';
 import type { RichTextInputHandle, TextEdit } from '../editor/text-field.ts';
 import { useInlineMenus } from '../menus/use-inline-menus.tsx';
 import type { FreeFormInputProps } from './composer-props.ts';
@@ -26,6 +28,7 @@ export function useComposer(props: FreeFormInputProps) {
   const files = useComposerAttachments(props);
   const sources = useSourceSelection(props);
   const menus = useInlineMenus(field, props);
+  const dictation = useDictationInto(field);
   const settings = useTypingSettings();
   useImperativeHandle(props.inputRef, () => field.current!, []);
   useComposerEvents({
@@ -41,8 +44,8 @@ export function useComposer(props: FreeFormInputProps) {
     if (autoFocus) field.current?.focus();
   }, [autoFocus]);
 
-  // A file that is still being read belongs to this message, not to the next.
-  const maySend = !disabled && !props.disableSend && files.loadingCount === 0;
+  // A file that is still being read, like words that are still being heard, belongs to this message and not to the next.
+  const maySend = !disabled && !props.disableSend && files.loadingCount === 0 && dictation.state === 'idle';
   const hasExtras = files.attachments.length > 0 || Boolean(props.followUpItems?.length);
   const submitMessage = (): boolean => {
     const message = field.current?.value.trim() ?? '';
@@ -72,9 +75,10 @@ export function useComposer(props: FreeFormInputProps) {
     }
     if (event.key === 'Escape' && !hasOpenOverlay()) field.current?.blur();
     if (props.hideSend || !isSendKey(event, props.sendMessageKey)) return false;
-    submitMessage();
+    if (dictation.state === 'recording') dictation.stop();
+    else submitMessage();
     return true;
   };
   const canSend = maySend && (text.hasText || hasExtras);
-  return { field, text, files, sources, menus, settings, canSend, submitMessage, handleEdit, handleKeyDown };
+  return { field, text, files, sources, menus, settings, dictation, canSend, submitMessage, handleEdit, handleKeyDown, takeFocusBack: () => takeFocusBack(field.current) };
 }

@@ -1,21 +1,15 @@
 import { cn, IconButton, Spinner } from '@velto/ui';
 import { Mic, X } from 'lucide-react';
-import { useEffect, type RefObject } from 'react';
+import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../ui/toaster.tsx';
-import type { RichTextInputHandle } from '../editor/text-field.ts';
-import { placeDictated } from './dictation.ts';
-import { useDictation } from './use-dictation.ts';
+import type { useDictation } from './use-dictation.ts';
 
 const asClock = (seconds: number) => `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 
-export function DictationButton({ field }: { field: RefObject<RichTextInputHandle | null> }) {
+export function DictationButton(dictation: ReturnType<typeof useDictation>) {
   const { t } = useTranslation();
-  const { supported, state, seconds, error, start, stop, cancel } = useDictation((heard, replaces) => {
-    if (!field.current) return;
-    const { text, caret } = placeDictated(field.current.value, field.current.selectionStart, heard, replaces);
-    field.current.setValue(text, caret);
-  });
+  const { supported, state, seconds, error, start, stop, cancel } = dictation;
   useEffect(() => {
     if (error) toast.error(t('composer.dictationFailed'), { description: error });
   }, [error, t]);

@@ -1,9 +1,11 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState , type RefObject } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
-import { Dictation, type DictationHost, type DictationState } from './dictation.ts';
+import { takeFocusBack } from '../editor/take-focus-back.ts';
+import type { RichTextInputHandle } from '../editor/text-field.ts';
+import { Dictation, placeDictated, type DictationHost, type DictationState } from './dictation.ts';
 
 const isSupported = (): boolean =>
   typeof MediaRecorder !== 'undefined' &&
@@ -55,4 +57,19 @@ export function useDictation(onText: DictationHost['onText']) {
     cancel: () => running.current?.end('discard'),
     supported: isSupported(),
   };
+}
+
+/** Writes what it hears into a field. */
+export function useDictationInto(field: RefObject<RichTextInputHandle | null>) {
+  const dictation = useDictation((heard, replaces) => {
+    if (!field.current) return;
+    const { text, caret } = placeDictated(field.current.value, field.current.selectionStart, heard, replaces);
+    field.current.setValue(text, caret);
+  });
+  const { state } = dictation;
+  useEffect(() => {
+    // Enter there ends the recording, and a second one sends.
+    if (state !== 'idle') takeFocusBack(field.current);
+  }, [state, field]);
+  return dictation;
 }

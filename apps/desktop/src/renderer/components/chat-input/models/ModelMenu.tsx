@@ -16,7 +16,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ConnectionIcon } from '../../ui/display/connection-icon.tsx';
 import type { ModelProps } from '../composer/composer-props.ts';
-import { ChoiceText, ConnectionUnavailable, ModelLogo, ModelTrigger, VisionToggle } from './picker-parts.tsx';
+import { ChoiceText, ConnectionUnavailable, ModelLogo, ModelTrigger, VisionMenuItem } from './picker-parts.tsx';
 import { useModelPicker, type ModelPicker, type ModelRow } from './use-model-picker.ts';
 
 function ModelRows({ rows }: { rows: ModelRow[] }) {
@@ -39,7 +39,7 @@ function ModelRows({ rows }: { rows: ModelRow[] }) {
           >
             {label}
           </StyledDropdownMenuRadioItem>
-          {vision && <VisionToggle {...vision} />}
+          {vision && <VisionMenuItem {...vision} />}
         </div>
       ))}
     </DropdownMenuRadioGroup>
@@ -99,15 +99,15 @@ function ThinkingMenu({
   );
 }
 
-export function ModelMenu(props: ModelProps) {
+export function ModelMenu({ onClosed, ...props }: ModelProps & { onClosed?: () => void }) {
   const [open, setOpen] = useState(false);
   const picker = useModelPicker(props);
   return (
-    <DropdownMenu open={open} onOpenChange={setOpen}>
+    <DropdownMenu open={open} onOpenChange={setOpen} onOpenChangeComplete={(isOpen) => !isOpen && onClosed?.()}>
       <DropdownMenuTrigger>
         <ModelTrigger picker={picker} />
       </DropdownMenuTrigger>
-      <StyledDropdownMenuContent side="top" align="end" sideOffset={8} minWidth="min-w-64">
+      <StyledDropdownMenuContent side="top" align="end" sideOffset={8} minWidth="min-w-64" finalFocus={!onClosed}>
         {picker.mode === 'unavailable' ? (
           <ConnectionUnavailable onLeave={() => setOpen(false)} />
         ) : (

@@ -1,8 +1,8 @@
-import { cn, IconButton } from '@velto/ui';
+import { cn, IconButton, StyledDropdownMenuItem } from '@velto/ui';
 import { Check, ChevronDown, CircleAlert, Image, ImageOff } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
+import { navigate, routes } from '../../../lib/navigate.ts';
 import { getProviderIcon } from '../../../lib/providers/provider-icons.ts';
 import { Button } from '../../ui/button.tsx';
 import { ConnectionIcon } from '../../ui/display/connection-icon.tsx';
@@ -31,7 +31,20 @@ export function ChoiceText({ label, description, isCurrent }: ChoiceTextProps) {
   );
 }
 
-export function VisionToggle({ isOn, toggle }: NonNullable<ModelRow['vision']>) {
+type Vision = NonNullable<ModelRow['vision']>;
+
+/** An item of its own, since the arrows of a menu reach nothing else. */
+export function VisionMenuItem({ isOn, toggle }: Vision) {
+  const { t } = useTranslation();
+  const label = t(isOn ? 'chat.modelPicker.supportsImagesOn' : 'chat.modelPicker.supportsImagesOff');
+  return (
+    <StyledDropdownMenuItem aria-label={label} title={label} closeOnClick={false} onClick={toggle}>
+      {isOn ? <Image className="text-foreground!" /> : <ImageOff />}
+    </StyledDropdownMenuItem>
+  );
+}
+
+export function VisionToggle({ isOn, toggle }: Vision) {
   const { t } = useTranslation();
   return (
     <IconButton
@@ -68,10 +81,9 @@ export function ModelTrigger({ picker, ...button }: { picker: ModelPicker } & Co
 
 export function ConnectionUnavailable({ onLeave }: { onLeave: () => void }) {
   const { t } = useTranslation();
-  const shell = useOptionalAppShellContext();
   const openSettings = () => {
     onLeave();
-    shell?.onOpenSettings();
+    navigate(routes.view.settings('ai'));
   };
   return (
     <div className="flex max-w-72 flex-col items-start gap-1.5 p-3">

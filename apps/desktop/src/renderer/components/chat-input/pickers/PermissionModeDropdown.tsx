@@ -18,23 +18,27 @@ interface PermissionModeDropdownProps {
   permissionMode: PermissionMode;
   modes?: readonly PermissionMode[];
   onPermissionModeChange: (mode: PermissionMode) => void;
+  /** Takes over the focus, which otherwise goes back to the button. */
+  onClosed?: () => void;
 }
 
 export function PermissionModeDropdown({
   permissionMode,
   modes = PERMISSION_MODE_ORDER,
   onPermissionModeChange,
+  onClosed,
 }: PermissionModeDropdownProps) {
   const { t } = useTranslation();
   const hotkey = useHotkeyLabel('chat.cyclePermissionMode') ?? undefined;
   const { name } = MODE_KEYS[permissionMode];
   return (
-    <DropdownMenu>
+    <DropdownMenu onOpenChangeComplete={(isOpen) => !isOpen && onClosed?.()}>
       <Hint label={t('mode.permissionMode')} hotkey={hotkey}>
         <span className="flex shrink-0">
           <DropdownMenuTrigger>
             <button
               type="button"
+              data-tutorial="permission-mode-dropdown"
               aria-label={`${t('mode.permissionMode')}: ${t(name)}`}
               className={cn(
                 'flex h-7 items-center gap-1.5 rounded-md pr-2 pl-2.5 font-medium whitespace-nowrap hover:brightness-95 dark:hover:brightness-115',
@@ -48,7 +52,7 @@ export function PermissionModeDropdown({
           </DropdownMenuTrigger>
         </span>
       </Hint>
-      <StyledDropdownMenuContent side="top" sideOffset={8} minWidth="w-92">
+      <StyledDropdownMenuContent side="top" sideOffset={8} minWidth="w-92" finalFocus={!onClosed}>
         <DropdownMenuLabel>{t('mode.permissionMode')}</DropdownMenuLabel>
         <DropdownMenuRadioGroup
           value={permissionMode}

@@ -70,6 +70,18 @@ describe('an accepted plan', () => {
     unmount();
   });
 
+  it('gives the draft back when its compaction came to nothing, also in a chat that is opened later', async () => {
+    const first = mount('ask', 'be quick');
+    approvePlan(true, { source: 'plan-card' });
+    await vi.waitFor(() => expect(log).toContain('/compact'));
+    first.unmount();
+    const { unmount } = mount('ask', 'typed since');
+    await vi.waitFor(() => expect(log).toContain('draft back: be quick\n\ntyped since'));
+    compacted('s');
+    expect(log).not.toContain('markPendingPlanExecutionDispatched');
+    unmount();
+  });
+
   it.each([
     ['is sent after a reload of the window', { awaitingCompaction: false, executionDispatched: false }, true],
     ['waits for a compaction that still runs', { awaitingCompaction: true, executionDispatched: false }, false],

@@ -32,6 +32,7 @@ const isExpectedReconnectError = (error: unknown): boolean =>
 interface PlanApprovalOptions {
   sessionId: string;
   isFocusedPanel: boolean;
+  isProcessing?: boolean;
   permissionMode: PermissionMode;
   onPermissionModeChange: (mode: PermissionMode) => void;
   onSubmit: (message: string) => void;
@@ -58,13 +59,27 @@ async function sendOnce(sessionId: string, send: () => void): Promise<void> {
   await desktopApi().sessionCommand(sessionId, { type: 'clearPendingPlanExecution' });
 }
 
-/** By session: ends the wait of an earlier approval, whose draft must not go out with a later one. */
-const waiting = new Map<string, () => void>();
+/** By session: the approval that waits for a compaction. Its draft must not go out with a later one. */
+const waiting = new Map<string, { draft: string; stop: () => void }>();
+
+/** The server forgets a plan whose compaction failed or was stopped; what the user wrote to it comes back. */
+async function reclaimDraft(sessionId: string, composer: () => PlanApprovalOptions): Promise<void> {
+  const approval = waiting.get(sessionId);
+  if (!approval || (await desktopApi().getPendingPlanExecution(sessionId))) return;
+  if (waiting.get(sessionId) !== approval) return;
+  approval.stop();
+  waiting.delete(sessionId);
+  const { takeDraft, putBackDraft } = composer();
+  if (approval.draft) putBackDraft([approval.draft, takeDraft()].filter(Boolean).join('\n\n'));
+}
 
 /** Sends an accepted plan on its way; after a compaction even when the window was loaded anew in between. */
 export function usePlanApproval(options: PlanApprovalOptions): void {
   const latest = useLatest(options);
-  const { sessionId } = options;
+  const { sessionId, isProcessing } = options;
+  useEffect(() => {
+    if (!isProcessing) reclaimDraft(sessionId, latest).catch(reportError);
+  }, [sessionId, isProcessing, latest]);
 
   useEffect(() => {
     const submit = (planPath: string | undefined, draftInput: string) =>
@@ -93,14 +108,14 @@ export function usePlanApproval(options: PlanApprovalOptions): void {
       }
       latest().onSubmit('/compact');
       // Outlives the composer: the user may look at another chat until the compaction is over.
-      waiting.get(sessionId)?.();
+      waiting.get(sessionId)?.stop();
       const stop = listen<SessionDetail>(COMPACTION_COMPLETE, (done) => {
         if (done.sessionId !== sessionId) return;
         stop();
         waiting.delete(sessionId);
         sendOnce(sessionId, () => submit(planPath, draft)).catch(reportError);
       });
-      waiting.set(sessionId, stop);
+      waiting.set(sessionId, { draft, stop });
     };
 
     /** For a plan whose window was loaded anew, and so lost the listener above. */

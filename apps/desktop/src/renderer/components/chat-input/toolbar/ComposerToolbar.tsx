@@ -22,7 +22,7 @@ import { ToolbarStatusSlot } from './ToolbarStatusSlot.tsx';
 
 type ToolbarProps = FreeFormInputProps & { composer: Composer };
 
-function ContextControls({ composer: { files, sources: selection }, ...props }: ToolbarProps) {
+function ContextControls({ composer: { files, sources: selection, takeFocusBack }, ...props }: ToolbarProps) {
   const { t } = useTranslation();
   const { compactMode, permissionMode = 'ask', onPermissionModeChange, onWorkingDirectoryChange, sources = [] } = props;
   const ModeSelector = compactMode ? CompactPermissionModeSelector : PermissionModeDropdown;
@@ -34,6 +34,7 @@ function ContextControls({ composer: { files, sources: selection }, ...props }: 
           modes={props.permissionModes}
           permissionMode={permissionMode}
           onPermissionModeChange={onPermissionModeChange}
+          onClosed={takeFocusBack}
         />
       )}
       {!props.hideAttachments && (
@@ -114,9 +115,9 @@ export function ComposerToolbar(props: ToolbarProps) {
         <span className="min-w-0 flex-1" />
         <ContextUsageBadge {...props} />
         {onModelChange && !hasConnection && <ConnectModelButton />}
-        {picksModel && !compactMode && <ModelMenu {...props} />}
+        {picksModel && !compactMode && <ModelMenu {...props} onClosed={composer.takeFocusBack} />}
         {picksModel && compactMode && props.enableCompactModelPicker && <CompactModelSelector {...props} />}
-        {!props.disabled && <DictationButton field={composer.field} />}
+        {!props.disabled && <DictationButton {...composer.dictation} />}
       </div>
       {!props.hideSend && <SendControls {...props} />}
       <ToolbarStatusSlot

@@ -1,8 +1,11 @@
-import { afterEach, describe, expect, it } from 'vitest';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { addRecentWorkingDir, getRecentWorkingDirs, removeRecentWorkingDir } from './recent-working-dirs.ts';
 import { deriveSelectionFlags, deriveSortedRecent, formatPathForDisplay } from './working-directory.ts';
 
 describe('the working folder', () => {
+  beforeAll(() => void setupI18n());
+
   it.each([
     ['/home/ada/code/app', 'in code/app'],
     ['/home/ada', 'in /'],

@@ -1,3 +1,4 @@
+import { i18n } from '@velto/shared/i18n/instance';
 import { getPathBasename } from '../../../lib/platform.ts';
 
 export interface SelectionFlags {
@@ -16,7 +17,8 @@ export const shortenPath = (path: string, homeDir: string): string =>
 export function formatPathForDisplay(path: string | undefined, homeDir: string): string {
   if (!path) return '';
   const separator = homeDir.includes('\\') ? '\\' : '/';
-  return `in ${isAtHome(path, homeDir) ? path.slice(homeDir.length + 1) || separator : path}`;
+  const place = isAtHome(path, homeDir) ? path.slice(homeDir.length + 1) || separator : path;
+  return i18n.t('composer.inFolder', { place });
 }
 
 export function deriveSortedRecent(recentDirs: readonly string[], workingDirectory?: string): string[] {
