@@ -1,5 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { composer, draftOf, setUpDesktop } from './support/index.ts';
 
@@ -9,11 +9,14 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', ()
   console.log(JSON.stringify({ text: 'water the roses' }));
 });`;
 
+const env: Record<string, string> = {};
 const desktop = setUpDesktop({
+  env,
   prepare(home) {
     const folder = join(home.path, '.local', 'bin');
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, 'uv'), LISTENER, { mode: 0o755 });
+    env.PATH = `${folder}${delimiter}${process.env.PATH}`;
   },
 });
 

@@ -29,3 +29,11 @@ describe('what a model writes', () => {
     expect(onFileClick).toHaveBeenCalledWith('src/app.ts');
   });
 });
+
+it('nests the sections of a collapsible text by their headings, which a comment in code is not', () => {
+  const text = 'Lead\n\n## One\n\n```\n# comment\n```\n\n### Inner\n\nDeep\n\n# Two\n\nLast';
+  const { container } = render(<Markdown collapsible>{text}</Markdown>);
+  const headings = (selector: string) => [...container.querySelectorAll(selector)].map((node) => node.textContent);
+  expect(headings('summary')).toEqual(['One', 'Inner', 'Two']);
+  expect(headings('details details summary')).toEqual(['Inner']);
+});

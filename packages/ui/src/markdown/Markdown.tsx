@@ -3,6 +3,7 @@ import { Streamdown } from 'streamdown/core';
 import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
 import { BlockCode } from './blocks/BlockCode.tsx';
+import { CollapsibleSections } from './collapsible.tsx';
 import { normaliseInlineMath } from './inline-math.ts';
 import { InlineCode } from './InlineCode.tsx';
 import { Link } from './Link.tsx';
@@ -18,6 +19,8 @@ export interface MarkdownProps {
   children: string;
   mode?: RenderMode;
   isStreaming?: boolean;
+  /** Each heading opens and closes its section. */
+  collapsible?: boolean;
   className?: string;
   onUrlClick?: (url: string) => void;
   onFileClick?: (path: string) => void;
@@ -106,9 +109,10 @@ export function Markdown(props: MarkdownProps) {
   const text = usePacedText(props.children, isStreaming);
   const look = cn('markdown', className);
   if (NESTED_TOO_DEEPLY.test(text)) return <PlainText text={text} className={look} />;
+  const draw = (part: string) => <MemoizedFormatted {...props}>{part}</MemoizedFormatted>;
   return (
     <DrawGuard text={text} className={look} resetKey={isStreaming || text}>
-      <MemoizedFormatted {...props}>{text}</MemoizedFormatted>
+      {props.collapsible ? <CollapsibleSections text={text} draw={draw} /> : draw(text)}
     </DrawGuard>
   );
 }

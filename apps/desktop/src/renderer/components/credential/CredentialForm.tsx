@@ -24,11 +24,12 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
   const { t } = useTranslation();
   const id = useId();
   const [values, setValues] = useState<Record<string, string>>({});
+  const reveal = useState(false);
   const fields = getCredentialFields(spec, t);
   const isComplete = isCredentialComplete(fields, values);
   const cancel = () => onResponse({ type: 'credential', cancelled: true });
   const cancelOnEscape = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape') return;
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
     event.stopPropagation();
     cancel();
   };
@@ -38,6 +39,7 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
       <div key={name} className="mt-3 flex flex-col gap-1.5">
         <Label htmlFor={id + name}>{escapeToLine(label)}</Label>
         <Field
+          {...(isSecret && { reveal })}
           id={id + name}
           name={name}
           autoComplete={autoComplete}

@@ -1,12 +1,6 @@
-import { cn } from '@velto/ui';
+import { cn, findHeadings, type MarkdownHeading } from '@velto/ui';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-
-export interface TocHeading {
-  text: string;
-  level: number;
-  line: number;
-}
 
 interface TableOfContentsProps {
   content: string;
@@ -26,18 +20,11 @@ const INLINE_MARKS = [
   /~~([^~]+)~~/g,
 ];
 
-export function extractHeadings(content: string): TocHeading[] {
-  let openFence: string | undefined;
-  return content.split('\n').flatMap((source, index) => {
-    const fence = /^ {0,3}(`{3,}|~{3,})/.exec(source)?.[1];
-    if (!openFence) openFence = fence;
-    else if (fence?.startsWith(openFence)) openFence = undefined;
-    const [, marks, rest] = /^(#{1,6})\s+(.+)/.exec(source) ?? [];
-    if (openFence || !marks || !rest) return [];
-    const text = INLINE_MARKS.reduce((bare, mark) => bare.replace(mark, '$1'), rest).trim();
-    return { text, level: marks.length, line: index + 1 };
-  });
-}
+export const extractHeadings = (content: string): MarkdownHeading[] =>
+  findHeadings(content).map((heading) => ({
+    ...heading,
+    text: INLINE_MARKS.reduce((bare, mark) => bare.replace(mark, '$1'), heading.text).trim(),
+  }));
 
 /** The outline of a Markdown text, beside its editor. */
 export function TableOfContents({ content, cursorLine, onHeadingClick, className }: TableOfContentsProps) {

@@ -4,16 +4,23 @@ import { useState, type ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Input } from './input.tsx';
 
+interface SecretInputProps extends Omit<ComponentProps<'input'>, 'type'> {
+  /** For the fields of one form, which are shown together. Tab then goes from field to field. */
+  reveal?: [isShown: boolean, setShown: (isShown: boolean) => void];
+}
+
 /** A field whose text is hidden until its owner wants to see it. */
-export function SecretInput({ className, ...props }: Omit<ComponentProps<'input'>, 'type'>) {
+export function SecretInput({ className, reveal, ...props }: SecretInputProps) {
   const { t } = useTranslation();
-  const [isShown, setShown] = useState(false);
+  const own = useState(false);
+  const [isShown, setShown] = reveal ?? own;
   return (
     <div className="relative">
       <Input {...props} type={isShown ? 'text' : 'password'} className={cn('pr-10', className)} />
       <button
         type="button"
         aria-label={t(isShown ? 'common.hide' : 'common.show')}
+        tabIndex={reveal && -1}
         aria-pressed={isShown}
         className="text-faint hover:text-foreground absolute inset-y-0 right-0 flex w-10 items-center justify-center rounded-md"
         onClick={() => setShown(!isShown)}

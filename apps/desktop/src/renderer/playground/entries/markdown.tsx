@@ -1,6 +1,14 @@
-import { CodeBlock, InlineCode, Markdown, PlatformProvider, type PlatformActions } from '@velto/ui';
+import {
+  CodeBlock,
+  CollapsibleMarkdownProvider,
+  InlineCode,
+  Markdown,
+  PlatformProvider,
+  type PlatformActions,
+} from '@velto/ui';
 import { CodeEditor, ImageCardStack } from '@velto/ui/previews';
 import { useState, type ReactNode } from 'react';
+import { TableOfContents } from '../../components/files/TableOfContents.tsx';
 import { entry } from '../registry/entry.ts';
 import { samplePicture } from '../samples/picture.ts';
 import { fenced, MARKDOWN_TOUR, PYTHON, TYPESCRIPT } from '../samples/texts.ts';
@@ -67,6 +75,22 @@ export const entries = [
     description: 'The text of an answer.',
     controls: { children: MARKDOWN_TOUR, isStreaming: false },
     events: { onUrlClick: 'log', onFileClick: 'log' },
+  }),
+  entry(Markdown, {
+    ...IN_COLUMN,
+    id: 'markdown-collapsible',
+    name: 'Markdown with sections that close',
+    description: 'A press on a heading hides what stands under it.',
+    wrapper: CollapsibleMarkdownProvider,
+    controls: { children: MARKDOWN_TOUR, collapsible: true },
+  }),
+  entry(TableOfContents, {
+    ...IN_COLUMN,
+    id: 'table-of-contents',
+    name: 'Table of contents',
+    description: 'The outline of a text, with the heading that the cursor is under.',
+    controls: { content: MARKDOWN_TOUR, cursorLine: 1 },
+    events: { onHeadingClick: (_, cursorLine) => ({ cursorLine }) },
   }),
   entry(Markdown, {
     ...IN_COLUMN,

@@ -72,7 +72,10 @@ export function useComposerAttachments(props: AttachmentProps) {
   };
   const attachByPath = (paths: string[]) =>
     void attach(
-      (isAccepting ? paths : []).map((path) => ({ name: getPathBasename(path), read: () => desktopApi().readUserAttachment(path) })),
+      (isAccepting ? paths : []).map((path) => ({
+        name: getPathBasename(path),
+        read: () => desktopApi().readUserAttachment(path),
+      })),
     );
   const takenNames = [...attachments, ...inFlight].map(({ name }) => name);
   return {

@@ -61,6 +61,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
       />
       <FollowUpChips {...props} />
       <div
+        className={cn(isCollapsedInCompact && '-mt-1 pb-1.5')}
         onFocus={() => handleFocusChange(true)}
         onBlur={() => handleFocusChange(false)}
         onPointerMove={isCollapsedInCompact ? onRequestExpand : undefined}

@@ -80,5 +80,18 @@ export function useComposer(props: FreeFormInputProps) {
     return true;
   };
   const canSend = maySend && (text.hasText || hasExtras);
-  return { field, text, files, sources, menus, settings, dictation, canSend, submitMessage, handleEdit, handleKeyDown, takeFocusBack: () => takeFocusBack(field.current) };
+  return {
+    field,
+    text,
+    files,
+    sources,
+    menus,
+    settings,
+    dictation,
+    canSend,
+    submitMessage,
+    handleEdit,
+    handleKeyDown,
+    takeFocusBack: () => takeFocusBack(field.current),
+  };
 }

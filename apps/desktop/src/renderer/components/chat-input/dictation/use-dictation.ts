@@ -1,6 +1,6 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import { useEffect, useRef, useState , type RefObject } from 'react';
+import { useEffect, useRef, useState, type RefObject } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { takeFocusBack } from '../editor/take-focus-back.ts';

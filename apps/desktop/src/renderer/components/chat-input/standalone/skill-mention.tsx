@@ -28,7 +28,13 @@ export function useInlineSkillMention({ inputRef, skills, onSelect }: SkillMenti
     const match = /(?<=^|\s)@([\w-]*)$/.exec(head);
     if (!match || skills.length === 0) return close();
     const position = inputRef.current ? guessCaret(inputRef.current, head) : menu.position;
-    setState({ isOpen: true, filter: match[1]!, before: head.slice(0, match.index), after: value.slice(caret), position });
+    setState({
+      isOpen: true,
+      filter: match[1]!,
+      before: head.slice(0, match.index),
+      after: value.slice(caret),
+      position,
+    });
   };
   const handleSelect = (slug: string): string => {
     onSelect?.(slug);

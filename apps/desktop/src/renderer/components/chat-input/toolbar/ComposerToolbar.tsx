@@ -106,7 +106,7 @@ export function ComposerToolbar(props: ToolbarProps) {
   const picksModel = hasConnection && onModelChange;
   // Collapsed, it keeps the way to stop the agent, at the end of the strip.
   const layout = isCollapsedInCompact
-    ? 'absolute right-2.5 bottom-1.5'
+    ? 'absolute right-2.5 bottom-2'
     : '@container/toolbar relative px-2.5 pt-1 pb-2.5';
   return (
     <div className={cn('flex items-center gap-1', layout)}>

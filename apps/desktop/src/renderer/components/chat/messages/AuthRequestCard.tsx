@@ -23,6 +23,8 @@ interface AuthRequestCardProps {
   sessionId: string;
   /** False once the user's next message follows: the card then only tells how it ended. */
   isInteractive?: boolean;
+  /** In place of the client API. Answers whether the agent took it. */
+  onRespondToCredential?: (sessionId: string, requestId: string, response: CredentialResponse) => Promise<boolean>;
 }
 
 /** Answers whether the agent took it. */
@@ -153,7 +155,8 @@ export const AuthRequestCard = memo(function AuthRequestCard(props: AuthRequestC
   const { t } = useTranslation();
   const respond: Respond = async (response) => {
     try {
-      if (authRequestId && (await desktopApi().respondToCredential(sessionId, authRequestId, response))) return true;
+      const send = props.onRespondToCredential ?? desktopApi().respondToCredential;
+      if (authRequestId && (await send(sessionId, authRequestId, response))) return true;
       toast.error(t('auth.nobodyWaits'));
     } catch (failure) {
       toast.error(t('toast.actionFailed'), { description: describeFailure(failure) });

@@ -11,7 +11,7 @@ it.each([
   ['api_key', 'The service refused the credentials. Velto tries once more.'],
 ])('a second try after refused credentials reads, for a connection by %s: %s', (authType, expected) => {
   const i18n = setupI18n();
-  const shell = { llmConnections: [{ slug: 'default', authType }] } as AppShellContextType;
+  const shell = { llmConnections: [{ slug: 'default', authType, isDefault: true }] } as AppShellContextType;
   const wrapper = ({ children }: { children: ReactNode }) => (
     <I18nextProvider i18n={i18n}>
       <AppShellProvider value={shell}>{children}</AppShellProvider>

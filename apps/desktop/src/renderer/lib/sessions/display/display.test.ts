@@ -11,6 +11,11 @@ it.each([
   [{ preview: `${link} Read this` }, `${link.slice(0, 50)}…`, 'Read this'],
   [{ name: 'Fix login', preview: 'fix login - page crash' }, 'Fix login', 'page crash'],
   [{ name: 'Fix login', preview: 'Fix login:page' }, 'Fix login', ''],
+  [
+    { name: 'Bug', preview: 'Use [skill:w:review] on [file:src/a.ts] and [folder:lib/ol' },
+    'Bug',
+    'Use review on a.ts and ol',
+  ],
   [{ name: 'Bug', preview: 'It fails' }, 'Bug', 'It fails'],
 ])('titles %j', (session, title, preview) => {
   expect([getSessionTitle(session), getSessionPreviewText(session)]).toEqual([title, preview]);
