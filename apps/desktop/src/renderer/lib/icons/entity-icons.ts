@@ -26,7 +26,7 @@ export interface IconFile {
 export const FALLBACK_ICON: ResolvedEntityIcon = { kind: 'fallback', colorable: false };
 
 const ICON_FILE_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg'];
-const ICON_PATH_PATTERN = /(?:^|.*\/)((?:skills|sources|statuses)\/[^/]+\/[^/]+)$/;
+const ICON_PATH_PATTERN = /(?:^|.*\/)((?:skills|sources|statuses|colleagues)\/[^/]+\/[^/]+)$/;
 
 /** By "<kind>:<workspace id>:<identifier>". A file that is missing is looked for again next time. */
 const iconCache = new Map<string, IconFile>();
