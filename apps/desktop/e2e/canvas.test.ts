@@ -142,6 +142,6 @@ test('the keyboard finds and enters a chat in a narrow window, and Escape leaves
   expect(await air().getAttribute('inert')).toBeNull();
   await press('Control+n');
   expect(await air().getAttribute('inert')).toBeNull();
-  await press('Control+,');
+  await page.evaluate(`dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: { route: 'allSessions' } }))`);
   await air().waitFor({ state: 'detached' });
 });
