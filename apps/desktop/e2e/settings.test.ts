@@ -54,11 +54,9 @@ test('a rule is denied, and a damaged file is named instead of written over', as
 
   const sound = readFileSync(path, 'utf8');
   writeFileSync(path, '{ slip');
-  await denials.nth(1).or(button(page, 'Create file')).first().dispatchEvent('click');
-  await page
-    .getByText(/Not a permissions file: .*default\.json/)
-    .first()
-    .waitFor();
+  await comeBack();
+  await page.getByRole('alert').getByText(/Not a permissions file: .*default\.json/).waitFor();
+  expect(await button(page, 'Create file').count()).toBe(0);
   expect(readFileSync(path, 'utf8')).toBe('{ slip');
   writeFileSync(path, sound);
 });

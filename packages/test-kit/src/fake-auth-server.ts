@@ -29,7 +29,7 @@ export interface FakeAuthServer {
   /** A refresh token that this server accepts, once. */
   issueRefreshToken(): string;
   /** The user enters the code of a device sign-in, or refuses. */
-  decideDevice(decision: 'approved' | 'access_denied'): void;
+  decideDevice(decision: 'approved' | 'access_denied' | 'authorization_pending'): void;
   close(): Promise<void>;
 }
 

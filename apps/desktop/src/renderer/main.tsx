@@ -9,6 +9,7 @@ import { CrashGuard } from './components/window/CrashGuard.tsx';
 import { ThemeProvider } from './context/ThemeContext.tsx';
 import { desktopApi } from './lib/desktop-api.ts';
 import { passErrorsToHost } from './lib/error-reporter.ts';
+import { followOtherWindows } from './lib/page-setup/language-detector.ts';
 import { restCaret } from './lib/page-setup/resting-caret.ts';
 import { setupTranslations } from './lib/page-setup/translations.ts';
 import './styles/index.css';
@@ -29,6 +30,7 @@ const { language } = i18n;
 const tellLanguage = (code: string) => void (document.documentElement.lang = code);
 tellLanguage(language);
 i18n.on('languageChanged', tellLanguage);
+followOtherWindows(i18n);
 console.info('[i18n] renderer bootstrap push', { language });
 // The main process names sessions and menus in this language.
 if (language)

@@ -4,6 +4,7 @@ import { flushDrafts } from '@velto/shared/config/drafts';
 import { OAuthFlowStore } from '@velto/shared/auth/oauth-flow-store';
 import { setBundledAssetsRoot } from '@velto/shared/utils/paths';
 import type { HandlerDeps, ServerHandlerContext } from '../handlers/deps.ts';
+import { cancelDeviceCodeSignIn } from '../handlers/llm-connections/device-code-sign-in.ts';
 import { createHeadlessPlatform } from '../platform/headless.ts';
 import type { PlatformServices } from '../platform/types.ts';
 import type { EventSink, RpcServer } from '../transport/types.ts';
@@ -156,6 +157,7 @@ function createServer<Manager extends object>(
     localListener,
     serverId: options.serverId ?? 'headless',
     onClientDisconnected(clientId) {
+      cancelDeviceCodeSignIn(clientId);
       options.cleanupClientResources?.(clientId);
       try {
         (sessionManager as { onClientDisconnected?: (id: string) => void }).onClientDisconnected?.(clientId);

@@ -185,7 +185,11 @@ test.each(KINDS)('%s is set up, tested, edited, made the default and deleted', a
   expect(stored).toMatchObject({ ...kind, isAuthenticated: true, isDefault: false });
   // Without an address of its own the test would ask the real provider.
   if (stored.providerType === 'anthropic') updateLlmConnection(slug, { baseUrl: anthropic.url });
-  expect(await call('llmConnections:test', slug)).toEqual(OK);
+  if (stored.piAuthProvider === 'google') {
+    updateLlmConnection(slug, { baseUrl: openai.url, customEndpoint: { api: 'openai-completions' } });
+  }
+  const isUntried = stored.providerType === 'pi' && stored.authType !== 'api_key';
+  expect(await call('llmConnections:test', slug)).toEqual(isUntried ? { ...OK, isUntried } : OK);
   expectNoSecretInClear();
 
   expect(await call('llmConnections:save', { slug, name: 'Renamed' })).toEqual(OK);
@@ -222,6 +226,16 @@ test('a stored key is told only to who asks for it', async () => {
   expect(authState.billing).toMatchObject({ apiKey: '••••', claudeOAuthToken: null });
   expectNoSecretInClear();
   expect(await call('llmConnections:getApiKey', 'anthropic-api')).toBe('secret-key');
+});
+
+test("a stored key of the coding agent is tried, and its refusal doesn't repeat it", async () => {
+  const setup = { slug: 'pi-api-key', credential: 'secret-refused', piAuthProvider: 'openai', baseUrl: openai.url };
+  await call('llmConnections:setup', { ...setup, ...endpoint('openai-completions') });
+  openai.script({ status: 401 }, { status: 400, errorMessage: 'Unknown key secret-refused' });
+  const refused = { success: false, error: 'Authentication failed. Check your API key or OAuth token.' };
+  expect(await call('llmConnections:test', 'pi-api-key')).toEqual(refused);
+  expect(openai.requests.at(-1)?.headers.authorization).toBe('Bearer secret-refused');
+  expect((await call('llmConnections:test', 'pi-api-key')).error).toContain('Unknown key ••••');
 });
 
 describe('a test before anything is saved', () => {
@@ -265,6 +279,16 @@ describe('a test before anything is saved', () => {
 });
 
 describe('signing in', () => {
+  test('with a device code ends when its own window leaves it, and stores nothing', async () => {
+    auth.decideDevice('authorization_pending');
+    said.length = 0;
+    const signIn = call('llmConnections:startPiOAuth', 'kimi-coding', 'kimi-code');
+    await vi.waitFor(() => expect(said.join()).toContain('Device code'));
+    await call('llmConnections:cancelDeviceCode');
+    expect(await signIn).toEqual({ success: false, error: 'Login cancelled' });
+    expect(await getCredentialManager().list()).toEqual([]);
+  });
+
   test('again never creates a connection, and leaves no secrets for one that is gone', async () => {
     await getCredentialManager().setLlmOAuth('claude-max', { accessToken: 'late' });
     const result = await call('llmConnections:setup', { slug: 'claude-max', updateOnly: true });

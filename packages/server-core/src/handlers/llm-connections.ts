@@ -5,7 +5,7 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { RpcServer } from '../transport/types.ts';
 import { cancelChatGptSignIn, completeChatGptSignIn, startChatGptSignIn } from './llm-connections/chatgpt-sign-in.ts';
 import type { LlmConnectionsDeps } from './llm-connections/deps.ts';
-import { runPiDeviceCodeOAuth } from './llm-connections/device-code-sign-in.ts';
+import { cancelDeviceCodeSignIn, runPiDeviceCodeOAuth } from './llm-connections/device-code-sign-in.ts';
 import { listConnectionsWithStatus } from './llm-connections/list-connections.ts';
 import {
   makeDefaultConnection,
@@ -35,6 +35,7 @@ export const HANDLED_CHANNELS = [
   CONNECTIONS.IS_CURSOR_INSTALLED,
   CONNECTIONS.START_PI_OAUTH,
   CONNECTIONS.START_COPILOT_OAUTH,
+  CONNECTIONS.CANCEL_DEVICE_CODE,
   CHATGPT.START_OAUTH,
   CHATGPT.COMPLETE_OAUTH,
   CHATGPT.CANCEL_OAUTH,
@@ -78,6 +79,7 @@ export function registerLlmConnectionsHandlers(server: RpcServer, deps: LlmConne
       logger,
     ),
   );
+  server.handle(CONNECTIONS.CANCEL_DEVICE_CODE, ({ clientId }) => cancelDeviceCodeSignIn(clientId));
 
   server.handle(CHATGPT.START_OAUTH, ({ clientId }, slug) => startChatGptSignIn(clientId, slug));
   server.handle(CHATGPT.COMPLETE_OAUTH, ({ clientId }, answer) => completeChatGptSignIn(clientId, answer, logger));

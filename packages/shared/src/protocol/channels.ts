@@ -239,6 +239,7 @@ export const RPC_CHANNELS = {
     IS_CURSOR_INSTALLED: 'llmConnections:isCursorInstalled',
     START_PI_OAUTH: 'llmConnections:startPiOAuth',
     START_COPILOT_OAUTH: 'llmConnections:startCopilotOAuth',
+    CANCEL_DEVICE_CODE: 'llmConnections:cancelDeviceCode',
     // pushed
     CHANGED: 'llmConnections:changed',
     PI_OAUTH_DEVICE_CODE: 'llmConnections:piOAuthDeviceCode',

@@ -119,3 +119,8 @@ export type ClaudeOAuthStartResult = { success: true; authUrl: string } | { succ
 export type ClaudeCodeExchangeResult =
   | { success: true; token: string; identity?: ClaudeOAuthIdentityDto }
   | { success: false; error: string };
+
+export interface StoredConnectionTest extends ConnectionActionResult {
+  /** A credential is stored, but the provider was not asked. */
+  isUntried?: boolean;
+}

@@ -8,6 +8,7 @@ import { persistedAtom } from './persisted.ts';
 export type WorkspaceAvatarColors = Record<string, string>;
 
 export const workspaceAvatarColorsAtom = persistedAtom<WorkspaceAvatarColors>('workspace-avatar-colors', {});
+export const showConnectionIconsAtom = persistedAtom(KEYS.showConnectionIcons, true);
 export const showBackgroundFinishedChipAtom = persistedAtom('show-background-finished-chip', true);
 
 export const projectColorTreatmentAtom = persistedAtom<ProjectColorTreatment>(

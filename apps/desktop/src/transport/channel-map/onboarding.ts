@@ -30,6 +30,7 @@ export const onboarding = {
   startChatGptOAuth: invoke(C.chatgpt.START_OAUTH),
   startPiOAuth: invoke(C.llmConnections.START_PI_OAUTH),
   startCopilotOAuth: invoke(C.llmConnections.START_COPILOT_OAUTH),
+  cancelDeviceCodeSignIn: invoke(C.llmConnections.CANCEL_DEVICE_CODE),
   onPiOAuthDeviceCode: listener(C.llmConnections.PI_OAUTH_DEVICE_CODE),
   onCopilotDeviceCode: listener(C.llmConnections.COPILOT_DEVICE_CODE),
   onLlmConnectionsChanged: listener(C.llmConnections.CHANGED),

@@ -16,7 +16,12 @@ export interface DeviceCodeSignIn {
 }
 
 /** One at a time in the whole process: a new sign-in ends the one before. */
-let running: AbortController | undefined;
+let running: { clientId: string; controller: AbortController } | undefined;
+
+/** For a window that has left its sign-in or is gone. That of another window goes on. */
+export function cancelDeviceCodeSignIn(clientId: string): void {
+  if (running?.clientId === clientId) running.controller.abort();
+}
 
 export async function runPiDeviceCodeOAuth(
   server: Pick<RpcServer, 'push' | 'invokeClient'>,
@@ -29,9 +34,9 @@ export async function runPiDeviceCodeOAuth(
   if (!oauth) {
     return { success: false, error: `${providerId} OAuth sign-in is unavailable in the installed provider library` };
   }
-  running?.abort();
+  running?.controller.abort();
   const own = new AbortController();
-  running = own;
+  running = { clientId, controller: own };
   logger.info(`Starting ${providerId} OAuth device flow for connection: ${connectionSlug}`);
 
   const showCode = (notice: DeviceCodeNotice) => {
@@ -55,6 +60,7 @@ export async function runPiDeviceCodeOAuth(
         }
       },
     });
+    own.signal.throwIfAborted();
     const { access, refresh, expires } = tokens;
     await getCredentialManager().setLlmOAuth(connectionSlug, {
       accessToken: access,
@@ -64,10 +70,11 @@ export async function runPiDeviceCodeOAuth(
     logger.info(`${providerId} OAuth completed successfully`);
     return { success: true };
   } catch (error) {
+    if (own.signal.aborted) return { success: false, error: 'Login cancelled' };
     logger.error(`${providerId} OAuth failed: ${error instanceof Error ? (error.stack ?? error.message) : error}`);
     return { success: false, error: messageOf(error, 'OAuth authentication failed') };
   } finally {
-    if (running === own) running = undefined;
+    if (running?.controller === own) running = undefined;
   }
 }
 

@@ -5,9 +5,9 @@ import {
 } from '@velto/shared/agent/backend/connection-checks';
 import { touchLlmConnection } from '@velto/shared/config/llm-connection-store';
 import { getDefaultModelForConnection, setupTestRequiresApiKey } from '@velto/shared/config/llm-connections';
-import { parseTestConnectionError, parseValidationError } from '@velto/shared/config/llm/error-texts';
+import { parseTestConnectionError, parseValidationError, withoutSecret } from '@velto/shared/config/llm/error-texts';
 import type {
-  ConnectionActionResult,
+  StoredConnectionTest,
   TestLlmConnectionParams,
   TestLlmConnectionResult,
 } from '@velto/shared/protocol/llm-connections';
@@ -62,16 +62,12 @@ export async function testConnectionSetup(
   return { success: false, error: parseTestConnectionError(withoutSecret(error, apiKey)) };
 }
 
-/** Only real keys: what a user types for a server that wants some key may be any word of the text. */
-const withoutSecret = (text: string, secret: string): string =>
-  secret.length >= 8 ? text.replaceAll(secret, '••••') : text;
-
 /** Asks a stored connection's provider whether its credential works. */
-export async function testStoredConnection(slug: string, platform: PlatformServices): Promise<ConnectionActionResult> {
+export async function testStoredConnection(slug: string, platform: PlatformServices): Promise<StoredConnectionTest> {
   const { logger } = platform;
   try {
     const hostRuntime = buildBackendHostRuntimeContext(platform);
-    const { success, error, shouldRefreshModels } = await validateStoredBackendConnection({ slug, hostRuntime });
+    const { success, error, shouldRefreshModels, isUntried } = await validateStoredBackendConnection({ slug, hostRuntime });
     if (!success) return { success, error };
     touchLlmConnection(slug);
     if (shouldRefreshModels) {
@@ -80,7 +76,7 @@ export async function testStoredConnection(slug: string, platform: PlatformServi
         .catch((failure) => logger.warn(`Model refresh failed during validation: ${messageOf(failure)}`));
     }
     logger.info(`LLM connection validated: ${slug}`);
-    return { success: true };
+    return { success: true, ...(isUntried && { isUntried }) };
   } catch (error) {
     logger.info(`[LLM_CONNECTION_TEST] Error for ${slug}: ${messageOf(error).slice(0, 500)}`);
     return { success: false, error: parseValidationError(messageOf(error)) };

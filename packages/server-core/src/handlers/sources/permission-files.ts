@@ -28,27 +28,23 @@ const defaultsPath = () => join(getAppPermissionsDir(), 'default.json');
 const rootOf = (workspaceId?: string) => (workspaceId ? getWorkspaceByNameOrId(workspaceId)?.rootPath : undefined);
 
 export function registerPermissionFileHandlers(server: RpcServer, logger: Logger): void {
-  const show = (path: string, kind: string) => {
-    try {
-      return readFile(path);
-    } catch (error) {
-      logger.error(`Error reading ${kind} config:`, error);
-      return null;
-    }
-  };
-
   server.handle(C.sources.GET_PERMISSIONS, (_context, workspaceId, slug) => {
     const root = rootOf(workspaceId);
-    return root && isPathSegment(slug) ? show(getSourcePermissionsPath(root, slug), 'permissions') : null;
+    return root && isPathSegment(slug) ? readFile(getSourcePermissionsPath(root, slug)) : null;
   });
   server.handle(C.workspace.GET_PERMISSIONS, (_context, workspaceId) => {
     const root = rootOf(workspaceId);
-    return root ? show(getWorkspacePermissionsPath(root), 'workspace permissions') : null;
+    return root ? readFile(getWorkspacePermissionsPath(root)) : null;
   });
-  server.handle(C.permissions.GET_DEFAULTS, () => ({
-    config: show(defaultsPath(), 'default permissions'),
-    path: defaultsPath(),
-  }));
+  server.handle(C.permissions.GET_DEFAULTS, () => {
+    const path = defaultsPath();
+    try {
+      return { config: readFile(path), path };
+    } catch (error) {
+      // Only this answer tells where the file is that must be mended.
+      return { config: null, path, problem: messageOf(error) };
+    }
+  });
   server.handle(C.permissions.SET_DENIED, (_context, toggle) => {
     const root = toggle.scope === 'workspace' ? rootOf(toggle.workspaceId) : null;
     if (root === undefined) return { success: false, error: 'Workspace not found' };
@@ -64,7 +60,7 @@ export function registerPermissionFileHandlers(server: RpcServer, logger: Logger
   });
 }
 
-/** With every key that the user wrote. Throws for a damaged file, so that it is never written over. */
+/** With every key that the user wrote. Throws for a damaged file, so that it is neither shown as empty nor written over. */
 function readFile(path: string): PermissionsConfigFile | null {
   if (!existsSync(path)) return null;
   try {

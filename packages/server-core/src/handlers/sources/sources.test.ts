@@ -90,6 +90,7 @@ test('denying keeps the rest of a permissions file, and never writes over a dama
   });
   writeFileSync(path, '["mine"]');
   expect(await deny()).toMatchObject({ success: false });
+  await expect(app.call('workspace:getPermissions', workspaceId)).rejects.toThrow(path);
   expect(readFileSync(path, 'utf8')).toBe('["mine"]');
 });
 

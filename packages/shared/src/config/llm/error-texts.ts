@@ -60,6 +60,10 @@ function translate(rows: Row[], message: string, fallbackLength: number): string
   return typeof text === 'string' ? text : text(message);
 }
 
+/** Only real keys: what a user types for a server that wants some key may be any word of the text. */
+export const withoutSecret = (text: string, secret: string): string =>
+  secret.length >= 8 ? text.replaceAll(secret, '••••') : text;
+
 /** For checks of a stored connection. */
 export const parseValidationError = (message: string): string => translate(VALIDATION_ROWS, message, 200);
 

@@ -8,6 +8,7 @@ import type {
   LlmConnectionChange,
   LlmConnectionSetup,
   PiProviderModels,
+  StoredConnectionTest,
   TestLlmConnectionParams,
   TestLlmConnectionResult,
 } from '../llm-connections.ts';
@@ -36,7 +37,7 @@ export interface OnboardingContract {
   'llmConnections:setDefault': ConnectionAction;
   'llmConnections:setWorkspaceDefault': (workspaceId: string, slug: string | null) => ConnectionActionResult;
   'llmConnections:setup': (setup: LlmConnectionSetup) => ConnectionActionResult;
-  'llmConnections:test': ConnectionAction;
+  'llmConnections:test': (slug: string) => StoredConnectionTest;
   'llmConnections:testSetup': (params: TestLlmConnectionParams) => TestLlmConnectionResult;
   'llmConnections:getApiKey': (slug: string) => string | null;
   'llmConnections:getPiProviderBaseUrl': (provider: string) => string | null | undefined;
@@ -52,4 +53,5 @@ export interface OnboardingContract {
   'chatgpt:cancelOAuth': (flow: { state: string }) => void;
   'llmConnections:startPiOAuth': (provider: string, connectionSlug: string) => ConnectionActionResult;
   'llmConnections:startCopilotOAuth': ConnectionAction;
+  'llmConnections:cancelDeviceCode': () => void;
 }

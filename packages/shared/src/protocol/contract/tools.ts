@@ -58,7 +58,7 @@ export interface ToolsContract {
   'oauth:revoke': (request: { sourceSlug: string }) => SuccessResult;
 
   'workspace:getPermissions': (workspaceId: string) => PermissionsConfigFile | null;
-  'permissions:getDefaults': () => { config: PermissionsConfigFile | null; path: string };
+  'permissions:getDefaults': () => { config: PermissionsConfigFile | null; path: string; problem?: string };
   'permissions:setDenied': (change: DeniedToggle) => SuccessResult & { config?: PermissionsConfigFile };
 
   'skills:get': (workspaceId: string, workingDirectory?: string) => LoadedSkill[];

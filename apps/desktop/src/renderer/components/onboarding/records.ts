@@ -51,4 +51,5 @@ export interface ApiKeyInitialValues {
   activePreset?: string;
   models?: string[];
   customApi?: CustomEndpointApi;
+  bedrockAuthMethod?: ApiKeySubmitData['bedrockAuthMethod'];
 }

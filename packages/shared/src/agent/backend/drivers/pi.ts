@@ -1,8 +1,11 @@
 import type { ConnectionModel } from '../../../config/llm-connections.ts';
+import { parseValidationError, withoutSecret } from '../../../config/llm/error-texts.ts';
 import { getAllPiModels, getPiModelsForAuthProvider, getPiProviderBaseUrl } from '../../../config/models-pi.ts';
 import { resolveRipgrepPath } from '../runtime-paths.ts';
 import { fetchCopilotModels } from './copilot-models.ts';
-import type { BackendDriver, FetchModelsArgs, ModelFetchResult, TestConnectionArgs } from './types.ts';
+import type { BackendDriver, FetchModelsArgs, ModelFetchResult, TestConnectionArgs, ValidateStoredArgs } from './types.ts';
+
+const VALIDATION_TIMEOUT_MS = 45_000;
 
 /** What the coding-agent server needs to know of a model on an endpoint of the user's own. */
 function toCustomModel(model: ConnectionModel) {
@@ -37,6 +40,20 @@ async function testConnection({ connection, model, apiKey, baseUrl, timeoutMs }:
   return askPiModel({ piAuthProvider, model, apiKey, baseUrl: address, customEndpoint, timeoutMs });
 }
 
+/** A key is tried as it was at its set-up. Of a sign-in or an AWS account it is only known that it is stored. */
+async function validateStoredConnection({ slug, connection, credentialManager }: ValidateStoredArgs) {
+  const { authType, baseUrl, customEndpoint, defaultModel: model = '' } = connection;
+  const piAuthProvider = connection.piAuthProvider ?? (customEndpoint && 'openai');
+  if (!piAuthProvider || ['oauth', 'iam_credentials', 'environment'].includes(authType)) {
+    return { success: true, isUntried: true };
+  }
+  const apiKey = (authType !== 'none' && (await credentialManager.getLlmApiKey(slug))) || '';
+  const { askPiModel } = await import('../../pi/ask-model.ts');
+  const question = { piAuthProvider, model, apiKey, baseUrl: baseUrl || undefined, customEndpoint };
+  const { success, error = '' } = await askPiModel({ ...question, timeoutMs: VALIDATION_TIMEOUT_MS });
+  return success ? { success } : { success, error: parseValidationError(withoutSecret(error, apiKey)) };
+}
+
 export const piDriver: BackendDriver = {
   provider: 'pi',
   buildRuntime({ context: { connection }, hostRuntime, resolvedPaths, providerOptions }) {
@@ -50,7 +67,6 @@ export const piDriver: BackendDriver = {
     };
   },
   fetchModels,
-  // Whether a credential is stored was tested before; asking the provider would cost the user money each time.
-  validateStoredConnection: async () => ({ success: true }),
+  validateStoredConnection,
   testConnection,
 };

@@ -44,6 +44,8 @@ export interface ConnectionCheckResult {
   success: boolean;
   error?: string;
   shouldRefreshModels?: boolean;
+  /** A credential is stored, but the provider was not asked. */
+  isUntried?: boolean;
 }
 
 export interface ModelFetchResult {

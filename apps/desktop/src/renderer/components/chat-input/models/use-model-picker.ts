@@ -7,11 +7,12 @@ import {
   type LlmConnectionWithStatus as Connection,
 } from '@velto/shared/config/llm-connections';
 import { ANTHROPIC_MODELS, getModelDisplayName } from '@velto/shared/config/models';
+import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
+import { showConnectionIconsAtom } from '../../../atoms/appearance.ts';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { modelsOf } from '../../../lib/providers/model-catalog.ts';
-import * as storage from '../../../lib/storage.ts';
 import type { ModelProps } from '../composer/composer-props.ts';
 import {
   derivePickerMode,
@@ -48,6 +49,7 @@ export type ModelPicker = ReturnType<typeof useModelPicker>;
 /** What the model menu and the model drawer show, so that both decide and label alike. */
 export function useModelPicker(props: ModelProps) {
   const { t } = useTranslation();
+  const showsIcons = useAtomValue(showConnectionIconsAtom);
   const { llmConnections = [], workspaceDefaultLlmConnection } = useOptionalAppShellContext() ?? {};
   const toggleVision = useModelVisionToggle();
   const slug = resolveEffectiveConnectionSlug(props.currentConnection, workspaceDefaultLlmConnection, llmConnections);
@@ -97,6 +99,6 @@ export function useModelPicker(props: ModelProps) {
     rowsOf: (of: Connection) => modelsOf(of).map((model) => rowOf(model, of)),
     groups: groupConnectionsByProvider(llmConnections),
     canThink: typeof current !== 'object' || current.supportsThinking !== false,
-    showsIcon: llmConnections.length > 1 && storage.get(storage.KEYS.showConnectionIcons, true),
+    showsIcon: llmConnections.length > 1 && showsIcons,
   };
 }

@@ -46,7 +46,7 @@ export function createKeyForm(mode: KeyFormMode, initial: ApiKeyInitialValues = 
     baseUrl: initial.baseUrl || (findPreset(activePreset)?.url ?? ''),
     modelText: initial.connectionDefaultModel ?? '',
     customApi: initial.customApi ?? (mode === 'anthropic' ? 'anthropic-messages' : 'openai-completions'),
-    bedrockAuthMethod: 'iam_credentials',
+    bedrockAuthMethod: initial.bedrockAuthMethod ?? 'iam_credentials',
     accessKeyId: '',
     secretAccessKey: '',
     sessionToken: '',

@@ -99,5 +99,6 @@ export function getEditInitialValues(connection: LlmConnection): ApiKeyInitialVa
     // A list that follows the provider is no choice of tiers: only its default was chosen.
     models: connection.modelSelectionMode === 'automaticallySyncedFromProvider' ? [defaultModel ?? ''] : models,
     customApi: customEndpoint?.api,
+    bedrockAuthMethod: connection.authType === 'environment' ? 'environment' : undefined,
   };
 }

@@ -27,7 +27,15 @@ export async function signInWithDeviceCode(
   const stopListening = isCopilot ? api.onCopilotDeviceCode(showCode) : api.onPiOAuthDeviceCode(showCode);
   const provider = method === 'pi_kimi_oauth' ? 'kimi-coding' : 'xai';
   const signIn = isCopilot ? api.startCopilotOAuth(slug) : api.startPiOAuth(provider, slug);
-  throwIfRefused(await signIn.finally(stopListening), FAILED);
+  // Left alone, the server would go on asking the provider until the code expires.
+  const cancel = () => void api.cancelDeviceCodeSignIn().catch(() => undefined);
+  attempt.signal.addEventListener('abort', cancel);
+  try {
+    throwIfRefused(await signIn, FAILED);
+  } finally {
+    attempt.signal.removeEventListener('abort', cancel);
+    stopListening();
+  }
   await saveConnection(attempt, method, {}, slug);
 }
 

@@ -40,7 +40,7 @@ interface ConnectionRowProps {
 }
 
 interface Validation {
-  state: 'validating' | 'success' | 'error';
+  state: 'validating' | 'untried' | 'success' | 'error';
   text: string;
 }
 
@@ -55,8 +55,10 @@ function useValidation(slug: string) {
   const validate = async () => {
     setValidation({ state: 'validating', text: t('common.checking') });
     try {
-      throwIfRefused(await desktopApi().testLlmConnection(slug));
-      setValidation({ state: 'success', text: t('settings.ai.connectionValid') });
+      const result = await desktopApi().testLlmConnection(slug);
+      throwIfRefused(result);
+      if (result.isUntried) setValidation({ state: 'untried', text: t('settings.ai.connectionUntried') });
+      else setValidation({ state: 'success', text: t('settings.ai.connectionValid') });
     } catch (failure) {
       setValidation({ state: 'error', text: describeFailure(failure) ?? t('onboarding.errors.testFailed') });
     }
@@ -126,7 +128,7 @@ function RowMenu({
   );
 }
 
-const TONES = { validating: 'text-muted', success: 'text-success-ink', error: 'text-destructive-ink' };
+const TONES = { validating: 'text-muted', untried: 'text-muted', success: 'text-success-ink', error: 'text-destructive-ink' };
 
 export function ConnectionRow(props: ConnectionRowProps) {
   const { connection, isDuplicateAccount } = props;

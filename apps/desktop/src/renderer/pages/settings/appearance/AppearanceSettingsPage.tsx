@@ -3,7 +3,7 @@ import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/language
 import { useAtom } from 'jotai';
 import { Monitor, Moon, Sun } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { projectColorTreatmentAtom, showBackgroundFinishedChipAtom } from '../../../atoms/appearance.ts';
+import { projectColorTreatmentAtom, showBackgroundFinishedChipAtom, showConnectionIconsAtom } from '../../../atoms/appearance.ts';
 import { ThemeSwatch } from '../../../components/app-shell/top-bar/AppearanceMenu.tsx';
 import { chooseLanguage } from '../../../components/app-shell/top-bar/menu-commands.ts';
 import {
@@ -83,6 +83,7 @@ function Look({ themes }: { themes: SettingsMenuSelectOption[] }) {
 function Chats({ richTools }: { richTools: Setting<boolean> }) {
   const { t } = useTranslation();
   const [treatment, setTreatment] = useAtom(projectColorTreatmentAtom);
+  const [showsIcons, setShowsIcons] = useAtom(showConnectionIconsAtom);
   const [showsChip, setShowsChip] = useAtom(showBackgroundFinishedChipAtom);
   return (
     <SettingsSection title={t('sidebar.chats')}>
@@ -101,6 +102,12 @@ function Chats({ richTools }: { richTools: Setting<boolean> }) {
           description={t('settings.appearance.finishedChipDesc')}
           checked={showsChip}
           onCheckedChange={setShowsChip}
+        />
+        <SettingsToggle
+          label={t('settings.appearance.connectionIcons')}
+          description={t('settings.appearance.connectionIconsDesc')}
+          checked={showsIcons}
+          onCheckedChange={setShowsIcons}
         />
         <StoredToggle
           setting={richTools}

@@ -70,7 +70,7 @@ function WorkspaceRow({ workspace, options }: { workspace: Workspace; options: S
     </span>
   );
   return (
-    <SettingsRow label={label}>
+    <SettingsRow label={label} error={theme.error}>
       <SettingsMenuSelect ariaLabel={workspace.name} value={theme.value} onValueChange={theme.set} options={options} />
     </SettingsRow>
   );

@@ -1,9 +1,11 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { PermissionsConfigFile } from '@velto/shared/permissions/rules/permissions-schema';
 import type { DeniedToggle } from '@velto/shared/protocol/contract/tools';
 import type { TFunction } from 'i18next';
 import { useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { PermissionsDataTable } from '../../../components/info/index.ts';
+import { Info_Alert } from '../../../components/info/Info_Alert.tsx';
 import { SettingsCard, SettingsPage, SettingsSection } from '../../../components/settings/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
@@ -16,6 +18,8 @@ import { buildPermissionRows, type RowTexts } from './permission-rows.ts';
 interface RulesFile {
   config: PermissionsConfigFile | null;
   path?: string;
+  /** Why the file can't be read. */
+  problem?: string;
 }
 
 function textsOf(t: TFunction, isOwn: boolean): RowTexts {
@@ -29,6 +33,24 @@ function textsOf(t: TFunction, isOwn: boolean): RowTexts {
   return { writeTo: (path) => t('settings.permissions.writeTo', { path }), fallbacks: isOwn ? fallbacks : undefined };
 }
 
+const readWorkspaceRules = (workspaceId: string, path: string): Promise<RulesFile> =>
+  desktopApi()
+    .getWorkspacePermissions(workspaceId)
+    .then(
+      (config) => ({ config, path }),
+      (failure: unknown) => ({ config: null, path, problem: describeFailure(failure) }),
+    );
+
+function Unreadable({ problem }: { problem: string }) {
+  const { t } = useTranslation();
+  return (
+    <Info_Alert role="alert" variant="error">
+      <Info_Alert.Title>{t('settings.permissions.unreadable')}</Info_Alert.Title>
+      <Info_Alert.Description>{problem}</Info_Alert.Description>
+    </Info_Alert>
+  );
+}
+
 export function PermissionsSettingsPage() {
   const { t } = useTranslation();
   const api = desktopApi();
@@ -36,13 +58,10 @@ export function PermissionsSettingsPage() {
   const isOwn = scope === 'workspace';
   const { activeWorkspaceId: workspaceId } = useAppShellContext();
   const workspace = useActiveWorkspace();
-  const readOwn = async () => ({
-    config: await api.getWorkspacePermissions(workspaceId),
-    path: `${workspace?.rootPath}/permissions.json`,
-  });
+  const readOwn = () => readWorkspaceRules(workspaceId, `${workspace?.rootPath}/permissions.json`);
   const file = useSetting<RulesFile>({ initial: { config: null }, read: isOwn ? readOwn : api.getDefaultPermissions });
   const {
-    value: { config, path },
+    value: { config, path, problem },
     reload,
   } = file;
   useEffect(() => desktopApi().onDefaultPermissionsChanged(() => void reload()), [reload]);
@@ -52,7 +71,7 @@ export function PermissionsSettingsPage() {
       .setPermissionDenied({ scope, workspaceId, ...change })
       .then(throwIfRefused)
       .then(reload, showSettingFailure);
-  // Lifting all denials of a missing file writes an empty one. A damaged file is refused, with its name.
+  // Lifting all denials of a missing file writes an empty one.
   const create = (
     <Button variant="outline" size="sm" onClick={() => write({ applyToAll: true, denied: false })}>
       {t('settings.permissions.createFile')}
@@ -67,11 +86,11 @@ export function PermissionsSettingsPage() {
         action={
           <div className="flex flex-col items-end gap-2">
             <EditAction kind="edit-permissions" path={path} />
-            {!config && create}
+            {!config && !problem && create}
           </div>
         }
       >
-        <SettingsCard>
+        {problem ? <Unreadable problem={problem} /> : <SettingsCard>
           <PermissionsDataTable
             data={rows}
             searchable
@@ -81,7 +100,7 @@ export function PermissionsSettingsPage() {
             onSetDenied={({ type, pattern }, denied) => write({ type, pattern, denied })}
             onSetAllDenied={(denied) => write({ applyToAll: true, denied })}
           />
-        </SettingsCard>
+        </SettingsCard>}
       </SettingsSection>
     </SettingsPage>
   );
