@@ -61,6 +61,23 @@ test('a rule is denied, and a damaged file is named instead of written over', as
   writeFileSync(path, sound);
 });
 
+test('a language chosen in one window reaches the other', async () => {
+  const { page, app } = desktop;
+  await page.keyboard.press('Control+Shift+N');
+  const other = await app.window(1);
+  await composer(other).waitFor();
+  await open('appearance');
+  for (const [shown, chosen, code] of [
+    ['English', 'Deutsch', 'de'],
+    ['Deutsch', 'English', 'en'],
+  ]) {
+    await page.getByRole('button', { name: `: ${shown}` }).click();
+    await page.getByRole('menuitemradio', { name: chosen }).click();
+    await other.locator(`html[lang=${code}]`).waitFor();
+  }
+  await other.close();
+});
+
 test('settings survive a restart', async () => {
   await desktop.restart();
   await openSettings();

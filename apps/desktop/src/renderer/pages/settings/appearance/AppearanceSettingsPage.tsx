@@ -1,6 +1,5 @@
 import type { PresetTheme } from '@velto/shared/config/theme';
 import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/languages';
-import { useAtom } from 'jotai';
 import { Monitor, Moon, Sun } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { projectColorTreatmentAtom, showBackgroundFinishedChipAtom, showConnectionIconsAtom } from '../../../atoms/appearance.ts';
@@ -22,6 +21,7 @@ import { useSetting, type Setting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { StoredToggle } from '../StoredToggle.tsx';
 import { WorkspaceLooks } from './WorkspaceLooks.tsx';
+import { useStoredAtom } from './use-stored-atom.ts';
 
 const LANGUAGE_OPTIONS = SUPPORTED_LANGUAGE_CODES.map((code) => ({ value: code, label: LANGUAGES[code].nativeName }));
 
@@ -82,16 +82,16 @@ function Look({ themes }: { themes: SettingsMenuSelectOption[] }) {
 
 function Chats({ richTools }: { richTools: Setting<boolean> }) {
   const { t } = useTranslation();
-  const [treatment, setTreatment] = useAtom(projectColorTreatmentAtom);
-  const [showsIcons, setShowsIcons] = useAtom(showConnectionIconsAtom);
-  const [showsChip, setShowsChip] = useAtom(showBackgroundFinishedChipAtom);
+  const [treatment, setTreatment] = useStoredAtom(projectColorTreatmentAtom);
+  const [showsIcons, setShowsIcons] = useStoredAtom(showConnectionIconsAtom);
+  const [showsChip, setShowsChip] = useStoredAtom(showBackgroundFinishedChipAtom);
   return (
     <SettingsSection title={t('sidebar.chats')}>
       <SettingsCard>
         <SegmentedRow
           label={t('settings.appearance.projectColor')}
           value={treatment}
-          onValueChange={(next) => setTreatment(next)}
+          onValueChange={setTreatment}
           options={[
             { value: 'stripe', label: t('settings.appearance.stripe') },
             { value: 'stripe-tint', label: t('settings.appearance.stripeTint') },

@@ -1,5 +1,4 @@
 import type { Workspace } from '@velto/shared/config/types';
-import { useAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { WorkspaceAvatar } from '../../../components/entities/avatars/WorkspaceAvatar.tsx';
 import { workspaceAvatarColorsAtom } from '../../../atoms/appearance.ts';
@@ -17,10 +16,11 @@ import { useSetting } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useWorkspaceIcon } from '../../../lib/icons/index.ts';
 import { PROJECT_COLOR_PALETTE } from '../../../lib/theme/project-colors.ts';
+import { useStoredAtom } from './use-stored-atom.ts';
 
 function AvatarColor({ workspace }: { workspace: Workspace }) {
   const { t } = useTranslation();
-  const [colors, setColors] = useAtom(workspaceAvatarColorsAtom);
+  const [colors, setColors] = useStoredAtom(workspaceAvatarColorsAtom);
   const icon = useWorkspaceIcon(workspace);
   const { [workspace.id]: color, ...others } = colors;
   const label = t('settings.appearance.workspaceAvatarColor');
