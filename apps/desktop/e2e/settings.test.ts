@@ -55,7 +55,10 @@ test('a rule is denied, and a damaged file is named instead of written over', as
   const sound = readFileSync(path, 'utf8');
   writeFileSync(path, '{ slip');
   await comeBack();
-  await page.getByRole('alert').getByText(/Not a permissions file: .*default\.json/).waitFor();
+  await page
+    .getByRole('alert')
+    .getByText(/Not a permissions file: .*default\.json/)
+    .waitFor();
   expect(await button(page, 'Create file').count()).toBe(0);
   expect(readFileSync(path, 'utf8')).toBe('{ slip');
   writeFileSync(path, sound);

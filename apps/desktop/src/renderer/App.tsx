@@ -61,7 +61,13 @@ function Screen({ onReset }: { onReset: () => void }) {
   const { workspaces, workspaceId, isThinClient } = state;
   const reset = isThinClient ? undefined : onReset;
   if (appState === 'onboarding') {
-    return <OnboardingScreen isConnected={connections.some(({ isAuthenticated }) => isAuthenticated)} onConfigSaved={() => void refresh().catch(showFailure)} onComplete={finishOnboarding} />;
+    return (
+      <OnboardingScreen
+        isConnected={connections.some(({ isAuthenticated }) => isAuthenticated)}
+        onConfigSaved={() => void refresh().catch(showFailure)}
+        onComplete={finishOnboarding}
+      />
+    );
   }
   if (appState === 'reauth') return <ReauthScreen connections={connections} onConnected={refresh} onReset={reset} />;
   if (!workspaceId) return <WorkspacePicker onSelectWorkspace={select} />;

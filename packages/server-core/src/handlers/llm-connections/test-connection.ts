@@ -67,7 +67,10 @@ export async function testStoredConnection(slug: string, platform: PlatformServi
   const { logger } = platform;
   try {
     const hostRuntime = buildBackendHostRuntimeContext(platform);
-    const { success, error, shouldRefreshModels, isUntried } = await validateStoredBackendConnection({ slug, hostRuntime });
+    const { success, error, shouldRefreshModels, isUntried } = await validateStoredBackendConnection({
+      slug,
+      hostRuntime,
+    });
     if (!success) return { success, error };
     touchLlmConnection(slug);
     if (shouldRefreshModels) {

@@ -4,6 +4,7 @@ import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDra
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import * as settings from '@velto/shared/config/settings';
 import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/thinking';
+import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { RequestChannel } from '@velto/shared/protocol/contract/index';
 import { requestClientOpenFileDialog } from '../../transport/capabilities.ts';
@@ -87,7 +88,7 @@ export function registerSettingsHandlers(server: RpcServer, { sessionManager, pl
   server.handle(C.dialog.OPEN_FOLDER, async ({ clientId }) => {
     const result = await requestClientOpenFileDialog(server, clientId, {
       properties: ['openDirectory', 'createDirectory'],
-      title: 'Select Working Directory',
+      title: i18n.t('shell.chooseFolder'),
     });
     return result.canceled ? null : (result.filePaths[0] ?? null);
   });

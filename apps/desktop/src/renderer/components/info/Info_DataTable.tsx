@@ -30,6 +30,8 @@ export function Info_DataTable<Data extends RowData>(props: Info_DataTableProps<
   const [query, setQuery] = useState('');
   if (loading || error)
     return <BlockNotice loading={loading} text={error} signInKey="sourceInfo.authenticateToViewData" />;
+  // Column heads over nothing would only push the text out of a narrow panel.
+  if (data.length === 0 && emptyContent) return <div className="text-faint px-4 py-8 text-center">{emptyContent}</div>;
   const { placeholder = t('common.search'), column } = typeof searchable === 'object' ? searchable : {};
   const hasSearch = Boolean(searchable) && data.length > 0;
   const filter = column ? { filterColumn: column, filterValue: query } : { globalFilter: query };
@@ -47,13 +49,7 @@ export function Info_DataTable<Data extends RowData>(props: Info_DataTableProps<
       )}
       {!hasSearch && floatingAction && <div className="absolute top-0.5 right-1 z-20">{floatingAction}</div>}
       <div className="min-h-0 overflow-auto" style={{ maxHeight }}>
-        <DataTable
-          {...{ columns, data, getSubRows }}
-          {...filter}
-          noBorder
-          noWrapper
-          emptyContent={data.length === 0 ? emptyContent : undefined}
-        />
+        <DataTable {...{ columns, data, getSubRows }} {...filter} noBorder noWrapper />
       </div>
     </div>
   );

@@ -3,7 +3,13 @@ import { parseValidationError, withoutSecret } from '../../../config/llm/error-t
 import { getAllPiModels, getPiModelsForAuthProvider, getPiProviderBaseUrl } from '../../../config/models-pi.ts';
 import { resolveRipgrepPath } from '../runtime-paths.ts';
 import { fetchCopilotModels } from './copilot-models.ts';
-import type { BackendDriver, FetchModelsArgs, ModelFetchResult, TestConnectionArgs, ValidateStoredArgs } from './types.ts';
+import type {
+  BackendDriver,
+  FetchModelsArgs,
+  ModelFetchResult,
+  TestConnectionArgs,
+  ValidateStoredArgs,
+} from './types.ts';
 
 const VALIDATION_TIMEOUT_MS = 45_000;
 

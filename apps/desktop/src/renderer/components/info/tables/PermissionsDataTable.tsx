@@ -121,6 +121,14 @@ function columnsOf(t: TFunction, hideTypeColumn?: boolean): ColumnDef<Permission
   ];
 }
 
+/** A narrow panel would show the switches without what they switch: there a rule's cells stand below each other. */
+const STACKED_WHEN_NARROW = cn(
+  '@max-md/panel:[&_:is(table,thead,tbody)]:block @max-md/panel:[&_tr]:flex @max-md/panel:[&_tr]:flex-wrap',
+  '@max-md/panel:[&_tr]:border-line @max-md/panel:[&_tr]:items-center @max-md/panel:[&_tr]:border-b @max-md/panel:[&_tr]:py-1.5',
+  '@max-md/panel:[&_:is(td,th)]:max-w-none! @max-md/panel:[&_:is(td,th)]:border-0 @max-md/panel:[&_td]:py-1',
+  '@max-md/panel:[&_td]:whitespace-normal! @max-md/panel:[&_th:not(:first-child)]:hidden',
+);
+
 export interface PermissionsDataTableProps extends Rules, TableOptions {
   hideTypeColumn?: boolean;
 }
@@ -139,6 +147,7 @@ export function PermissionsDataTable({
       <ExpandableTable
         fullscreenTitle={t('settings.permissions.title')}
         {...options}
+        className={cn(STACKED_WHEN_NARROW, options.className)}
         columns={columns}
         data={data}
         emptyContent={t('table.noPermissionsConfigured')}

@@ -128,7 +128,12 @@ function RowMenu({
   );
 }
 
-const TONES = { validating: 'text-muted', untried: 'text-muted', success: 'text-success-ink', error: 'text-destructive-ink' };
+const TONES = {
+  validating: 'text-muted',
+  untried: 'text-muted',
+  success: 'text-success-ink',
+  error: 'text-destructive-ink',
+};
 
 export function ConnectionRow(props: ConnectionRowProps) {
   const { connection, isDuplicateAccount } = props;

@@ -2,7 +2,11 @@ import type { PresetTheme } from '@velto/shared/config/theme';
 import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/languages';
 import { Monitor, Moon, Sun } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { projectColorTreatmentAtom, showBackgroundFinishedChipAtom, showConnectionIconsAtom } from '../../../atoms/appearance.ts';
+import {
+  projectColorTreatmentAtom,
+  showBackgroundFinishedChipAtom,
+  showConnectionIconsAtom,
+} from '../../../atoms/appearance.ts';
 import { ThemeSwatch } from '../../../components/app-shell/top-bar/AppearanceMenu.tsx';
 import { chooseLanguage } from '../../../components/app-shell/top-bar/menu-commands.ts';
 import {
@@ -120,6 +124,7 @@ function Chats({ richTools }: { richTools: Setting<boolean> }) {
 }
 
 export function AppearanceSettingsPage() {
+  const { t } = useTranslation();
   const api = desktopApi();
   const { resolvedMode } = useTheme();
   const presets = useSetting<PresetTheme[]>({ initial: [], read: api.loadPresetThemes });
@@ -130,7 +135,7 @@ export function AppearanceSettingsPage() {
   });
   const themes = presets.value.map(({ id, theme }) => ({
     value: id,
-    label: theme.name || id,
+    label: id === 'default' ? t('common.default') : theme.name || id,
     icon: <ThemeSwatch theme={theme} isDark={resolvedMode === 'dark'} />,
   }));
   return (

@@ -90,17 +90,21 @@ export function PermissionsSettingsPage() {
           </div>
         }
       >
-        {problem ? <Unreadable problem={problem} /> : <SettingsCard>
-          <PermissionsDataTable
-            data={rows}
-            searchable
-            fullscreen
-            fullscreenTitle={title}
-            maxHeight={460}
-            onSetDenied={({ type, pattern }, denied) => write({ type, pattern, denied })}
-            onSetAllDenied={(denied) => write({ applyToAll: true, denied })}
-          />
-        </SettingsCard>}
+        {problem ? (
+          <Unreadable problem={problem} />
+        ) : (
+          <SettingsCard>
+            <PermissionsDataTable
+              data={rows}
+              searchable
+              fullscreen
+              fullscreenTitle={title}
+              maxHeight={460}
+              onSetDenied={({ type, pattern }, denied) => write({ type, pattern, denied })}
+              onSetAllDenied={(denied) => write({ applyToAll: true, denied })}
+            />
+          </SettingsCard>
+        )}
       </SettingsSection>
     </SettingsPage>
   );
