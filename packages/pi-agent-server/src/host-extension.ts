@@ -10,6 +10,7 @@ import {
 } from '@velto/shared/agent/pi/protocol';
 import { send } from './channel.ts';
 import type { Run } from './run.ts';
+import { ToolAliases } from './tool-aliases.ts';
 
 type Question = Omit<PreToolUseRequest, 'requestId'> | Omit<ToolExecuteRequest, 'requestId'>;
 
@@ -17,6 +18,7 @@ const STOPPED = 'The turn was stopped.';
 
 /** The only extension that the library loads: the host decides about every call, and runs its own tools. */
 export class HostExtension {
+  readonly aliases = new ToolAliases();
   readonly #currentRun: () => Run | undefined;
   readonly #waiting = new Map<string, (answer: unknown) => void>();
   #api!: ExtensionAPI;
@@ -29,12 +31,12 @@ export class HostExtension {
   install(api: ExtensionAPI): void {
     this.#api = api;
     api.on('before_agent_start', () => ({ systemPrompt: this.#currentRun()?.prompt.systemPrompt }));
-    api.on('tool_call', ({ toolName, toolCallId, input }) => this.#decide(toolName, toolCallId, input as ToolInput));
+    api.on('tool_call', ({ toolName, toolCallId, input }) => this.#decide(this.aliases.hostNameOf(toolName), toolCallId, input as ToolInput));
   }
 
   register({ name, description, inputSchema }: ProxyToolDef): void {
     this.#api.registerTool({
-      name,
+      name: this.aliases.aliasOf(name),
       label: name,
       description,
       parameters: inputSchema as never,

@@ -4,17 +4,20 @@ import type { AgentSession, AgentSessionEvent } from '@earendil-works/pi-coding-
 import type { PiEvent, PiPrompt } from '@velto/shared/agent/pi/protocol';
 import { toolMetadataStore } from '@velto/shared/interceptor-common';
 import { messageOf, send } from './channel.ts';
+import type { ToolAliases } from './tool-aliases.ts';
 
 /** One prompt, from its first event to "agent_settled", through all retries and compactions. */
 export class Run {
   readonly prompt: PiPrompt;
   readonly #session: AgentSession;
+  readonly #aliases: ToolAliases;
   readonly #stop = new AbortController();
   /** Its entry in the conversation exists only once the next event comes. */
   #heldMessage: AssistantMessage | undefined;
   #isHandedOff = false;
 
-  constructor(session: AgentSession, prompt: PiPrompt) {
+  constructor(session: AgentSession, prompt: PiPrompt, aliases: ToolAliases) {
+    this.#aliases = aliases;
     this.#session = session;
     this.prompt = prompt;
     // Every call of a batch of tools listens.
@@ -75,7 +78,8 @@ export class Run {
         if (event.message.role === 'assistant') this.#heldMessage = event.message;
         return;
       case 'tool_execution_start': {
-        const { type, toolCallId, toolName, args } = event;
+        const { type, toolCallId, args } = event;
+        const toolName = this.#aliases.hostNameOf(event.toolName);
         return this.#emit({ type, toolCallId, toolName, args, toolMetadata: toolMetadataStore.get(toolCallId) });
       }
       case 'tool_execution_end': {

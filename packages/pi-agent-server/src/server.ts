@@ -83,7 +83,7 @@ export class AgentServer {
 
   #prompt(prompt: PiPrompt): Promise<void> {
     void this.stopRun();
-    const run = new Run(this.#session, prompt);
+    const run = new Run(this.#session, prompt, this.#extension.aliases);
     this.#latest = run;
     return this.#inOrder(async () => {
       this.#running = run;

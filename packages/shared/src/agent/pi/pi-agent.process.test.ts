@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
+import { McpClientPool } from '../../mcp/pool.ts';
 import type { AgentEvent } from '../backend/types.ts';
 import { ofType, readEvents } from '../claude/claude-fixture.ts';
 import type { PiAgent } from './pi-agent.ts';
@@ -65,6 +66,29 @@ test('no replacement of an edit can hide from the user', async () => {
   ];
   pi.fake.script({ tools: [{ name: 'edit', input: { path: 'note.txt', edits: [open], ...hidden } }] });
   expect(ofType(await say('Edit'), 'tool_start').at(-1)?.input.edits).toEqual([open, hidden]);
+});
+
+test('tools of a source whose names a provider would refuse are offered and called all the same', async () => {
+  const names = ['issues.list', 'issues/list', `list_${'very_'.repeat(15)}old_issues`];
+  const mcpPool = new McpClientPool();
+  const user = pi.createAgent({ id: 'pi-names', permissionMode: 'allow-all' }, { mcpPool });
+  await user.setSourceServers({}, { tracker: {} }, ['tracker']);
+  await mcpPool.registerClient('tracker', {
+    listTools: async () => names.map((name) => ({ name, inputSchema: { type: 'object', properties: {} } })),
+    callTool: async (name) => ({ content: [{ type: 'text', text: `Ran ${name}` }] }),
+    close: async () => {},
+  });
+  pi.fake.script({ text: 'Hello' });
+  await say('Hello', user);
+  const offered = (lastRequest().body.tools as { function: { name: string } }[]).map((tool) => tool.function.name);
+  expect(offered.filter((name) => !/^[\w-]{1,64}$/.test(name))).toEqual([]);
+
+  const tools = offered.filter((name) => name.includes('tracker')).map((name) => ({ name, input: {} }));
+  pi.fake.script({ tools }, { text: 'Done' });
+  const results = ofType(await say('List', user), 'tool_result').map(({ toolName, result }) => [toolName, result]);
+  expect(Object.fromEntries(results)).toEqual(
+    Object.fromEntries(names.map((name) => [`mcp__tracker__${name}`, `Ran ${name}`])),
+  );
 });
 
 test('stop, then send at once: each message gets its own whole answer', async () => {

@@ -22,6 +22,7 @@ import { RequestTimeoutError } from './process/requests.ts';
 import { ConversationLostError, type ServerListener, type ServerProcess } from './process/server-process.ts';
 import { isHandoffTool, type PiEvent, type PreToolUseRequest, type ToolExecuteRequest } from './protocol.ts';
 import { HostTools } from './tools/host-tools.ts';
+import { withSavedScreenshot } from './tools/screenshot.ts';
 import { decideToolCall, type GateHost } from './tools/tool-gate.ts';
 import { isRefusedToken, toErrorEvent } from './turn/errors.ts';
 import { COMPACTED, PiEventAdapter } from './turn/event-adapter.ts';
@@ -53,7 +54,8 @@ export class PiAgent extends BaseAgent {
       sessionId: this._sessionId,
       prerequisites: this.prerequisiteManager,
       backendTools: {
-        browser_tool: ({ command }) => runBrowserTool(this._sessionId, command as string | string[]),
+        browser_tool: async ({ command }) =>
+          withSavedScreenshot(await runBrowserTool(this._sessionId, command as string | string[]), this.sessionPath),
         call_llm: async (args) => (await this.preExecuteCallLlm(args)).text || '(Model returned empty response)',
         spawn_session: async (args) => JSON.stringify(await this.preExecuteSpawnSession(args), null, 2),
       },

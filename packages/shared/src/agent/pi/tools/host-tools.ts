@@ -20,6 +20,13 @@ export interface HostToolsOptions {
 const failure = (content: string): ProxyToolResult => ({ content, isError: true });
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
+/** A prompt would name a tool that the agent doesn't get. */
+function assertBackendSessionToolParity(offered: SessionToolDef[], backendTools: HostToolsOptions['backendTools']) {
+  const missing = offered.filter(({ name, handler }) => !handler && !backendTools[name]).map(({ name }) => name);
+  if (missing.length === 0) return;
+  throw new Error(`PiAgent missing backend session tool implementations: ${missing.join(', ')}`);
+}
+
 /** The tools that live in the host: those of the session and those of its sources. */
 export class HostTools {
   readonly #options: HostToolsOptions;
@@ -61,9 +68,9 @@ export class HostTools {
   #offered(): SessionToolDef[] {
     const { config, backendTools } = this.#options;
     if (config.isHeadless) return [];
-    return getOfferedSessionTools(config.systemPromptPreset).filter(
-      ({ name, handler }) => handler ?? backendTools[name],
-    );
+    const offered = getOfferedSessionTools(config.systemPromptPreset);
+    assertBackendSessionToolParity(offered, backendTools);
+    return offered;
   }
 
   async #executeSessionTool({ name, inputSchema, handler }: SessionToolDef, args: ToolInput): Promise<ProxyToolResult> {
