@@ -16,6 +16,9 @@ export function apiCallOf({ method, path }: ToolInput): { method: string; path: 
   };
 }
 
+/** "/search/../delete" fits a rule for "/search" and is sent as "/delete". Read as an address parser reads it. */
+const climbs = (path: string) => /^[^?#]*?(?<![^/\\])(?:\.|%2e){2}(?![^/\\?#])/i.test(path.replace(/[\0- ]/g, ''));
+
 export function isApiCallAllowedWithConfig(
   method: string,
   path: string | undefined,
@@ -25,6 +28,7 @@ export function isApiCallAllowedWithConfig(
   if (wanted === 'GET') return true;
   return (
     path !== undefined &&
+    !climbs(path) &&
     matches(() => allowedApiEndpoints.some((rule) => rule.method === wanted && rule.pathPattern.test(path)))
   );
 }

@@ -96,6 +96,18 @@ it('follows the rules of the workspace and keeps those of a source to the source
 });
 
 it.each([
+  ['/search/a..b?next=/../', true],
+  ['/search/../delete', false],
+  ['/search/%2E./delete', false],
+  ['/search\\..\\delete', false],
+  ['/search/.\t./delete', false],
+  ['/search/..?all', false],
+])('a rule for an endpoint covers %j: %s', (path, isCovered) => {
+  session.writeRules({ allowedApiEndpoints: [{ method: 'POST', path: '^/search' }] }, 'linear');
+  expect(judge('api_linear', { method: 'POST', path }) === 'allow').toBe(isCovered);
+});
+
+it.each([
   ['Agent', {}, 'allow', 'allow'],
   ['TaskStop', {}, 'allow', 'allow'],
   ['Task', { isolation: 'worktree' }, 'block', 'prompt'],
