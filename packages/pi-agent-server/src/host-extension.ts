@@ -31,7 +31,9 @@ export class HostExtension {
   install(api: ExtensionAPI): void {
     this.#api = api;
     api.on('before_agent_start', () => ({ systemPrompt: this.#currentRun()?.prompt.systemPrompt }));
-    api.on('tool_call', ({ toolName, toolCallId, input }) => this.#decide(this.aliases.hostNameOf(toolName), toolCallId, input as ToolInput));
+    api.on('tool_call', ({ toolName, toolCallId, input }) =>
+      this.#decide(this.aliases.hostNameOf(toolName), toolCallId, input as ToolInput),
+    );
   }
 
   register({ name, description, inputSchema }: ProxyToolDef): void {

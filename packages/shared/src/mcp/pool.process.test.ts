@@ -105,3 +105,15 @@ it.each([
 ])('says what is wrong with a local server (%#)', { timeout: 60_000 }, async (server, reason) => {
   expect((await validateStdioMcpConnection(server)).error).toContain(reason);
 });
+
+it.each([
+  ['HTTP 401: Streamable HTTP error', 2],
+  ['MCP error -32603: the mail service answered HTTP 401: Unauthorized', 1],
+])('repeats a call only when the source itself refused it: %s', async (message, attempts) => {
+  const renewing = new McpClientPool({ onUnauthorized: async () => true });
+  const callTool = vi.fn().mockRejectedValue(new Error(message));
+  const listTools = async () => [{ name: 'send', inputSchema: { type: 'object' as const } }];
+  await renewing.registerClient('mail', { listTools, callTool, close: async () => {} });
+  await renewing.callTool('mcp__mail__send', {});
+  expect(callTool).toHaveBeenCalledTimes(attempts);
+});

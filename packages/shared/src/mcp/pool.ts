@@ -47,7 +47,8 @@ export function sdkConfigToClientConfig(config: McpServerConfig): McpClientConfi
 /** Any difference counts: keys also travel in other headers and in a local server's environment. */
 export const mcpConfigChanged = (old: unknown, next: unknown): boolean => !isDeepStrictEqual(old, next);
 
-const isUnauthorized = (error: unknown) => /\bHTTP 401\b/.test(messageOf(error));
+/** Only the client's own words count: a tool's error may quote the 401 of another service, after it did its work. */
+const isUnauthorized = (error: unknown) => /^(MCP connection failed health check: )?HTTP 401: /.test(messageOf(error));
 
 /** The clients of one session's sources, whose tools it offers under their proxy names. */
 export class McpClientPool {

@@ -1,6 +1,7 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { ErrorCode, McpError, type Tool } from '@modelcontextprotocol/sdk/types.js';
 import { messageOf } from '../config/checks/findings.ts';
+import { mergeHeaders } from '../sources/api/request.ts';
 import { createStdioTransport, listAllTools, VeltoMcpClient, type StdioConfig } from './client.ts';
 import { createConnectWatchdog } from './connect-watchdog.ts';
 import { ANTHROPIC_PROPERTY_NAME_PATTERN, findInvalidProperties } from './property-names.ts';
@@ -50,7 +51,7 @@ export function classifyConnectionError(error: unknown): McpValidationResult {
 /** Tests a remote server. Never throws. */
 export async function validateMcpConnection(input: McpValidationInput): Promise<McpValidationResult> {
   const { mcpUrl, mcpHeaders, mcpAccessToken } = input;
-  const headers = { ...mcpHeaders, ...(mcpAccessToken && { Authorization: `Bearer ${mcpAccessToken}` }) };
+  const headers = mergeHeaders(mcpHeaders, mcpAccessToken ? { Authorization: `Bearer ${mcpAccessToken}` } : undefined);
   const client = new VeltoMcpClient({ transport: 'http', url: normalizeMcpUrl(mcpUrl), headers });
   try {
     return { ...judgeTools(await client.listTools()), serverInfo: client.getServerInfo() };

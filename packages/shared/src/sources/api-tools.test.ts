@@ -1,4 +1,7 @@
-import { afterEach, expect, it, vi } from 'vitest';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createApiTool, type ApiConfig, type ApiCredentialSource } from './api-tools.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -48,4 +51,19 @@ it.each([
   const { result, text } = await run({ type: 'bearer' }, 'secret-key', {}, response);
   expect(result).toHaveProperty('isError', true);
   expect(text).toContain(reason);
+});
+
+it.each<[ApiConfig['auth'], ApiCredentialSource, string]>([
+  [{ type: 'query', queryParam: 'key' }, 'secret-key', 'secret-key'],
+  [{ type: 'basic' }, { username: 'secret-key', password: '' }, 'secret-key'],
+  [{ type: 'basic' }, { username: 'ann', password: 'secret' }, btoa('ann:secret')],
+])('neither saves nor has summarized a key that a long answer quotes (%#)', async (auth, key, quoted) => {
+  const sessionPath = mkdtempSync(join(tmpdir(), 'api-tools-'));
+  onTestFinished(() => rmSync(sessionPath, { recursive: true }));
+  vi.stubGlobal('fetch', async () => new Response(`${'many words '.repeat(6_000)} next page: ?key=${quoted}`));
+  const summarize = vi.fn(async (_prompt: string) => 'Many words');
+  const { handler } = createApiTool({ name: 'shop', baseUrl: 'https://shop.test', auth }, key, sessionPath, summarize);
+  const { text } = (await handler({ path: 'items', method: 'GET' })).content[0]!;
+  const saved = readFileSync(/saved to: (.+)/.exec(text)![1]!, 'utf8');
+  for (const copy of [saved, summarize.mock.lastCall![0]]) expect(copy.includes('?key=[REDACTED]')).toBe(true);
 });

@@ -1,7 +1,13 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { createLogger } from '../utils/debug.ts';
-import { formatBytes, guardLargeResult, MAX_DOWNLOAD_SIZE, type Summarize } from '../utils/large-response.ts';
+import {
+  formatBytes,
+  guardLargeResult,
+  looksLikeBinary,
+  MAX_DOWNLOAD_SIZE,
+  type Summarize,
+} from '../utils/large-response.ts';
 import { buildHeaders, buildUrl, hideCredential, HTTP_METHODS, mergeHeaders } from './api/request.ts';
 import type { ApiAuth, ApiParams } from './api/request.ts';
 import { sendApiRequest } from './api/send.ts';
@@ -117,9 +123,11 @@ export function createApiTool(
       if (typeof bytes === 'number') return fail(tooLarge(bytes));
       if (!response.ok) return fail(`API Error ${response.status}: ${bytes.toString()}`);
       const { params: input, _intent: intent } = call;
+      // Before the guard, which saves a long text and has a model summarize it.
+      const body = sessionPath && looksLikeBinary(bytes) ? bytes : hideCredential(bytes.toString(), credential);
       const replacement =
-        sessionPath && (await guardLargeResult(bytes, { sessionPath, toolName: name, input, intent, summarize }));
-      return answer(hideCredential(replacement || bytes.toString(), credential));
+        sessionPath && (await guardLargeResult(body, { sessionPath, toolName: name, input, intent, summarize }));
+      return answer(replacement || body.toString());
     } catch (error) {
       return fail(`Request failed: ${error instanceof Error ? error.message : 'Unknown error'}`);
     }

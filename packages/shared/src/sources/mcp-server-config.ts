@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { McpServerConfig } from '../mcp/types.ts';
 import { normalizeMcpUrl } from '../mcp/url.ts';
 import { debug } from '../utils/debug.ts';
+import { mergeHeaders } from './api/request.ts';
 import { getSourceCredentialManager } from './credential-manager.ts';
 import { isMultiHeaderCredential, parseTextRecord, type ApiCredential } from './credentials/api-credential.ts';
 import type { LoadedSource } from './types.ts';
@@ -34,12 +35,6 @@ export function buildMcpServer(
     url: normalizeMcpUrl(url),
     ...(Object.keys(headers).length > 0 && { headers }),
   };
-}
-
-/** Later ones win in any letter case; two spellings of a name would be sent as one joined value. */
-function mergeHeaders(...layers: (Record<string, string> | undefined)[]): Record<string, string> {
-  const entries = layers.flatMap((layer) => Object.entries(layer ?? {}));
-  return Object.fromEntries(new Map(entries.map((entry) => [entry[0].toLowerCase(), entry])).values());
 }
 
 /** The secrets of a local server, after those that were written into its `config.json` have been moved to the store. */

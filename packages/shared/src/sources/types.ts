@@ -113,3 +113,5 @@ export function sourceNeedsAuthentication({ config }: { config: SourceAuthState 
 
 /** With this text the server refuses to list a source's tools before a sign-in; the window knows it by its wording. */
 export const SOURCE_REQUIRES_AUTHENTICATION = 'Source requires authentication';
+
+export const LOCAL_SERVERS_SWITCHED_OFF = 'Local MCP servers are switched off in this workspace.';

@@ -8,8 +8,9 @@ import { getSourceCredentialManager } from '@velto/shared/sources/credential-man
 import { buildMcpServer, collectEnvSecrets } from '@velto/shared/sources/mcp-server-config';
 import { loadSource } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
-import type { FolderSourceConfig, LoadedSource } from '@velto/shared/sources/types';
-import { SOURCE_REQUIRES_AUTHENTICATION } from '@velto/shared/sources/types';
+import type { LoadedSource } from '@velto/shared/sources/types';
+import { LOCAL_SERVERS_SWITCHED_OFF, SOURCE_REQUIRES_AUTHENTICATION } from '@velto/shared/sources/types';
+import { isLocalMcpEnabled } from '@velto/shared/workspaces/settings';
 import type { Logger } from '../../platform/types.ts';
 
 const AUTHENTICATION_FAILED = 'Authentication failed. Please re-authenticate with this source.';
@@ -23,7 +24,7 @@ export async function listMcpTools(
   if (!workspaceRootPath) return { success: false, error: 'Workspace not found' };
   const source = loadSource(workspaceRootPath, slug);
   if (!source) return { success: false, error: 'Source not found' };
-  const refusal = refusalOf(source.config);
+  const refusal = refusalOf(source);
   if (refusal) return { success: false, error: refusal };
   try {
     const listed = await fetchTools(source, logger);
@@ -40,9 +41,11 @@ export async function listMcpTools(
   }
 }
 
-function refusalOf({ type, mcp, connectionStatus, connectionError }: FolderSourceConfig): string | undefined {
+function refusalOf({ config, workspaceRootPath }: LoadedSource): string | undefined {
+  const { type, mcp, connectionStatus, connectionError } = config;
   if (type !== 'mcp') return 'Source is not an MCP server';
   if (!mcp) return 'MCP config not found';
+  if (mcp.transport === 'stdio' && !isLocalMcpEnabled(workspaceRootPath)) return LOCAL_SERVERS_SWITCHED_OFF;
   if (connectionStatus === 'needs_auth') return SOURCE_REQUIRES_AUTHENTICATION;
   if (connectionStatus === 'failed') return connectionError || 'Connection failed';
   if (connectionStatus === 'untested') return 'Source has not been tested yet';

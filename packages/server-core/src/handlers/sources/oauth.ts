@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { createPendingFlow, type PendingOAuthFlow } from '@velto/shared/auth/oauth-flow-store';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
-import { getSourceCredentialManager, type SourceSignInResult } from '@velto/shared/sources/credential-manager';
+import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { loadSourceOrThrow, loadWorkspaceSources } from '@velto/shared/sources/storage';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import { pushTyped } from '../../transport/push-typed.ts';
@@ -11,17 +11,7 @@ import type { HandlerDeps } from '../deps.ts';
 
 export const HANDLED_CHANNELS = [C.oauth.START, C.oauth.COMPLETE, C.oauth.CANCEL, C.oauth.REVOKE] as const;
 
-/** How a chat that asked for a sign-in learns of its end. */
-interface AuthRequests {
-  completeAuthRequest?(
-    sessionId: string,
-    result: SourceSignInResult & { requestId: string; sourceSlug: string },
-  ): Promise<unknown>;
-}
-
-type Deps = Pick<HandlerDeps, 'platform' | 'oauthFlowStore'> & {
-  sessionManager: HandlerDeps['sessionManager'] & AuthRequests;
-};
+type Deps = Pick<HandlerDeps, 'platform' | 'oauthFlowStore' | 'sessionManager'>;
 
 /** The server's half of a source's sign-in. The verifier, the client's secret and the tokens never reach a window. */
 export function registerOAuthHandlers(server: RpcServer, deps: Deps): void {
@@ -67,7 +57,7 @@ async function completeOAuthFlow(server: RpcServer, deps: Deps, flow: PendingOAu
   const result = await getSourceCredentialManager().exchangeAndStore(source, provider, { ...flow, code });
   try {
     if (sessionId && requestId) {
-      await deps.sessionManager.completeAuthRequest?.(sessionId, { ...result, requestId, sourceSlug });
+      await deps.sessionManager.completeAuthRequest(sessionId, { ...result, requestId, sourceSlug });
     }
   } finally {
     pushSources(server, flow.workspaceId);

@@ -101,3 +101,12 @@ test('the first set-up checks an MCP server and prepares its sign-in', async () 
     redirectUri: 'http://localhost:6477/oauth/callback',
   });
 });
+
+test('listing its tools does not start a local server that the workspace has switched off', async () => {
+  saveWorkspaceConfig(root, { ...loadWorkspaceConfig(root)!, localMcpServers: { enabled: false } });
+  await app.call('sources:create', workspaceId, { name: 'Local', mcp: { transport: 'stdio', command: 'no-such' } });
+  expect(await app.call('sources:getMcpTools', workspaceId, 'local')).toEqual({
+    success: false,
+    error: 'Local MCP servers are switched off in this workspace.',
+  });
+});

@@ -1,6 +1,6 @@
-import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { isPathSegment } from '@velto/core/path-segment';
 import type { SourceActivation } from '@velto/session-tools-core/types';
+import { cleanupSourceRuntimeArtifacts } from '@velto/shared/agent/backend/factory';
 import { loadSource } from '@velto/shared/sources/storage';
 import { isSourceUsable, type LoadedSource } from '@velto/shared/sources/types';
 import type { SessionEngine } from '../engine.ts';
@@ -69,10 +69,7 @@ export class SessionSources {
   async set(session: ManagedSession, slugs: string[]): Promise<void> {
     const removed = (session.enabledSourceSlugs ?? []).filter((slug) => !slugs.includes(slug));
     await this.#engine.properties.setSources(session, slugs);
-    for (const slug of removed) {
-      const folder = loadSource(session.workspace.rootPath, slug)?.folderPath;
-      if (folder) await rm(join(folder, '.credential-cache.json'), { force: true }).catch(logFailure);
-    }
+    await cleanupSourceRuntimeArtifacts(session.workspace.rootPath, removed.filter(isPathSegment)).catch(logFailure);
     await this.reload(session);
   }
 

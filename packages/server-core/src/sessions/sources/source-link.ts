@@ -53,6 +53,8 @@ export class SourceLink {
       const { agent, workspace, enabledSourceSlugs = [] } = this.#session;
       const all = loadAllSources(workspace.rootPath);
       const enabled = all.filter((source) => enabledSourceSlugs.includes(source.config.slug) && isSourceUsable(source));
+      // A failed refresh makes a source unusable, so one that is usable was signed in to since, perhaps elsewhere.
+      for (const { config } of enabled) this.tokens.clearCooldown(config.slug);
       const servers = enabled.length > 0 ? await this.#build(enabled) : { mcpServers: {}, apiServers: {} };
       // Servers that were started for an agent that has gone would never be ended.
       if (!agent || this.#session.agent !== agent || this.#session.sourceLink !== this) return [];

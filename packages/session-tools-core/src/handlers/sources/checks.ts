@@ -75,6 +75,10 @@ function signInAdvice({ type, provider = '', mcp, api }: ToolSourceConfig): stri
   return authType && authType !== 'none' ? 'source_credential_prompt to enter credentials' : undefined;
 }
 
+/** The source was signed out, or its token was refused, and nobody has signed in since. */
+export const awaitsSignIn = (config: ToolSourceConfig): boolean =>
+  config.connectionStatus === 'needs_auth' && !config.isAuthenticated && signInAdvice(config) !== undefined;
+
 export async function checkAuthStatus(
   { credentialManager }: SessionToolContext,
   config: ToolSourceConfig,

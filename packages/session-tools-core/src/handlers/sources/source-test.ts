@@ -3,7 +3,7 @@ import { getSourceConfigPath, sourceExists } from '../../source-helpers.ts';
 import type { SessionToolContext, ToolHandler, ToolSourceConfig } from '../../types.ts';
 import { validateJsonFileHasFields, validateSourceConfigBasic } from '../../validation.ts';
 import { testApiConnection } from './api-connection.ts';
-import { checkAuthStatus, checkCompleteness, checkIcon, type Section } from './checks.ts';
+import { awaitsSignIn, checkAuthStatus, checkCompleteness, checkIcon, type Section } from './checks.ts';
 import { failed, passed, type ConnectionResult } from './connection.ts';
 import { testMcpConnection } from './mcp-connection.ts';
 
@@ -39,9 +39,10 @@ function record(context: SessionToolContext, slug: string, { success, error }: C
   const config = context.loadSourceConfig(slug);
   if (!config) return [];
   const connectionStatus = error ? 'failed' : success ? 'connected' : 'untested';
-  const outcome = { lastTestedAt: Date.now(), connectionStatus, connectionError: error } as const;
+  // A server that asks for a sign-in passes the test, but that doesn't make the user signed in.
+  const outcome = awaitsSignIn(config) ? {} : ({ connectionStatus, connectionError: error } as const);
   try {
-    context.saveSourceConfig({ ...config, ...outcome, ...(enable && { enabled: true }) });
+    context.saveSourceConfig({ ...config, ...outcome, lastTestedAt: Date.now(), ...(enable && { enabled: true }) });
   } catch (failure) {
     return ['', `⚠ Test results were not saved: ${errorText(failure)}`];
   }

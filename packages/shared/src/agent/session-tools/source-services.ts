@@ -6,8 +6,9 @@ import { sendApiRequest } from '../../sources/api/send.ts';
 import { getSourceCredentialManager } from '../../sources/credential-manager.ts';
 import { configWithClientSecret } from '../../sources/credentials/client-secret.ts';
 import * as infer from '../../sources/infer-service.ts';
+import { collectEnvSecrets } from '../../sources/mcp-server-config.ts';
 import { loadSourceOrThrow, saveSourceConfig } from '../../sources/storage.ts';
-import type { FolderSourceConfig } from '../../sources/types.ts';
+import { LOCAL_SERVERS_SWITCHED_OFF, type FolderSourceConfig } from '../../sources/types.ts';
 import { isLocalMcpEnabled } from '../../workspaces/settings.ts';
 
 const loadValidation = () => import('../../mcp/validation.ts');
@@ -48,9 +49,9 @@ export function createSourceServices(root: string): SourceServices {
     inferMicrosoftService: infer.inferMicrosoftServiceFromUrl,
     validateStdioMcpConnection: (source) =>
       check(async () => {
-        if (!isLocalMcpEnabled(root)) throw new Error('Local MCP servers are switched off in this workspace.');
+        if (!isLocalMcpEnabled(root)) throw new Error(LOCAL_SERVERS_SWITCHED_OFF);
         const { command = '', args, env } = source.config.mcp ?? {};
-        const secrets = await credentials.loadEnvSecrets(load(source));
+        const secrets = (await collectEnvSecrets(load(source))) ?? {};
         const { validateStdioMcpConnection } = await loadValidation();
         const result = await validateStdioMcpConnection({ command, args, env: { ...env, ...secrets } });
         // The failure quotes what the server printed, and is both saved and shown to the model.

@@ -3,20 +3,27 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SESSION_TOOL_REGISTRY } from '@velto/session-tools-core/tool-defs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { loadSourceConfig } from '../../sources/storage.ts';
+import { getSourceCredentialManager } from '../../sources/credential-manager.ts';
+import { deleteSource, loadSourceConfig, loadSourceOrThrow } from '../../sources/storage.ts';
 import { createClaudeContext } from './context.ts';
 
 let root: string;
 beforeEach(() => void (root = mkdtempSync(join(tmpdir(), 'source-tools-'))));
 afterEach(() => {
   vi.unstubAllGlobals();
+  deleteSource(root, 'shop');
   rmSync(root, { recursive: true });
 });
 
-async function run(tool: string, config: object, args = {}) {
+function writeSource(config: object) {
   mkdirSync(join(root, 'sources', 'shop'), { recursive: true });
   const stored = { id: 'shop', slug: 'shop', name: 'Shop', provider: 'shop', enabled: false, ...config };
   writeFileSync(join(root, 'sources', 'shop', 'config.json'), JSON.stringify(stored));
+  return loadSourceOrThrow(root, 'shop');
+}
+
+async function run(tool: string, config: object, args = {}) {
+  writeSource(config);
   const onAuthRequest = vi.fn();
   const context = createClaudeContext({ sessionId: 's', workspacePath: root, onAuthRequest, onPlanSubmitted() {} });
   const { content, isError } = await SESSION_TOOL_REGISTRY.get(tool)!.handler!(context, {
@@ -39,6 +46,19 @@ it.each([
   expect(text).toContain(line);
   expect(isError).toBe(connectionStatus === 'failed');
   expect(loadSourceConfig(root, 'shop')).toMatchObject({ connectionStatus, enabled: connectionStatus === 'connected' });
+});
+
+it('leaves a source whose refresh is refused during its test waiting for a sign-in', async () => {
+  const oauth = { authorizationUrl: 'https://shop.test/allow', tokenUrl: 'https://shop.test/token', clientId: 'c' };
+  const config = { ...api({ authType: 'oauth', oauth }), isAuthenticated: true };
+  await getSourceCredentialManager().save(writeSource(config), { value: 'old', refreshToken: 'spent', expiresAt: 1 });
+  vi.stubGlobal('fetch', async () => new Response('no', { status: 401 }));
+  await run('source_test', config);
+  expect(loadSourceConfig(root, 'shop')).toMatchObject({
+    connectionStatus: 'needs_auth',
+    connectionError: expect.stringContaining('Token refresh failed'),
+    lastTestedAt: expect.any(Number),
+  });
 });
 
 it.each([

@@ -74,7 +74,11 @@ const MIN_SECRET_LENGTH = 6;
 /** Services quote the key that they refuse, and `fetch` a header that it cannot send. */
 export function hideCredential(text: string, credential: ApiCredential): string {
   let secrets = typeof credential === 'string' ? [credential] : Object.values(credential);
-  if (isBasicAuthCredential(credential)) secrets = [credential.password];
+  if (isBasicAuthCredential(credential)) {
+    // Many services take their key as the user name, with an empty password.
+    const { username, password } = credential;
+    secrets = [password || username, Buffer.from(`${username}:${password}`).toString('base64')];
+  }
   return secrets
     .filter((secret) => secret.length >= MIN_SECRET_LENGTH)
     .flatMap((secret) => [secret, encodeURIComponent(secret)])

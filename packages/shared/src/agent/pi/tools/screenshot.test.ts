@@ -7,7 +7,11 @@ import { withSavedScreenshot } from './screenshot.ts';
 it('saves every screenshot under a name of its own, and says when it cannot', () => {
   const folder = mkdtempSync(join(tmpdir(), 'screenshot-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const shot = (text: string) => ({ content: 'Taken', isError: false, image: { data: btoa(text), mimeType: 'image/png' } });
+  const shot = (text: string) => ({
+    content: 'Taken',
+    isError: false,
+    image: { data: btoa(text), mimeType: 'image/png' },
+  });
   withSavedScreenshot(shot('first'), folder);
   const { content } = withSavedScreenshot(shot('second'), folder);
   const { src } = JSON.parse(/```image-preview\n([^`]+)```$/.exec(content)![1]!);
