@@ -6,7 +6,7 @@ import type {
   TaskValidationResultDto,
 } from '@velto/shared/protocol/tasks';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
-import { loadTaskSpec, parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
+import { parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 import type { TaskValidation } from '@velto/shared/tasks/validation';
 import { notFound, toValidationDto } from '../runs/validation-dto.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
@@ -38,11 +38,14 @@ export function toTaskValidationDto(result: TaskValidation): TaskValidationResul
 export const validateTask = (yaml: string) => toTaskValidationDto(parseTaskYaml(yaml));
 
 export function getTask(runner: TaskRunner, slug: string, runId?: string): TaskGetResult {
-  const loaded = loadTaskSpec(runner.root, slug);
-  if (!loaded) return { slug, validation: notFound(`Task "${slug}" not found`), run: null };
+  const yaml = taskFolders.readSpec(runner.root, slug);
+  if (yaml === undefined) return { slug, validation: notFound(`Task "${slug}" not found`), run: null };
+  const loaded = parseTaskYaml(yaml);
   const run = runner.get(slug, runId ?? '')?.snapshot() ?? null;
-  return { slug, validation: toTaskValidationDto(loaded), spec: loaded.spec, run };
+  return { slug, validation: toTaskValidationDto(loaded), spec: loaded.spec, yaml, run };
 }
+
+const UNREADABLE_FILE = "The file can't be read as it is now, so it was not saved over. Mend the file first.";
 
 const cannotAttach = (slug: string, sessionId: string) =>
   new Error(
@@ -63,15 +66,22 @@ export async function createTask(
   const isEdit = given?.taskSlug === parsed.spec.id;
   // Before anything is written: a refusal leaves no task behind.
   if (attachTo && (!given || (given.taskSlug && !isEdit))) throw cannotAttach(parsed.spec.id, attachTo);
+  const stored = isEdit ? taskFolders.readSpec(workspace.rootPath, parsed.spec.id) : undefined;
+  if (stored !== undefined) {
+    if (!parseTaskYaml(stored).spec) throw new Error(UNREADABLE_FILE);
+    if (stored !== (request.basedOn ?? stored))
+      return { slug: '', orchestratorSessionId: '', validation, yaml: stored, isOutdated: true };
+  }
   const spec = isEdit ? parsed.spec : { ...parsed.spec, id: taskFolders.freeSlug(workspace.rootPath, parsed.spec.id) };
   saveTaskSpec(workspace.rootPath, spec);
+  const yaml = taskFolders.readSpec(workspace.rootPath, spec.id);
 
   const sessionId = await findOrchestrator(sessions, workspace.id, spec, attachTo, given?.id);
   const warn = (step: string) => (error: unknown) =>
     void sessionLogger().warn(`${step} failed for orchestrator`, sessionId, error);
   const label = await sessions.applyTaskLabel(sessionId).catch(warn('applyTaskLabel'));
   if (spec.sources?.length) await sessions.setSessionSources(sessionId, spec.sources).catch(warn('setSessionSources'));
-  return { slug: spec.id, orchestratorSessionId: sessionId, validation, taskLabelId: label?.labelId };
+  return { slug: spec.id, orchestratorSessionId: sessionId, validation, yaml, taskLabelId: label?.labelId };
 }
 
 async function findOrchestrator(

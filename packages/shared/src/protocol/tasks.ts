@@ -24,6 +24,8 @@ export interface TaskCreateRequest {
   attachToExistingSession?: string;
   /** The draft that generated it. */
   orchestratorSessionId?: string;
+  /** The text of the task's file that the change starts from. If the file holds another by now, nothing is saved. */
+  basedOn?: string;
 }
 
 /** The slug is the next free one where the id was taken, and empty when nothing was saved. */
@@ -32,6 +34,9 @@ export interface TaskCreateResult {
   orchestratorSessionId: string;
   validation: TaskValidationResultDto;
   taskLabelId?: string;
+  /** What the file holds now: the saved task, or with `isOutdated` the other writer's. */
+  yaml?: string;
+  isOutdated?: boolean;
 }
 
 export interface TaskGenerateRequest {
@@ -79,6 +84,7 @@ export interface TaskGetResult {
   slug: string;
   validation: TaskValidationResultDto;
   spec?: TaskSpec;
+  yaml?: string;
   run: TaskRunSnapshotDto | null;
 }
 

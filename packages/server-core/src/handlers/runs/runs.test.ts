@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { TaskGenerateResult, TaskResultsDto } from '@velto/shared/protocol/tasks';
+import { taskFolders } from '@velto/shared/tasks/storage';
 import { expect, test } from 'vitest';
 import type { FlowCallResult } from '../../flows/invoke-flow.ts';
 import {
@@ -219,4 +220,20 @@ test('a generated task is repaired, and its hidden draft becomes its orchestrato
   const other = createTask([{ id: 'a', prompt: 'A' }], { id: 'u' }, { attachToExistingSession: orchestratorSessionId });
   await expect(other).rejects.toThrow('Cannot attach');
   expect(await call('tasks:list')).toEqual(['t']);
+});
+
+test('a task is not saved over a change it has not seen, nor over a file that cannot be read', async () => {
+  const nodes = [{ id: 'a', prompt: 'A' }];
+  const { orchestratorSessionId, yaml } = await createTask(nodes);
+  const save = (basedOn?: string) =>
+    createTask(nodes, { goal: 'Mine' }, { attachToExistingSession: orchestratorSessionId, basedOn });
+  const theirs = `${yaml}token_budget: 5000\n`;
+  taskFolders.writeSpec(root(), 't', theirs);
+  expect(await save(yaml)).toMatchObject({ isOutdated: true, yaml: theirs });
+  expect(await call('tasks:get', 't')).toMatchObject({ yaml: theirs });
+  expect((await save(theirs)).yaml).toContain('Mine');
+
+  taskFolders.writeSpec(root(), 't', 'nodes: [');
+  await expect(save()).rejects.toThrow('not saved over');
+  expect(taskFolders.readSpec(root(), 't')).toBe('nodes: [');
 });

@@ -1,4 +1,5 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { i18n } from '@velto/shared/i18n/instance';
 import { atom, useAtom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import { useMemo, useState } from 'react';
@@ -7,6 +8,7 @@ import { NEW_FLOW } from '../../../atoms/flows.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { confirm } from '../../ui/confirm-dialog.tsx';
+import { confirmOverwrite } from '../../ui/editor/confirm-overwrite.ts';
 import { failWith } from '../../window/show-failure.ts';
 import { blankForm, openSpec, type FlowForm } from '../form/flow-form.ts';
 
@@ -23,6 +25,12 @@ export type FormChange = Partial<FlowForm> | ((form: FlowForm) => Partial<FlowFo
 
 /** JSON is YAML too, and the server writes the file in its own layout. */
 export const serializeSpec = (spec: object): string => JSON.stringify(spec);
+
+async function readBeforeSaving(workspaceId: string, slug: string) {
+  const file = await desktopApi().getFlow(workspaceId, slug);
+  if (file.yaml !== undefined && !file.spec) throw new Error(i18n.t('engine.runs.unreadableFile'));
+  return file;
+}
 
 /** One flow from reading to saving. */
 export function useFlowDraft(workspaceId: string, slug: string) {
@@ -47,13 +55,14 @@ export function useFlowDraft(workspaceId: string, slug: string) {
     );
 
   const write = async (spec: object): Promise<string | undefined> => {
-    const now = isNew ? undefined : await desktopApi().getFlow(workspaceId, slug);
-    const question = {
-      title: t('editor.changedTitle'),
-      description: t('editor.changedBody'),
-      confirmLabel: t('editor.overwrite'),
-    };
-    if (now?.yaml !== draft?.yaml && !(await confirm({ ...question, destructive: true }))) return undefined;
+    let accepted = draft?.yaml;
+    let now = isNew ? undefined : await readBeforeSaving(workspaceId, slug);
+    // The file can change again while the question is open.
+    while (now?.yaml !== accepted) {
+      if (!(await confirmOverwrite())) return undefined;
+      accepted = now?.yaml;
+      now = await readBeforeSaving(workspaceId, slug);
+    }
     const yaml = serializeSpec({ ...spec, ...(now?.spec && { revision: now.spec.revision }) });
     const saved = await desktopApi().saveFlow(workspaceId, { yaml, isNew });
     if (!saved.validation.valid) throw new Error(saved.validation.errors[0]?.message);

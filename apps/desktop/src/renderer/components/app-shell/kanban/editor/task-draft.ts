@@ -3,6 +3,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import type { TaskCreateResult, TaskGenerateResult, ValidationDto } from '@velto/shared/protocol/tasks';
 import { atom, type createStore } from 'jotai';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
+import { confirmOverwrite } from '../../../ui/editor/confirm-overwrite.ts';
 import { toast } from '../../../ui/toaster.tsx';
 import { discardDraft, requestPlan } from './request-plan.ts';
 import { buildSpec, lacksPrompt, takePlan, type SpecForm } from './task-spec-form.ts';
@@ -108,6 +109,7 @@ export class TaskDraft {
     this.update({ isSaving: true });
     try {
       const saved = await this.#save(modelToConnection);
+      if (saved.isOutdated) return undefined;
       if (!saved.validation.valid) return void showInvalid(saved.validation);
       if (startsRun) await this.#run(saved);
       else
@@ -149,13 +151,15 @@ export class TaskDraft {
     const connections = form.fixedId && !this.#plannerId ? new Map() : modelToConnection;
     const yaml = JSON.stringify(buildSpec(form, connections), null, 2);
     const owner = sessionId ? { attachToExistingSession: sessionId } : { orchestratorSessionId: this.#plannerId };
-    const saved = await desktopApi().createTask(this.#workspaceId, { yaml, ...owner });
-    if (!saved.validation.valid) return saved;
+    const write = (basedOn?: string) => desktopApi().createTask(this.#workspaceId, { yaml, basedOn, ...owner });
+    let saved = await write(form.fileText);
+    while (saved.isOutdated && (await confirmOverwrite())) saved = await write(saved.yaml);
+    if (saved.isOutdated || !saved.validation.valid) return saved;
     if (saved.orchestratorSessionId === this.#plannerId) this.#plannerId = undefined;
     this.dispose();
     // Should the run fail, the next try edits this task instead of making another.
     this.update({
-      form: { ...this.state.form, fixedId: saved.slug },
+      form: { ...this.state.form, fixedId: saved.slug, fileText: saved.yaml },
       sessionId: saved.orchestratorSessionId,
       isChanged: false,
     });

@@ -16,9 +16,9 @@ const keptDraftsAtom = atom(() => new Map<string, TaskDraft>());
 class UnreadableTask extends Error {}
 
 async function readForm(workspaceId: string, slug: string): Promise<SpecForm> {
-  const { spec, validation } = await desktopApi().getTask(workspaceId, slug);
+  const { spec, validation, yaml } = await desktopApi().getTask(workspaceId, slug);
   if (!spec) throw new UnreadableTask(describeFirstError(validation));
-  return { ...specToForm(spec), fixedId: slug };
+  return { ...specToForm(spec), fixedId: slug, fileText: yaml };
 }
 
 /** Adds what the tile knows: its project, its mode, and the subtasks that were added on it. */
