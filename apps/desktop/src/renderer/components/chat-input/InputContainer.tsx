@@ -88,7 +88,8 @@ export function InputContainer(props: InputContainerProps) {
         <div
           key={requestKey}
           className="flex min-h-0 animate-[fade-in_0.2s] flex-col"
-          style={{ maxHeight }}
+          // A frame that is lower than the window tells how much room it has.
+          style={{ maxHeight: `min(${maxHeight}px, var(--request-max-height, 100vh))` }}
           onKeyDown={passKeyToDraft}
         >
           <StructuredInput

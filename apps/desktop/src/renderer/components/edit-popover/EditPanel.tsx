@@ -1,12 +1,14 @@
 import { cn, FLOATING_SURFACE } from '@velto/ui';
 import { GripHorizontal } from 'lucide-react';
-import { useRef, useState, type PointerEvent, type ReactNode } from 'react';
+import { useRef, useState, type CSSProperties, type PointerEvent, type ReactNode } from 'react';
 import { followDrag } from '../ui/resize/follow-drag.ts';
 
 const WIDTH = { min: 320, start: 400 };
 const HEIGHT = { min: 280, grown: 520 };
 /** What the grip and the composer take of the panel's height. */
 const CHROME_HEIGHT = 190;
+/** What a request of the agent leaves to the grip and the conversation. */
+const BESIDE_REQUEST = 90;
 const MARGIN = 8;
 
 const clamp = (value: number, min: number, max: number) => Math.max(min, Math.min(value, max));
@@ -50,7 +52,14 @@ export function EditPanel({ contentHeight, action, children }: EditPanelProps) {
       <div
         ref={panel}
         className={cn('pointer-events-auto relative', !chosen && 'max-h-full max-w-full')}
-        style={{ ...size, left: offset.x, top: offset.y }}
+        style={
+          {
+            ...size,
+            left: offset.x,
+            top: offset.y,
+            '--request-max-height': `${size.height - BESIDE_REQUEST}px`,
+          } as CSSProperties
+        }
       >
         <div className={cn(FLOATING_SURFACE, 'flex size-full flex-col overflow-hidden rounded-[16px]')}>
           <div

@@ -1,9 +1,11 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { cn, type Align, type Side, type TriggerElement } from '@velto/ui';
+import { useAtomValue } from 'jotai';
 import { useState, type ComponentProps } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import { pendingPermissionsAtom } from '../../atoms/session-requests.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { showDraft } from '../../lib/drafts/show-draft.ts';
@@ -66,7 +68,7 @@ function useEditPopover(props: EditPopoverProps) {
     setOpen(true);
   }
   const options = { model: props.model, permissionMode, workingDirectory, systemPromptPreset };
-  const edit = useEditSession(options);
+  const edit = useEditSession(`${context.label} ${context.filePath}`, options);
   const close = () => {
     setOpen(false);
     edit.forgetIfDone();
@@ -100,6 +102,7 @@ export function EditPopover(props: EditPopoverProps) {
   const { open, show, close, closingFirst, send, session } = useEditPopover(props);
   const [contentHeight, setContentHeight] = useState(0);
   const isWorking = session?.isProcessing === true;
+  const isAsking = Boolean(useAtomValue(pendingPermissionsAtom).get(session?.id ?? '')?.length);
   const label = props.displayLabel ?? context.label;
   const action = secondaryAction && (
     <Button variant="ghost" size="sm" onClick={closingFirst(() => onOpenFile(secondaryAction.filePath))}>
@@ -134,7 +137,7 @@ export function EditPopover(props: EditPopoverProps) {
         initialFocus={false}
         className="pointer-events-none w-auto overflow-visible bg-transparent p-0 shadow-none ring-0"
       >
-        <EditPanel contentHeight={contentHeight} action={action}>
+        <EditPanel contentHeight={isAsking ? Infinity : contentHeight} action={action}>
           <ChatDisplay
             compactMode
             session={session}

@@ -9,6 +9,8 @@ export interface EditContext {
 
 interface EditKindRow {
   label: string;
+  /** The translation key of the label. */
+  title: string;
   /** Below the path that the caller gives. */
   file: string;
   guide?: string;
@@ -20,6 +22,7 @@ interface EditKindRow {
 const EDIT_KINDS = {
   'add-skill': {
     label: 'New Skill',
+    title: 'editPopover.titleNewSkill',
     file: 'skills',
     guide: 'skills.md',
     task: 'Create a skill in a new folder here.',
@@ -27,6 +30,7 @@ const EDIT_KINDS = {
   },
   'skill-metadata': {
     label: 'Skill Metadata',
+    title: 'editPopover.titleSkillMetadata',
     file: 'SKILL.md',
     guide: 'skills.md',
     task: 'Change the front matter only.',
@@ -34,6 +38,7 @@ const EDIT_KINDS = {
   },
   'skill-instructions': {
     label: 'Skill Instructions',
+    title: 'editPopover.titleSkillInstructions',
     file: 'SKILL.md',
     guide: 'skills.md',
     task: 'Change the instructions and keep the front matter.',
@@ -41,6 +46,7 @@ const EDIT_KINDS = {
   },
   'edit-labels': {
     label: 'Label Configuration',
+    title: 'editPopover.titleLabelConfiguration',
     file: 'labels/config.json',
     guide: 'labels.md',
     task: 'Change the labels. Keep the ids of those that stay: chats refer to them.',
@@ -48,6 +54,7 @@ const EDIT_KINDS = {
   },
   'edit-auto-rules': {
     label: 'Auto-Label Rules',
+    title: 'editPopover.titleAutoLabelRules',
     file: 'labels/config.json',
     guide: 'labels.md',
     task: 'Change the rules that apply labels automatically.',
@@ -55,6 +62,7 @@ const EDIT_KINDS = {
   },
   'edit-statuses': {
     label: 'Status Configuration',
+    title: 'editPopover.titleStatusConfiguration',
     file: 'statuses/config.json',
     guide: 'statuses.md',
     task: 'Change the statuses. Keep the ids of those that stay: chats refer to them.',
@@ -62,6 +70,7 @@ const EDIT_KINDS = {
   },
   'edit-permissions': {
     label: 'Permissions',
+    title: 'editPopover.titlePermissions',
     file: '',
     guide: 'permissions.md',
     task: 'Change the rules of the Explore mode in this file, and create it if it is missing. Keep the rules that are there.',
@@ -69,12 +78,14 @@ const EDIT_KINDS = {
   },
   'preferences-notes': {
     label: 'Preferences Notes',
+    title: 'editPopover.titlePreferencesNotes',
     file: '',
     task: 'Change the field "notes" only, and keep the file valid JSON.',
     example: 'editPopover.exampleText',
   },
   'add-source': {
     label: 'New Source',
+    title: 'editPopover.titleNewSource',
     file: 'sources',
     guide: 'sources.md',
     task: 'Create a source in a new folder here, and test it.',
@@ -82,6 +93,7 @@ const EDIT_KINDS = {
   },
   'source-config': {
     label: 'Source Configuration',
+    title: 'editPopover.titleSourceConfiguration',
     file: 'config.json',
     guide: 'sources.md',
     task: 'Change the configuration, and test the source.',
@@ -89,6 +101,7 @@ const EDIT_KINDS = {
   },
   'source-sign-in': {
     label: 'Source Sign-in',
+    title: 'editPopover.titleSourceSignIn',
     file: 'config.json',
     guide: 'sources.md',
     task: 'Ask for the credentials with the secure prompt, and test the source.',
@@ -96,6 +109,7 @@ const EDIT_KINDS = {
   },
   'source-permissions': {
     label: 'Source Permissions',
+    title: 'editPopover.titleSourcePermissions',
     file: 'permissions.json',
     guide: 'sources.md',
     task: 'Change what may run without asking in Explore mode.',
@@ -103,6 +117,7 @@ const EDIT_KINDS = {
   },
   'source-guide': {
     label: 'Source Guide',
+    title: 'editPopover.titleSourceGuide',
     file: 'guide.md',
     guide: 'sources.md',
     task: 'Change the guide.',
@@ -110,6 +125,7 @@ const EDIT_KINDS = {
   },
   'automation-config': {
     label: 'Automation Configuration',
+    title: 'editPopover.titleAutomationConfiguration',
     file: 'automations.json',
     guide: 'automations.md',
     task: 'Change the automations.',
@@ -120,9 +136,9 @@ const EDIT_KINDS = {
 export type EditKind = keyof typeof EDIT_KINDS;
 
 /** `path` is the workspace's folder; for a skill its own folder, for the preferences their file. */
-export function getEditConfig(kind: EditKind, path: string): { context: EditContext; example: string } {
-  const { label, file, guide, task, example }: EditKindRow = EDIT_KINDS[kind];
+export function getEditConfig(kind: EditKind, path: string) {
+  const { label, title, file, guide, task, example }: EditKindRow = EDIT_KINDS[kind];
   const context = guide ? `${task} Read the guide ${guide} in the application's docs folder first.` : task;
   const filePath = file && !path.replaceAll('\\', '/').endsWith(`/${file}`) ? `${path}/${file}` : path;
-  return { context: { label, filePath, context }, example: i18n.t(example) };
+  return { context: { label, filePath, context }, displayLabel: i18n.t(title), example: i18n.t(example) };
 }

@@ -1,16 +1,22 @@
 import { getMiniModel, resolveEffectiveConnectionSlug } from '@velto/shared/config/llm-connections';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
-import { useRef, useState } from 'react';
+import { atom, useAtom } from 'jotai';
+import { useRef } from 'react';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
 import type { EditPrompt } from './edit-prompt.ts';
 
 /** These stand for the small model of whichever connection answers. */
 const SMALL_MODELS = new Set([undefined, 'fast', 'haiku']);
 
+/** By what is edited. Nothing else leads to a hidden chat, so one that still works or asks must outlive its page. */
+const editSessionsAtom = atom<Record<string, string>>({});
+
 /** The hidden chat behind one popover, made by its first message. */
-export function useEditSession(options: CreateSessionOptions) {
+export function useEditSession(subject: string, options: CreateSessionOptions) {
   const shell = useAppShellContext();
-  const [sessionId, setSessionId] = useState('');
+  const [sessionIds, setSessionIds] = useAtom(editSessionsAtom);
+  const sessionId = sessionIds[subject] ?? '';
+  const setSessionId = (id: string) => setSessionIds((known) => ({ ...known, [subject]: id }));
   const session = useSession(sessionId);
   // Shared, so that two quick messages make one chat.
   const creation = useRef<Promise<string>>(undefined);
@@ -31,17 +37,12 @@ export function useEditSession(options: CreateSessionOptions) {
     return id;
   };
   const send = async ({ prompt, badges }: EditPrompt) => {
-    creation.current ??= create();
-    const id = await creation.current.catch((error: unknown) => {
-      creation.current = undefined;
-      throw error;
-    });
+    const id = sessionId || (await (creation.current ??= create().finally(() => (creation.current = undefined))));
     void shell.onSendMessage(id, prompt, undefined, undefined, badges);
   };
   /** A running edit is kept, and is there again at the next opening. */
   const forgetIfDone = () => {
     if (!session || session.isProcessing) return;
-    creation.current = undefined;
     setSessionId('');
   };
   return { session, model, send, forgetIfDone };

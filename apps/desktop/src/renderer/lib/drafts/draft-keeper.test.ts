@@ -36,6 +36,15 @@ describe('drafts', () => {
     expect(setDraft).toHaveBeenCalledTimes(3);
   });
 
+  it('are saved now and then while the typing makes no pause', () => {
+    const drafts = new DraftKeeper();
+    for (let keys = 1; keys <= 25; keys++) {
+      drafts.setText('a', 'x'.repeat(keys));
+      vi.advanceTimersByTime(200);
+    }
+    expect(setDraft.mock.calls.map(([, { text }]) => text.length)).toEqual([10, 20]);
+  });
+
   it('keep what was typed before the stored ones arrived', () => {
     const drafts = new DraftKeeper();
     drafts.setText('a', 'typed');

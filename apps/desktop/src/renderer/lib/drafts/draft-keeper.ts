@@ -5,6 +5,8 @@ import { attachmentFromContentRef, toDraftRef } from './drafts.ts';
 import { coerceInputText } from './input-text.ts';
 
 export const DRAFT_SAVE_DEBOUNCE_MS = 500;
+/** Who types fluently makes no pause, and a crash would take the whole paragraph. */
+const MAX_UNSAVED_MS = 2000;
 
 async function restoreAttachment(ref: DraftAttachmentRef): Promise<FileAttachment | null> {
   const inline = attachmentFromContentRef(ref);
@@ -23,6 +25,7 @@ async function restoreAttachment(ref: DraftAttachmentRef): Promise<FileAttachmen
 export class DraftKeeper {
   #drafts = new Map<string, SessionDraft>();
   #timers = new Map<string, ReturnType<typeof setTimeout>>();
+  #unsavedSince = new Map<string, number>();
   /** Counts this window's edits of each draft. */
   #edits = new Map<string, number>();
   readonly #onReplaced: (sessionId: string, text: string) => void;
@@ -93,9 +96,12 @@ export class DraftKeeper {
     if (!text && attachments.length === 0) this.#drafts.delete(sessionId);
     else this.#drafts.set(sessionId, { text, ...(attachments.length > 0 && { attachments }) });
     clearTimeout(this.#timers.get(sessionId));
+    const since = this.#unsavedSince.get(sessionId) ?? Date.now();
+    this.#unsavedSince.set(sessionId, since);
+    const delay = Math.min(DRAFT_SAVE_DEBOUNCE_MS, since + MAX_UNSAVED_MS - Date.now());
     this.#timers.set(
       sessionId,
-      setTimeout(() => this.#save(sessionId), DRAFT_SAVE_DEBOUNCE_MS),
+      setTimeout(() => this.#save(sessionId), delay),
     );
   }
 
@@ -103,6 +109,7 @@ export class DraftKeeper {
   #save(sessionId: string): void {
     clearTimeout(this.#timers.get(sessionId));
     this.#timers.delete(sessionId);
+    this.#unsavedSince.delete(sessionId);
     desktopApi()
       .setDraft(sessionId, this.#drafts.get(sessionId) ?? { text: '' })
       .catch(reportError);

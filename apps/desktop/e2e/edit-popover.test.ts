@@ -1,0 +1,32 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { button, composer, send, setUpDesktop } from './support/index.ts';
+
+const desktop = setUpDesktop();
+
+test('an edit that waits for consent keeps its buttons in view, and is still there after a visit elsewhere', async () => {
+  const { page, home } = desktop;
+  const file = join(home.path, 'long.txt');
+  const open = (id: string) => page.locator(`[data-page=${id}]`).click();
+  await composer(page).waitFor();
+  await page.keyboard.press('Control+,');
+  await open('preferences');
+  await button(page, 'Edit').click();
+  desktop.answer({ tools: [{ name: 'Write', input: { file_path: file, content: 'A line\n'.repeat(60) } }] });
+  await send(page, 'Make it longer');
+  await page.getByText(/more lines below/).waitFor();
+  const bottomOf = (element: Element) => element.getBoundingClientRect().bottom;
+  const panel = page.getByRole('dialog', { name: 'Notes' });
+  await expect
+    .poll(async () => (await panel.evaluate(bottomOf)) - (await button(page, 'Allow').evaluate(bottomOf)))
+    .toBeGreaterThan(0);
+
+  await page.keyboard.press('Escape');
+  await open('app');
+  await page.getByRole('switch', { name: 'Notifications' }).waitFor();
+  await open('preferences');
+  await button(page, 'Edit').click();
+  await button(page, 'Allow').click();
+  await expect.poll(() => existsSync(file)).toBe(true);
+});
