@@ -219,6 +219,16 @@ function expectNoSecretInClear() {
   expect(texts.filter((text) => SECRETS.some((secret) => text.includes(secret)))).toEqual([]);
 }
 
+test.each([
+  ['us-east-1', 'us'],
+  ['eu-west-1', 'eu'],
+  ['ap-south-1', 'global'],
+])('Bedrock in %s begins with a model that is served there', async (awsRegion, prefix) => {
+  const setup = { slug: 'pi-api-key', iamCredentials, awsRegion, piAuthProvider: 'amazon-bedrock' };
+  expect(await call('llmConnections:setup', { ...setup, bedrockAuthMethod: 'iam_credentials' })).toEqual(OK);
+  expect((await list())[0]?.defaultModel).toMatch(`pi/${prefix}.anthropic.`);
+});
+
 test('a stored key is told only to who asks for it', async () => {
   await call('llmConnections:setup', { slug: 'anthropic-api', credential: 'secret-key' });
   await call('llmConnections:setup', { slug: 'anthropic-api', credential: '••••' });

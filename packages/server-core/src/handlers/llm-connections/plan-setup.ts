@@ -9,7 +9,7 @@ import {
   type CustomEndpointConfig,
   type LlmConnection,
 } from '@velto/shared/config/llm-connections';
-import { deriveBedrockRegionPrefix, toBedrockNativeId } from '@velto/shared/config/models';
+import { bedrockToBareId, deriveBedrockRegionPrefix, toBedrockNativeId } from '@velto/shared/config/models';
 import { isMaskedCredential, type LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import { resolveCustomEndpointSetup, validateModelList } from './setup-rules.ts';
 import { createBuiltInConnection } from './templates.ts';
@@ -171,7 +171,11 @@ function writePiModelIds(setup: LlmConnectionSetup, connection: LlmConnection, u
   const rewrite = (model: ConnectionModel) =>
     typeof model === 'string' ? toPiId(model) : { ...model, id: toPiId(model.id) };
   if (updates.models) updates.models = updates.models.map(rewrite);
-  if (updates.defaultModel) updates.defaultModel = toPiId(updates.defaultModel);
+  if (!updates.defaultModel) return;
+  // The library's first choice is the profile of some region, which no other region serves.
+  const isLibrarysChoice = isBedrock && !setup.defaultModel;
+  const id = updates.defaultModel.replace(/^pi\//, '');
+  updates.defaultModel = toPiId(isLibrarysChoice ? bedrockToBareId(id) : id);
 }
 
 function finishPlan(

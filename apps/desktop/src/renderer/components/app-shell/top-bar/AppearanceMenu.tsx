@@ -58,7 +58,7 @@ function ThemeItems() {
             icon={<ThemeSwatch theme={preset} isDark={theme.resolvedMode === 'dark'} />}
             onFocus={() => theme.setPreviewColorTheme(id)}
           >
-            {preset.name || id}
+            {id === 'default' ? t('common.default') : preset.name || id}
           </StyledDropdownMenuRadioItem>
         ))}
       </DropdownMenuRadioGroup>

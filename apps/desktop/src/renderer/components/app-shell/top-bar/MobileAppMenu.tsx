@@ -5,11 +5,10 @@ import { useTranslation } from 'react-i18next';
 import { routes } from '../../../../shared/routes.ts';
 import { useActionRegistry } from '../../../actions/registry.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
-import { useTheme } from '../../../context/ThemeContext.tsx';
 import { checkForUpdates } from '../../../hooks/desktop/use-update-checker.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { getOfferedSettingsItems } from '../../../pages/settings/page-table.ts';
-import { chooseLanguage, DEBUG_COMMANDS, hasUpdater, run, tellVersion, useDebugMode } from './menu-commands.ts';
+import { DEBUG_COMMANDS, hasUpdater, run, tellVersion, useDebugMode } from './menu-commands.ts';
 import { MenuIcon } from './MenuIcon.tsx';
 import { buildMobileMenuPages, type MobileMenuPageId, type MobileMenuRow } from './mobile-menu-pages.ts';
 import { MobileMenuItem, MobileMenuPage } from './MobileMenuPage.tsx';
@@ -20,15 +19,12 @@ interface RowProps extends MobileMenuRow {
 }
 
 function Row({ iconName, labelKey, action, onPush, onClose }: RowProps) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const registry = useActionRegistry();
   const { navigate } = useNavigation();
-  const { mode, setMode } = useTheme();
   const activate = () => {
     if (action.kind === 'navigate') return onPush(action.to);
     if (action.kind === 'debug') return run(DEBUG_COMMANDS[action.id]!);
-    if (action.kind === 'themeMode') return setMode(action.mode);
-    if (action.kind === 'language') return run(() => chooseLanguage(action.code));
     if (action.kind === 'command') registry.execute(action.id);
     else if (action.kind === 'url') run(() => desktopApi().openUrl(action.url));
     else if (action.kind === 'about') run(tellVersion);
@@ -38,9 +34,7 @@ function Row({ iconName, labelKey, action, onPush, onClose }: RowProps) {
   };
   const getAffordance = () => {
     if (action.kind === 'navigate') return 'chevron';
-    if (action.kind === 'url') return 'external';
-    if (action.kind === 'themeMode' && action.mode === mode) return 'check';
-    return action.kind === 'language' && action.code === i18n.language ? 'check' : undefined;
+    return action.kind === 'url' ? 'external' : undefined;
   };
   const icon = iconName && <MenuIcon name={iconName} className="text-muted size-5" />;
   return <MobileMenuItem icon={icon} label={t(labelKey)} affordance={getAffordance()} onClick={activate} />;

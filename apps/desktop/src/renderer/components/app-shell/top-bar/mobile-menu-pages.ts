@@ -1,10 +1,8 @@
-import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/languages';
 import { DEBUG_MENU, HELP_LINKS, ROOT_MENU } from '../../../../shared/menu-schema.ts';
 import type { SettingsMenuItem, SettingsSubpage } from '../../../../shared/settings-registry.ts';
 import type { ActionId } from '../../../actions/definitions.ts';
-import type { ThemeMode } from '../../../lib/theme/stored-theme.ts';
 
-export type MobileMenuPageId = 'root' | 'settings' | 'help' | 'debug' | 'appearance' | 'language';
+export type MobileMenuPageId = 'root' | 'settings' | 'help' | 'debug';
 
 export type MobileMenuAction =
   | { kind: 'navigate'; to: MobileMenuPageId }
@@ -13,9 +11,7 @@ export type MobileMenuAction =
   | { kind: 'url'; url: string }
   | { kind: 'debug'; id: string }
   | { kind: 'about' }
-  | { kind: 'update' }
-  | { kind: 'themeMode'; mode: ThemeMode }
-  | { kind: 'language'; code: string };
+  | { kind: 'update' };
 
 export interface MobileMenuRow {
   iconName?: string;
@@ -26,7 +22,6 @@ export interface MobileMenuRow {
 interface MobileMenuFacts {
   isDebugMode: boolean;
   canUpdate: boolean;
-  /** Empty in a window without settings pages. */
   settingsItems: readonly SettingsMenuItem[];
 }
 
@@ -38,21 +33,13 @@ const row = (iconName: string | undefined, labelKey: string, action: MobileMenuA
 const command = (id: ActionId): MobileMenuAction => ({ kind: 'command', id });
 const page = (to: MobileMenuPageId): MobileMenuAction => ({ kind: 'navigate', to });
 
-const THEME_MODES: ThemeMode[] = ['system', 'light', 'dark'];
-
-const QUICK_SETTINGS = [
-  row('SunMoon', 'menu.appearance', page('appearance')),
-  row('Languages', 'menu.language', page('language')),
-  row('KeyRound', 'onboarding.connection', command('app.settings')),
-];
-
 /** Less than the dropdown has: a touch device brings its own editing menu and zoom, and no keyboard. */
 export function buildMobileMenuPages({ isDebugMode, canUpdate, settingsItems }: MobileMenuFacts) {
   const { newChat, newWindow } = ROOT_MENU;
   const root = [
     row(newChat.icon, newChat.labelKey, command('app.newChat')),
     row(newWindow.icon, newWindow.labelKey, command('app.newWindow')),
-    ...(settingsItems.length > 0 ? [row('Settings', 'sidebar.settings', page('settings'))] : QUICK_SETTINGS),
+    row('Settings', 'sidebar.settings', page('settings')),
     row('HelpCircle', 'menu.help', page('help')),
     ...(isDebugMode ? [row(DEBUG_MENU.icon, DEBUG_MENU.labelKey, page('debug'))] : []),
   ];
@@ -68,16 +55,10 @@ export function buildMobileMenuPages({ isDebugMode, canUpdate, settingsItems }: 
   const debug = DEBUG_MENU.items.flatMap((item) =>
     item.type === 'action' ? [row(item.icon, item.labelKey, { kind: 'debug', id: item.id })] : [],
   );
-  const modes = THEME_MODES.map((mode) => row(undefined, `appearance.${mode}`, { kind: 'themeMode', mode }));
-  const languages = SUPPORTED_LANGUAGE_CODES.map((code) =>
-    row(undefined, LANGUAGES[code].nativeName, { kind: 'language', code }),
-  );
   return {
     root: { titleKey: 'menu.title', rows: root },
     settings: { titleKey: 'sidebar.settings', rows: settings },
     help: { titleKey: 'menu.help', rows: help },
     debug: { titleKey: DEBUG_MENU.labelKey, rows: debug },
-    appearance: { titleKey: 'menu.appearance', rows: modes },
-    language: { titleKey: 'menu.language', rows: languages },
   } satisfies Record<MobileMenuPageId, unknown>;
 }
