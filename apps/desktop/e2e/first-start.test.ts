@@ -139,3 +139,8 @@ test('"set up later" outlasts a reload, and the start page leads back to the car
   await card('Cursor').click();
   await expectAnswer({ providerType: 'cursor' });
 });
+
+test('the wizard leaves once a connection was made elsewhere', async () => {
+  await desktop.page.evaluate(`desktopAPI.setupLlmConnection({ slug: 'anthropic-api', credential: 'sk-ant-api03-x' })`);
+  await button(desktop.page, 'Velto menu').waitFor();
+});

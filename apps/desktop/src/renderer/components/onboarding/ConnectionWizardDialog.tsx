@@ -1,4 +1,4 @@
-import type { LlmConnection } from '@velto/shared/config/llm-connections';
+import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
 import { useAtom } from 'jotai';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -12,7 +12,7 @@ import { OnboardingWizard } from './OnboardingWizard.tsx';
 
 interface ConnectionWizardProps {
   /** The one that gets a new key or sign-in; without it a connection is added. */
-  connection?: LlmConnection;
+  connection?: LlmConnectionWithStatus;
   onSaved: () => Promise<void>;
   onClose: () => void;
 }

@@ -51,5 +51,6 @@ export interface ApiKeyInitialValues {
   activePreset?: string;
   models?: string[];
   customApi?: CustomEndpointApi;
+  hasStoredKey?: boolean;
   bedrockAuthMethod?: ApiKeySubmitData['bedrockAuthMethod'];
 }

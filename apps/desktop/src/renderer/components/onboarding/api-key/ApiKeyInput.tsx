@@ -21,7 +21,6 @@ export interface ApiKeyInputProps {
   providerType?: KeyFormMode;
   /** Read once. */
   initialValues?: ApiKeyInitialValues;
-  keepsStoredKey?: boolean;
   onSubmit: (data: ApiKeySubmitData) => void;
 }
 
@@ -144,7 +143,7 @@ function KeyFields({ editing, hint, error }: Pick<TextProps, 'editing' | 'hint' 
 
 /** A provider with its key and models. It has no buttons, and leaves testing and saving to its owner. */
 export function ApiKeyInput(props: ApiKeyInputProps) {
-  const { status, providerType = 'anthropic', initialValues, keepsStoredKey, onSubmit } = props;
+  const { status, providerType = 'anthropic', initialValues, onSubmit } = props;
   const { t } = useTranslation();
   const [form, setForm] = useState(() => createKeyForm(providerType, initialValues));
   const [problem, setProblem] = useState<FormProblem>();
@@ -163,7 +162,7 @@ export function ApiKeyInput(props: ApiKeyInputProps) {
     if ('field' in result) setProblem(result);
     else if (!isBusy) onSubmit(result);
   };
-  const keyHint = t(keepsStoredKey ? 'apiSetup.keyStays' : 'onboarding.keyHint');
+  const keyHint = t(initialValues?.hasStoredKey ? 'apiSetup.keyStays' : 'onboarding.keyHint');
   return (
     <form id={API_KEY_FORM} className="flex w-full flex-col gap-3" onSubmit={submit}>
       <PresetChoice editing={editing} />

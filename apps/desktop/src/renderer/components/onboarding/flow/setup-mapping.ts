@@ -1,4 +1,8 @@
-import { connectionModelId, type LlmConnection } from '@velto/shared/config/llm-connections';
+import {
+  connectionModelId,
+  type LlmConnection,
+  type LlmConnectionWithStatus,
+} from '@velto/shared/config/llm-connections';
 import type { LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import type {
   ApiKeyInitialValues,
@@ -89,7 +93,7 @@ export function getSetupMethodForConnection({ providerType, authType, piAuthProv
 }
 
 /** What the key form of a stored connection begins with. The key itself never comes back into a page. */
-export function getEditInitialValues(connection: LlmConnection): ApiKeyInitialValues {
+export function getEditInitialValues(connection: LlmConnectionWithStatus): ApiKeyInitialValues {
   const { baseUrl, customEndpoint, defaultModel, piAuthProvider } = connection;
   const models = (connection.models ?? []).map(connectionModelId).filter(Boolean);
   return {
@@ -99,6 +103,7 @@ export function getEditInitialValues(connection: LlmConnection): ApiKeyInitialVa
     // A list that follows the provider is no choice of tiers: only its default was chosen.
     models: connection.modelSelectionMode === 'automaticallySyncedFromProvider' ? [defaultModel ?? ''] : models,
     customApi: customEndpoint?.api,
+    hasStoredKey: connection.isAuthenticated && connection.authType !== 'none',
     bedrockAuthMethod: connection.authType === 'environment' ? 'environment' : undefined,
   };
 }

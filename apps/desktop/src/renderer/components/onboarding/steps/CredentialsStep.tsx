@@ -45,7 +45,6 @@ function KeyStep({ apiSetupMethod, editInitialValues, onBack, status, errorMessa
       <ApiKeyInput
         providerType={apiSetupMethod === 'pi_api_key' ? 'pi_api_key' : 'anthropic'}
         initialValues={editInitialValues}
-        keepsStoredKey={editInitialValues !== undefined}
         status={status}
         errorMessage={errorMessage}
         onSubmit={onSubmit}
