@@ -22,6 +22,14 @@ const PAGES: Record<string, (port: number) => string> = {
   '/frame': () => `<button onclick="note('frame')">Framed</button>`,
   '/popup': () => `<title>Help</title><button onclick="note('popup')">Thanks</button>`,
   '/links': () => Array.from({ length: 1000 }, (_, index) => `<a href="#${index}">Link ${index}</a>`).join(' '),
+  '/hostile': (port) => `<link rel="icon" href="thumbnail://thumb/etc/passwd"><title>Hostile</title>
+    <button onclick="for (;;) alert('Again')">Nag</button>
+    <button onclick="setInterval(() => { for (;;); }, 10)">Spin</button>
+    <p id="host"></p><iframe src="http://localhost:${port}/hostile-frame"></iframe>
+    <script>const root = host.attachShadow({ mode: 'closed' });
+      root.innerHTML = '<input type="password">';
+      onload = () => root.firstChild.focus()</script>`,
+  '/hostile-frame': () => `<a href="/list.txt" download>List</a><button onclick="for (;;);">Freeze</button>`,
   '/sign-in': () => `<script>document.cookie = 'user=ada; max-age=3600'</script>`,
   '/account': () => `<body><script>document.body.append(document.cookie ? 'Welcome back' : 'Who are you?')</script>`,
 };
@@ -31,6 +39,7 @@ export async function startTestSite() {
   const notes: string[] = [];
   const server = createServer(({ url = '/' }, response) => {
     if (url.startsWith('/note?')) notes.push(decodeURIComponent(url.slice('/note?'.length)));
+    if (url === '/never') return void notes.push('never');
     const page = PAGES[url];
     response.setHeader('Content-Type', page ? 'text/html' : 'text/plain');
     response.end(page ? `<!doctype html>${NOTE}${page(port)}` : 'Milk');

@@ -57,6 +57,14 @@ export async function guardRiskyClick(call: VerbCall, ref: string): Stop {
   return looksLikeRiskyAction(label) ? confirm(call, 'click', label.trim(), url) : undefined;
 }
 
+/** A list that the page draws itself is chosen from by clicks, and they may hit any button. */
+export async function guardRiskyChoice(call: VerbCall, ref: string, option: string): Stop {
+  if (!asksFirst(call)) return undefined;
+  const { type, label, url } = await call.fns.describeElement(ref);
+  const risky = type?.startsWith('select-') ? undefined : [label, option].find(looksLikeRiskyAction);
+  return risky ? confirm(call, 'click', risky.trim(), url) : undefined;
+}
+
 /** A file that was handed to a site can't be taken back. */
 export async function guardUpload(call: VerbCall, ref: string, paths: string[]): Stop {
   if (!asksFirst(call)) return undefined;

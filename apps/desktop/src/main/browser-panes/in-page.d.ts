@@ -5,9 +5,10 @@ type PageElement = ElementHandle extends ElementHandle<infer Found> ? Found : ne
 
 export function isConnected(element: unknown): boolean;
 export function readField(element: unknown): Omit<ElementFacts, 'label'>;
-export function findElement(point?: Point): PageElement;
+export function findElement(point?: Point, closedRoot?: unknown): PageElement;
 export function contentCorner(frame: unknown): Point;
 export function bringIntoView(element: unknown): void;
+export function aimAt(element: unknown): Point | null;
 export function simulatePointer(element: unknown, path?: Point[]): void;
 export function focusAndSelect(element: unknown): boolean;
 export function announceChange(element: unknown): void;

@@ -15,9 +15,9 @@ export function readField(element) {
 }
 
 /** The innermost element at a point of this document, or the one that has the focus. */
-export function findElement(point) {
+export function findElement(point, closedRoot) {
   const within = (root) => (point ? root.elementFromPoint(point.x, point.y) : root.activeElement);
-  let element = within(document) ?? document.documentElement;
+  let element = closedRoot ? (within(closedRoot) ?? closedRoot.host) : (within(document) ?? document.documentElement);
   while (element.shadowRoot && within(element.shadowRoot) && within(element.shadowRoot) !== element) {
     element = within(element.shadowRoot);
   }
@@ -31,6 +31,14 @@ export function contentCorner(frame) {
 
 export function bringIntoView(element) {
   element.scrollIntoViewIfNeeded(true);
+}
+
+/** Brings the element into view and answers its middle, unless a press there would meet something else. */
+export function aimAt(element) {
+  element.scrollIntoViewIfNeeded(true);
+  const [box] = element.getClientRects();
+  const point = box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  return point && element.contains(element.getRootNode().elementFromPoint(point.x, point.y)) ? point : null;
 }
 
 /** Presses at the first point and lets go at the last. Without points it clicks the element's middle. */

@@ -1,7 +1,7 @@
 import type { ElementFacts, Press } from '@velto/session-tools-core/browser-pane-fns';
-import type { ElementHandle, Frame, KeyInput, Page as DriverPage, Point } from 'puppeteer-core';
+import type { ElementHandle, Frame, JSHandle, KeyInput, Page as DriverPage, Point } from 'puppeteer-core';
 import * as inPage from './in-page.js';
-import type { PaneSnapshots } from './pane-snapshot.ts';
+import { type PaneSnapshots, sessionOf } from './pane-snapshot.ts';
 
 type FileInput = ElementHandle & ThisParameterType<ElementHandle['uploadFile']>;
 
@@ -18,9 +18,28 @@ const MODIFIERS: Record<string, KeyInput> = {
 };
 const CLIPBOARD_KEYS: Record<string, string> = { c: 'copy', x: 'cut', v: 'paste' };
 
+/** No script sees into a closed shadow root, and a password field may lie there. */
+async function closedRootOf(element: ElementHandle): Promise<JSHandle | undefined> {
+  const { objectId } = element.remoteObject();
+  const { node } = await sessionOf(element.frame).send('DOM.describeNode', { objectId, depth: 0 });
+  const root = node.shadowRoots?.find(({ shadowRootType }) => shadowRootType === 'closed');
+  const realm = Reflect.get(element, 'realm') as { adoptBackendNode(id: number): Promise<JSHandle> };
+  return root && realm.adoptBackendNode(root.backendNodeId);
+}
+
+async function findInnermost(frame: Frame, point: Point | undefined): Promise<ElementHandle> {
+  let element = (await frame.evaluateHandle(inPage.findElement, point)) as ElementHandle;
+  for (let root = await closedRootOf(element); root; root = await closedRootOf(element)) {
+    const inner = (await frame.evaluateHandle(inPage.findElement, point, root)) as ElementHandle;
+    if ((await inner.backendNodeId()) === (await element.backendNodeId())) break;
+    element = inner;
+  }
+  return element;
+}
+
 /** Follows a point, or the focus, through frames; the answer's point is that of the element's own document. */
 async function locate(frame: Frame, point?: Point): Promise<{ element: ElementHandle; point?: Point }> {
-  const element = (await frame.evaluateHandle(inPage.findElement, point)) as ElementHandle;
+  const element = await findInnermost(frame, point);
   const inner = await element.contentFrame();
   if (!inner) return { element, point };
   const corner = await element.evaluate(inPage.contentCorner);
@@ -43,7 +62,7 @@ export class PaneActions {
   }
 
   async describe(ref?: string): Promise<ElementFacts> {
-    await using element = ref ? await this.#snapshots.element(ref) : await this.#focused();
+    using element = ref ? await this.#snapshots.element(ref) : await this.#focused();
     const [field, label] = await Promise.all([
       element.evaluate(inPage.readField),
       this.#snapshots.nameOf(ref ?? '', element),
@@ -52,14 +71,16 @@ export class PaneActions {
   }
 
   async click(ref: string): Promise<Press> {
-    await using element = await this.#snapshots.element(ref);
+    using element = await this.#snapshots.element(ref);
     try {
       const isSimulated = !(await this.#mayUseMouse());
       if (isSimulated) {
         await element.evaluate(inPage.bringIntoView);
         await element.evaluate(inPage.simulatePointer, undefined);
       } else {
-        await element.click();
+        // The driver's own way waits for a painted frame; it is needed for frames and for what is covered.
+        const point = element.frame.parentFrame() ? null : await element.evaluate(inPage.aimAt);
+        await (point ? this.#page.mouse.click(point.x, point.y) : element.click());
       }
       return { isSimulated };
     } catch (error) {

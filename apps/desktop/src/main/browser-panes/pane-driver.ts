@@ -12,10 +12,11 @@ import {
   TimeoutError,
 } from 'puppeteer-core';
 import type { DriverLine } from '../shell/types.ts';
+import type { Send } from './free-page.ts';
 import { findChallengeSignals, readViewport, scrollPage } from './in-page.js';
 import { PaneActions } from './pane-actions.ts';
 import { takeRegionScreenshot, takeScreenshot } from './pane-capture.ts';
-import { PaneSnapshots } from './pane-snapshot.ts';
+import { PaneSnapshots, sessionOf } from './pane-snapshot.ts';
 import { PaneWorld } from './pane-world.ts';
 import type { Pane } from './pane.ts';
 import { clamp, NAVIGATION_LIMIT_MS, waitLimit } from './time-limit.ts';
@@ -31,6 +32,8 @@ export interface DriverParts {
 
 export interface PaneDriver extends DriverParts {
   operations: PageOperations;
+  /** One for each frame that lives in a process of its own. */
+  frameSessions(): Send[];
 }
 
 const browsers = new WeakMap<DriverLine, Promise<Browser>>();
@@ -51,7 +54,13 @@ export async function attachDriver(pane: Pane): Promise<PaneDriver> {
   const mayUseMouse = async () => !pane.hasDisplay || (pane.info.isVisible && (await world.call('hasFocus')) === true);
   const parts = { pane, page, session, world, snapshots, actions: new PaneActions(page, snapshots, mayUseMouse) };
   page.on('domcontentloaded', () => void world.call('showFrame', pane.info.agentControlActive));
-  return { ...parts, operations: createOperations(parts) };
+  return { ...parts, operations: createOperations(parts), frameSessions: () => frameSessions(page) };
+}
+
+function frameSessions(page: DriverPage): Send[] {
+  const sessions = new Set(page.frames().map(sessionOf));
+  sessions.delete(sessionOf(page.mainFrame()));
+  return [...sessions].map((session) => session.send.bind(session) as Send);
 }
 
 function createOperations(parts: DriverParts): PageOperations {

@@ -28,11 +28,26 @@ export default function (binding, frameStyle) {
   function tellLook() {
     const look = JSON.stringify({
       title: document.title.slice(0, 500),
-      favicon: document.querySelector('link[rel~="icon" i]')?.href.slice(0, 20_000) || null,
+      favicon: readIcon(),
       themeColor: readThemeColor(),
     });
     if (look !== told) globalThis[binding]?.(look);
     told = look;
+  }
+
+  /** The application's window draws it, and there other kinds of address lead to the user's files. */
+  function readIcon() {
+    const address = document.querySelector('link[rel~="icon" i]')?.href ?? '';
+    return /^(https?:|data:image\/)/.test(address) && address.length <= 20_000 ? address : null;
+  }
+
+  /** A page that changes its title without end must not keep every window of the application drawing. */
+  let timer;
+  function tellLookSoon() {
+    timer ??= setTimeout(() => {
+      timer = undefined;
+      tellLook();
+    }, 200);
   }
 
   function readThemeColor() {
@@ -44,7 +59,7 @@ export default function (binding, frameStyle) {
   function watchHead() {
     tellLook();
     const everything = { subtree: true, childList: true, attributes: true, characterData: true };
-    if (document.head) new MutationObserver(tellLook).observe(document.head, everything);
+    if (document.head) new MutationObserver(tellLookSoon).observe(document.head, everything);
   }
 
   if (document.readyState === 'loading') addEventListener('DOMContentLoaded', watchHead);

@@ -1,6 +1,6 @@
 import type { BrowserSnapshot, SnapshotNode } from '@velto/session-tools-core/browser-pane-fns';
 import { looksLikeCredentialField } from '@velto/session-tools-core/browser/guards';
-import type { CDPSession, ElementHandle, Page as DriverPage, SerializedAXNode } from 'puppeteer-core';
+import type { CDPSession, ElementHandle, Frame, Page as DriverPage, SerializedAXNode } from 'puppeteer-core';
 
 import { isConnected } from './in-page.js';
 
@@ -10,6 +10,8 @@ const UNLISTED_ROLES = new Set(['StaticText', 'InlineTextBox', 'LineBreak', 'Roo
 
 /** A node's id is unique only within its document. */
 type TreeNode = SerializedAXNode & { loaderId?: string; backendNodeId?: number };
+
+export const sessionOf = (frame: Frame) => Reflect.get(frame, 'client') as CDPSession;
 
 const flatten = (node: TreeNode): TreeNode[] => [node, ...(node.children ?? []).flatMap(flatten)];
 const textOf = (value: unknown) => String(value ?? '').slice(0, MAX_TEXT);
@@ -56,9 +58,8 @@ export class PaneSnapshots {
 
   /** The name that the element has now, without reading the whole tree. */
   async nameOf(ref: string, element: ElementHandle): Promise<string> {
-    const { client } = element.frame as unknown as { client: CDPSession };
     const query = { objectId: element.remoteObject().objectId, fetchRelatives: false };
-    const { nodes } = await client.send('Accessibility.getPartialAXTree', query);
+    const { nodes } = await sessionOf(element.frame).send('Accessibility.getPartialAXTree', query);
     return textOf(nodes[0]?.name?.value || this.#nodes.get(ref)?.name);
   }
 

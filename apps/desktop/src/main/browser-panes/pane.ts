@@ -4,6 +4,7 @@ import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
 import { TOOLBAR_CHANNELS } from '../../shared/browser-toolbar.ts';
 import type { Page, PageDialog } from '../shell/types.ts';
 import { assertMayOpen, assertMayRead, resolveAddress } from './addresses.ts';
+import { freePage } from './free-page.ts';
 import type { PaneDriver } from './pane-driver.ts';
 import { PaneLogs } from './pane-logs.ts';
 import type { PageLook } from './pane-world.ts';
@@ -43,6 +44,8 @@ export class Pane {
   readonly #setting: PaneSetting;
   readonly #opened: Promise<unknown>;
   #driver: Promise<PaneDriver> | undefined;
+  /** Left to the user, who may never have answered it. */
+  #openDialog: PageDialog | undefined;
   #running = 0;
   #shownOrHiddenAt = Date.now();
 
@@ -54,6 +57,7 @@ export class Pane {
     this.#opened = opened;
     window.on('download', (download) => this.logs.addDownload(download));
     window.on('dialog', (dialog) => this.#answerDialog(dialog));
+    window.on('dialog-closed', () => (this.#openDialog = undefined));
     window.on('loading', (isLoading) => this.update({ isLoading }));
     window.on('navigated', () => void this.#readHistory());
     window.on('loaded', () => this.#tellStartPage());
@@ -102,6 +106,7 @@ export class Pane {
   async run(name: Operation, args: unknown[], isRemote: boolean): Promise<unknown> {
     const limit = limitOf(name, args);
     this.#running++;
+    if (this.#openDialog) this.#answerDialog(this.#openDialog);
     let succeeded = false;
     try {
       const complaint = `The page did not answer within ${Math.round(limit / 1000)}s (${name}).`;
@@ -155,15 +160,11 @@ export class Pane {
     return driver;
   }
 
-  /** Ends the load or the script that keeps the page from answering, so that the next command works. */
   async #freePage(): Promise<void> {
-    const send = (method: string, params?: object) =>
-      withinLimit(1000, method, this.window.cdp(method, params)).then(
-        () => true,
-        () => false,
-      );
-    await send('Page.stopLoading');
-    if (!(await send('Runtime.evaluate', { expression: '0' }))) await send('Runtime.terminateExecution');
+    const driver = await withinLimit(1000, 'No driver', Promise.resolve(this.#driver)).catch(() => undefined);
+    const frames = driver?.frameSessions() ?? [];
+    const isKept = await freePage((method, params) => this.window.cdp(method, params), frames);
+    if (!isKept) this.logs.addConsole('error', 'The page kept hanging and was closed.');
   }
 
   /** A minimised page gets no animation frames, unless it believes that it has the focus. */
@@ -187,9 +188,12 @@ export class Pane {
     this.update({ canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 });
   }
 
-  /** An open dialog stops every operation on the page. One that the user brought about is left to the user. */
-  #answerDialog({ type, message, answer }: PageDialog): void {
-    if (this.hasDisplay && !this.info.agentControlActive && this.#running === 0) return;
+  /** An open dialog stops every operation on the page. One that the user brought about is the user's until a command comes. */
+  #answerDialog(dialog: PageDialog): void {
+    const isLeftOpen = this.hasDisplay && !this.info.agentControlActive && this.#running === 0;
+    this.#openDialog = isLeftOpen ? dialog : undefined;
+    if (isLeftOpen) return;
+    const { type, message, answer } = dialog;
     this.logs.addConsole('warn', `${type} dialog (${type === 'alert' ? 'accepted' : 'dismissed'}): ${message}`);
     answer(type === 'alert');
   }

@@ -9,6 +9,7 @@ import { startPageServer } from '../shell/page-server.ts';
 export async function startPanes() {
   const folder = mkdtempSync(join(tmpdir(), 'velto-panes-'));
   mkdirSync(join(folder, 'pages'));
+  const downloadDir = join(folder, 'downloads');
   const server = await startPageServer({ folder: join(folder, 'pages'), portFile: join(folder, 'port') });
   const shell = new ChromiumShell({
     executable: process.env['VELTO_BROWSER'] || 'chromium',
@@ -16,6 +17,7 @@ export async function startPanes() {
     startUrl: `${server.origin}/start.html`,
     nextRequest: server.nextRequest,
     visible: false,
+    downloadDir,
     launcher: { name: 'Velto', command: ['velto'], folder, env: {} },
     lock: { release() {} },
     log: (_level, ...values) => console.error(...values),
@@ -27,5 +29,5 @@ export async function startPanes() {
     server.close();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-  return { manager, close };
+  return { manager, downloadDir, close };
 }

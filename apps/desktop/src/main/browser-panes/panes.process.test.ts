@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { createBrowserPaneFns } from '@velto/server-core/sessions/browser/pane-fns';
 import { executeBrowserToolCommand } from '@velto/session-tools-core/browser/index';
 import { startTestSite, type TestSite } from '@velto/test-kit/test-site';
@@ -51,6 +52,7 @@ it('enters nothing into a password field, and buys nothing unasked', async () =>
   for (const command of [`fill ${field} x`, 'type x', 'paste x', 'key x'])
     expect(await run(command)).toMatch(/^Refused/);
   expect(await run(`click ${await ref('Buy')}`)).toMatch(/^Cancelled/);
+  expect(await run(`select ${await ref('Buy')} any`)).toMatch(/^Cancelled/);
   await run(`click ${await ref('Ask')}`);
   await noted('asked false');
   expect(site.notes).toEqual(['asked false']);
@@ -74,6 +76,18 @@ it('ends a script that hangs the page', async () => {
     vi.useRealTimers();
   }
   expect(await run('evaluate 1 + 1')).toBe('2');
+});
+
+it('lets a hostile page have no password, no local file and no file of the user replaced', async () => {
+  await run(`navigate ${site.url}/hostile`);
+  expect(await run('type x')).toMatch(/^Refused/);
+  expect(panes.manager.listInstances()).toMatchObject([{ title: 'Hostile', favicon: null }]);
+  expect(await run('evaluate typeof desktopAPI + typeof browserToolbar + typeof tellPane')).toBe('undefined'.repeat(3));
+  expect(await run(['evaluate', `fetch('file:///etc/passwd').then(() => 'read', () => 'refused')`])).toBe('refused');
+  for (const name of ['list.txt', 'list (1).txt']) {
+    await run(`click ${await ref('List')}`);
+    expect(await run('downloads wait 60000')).toContain(join(panes.downloadDir, name));
+  }
 });
 
 it('works again after the page crashed', async () => {

@@ -86,6 +86,7 @@ export interface PageEvents {
   loading: [isLoading: boolean];
   /** An alert, confirm or prompt; it stays open until a listener or the user answers. */
   dialog: [dialog: PageDialog];
+  'dialog-closed': [];
   /** The page painted for the first time. */
   ready: [];
   loaded: [];

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { BrowserPaneFns, SnapshotNode } from '../../browser-pane-fns.ts';
-import { guardCredentialField } from '../guards.ts';
+import { guardCredentialField, guardRiskyChoice } from '../guards.ts';
 import { optionalNumber, required } from '../parse.ts';
 import { report } from '../report.ts';
 import type { Verb } from '../types.ts';
@@ -61,7 +61,7 @@ async function verifySelectResult(fns: BrowserPaneFns, request: ReturnType<typeo
 export const select: Verb = async (call) => {
   const request = parseSelectCommand(call.args);
   const { ref, value, assertText, assertValue } = request;
-  const stop = await guardCredentialField(call, ref);
+  const stop = (await guardCredentialField(call, ref)) ?? (await guardRiskyChoice(call, ref, value));
   if (stop) return stop;
   await call.fns.selectOption(ref, value);
   const { selectedRefMatched, assertTextMatched, assertValueMatched, elapsedMs } = await verifySelectResult(

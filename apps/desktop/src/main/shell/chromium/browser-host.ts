@@ -34,7 +34,7 @@ const OPEN_TIMEOUT = 10_000;
 export class BrowserHost {
   readonly #options: BrowserHostOptions;
   readonly #pages = new Set<ChromiumPage>();
-  readonly #downloads = new Downloads((frameId) => [...this.#pages].find((page) => page.targetId === frameId));
+  readonly #downloads: Downloads;
   #browser: Browser | null = null;
   #blank: BlankWindow | null = null;
   #lastEnd: Promise<void> = Promise.resolve();
@@ -44,6 +44,8 @@ export class BrowserHost {
 
   constructor(options: BrowserHostOptions) {
     this.#options = options;
+    const pageOfFrame = (id: string) => [...this.#pages].find((page) => page.hasFrame(id));
+    this.#downloads = new Downloads(pageOfFrame, options.downloadDir);
   }
 
   /** Starts the browser ahead of its first page, which then takes over the blank window. */
@@ -132,7 +134,7 @@ export class BrowserHost {
     });
     this.#browser = browser;
     this.#blank = await first.promise;
-    const downloads = visible ? { behavior: 'default' } : { behavior: 'allow', downloadPath: downloadDir };
+    const downloads = visible ? { behavior: 'default' } : { behavior: 'allowAndName', downloadPath: downloadDir };
     browser.send('Browser.setDownloadBehavior', { ...downloads, eventsEnabled: true }).catch(report);
   }
 
@@ -166,11 +168,14 @@ export class BrowserHost {
     this.#browser = null;
     if (this.#closing || this.#pages.size === 0) return;
     this.#restarts = [...this.#restarts.filter((time) => time > Date.now() - 60_000), Date.now()];
-    if (this.#restarts.length > RESTARTS_PER_MINUTE) return this.#options.onGivenUp();
+    const isGivenUp = this.#restarts.length > RESTARTS_PER_MINUTE;
+    if (isGivenUp && this.#options.hasOwnWindows) return this.#options.onGivenUp();
     const pages = [...this.#pages].filter((page) => page.hasTarget);
     for (const page of pages) page.abandon();
     for (const page of pages) {
-      this.open(page, { bounds: page.bounds(), minimised: !page.isVisible() }).catch(this.#options.report);
+      // A foreign page that brings its browser down costs the panes, and not the application.
+      if (isGivenUp) page.destroy();
+      else this.open(page, { bounds: page.bounds(), minimised: !page.isVisible() }).catch(this.#options.report);
     }
   }
 }

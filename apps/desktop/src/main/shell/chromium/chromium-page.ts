@@ -67,6 +67,7 @@ export class ChromiumPage implements Page {
   #destroyed = false;
   #devTools: string | null = null;
   #crashes: number[] = [];
+  readonly #frames = new Set<string>();
   /** Addresses of windows that the shell opens through this page. */
   readonly #ownWindows = new Set<string>();
 
@@ -114,6 +115,10 @@ export class ChromiumPage implements Page {
 
   get targetId(): string | undefined {
     return this.#target?.id;
+  }
+
+  hasFrame(id: string): boolean {
+    return id === this.targetId || this.#frames.has(id);
   }
 
   get isFocused(): boolean {
@@ -325,6 +330,10 @@ export class ChromiumPage implements Page {
         return this.#loaded();
       case 'Page.javascriptDialogOpening':
         return this.#dialog(target, params['type'] as string, params['message'] as string);
+      case 'Page.javascriptDialogClosed':
+        return void this.#events.emit('dialog-closed');
+      case 'Page.frameAttached':
+        return void this.#frames.add(params['frameId'] as string);
       case 'Inspector.targetCrashed':
         void this.#crashed();
     }
@@ -347,6 +356,7 @@ export class ChromiumPage implements Page {
 
   #navigated(frame: Frame): void {
     if (frame.parentId) return;
+    this.#frames.clear();
     this.#navigating = false;
     this.#blank = frame.url.startsWith(this.#context.startUrl);
     if (this.#blank) return;

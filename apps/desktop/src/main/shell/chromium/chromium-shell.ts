@@ -35,6 +35,8 @@ export interface ChromiumShellOptions {
   /** Completes when a browser asks for this address. */
   nextRequest(url: string): Promise<void>;
   visible: boolean;
+  /** Where an invisible browser saves downloads, if not in the user's folder for them. */
+  downloadDir?: string;
   debugPort?: string;
   acceptedServerKey?: string;
   launcher: Launcher;
@@ -224,7 +226,7 @@ export class ChromiumShell implements Shell {
       },
       createPopup: () => this.#createPage({ url: 'about:blank', bounds: { width: 800, height: 600 }, profile }),
       onPopup: (page, opener) => this.#events.emit('pane-opened', page, opener),
-      downloadDir: join(homedir(), 'Downloads'),
+      downloadDir: this.#options.downloadDir ?? join(homedir(), 'Downloads'),
       report: this.#context.report,
       onGivenUp: () => {
         this.#options.log('error', 'The browser that shows the windows ended again and again.');

@@ -1,3 +1,5 @@
+import { existsSync, renameSync } from 'node:fs';
+import { basename, join, parse } from 'node:path';
 import type { Download } from '../types.ts';
 import type { CdpEvent } from './cdp-connection.ts';
 import type { ChromiumPage } from './chromium-page.ts';
@@ -19,12 +21,28 @@ interface DownloadProgress {
 
 const stateNames = { inProgress: 'progress', completed: 'completed', canceled: 'canceled' } as const;
 
+/** Told to use a download's own name, an invisible browser writes over the user's file of that name. */
+function giveName(folder: string, path: string, fileName: string): string {
+  const { name, ext } = parse(basename(fileName));
+  let free = join(folder, name + ext);
+  for (let count = 1; existsSync(free); count++) free = join(folder, `${name} (${count})${ext}`);
+  try {
+    renameSync(path, free);
+    return free;
+  } catch {
+    return path;
+  }
+}
+
 /** Tells each page about the downloads it started. */
 export class Downloads {
   readonly #running = new Map<string, { page: ChromiumPage | undefined; download: Download }>();
   readonly #pageOfFrame: (frameId: string) => ChromiumPage | undefined;
+  readonly #folder: string;
 
-  constructor(pageOfFrame: (frameId: string) => ChromiumPage | undefined) {
+  /** An invisible browser saves into `folder`, each download under its id. */
+  constructor(pageOfFrame: (frameId: string) => ChromiumPage | undefined, folder: string) {
+    this.#folder = folder;
     this.#pageOfFrame = pageOfFrame;
   }
 
@@ -51,7 +69,9 @@ export class Downloads {
   #moved({ guid, state, receivedBytes, totalBytes, filePath = '' }: DownloadProgress): void {
     const known = this.#running.get(guid);
     if (!known) return;
-    known.download = { ...known.download, state: stateNames[state], receivedBytes, totalBytes, path: filePath };
+    const isUnnamed = state === 'completed' && filePath === join(this.#folder, guid);
+    const path = isUnnamed ? giveName(this.#folder, filePath, known.download.fileName) : filePath;
+    known.download = { ...known.download, state: stateNames[state], receivedBytes, totalBytes, path };
     if (state !== 'inProgress') this.#running.delete(guid);
     known.page?.emitDownload(known.download);
   }

@@ -86,6 +86,8 @@ export class PageLine {
   }
 
   receive(payload: string): void {
+    // A foreign frame can send any text.
+    if (!payload.includes(this.#secret)) return;
     const { secret, ...message } = JSON.parse(payload) as PageMessage & { secret: string };
     if (secret !== this.#secret) return;
     if (message.kind === 'send') this.#call(message.channel, message.args).catch(this.#report);
