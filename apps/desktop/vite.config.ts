@@ -20,6 +20,9 @@ function pageEntries(): string[] {
     : [];
 }
 
+/** What starts a page stays out of the file that the pages share, or each page would start all the others too. */
+const isShared = (id: string) => !/(\.html|[/\\]main\.tsx)$/.test(id);
+
 /** The bridge is built with the pages, since it runs in them; the main process injects it from its own file. */
 function bridgeScript(): Plugin {
   return {
@@ -89,7 +92,7 @@ export default defineConfig({
     rollupOptions: {
       input: pageEntries(),
       // Left alone, whatever the first page shares with a lazy one is a file of its own: 150 requests at each start.
-      output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } },
+      output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'], test: isShared }] } },
     },
   },
   // Found ahead, or the playground's first visit would fail on libraries that are prepared while it loads.

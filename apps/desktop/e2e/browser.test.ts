@@ -31,4 +31,13 @@ describe.each(['anthropic', 'openai'] as const)('on a connection that speaks %s'
     await page.getByRole('menuitem', { name: 'Terminate Browser' }).click();
     await expect.poll(() => page.evaluate(() => desktopAPI.browserPane.list())).toMatchObject([{ title: 'Help' }]);
   });
+
+  test.runIf(protocol === 'anthropic')('a new window shows its start page, and the application only its own', async () => {
+    const { page } = desktop;
+    const id = await page.evaluate(() => desktopAPI.browserPane.create());
+    desktop.answer(browse(`focus ${id}; wait text is ready for your Agents 60000`));
+    await desktop.chat('Look at the new window', 'I have looked.');
+    expect(JSON.stringify(desktop.model.requests)).toContain('Wait succeeded');
+    expect(await page.title()).not.toBe('New Tab');
+  });
 });

@@ -62,26 +62,31 @@ export class PaneActions {
   }
 
   async describe(ref?: string): Promise<ElementFacts> {
-    using element = ref ? await this.#snapshots.element(ref) : await this.#focused();
-    const [field, label] = await Promise.all([
-      element.evaluate(inPage.readField),
-      this.#snapshots.nameOf(ref ?? '', element),
-    ]);
-    return { ...field, label };
+    const read = async (element: ElementHandle) => {
+      const [field, label] = await Promise.all([
+        element.evaluate(inPage.readField),
+        this.#snapshots.nameOf(ref ?? '', element),
+      ]);
+      return { ...field, label };
+    };
+    if (!ref) {
+      using focused = await this.#focused();
+      return await read(focused);
+    }
+    const [element, facts] = await this.#snapshots.inspect(ref, read);
+    this.#snapshots.keep(ref, element);
+    return facts;
   }
 
   async click(ref: string): Promise<Press> {
-    using element = await this.#snapshots.element(ref);
+    const [found, point] = await this.#snapshots.inspect(ref, (element) => element.evaluate(inPage.aimAt));
+    using element = found;
     try {
       const isSimulated = !(await this.#mayUseMouse());
-      if (isSimulated) {
-        await element.evaluate(inPage.bringIntoView);
-        await element.evaluate(inPage.simulatePointer, undefined);
-      } else {
-        // The driver's own way waits for a painted frame; it is needed for frames and for what is covered.
-        const point = element.frame.parentFrame() ? null : await element.evaluate(inPage.aimAt);
-        await (point ? this.#page.mouse.click(point.x, point.y) : element.click());
-      }
+      if (isSimulated) await element.evaluate(inPage.simulatePointer, undefined);
+      // The driver's own way takes many round trips; it is needed for frames and for what is covered.
+      else if (!point || element.frame.parentFrame()) await element.click();
+      else await this.#page.mouse.click(point.x, point.y);
       return { isSimulated };
     } catch (error) {
       throw new Error(`Failed to click ${ref}: ${(error as Error).message}`, { cause: error });

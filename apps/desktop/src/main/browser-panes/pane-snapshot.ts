@@ -14,6 +14,7 @@ type TreeNode = SerializedAXNode & { loaderId?: string; backendNodeId?: number }
 export const sessionOf = (frame: Frame) => Reflect.get(frame, 'client') as CDPSession;
 
 const flatten = (node: TreeNode): TreeNode[] => [node, ...(node.children ?? []).flatMap(flatten)];
+const notFound = (ref: string) => new Error(`Element ${ref} not found. Run browser_snapshot first to get current element refs.`);
 const textOf = (value: unknown) => String(value ?? '').slice(0, MAX_TEXT);
 
 function describe(ref: string, { role, name, value, description, focused, checked, disabled }: TreeNode): SnapshotNode {
@@ -35,6 +36,7 @@ export class PaneSnapshots {
   readonly #refs = new Map<string, string>();
   readonly #nodes = new Map<string, TreeNode>();
   #lastRef = 0;
+  #kept: { ref: string; element: ElementHandle } | undefined;
   #running: Promise<BrowserSnapshot> | undefined;
 
   constructor(page: DriverPage) {
@@ -47,13 +49,27 @@ export class PaneSnapshots {
     return this.#running;
   }
 
+  /** `read` goes out together with the check that the element is still there: each round trip is felt in a click. */
+  async inspect<T>(ref: string, read: (element: ElementHandle) => Promise<T>): Promise<[ElementHandle, T]> {
+    const kept = this.#kept;
+    this.#kept = undefined;
+    if (kept?.ref !== ref) kept?.element[Symbol.dispose]();
+    const element = kept?.ref === ref ? kept.element : await this.#nodes.get(ref)?.elementHandle().catch(() => null);
+    if (!element) throw notFound(ref);
+    const [isThere, result] = await Promise.allSettled([element.evaluate(isConnected), read(element)]);
+    if (isThere.status === 'rejected' || !isThere.value) throw notFound(ref);
+    if (result.status === 'rejected') throw result.reason;
+    return [element, result.value];
+  }
+
   async element(ref: string): Promise<ElementHandle> {
-    const handle = await this.#nodes
-      .get(ref)
-      ?.elementHandle()
-      .catch(() => null);
-    if (handle && (await handle.evaluate(isConnected))) return handle;
-    throw new Error(`Element ${ref} not found. Run browser_snapshot first to get current element refs.`);
+    const [element] = await this.inspect(ref, async () => {});
+    return element;
+  }
+
+  /** For the action that follows a safety check, which so meets the very element that was checked. */
+  keep(ref: string, element: ElementHandle): void {
+    this.#kept = { ref, element };
   }
 
   /** The name that the element has now, without reading the whole tree. */

@@ -25,7 +25,7 @@ const WINDOW_CHECK_MS = 1000;
 const LEAVING: Operation[] = ['navigate', 'goBack', 'goForward'];
 const WAITING: Operation[] = ['waitFor', 'getDownloads'];
 /** The start page can begin chats, so an agent only looks at it. */
-const LOOKING = /^(get|screenshot|detect|windowResize)/;
+const LOOKING = /^(get|screenshot|detect|waitFor|windowResize)/;
 
 function limitOf(name: Operation, args: unknown[]): number {
   if (LEAVING.includes(name)) return NAVIGATION_LIMIT_MS + 5000;

@@ -41,6 +41,17 @@ it('keeps refs over snapshots, and forgets them with their document', async () =
   expect(await run('snapshot')).toContain('500 more elements');
 });
 
+it('scrolls, resizes, presses at a point and walks the history', async () => {
+  await run(`navigate ${site.url}/links`);
+  expect(await run('window-resize 400 300; scroll down 200')).toMatch(/resized to 400x300[^]*Position: \(0, 200\)/);
+  await run('scroll up; drag 10 15 200 60');
+  await run('click-at 20 15; wait url #0');
+  await run('back');
+  await run('window-resize 1200 720');
+  expect(await run('back')).toContain('Title: Shop');
+  expect(await run('forward')).toContain('/links');
+});
+
 it('pastes from a clipboard of its own', async () => {
   await run(`fill ${await ref('Name')} A; paste da; key Tab`);
   await noted('name Ada');

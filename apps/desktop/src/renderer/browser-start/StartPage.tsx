@@ -7,9 +7,9 @@ import { BrowserControls } from '../components/browser/BrowserControls.tsx';
 import { BrowserEmptyStateCard } from '../components/browser/BrowserEmptyStateCard.tsx';
 
 /** What a browser window shows until it has an address. */
-export function StartPage({ toolbar }: { toolbar: BrowserToolbarApi }) {
+export function StartPage({ toolbar, firstState }: { toolbar: BrowserToolbarApi; firstState?: ToolbarState }) {
   const { t } = useTranslation();
-  const [state, setState] = useState<ToolbarState>();
+  const [state, setState] = useState(firstState);
   const [failure, setFailure] = useState<string>();
   useEffect(() => toolbar.onStateUpdate(setState), [toolbar]);
   const attempt = (request: Promise<void>) => void request.catch((error: Error) => setFailure(error.message));

@@ -30,7 +30,7 @@ export function BrowserEmptyStateCard({
     <div className="m-auto flex max-w-xl flex-col items-center gap-3 p-6 text-center">
       <Globe className="text-accent size-8" />
       <h1 className="text-xl font-semibold">{title ?? t('browser.readyTitle')}</h1>
-      <p className="text-foreground/70 text-sm">{description ?? t('browser.readyDescription')}</p>
+      <p className="text-muted text-sm">{description ?? t('browser.readyDescription')}</p>
       {showExamplePrompts && (
         <div className="my-2 flex flex-wrap justify-center gap-2">
           {samples.map((sample) => (
@@ -38,14 +38,14 @@ export function BrowserEmptyStateCard({
               key={sample.short}
               type="button"
               onClick={() => onPromptSelect(sample)}
-              className="border-border hover:bg-foreground/5 rounded-full border px-3 py-1.5 text-sm"
+              className="border-line hover:bg-foreground/5 rounded-full border px-3 py-1.5 text-sm"
             >
               {sample.short}
             </button>
           ))}
         </div>
       )}
-      {showSafetyHint && <p className="text-foreground/60 text-xs">{t('browser.safetyHint')}</p>}
+      {showSafetyHint && <p className="text-faint text-xs">{t('browser.safetyHint')}</p>}
     </div>
   );
 }

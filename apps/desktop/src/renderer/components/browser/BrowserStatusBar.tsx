@@ -16,7 +16,7 @@ export function BrowserStatusBar({ sessionId }: { sessionId: string }) {
       type="button"
       onClick={() => void desktopApi().browserPane.focus(instance.id).catch(warnOfFailure)}
       style={themeStyle(instance.themeColor)}
-      className="absolute inset-0 right-21 flex animate-[fade-in_0.15s] items-center justify-center gap-2 rounded-tr-xl rounded-bl-xl bg-[color-mix(in_oklab,var(--accent)_15%,var(--background))] font-medium transition-colors duration-200"
+      className="absolute top-1 right-18.5 bottom-2.5 left-2.5 flex animate-[fade-in_0.15s] items-center justify-center gap-2 overflow-hidden rounded-md bg-[color-mix(in_oklab,var(--accent)_15%,var(--background))] font-medium transition-colors duration-200"
     >
       <span className="via-accent absolute inset-x-0 top-0 h-0.5 animate-pulse bg-linear-to-r from-transparent to-transparent" />
       <SiteIcon instance={instance} />

@@ -30,7 +30,7 @@ interface BrowserTabStripProps {
 }
 
 const BADGE =
-  'bg-background border-border flex h-[26px] items-center gap-1.5 rounded-md border px-2 text-[11px] transition-colors duration-200';
+  'bg-background border-line flex h-[26px] items-center gap-1.5 rounded-md border px-2 text-[11px] transition duration-200 hover:brightness-95';
 
 function BrowserTabBadge({ instance, ...props }: ComponentProps<'button'> & { instance: BrowserInstanceInfo }) {
   const { t } = useTranslation();
@@ -87,7 +87,7 @@ function Overflow({ instances, isPreview }: { instances: BrowserInstanceInfo[]; 
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>
-        <button type="button" className={BADGE}>{`+${instances.length}`}</button>
+        <button type="button" className={cn(BADGE, 'justify-center')}>{`+${instances.length}`}</button>
       </DropdownMenuTrigger>
       <StyledDropdownMenuContent align="end">
         {instances.map((instance) => (
