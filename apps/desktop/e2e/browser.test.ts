@@ -32,7 +32,10 @@ describe.each(['anthropic', 'openai'] as const)('on a connection that speaks %s'
     await expect.poll(() => page.evaluate(() => desktopAPI.browserPane.list())).toMatchObject([{ title: 'Help' }]);
   });
 
-  test.runIf(protocol === 'anthropic')('a new window shows its start page, and the application only its own', async () => {
+  // The backend makes no difference to the rest.
+  if (protocol !== 'anthropic') return;
+
+  test('a new window shows its start page, and the application only its own', async () => {
     const { page } = desktop;
     const id = await page.evaluate(() => desktopAPI.browserPane.create());
     desktop.answer(browse(`focus ${id}; wait text is ready for your Agents 60000`));

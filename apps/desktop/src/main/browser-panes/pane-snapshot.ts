@@ -14,7 +14,8 @@ type TreeNode = SerializedAXNode & { loaderId?: string; backendNodeId?: number }
 export const sessionOf = (frame: Frame) => Reflect.get(frame, 'client') as CDPSession;
 
 const flatten = (node: TreeNode): TreeNode[] => [node, ...(node.children ?? []).flatMap(flatten)];
-const notFound = (ref: string) => new Error(`Element ${ref} not found. Run browser_snapshot first to get current element refs.`);
+const notFound = (ref: string) =>
+  new Error(`Element ${ref} not found. Run browser_snapshot first to get current element refs.`);
 const textOf = (value: unknown) => String(value ?? '').slice(0, MAX_TEXT);
 
 function describe(ref: string, { role, name, value, description, focused, checked, disabled }: TreeNode): SnapshotNode {
@@ -54,7 +55,13 @@ export class PaneSnapshots {
     const kept = this.#kept;
     this.#kept = undefined;
     if (kept?.ref !== ref) kept?.element[Symbol.dispose]();
-    const element = kept?.ref === ref ? kept.element : await this.#nodes.get(ref)?.elementHandle().catch(() => null);
+    const element =
+      kept?.ref === ref
+        ? kept.element
+        : await this.#nodes
+            .get(ref)
+            ?.elementHandle()
+            .catch(() => null);
     if (!element) throw notFound(ref);
     const [isThere, result] = await Promise.allSettled([element.evaluate(isConnected), read(element)]);
     if (isThere.status === 'rejected' || !isThere.value) throw notFound(ref);

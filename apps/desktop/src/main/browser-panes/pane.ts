@@ -60,7 +60,8 @@ export class Pane {
     window.on('dialog-closed', () => (this.#openDialog = undefined));
     window.on('loading', (isLoading) => this.update({ isLoading }));
     window.on('navigated', () => void this.#readHistory());
-    window.on('loaded', () => this.#tellStartPage());
+    // A page that has only just arrived refuses to tell its history.
+    window.on('loaded', () => void this.#readHistory().then(() => this.#tellStartPage()));
     window.on('crashed', () => this.logs.addConsole('error', 'The page crashed and is loaded again.'));
     if (this.hasDisplay) {
       const timer = setInterval(() => void this.#checkWindow(), WINDOW_CHECK_MS).unref();

@@ -16,4 +16,5 @@ await i18n.changeLanguage(language);
 document.documentElement.lang = language;
 document.title = i18n.t('browser.newTab');
 
-if (toolbar) createRoot(document.getElementById('root')!).render(<StartPage toolbar={toolbar} firstState={firstState} />);
+if (toolbar)
+  createRoot(document.getElementById('root')!).render(<StartPage toolbar={toolbar} firstState={firstState} />);

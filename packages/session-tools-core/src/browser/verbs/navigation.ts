@@ -33,9 +33,8 @@ const click: Verb = async (call) => {
   if (stop) return stop;
   const before = await getPageMetrics(fns);
   const [press, elapsed] = await timed(() => fns.click(ref, { waitFor, timeoutMs }));
-  const after = await getPageMetrics(fns);
+  const [after, challenge] = await Promise.all([getPageMetrics(fns), handOverChallenge(fns)]);
   const changed = `URL changed: ${Boolean(before && after && before.url !== after.url)}`;
-  const challenge = await handOverChallenge(fns);
   if (challenge) {
     const headline = `Clicked element ${ref} — security challenge detected (${challenge.provider}).`;
     return reportWithoutHint(headline, changed, challenge.signals, '', ...challenge.advice);

@@ -158,9 +158,13 @@ export class BrowserHost {
     const expression = opener?.openExpression(page.url(), windowFeatures(place)) ?? '';
     const asked = await opener?.cdp('Runtime.evaluate', { expression, userGesture: true }).catch(() => null);
     const window = isUnseen ? unseenWindow(place) : { newWindow: true };
-    if (!asked) this.send('Target.createTarget', { url: page.url(), ...window }).catch(attached.reject);
+    // A target that is made with its address can begin to load before the page's bridge is in place.
+    const url = page.url();
+    const firstUrl = this.#options.hasOwnWindows ? url : 'about:blank';
+    if (!asked) this.send('Target.createTarget', { url: firstUrl, ...window }).catch(attached.reject);
     const opened = await Promise.race([attached.promise, delay(OPEN_TIMEOUT, false, { ref: false })]).finally(forget);
     if (!opened) throw new Error('The browser opened no window');
+    if (firstUrl !== url) await page.load(url);
   }
 
   #exited(browser: Browser | null): void {

@@ -139,6 +139,8 @@ export class ChromiumPage implements Page {
     this.#url = url;
     this.#loading = true;
     if (newOrigin) await this.refreshBridge();
+    // A load in another process would overtake a script that is still on its way.
+    else if (this.profile === 'pane') await this.#script?.catch(() => {});
     await this.#target?.send('Page.navigate', { url });
   }
 

@@ -29,7 +29,7 @@ export function BrowserEmptyStateCard({
   return (
     <div className="m-auto flex max-w-xl flex-col items-center gap-3 p-6 text-center">
       <Globe className="text-accent size-8" />
-      <h1 className="text-xl font-semibold">{title ?? t('browser.readyTitle')}</h1>
+      <h1 className="text-xl font-semibold text-balance">{title ?? t('browser.readyTitle')}</h1>
       <p className="text-muted text-sm">{description ?? t('browser.readyDescription')}</p>
       {showExamplePrompts && (
         <div className="my-2 flex flex-wrap justify-center gap-2">

@@ -2,6 +2,7 @@ import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
 import { BrowserControls } from '../../../components/browser/BrowserControls.tsx';
 import { BrowserEmptyStateCard } from '../../../components/browser/BrowserEmptyStateCard.tsx';
 import { BrowserTabStrip } from '../../../components/browser/BrowserTabStrip.tsx';
+import { BrowserToolbar } from '../../../components/browser/BrowserToolbar.tsx';
 import { entry } from '../../registry/entry.ts';
 
 const pane = (id: string, title: string, more?: Partial<BrowserInstanceInfo>): BrowserInstanceInfo => ({
@@ -36,6 +37,15 @@ export const entries = [
     description: "The controls of a browser window's start page.",
     controls: { url: 'https://example.com/help', loading: false, themeColor: '' },
     events: { onNavigate: (_, url) => ({ url }) },
+  }),
+  entry(BrowserToolbar, {
+    id: 'browser-toolbar',
+    name: 'Browser Toolbar',
+    category: 'Browser',
+    description: 'The controls of one browser window, embedded in the application.',
+    controls: { compact: false },
+    sample: { instanceInfo: PANES[0]! },
+    events: { onNavigate: 'log' },
   }),
   entry(BrowserEmptyStateCard, {
     id: 'browser-empty-state-playground',
