@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
 import { atomicWriteFileSync } from '@velto/shared/utils/files';
 import type { RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
@@ -36,17 +35,13 @@ export function registerSessionFileHandlers(server: Pick<RpcServer, 'handle' | '
   });
 
   server.handle(RPC_CHANNELS.file.LIST_WORKSPACE_FILES, async (context, workspaceId) => {
-    const files: WorkspaceFile[] = [];
-    for (const { id: sessionId, name } of sessions.getSessions(workspaceId ?? callerWorkspace(deps, context))) {
-      const folder = sessions.getSessionPath(sessionId);
-      if (!folder) continue;
-      try {
-        files.push(...(await listWorkspaceFiles(folder, { sessionId, sessionTitle: name })));
-      } catch (error) {
-        logger.error(`Failed to scan session ${sessionId} for workspace files:`, error);
-      }
-    }
-    return files.toSorted((a, b) => (b.mtime ?? 0) - (a.mtime ?? 0));
+    const folders = sessions.getSessions(workspaceId ?? callerWorkspace(deps, context)).flatMap(({ id, name }) => {
+      const folder = sessions.getSessionPath(id);
+      return folder ? [{ folder, sessionId: id, sessionTitle: name }] : [];
+    });
+    return listWorkspaceFiles(folders, (sessionId, error) =>
+      logger.error(`Failed to scan session ${sessionId} for workspace files:`, error),
+    );
   });
 
   server.handle(C.WATCH_FILES, ({ clientId }, sessionId) => {

@@ -1,6 +1,6 @@
-import { statSync, type Dirent, type Stats } from 'node:fs';
+import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { SessionFile, WorkspaceFile } from '@velto/shared/protocol/sessions';
 
@@ -34,15 +34,15 @@ export async function scanSessionDirectory(folder: string): Promise<SessionFile[
     .toSorted((a, b) => a.type.localeCompare(b.type) || a.name.localeCompare(b.name));
 }
 
-interface Owner {
+interface SessionFolder {
+  folder: string;
   sessionId: string;
   sessionTitle?: string;
 }
 
-/** Other clients get their turn after this many files. */
-const FILES_AT_A_STRETCH = 500;
+/** Other clients get their turn after this long. */
+const STRETCH_MS = 10;
 
-/** Synchronous: through the thread pool, thousands of these take several times as long. */
 function statOf(path: string): Stats | undefined {
   try {
     return statSync(path);
@@ -51,32 +51,47 @@ function statOf(path: string): Stats | undefined {
   }
 }
 
-/** The same files as entries of the workspace's list. `category` is the first folder on the way down. */
-export async function listWorkspaceFiles(folder: string, owner: Owner, category?: string): Promise<WorkspaceFile[]> {
-  const entries = (await readdir(folder, { withFileTypes: true })).filter(isShown);
-  const origin = category === 'attachments' ? 'upload' : 'generated';
-  let files: WorkspaceFile[] = [];
-  for (const [index, entry] of entries.entries()) {
-    const { name } = entry;
-    const path = join(folder, name);
-    if (index % FILES_AT_A_STRETCH === FILES_AT_A_STRETCH - 1) await setImmediate();
-    if (entry.isDirectory()) {
-      // The engine's own records, two for every chat, would crowd out what the user looks for.
-      if (category === undefined && name === 'meta') continue;
-      files = files.concat(await listWorkspaceFiles(path, owner, category ?? name).catch(() => []));
-      continue;
+/**
+ * The same files as entries of the workspace's list, the newest first. Read synchronously, in short stretches: each
+ * trip through the thread pool costs more than the call itself, and a workspace has thousands of folders.
+ */
+export async function listWorkspaceFiles(
+  sessions: readonly SessionFolder[],
+  onUnreadable: (sessionId: string, error: unknown) => void,
+): Promise<WorkspaceFile[]> {
+  const files: WorkspaceFile[] = [];
+  // The category is the first folder on the way down. The list grows while it is walked.
+  const folders: (SessionFolder & { category?: string })[] = [...sessions];
+  let pauseAt = performance.now() + STRETCH_MS;
+  const pause = async () => {
+    await setImmediate();
+    pauseAt = performance.now() + STRETCH_MS;
+  };
+  const entriesOf = ({ folder, sessionId }: SessionFolder): Dirent[] => {
+    try {
+      return readdirSync(folder, { withFileTypes: true }).filter(isShown);
+    } catch (error) {
+      onUnreadable(sessionId, error);
+      return [];
     }
-    const stats = name.endsWith('_thumb.png') ? undefined : statOf(path);
-    if (stats)
-      files.push({
-        name,
-        path,
-        size: stats.size,
-        mtime: stats.mtimeMs,
-        ...owner,
-        origin,
-        category: category ?? 'other',
-      });
+  };
+  for (const place of folders) {
+    const { folder, sessionId, sessionTitle, category = 'other' } = place;
+    const origin = category === 'attachments' ? 'upload' : 'generated';
+    if (performance.now() > pauseAt) await pause();
+    for (const entry of entriesOf(place)) {
+      const { name } = entry;
+      const path = folder + sep + name;
+      if (entry.isDirectory()) {
+        // The engine's own records, two for every chat, would crowd out what the user looks for.
+        if (place.category || name !== 'meta') folders.push({ ...place, folder: path, category: place.category ?? name });
+        continue;
+      }
+      const stats = name.endsWith('_thumb.png') ? undefined : statOf(path);
+      if (stats?.isFile())
+        files.push({ name, path, size: stats.size, mtime: stats.mtimeMs, sessionId, sessionTitle, origin, category });
+      if (performance.now() > pauseAt) await pause();
+    }
   }
-  return files;
+  return files.toSorted((a, b) => (b.mtime ?? 0) - (a.mtime ?? 0));
 }
