@@ -84,7 +84,8 @@ export async function listWorkspaceFiles(
       const path = folder + sep + name;
       if (entry.isDirectory()) {
         // The engine's own records, two for every chat, would crowd out what the user looks for.
-        if (place.category || name !== 'meta') folders.push({ ...place, folder: path, category: place.category ?? name });
+        if (place.category || name !== 'meta')
+          folders.push({ ...place, folder: path, category: place.category ?? name });
         continue;
       }
       const stats = name.endsWith('_thumb.png') ? undefined : statOf(path);

@@ -24,7 +24,7 @@ export function AddEntryDialog({ domain, entry, onAdd, onClose }: AddEntryDialog
   const tool = asTool(domain, entry);
   const submit = async () => {
     setBusy(true);
-    if (await onAdd(entry, name, values)) onClose();
+    if (await onAdd(entry, name, values, id)) onClose();
     else setBusy(false);
   };
   const fields = requiredSecrets(tool).map(({ key, label, secret }) => {

@@ -102,8 +102,8 @@ function NoMatches({ onClear }: { onClear?: () => void }) {
 /** An added entry shows as such at once, and also when it was given another name. */
 function useUsage({ domain, existingKeys, onAdd }: CatalogBrowserProps) {
   const [addedKeys, setAddedKeys] = useState<string[]>([]);
-  const add: CatalogAdd['onAdd'] = async (entry, name, values) => {
-    const isAdded = await onAdd(entry, name, values);
+  const add: CatalogAdd['onAdd'] = async (entry, ...typed) => {
+    const isAdded = await onAdd(entry, ...typed);
     if (isAdded) setAddedKeys((keys) => [...keys, entryKey(entry)]);
     return isAdded;
   };

@@ -60,17 +60,17 @@ async function authorize(sourceSlug: string, name: string): Promise<void> {
 /** Adds entries to one workspace. It remembers a connector whose secrets were not saved, so a next try makes no second. */
 export class CatalogInstaller {
   readonly #workspaceId: string;
-  readonly #unfinished = new Map<string, { slug: string; settings: string }>();
+  readonly #unfinished = new Map<string, { slug: string; settings: string; dialogId?: string }>();
 
   constructor(workspaceId: string) {
     this.#workspaceId = workspaceId;
   }
 
-  install(entry: AnyCatalogEntry, name: string, values: TypedValues): Promise<unknown> {
+  install(entry: AnyCatalogEntry, name: string, values: TypedValues, dialogId?: string): Promise<unknown> {
     if ('skill' in entry) return this.#addSkill(entry, name);
     if ('flow' in entry) return this.#addFlow(entry, name);
     if ('matcher' in entry) return this.#addAutomation(entry, name);
-    return this.#addConnector(entry, name, values);
+    return this.#addConnector(entry, name, values, dialogId);
   }
 
   #addSkill({ slug, skill, content }: SkillCatalogEntry, name: string) {
@@ -89,9 +89,9 @@ export class CatalogInstaller {
     return desktopApi().createAutomation(this.#workspaceId, eventName, { ...matcher, actions, name });
   }
 
-  async #addConnector(entry: ToolCatalogEntry, name: string, values: TypedValues): Promise<void> {
+  async #addConnector(entry: ToolCatalogEntry, name: string, values: TypedValues, dialogId?: string): Promise<void> {
     const { plain, secrets } = splitEnv(entry, values);
-    const slug = await this.#createOnce(entry, describeSource(entry, name, plain));
+    const slug = await this.#createOnce(entry, describeSource(entry, name, plain), dialogId);
     const authType = entry.mcp?.transport === 'stdio' ? undefined : entry.mcp?.authType;
     if (Object.keys(secrets).length > 0) await desktopApi().saveSourceEnvSecrets(this.#workspaceId, slug, secrets);
     if (authType === 'bearer' && values.token)
@@ -102,16 +102,20 @@ export class CatalogInstaller {
     if (entry.browser) this.#openSite(slug, name).catch(() => {});
   }
 
-  async #createOnce(entry: ToolCatalogEntry, source: Partial<CreateSourceInput>): Promise<string> {
+  async #createOnce(entry: ToolCatalogEntry, source: Partial<CreateSourceInput>, dialogId?: string): Promise<string> {
     const settings = JSON.stringify(source);
     const made = this.#unfinished.get(entry.id);
     const sources = made ? await desktopApi().getSources(this.#workspaceId) : [];
-    if (made?.settings === settings && sources.some(({ config }) => config.slug === made.slug)) return made.slug;
+    if (made && sources.some(({ config }) => config.slug === made.slug)) {
+      if (made.settings === settings) return made.slug;
+      // Only while its dialog has stayed open: afterwards the user may have finished it by hand.
+      if (dialogId && made.dialogId === dialogId) await desktopApi().deleteSource(this.#workspaceId, made.slug);
+    }
     const { slug } = await desktopApi().createSource(this.#workspaceId, {
       ...source,
       icon: await resolveCatalogIcon(entry),
     });
-    this.#unfinished.set(entry.id, { slug, settings });
+    this.#unfinished.set(entry.id, { slug, settings, dialogId });
     return slug;
   }
 

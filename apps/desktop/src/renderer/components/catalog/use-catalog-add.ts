@@ -2,16 +2,18 @@ import type { CatalogDomain } from '@velto/shared/catalog/types';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { automationLists } from '../../atoms/automations.ts';
+import { flowLists } from '../../atoms/flows.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { useSkills, useSources } from '../../hooks/use-workspace-entities.ts';
+import { useEntityList, useSkills, useSources } from '../../hooks/use-workspace-entities.ts';
 import { toast } from '../ui/toaster.tsx';
 import type { AnyCatalogEntry } from './catalog-entries.ts';
 import { CatalogInstaller, type TypedValues } from './install.ts';
 
 export interface CatalogAdd {
   existingKeys: ReadonlySet<string>;
-  /** Answers whether all went well; a toast has told the user either way. */
-  onAdd: (entry: AnyCatalogEntry, name: string, values: TypedValues) => Promise<boolean>;
+  /** Answers whether all went well; a toast has told the user either way. Tries of one dialog share its id. */
+  onAdd: (entry: AnyCatalogEntry, name: string, values: TypedValues, dialogId?: string) => Promise<boolean>;
 }
 
 export function useCatalogAdd(domain: CatalogDomain): CatalogAdd {
@@ -19,15 +21,19 @@ export function useCatalogAdd(domain: CatalogDomain): CatalogAdd {
   const { activeWorkspaceId } = useAppShellContext();
   const { skills } = useSkills(activeWorkspaceId);
   const { sources } = useSources(activeWorkspaceId);
+  const [flows] = useEntityList(flowLists, domain === 'flows' ? activeWorkspaceId : null);
+  const [automations] = useEntityList(automationLists, domain === 'automations' ? activeWorkspaceId : null);
   const installer = useMemo(() => new CatalogInstaller(activeWorkspaceId), [activeWorkspaceId]);
-  const keys: Partial<Record<CatalogDomain, string[]>> = {
+  const keys: Record<CatalogDomain, string[]> = {
+    flows: flows.map(({ slug }) => slug),
+    automations: automations.map(({ name }) => name.toLowerCase()),
     skills: skills.map(({ slug }) => slug),
     tools: sources.flatMap(({ config }) => [config.slug, config.provider ?? config.slug]),
   };
-  const onAdd: CatalogAdd['onAdd'] = async (entry, typedName, values) => {
+  const onAdd: CatalogAdd['onAdd'] = async (entry, typedName, values, dialogId) => {
     const name = typedName.trim() || entry.name;
     try {
-      await installer.install(entry, name, values);
+      await installer.install(entry, name, values, dialogId);
       toast.success(t('catalog.added', { name }));
       return true;
     } catch (error) {

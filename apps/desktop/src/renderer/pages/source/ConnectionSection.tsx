@@ -27,7 +27,7 @@ function CostPerCallRow({ workspaceId, source: { config } }: SourceSectionProps)
   const { t } = useTranslation();
   const { refresh } = useSources(workspaceId);
   const field = useSavedField(String(config.costPerCallUsd ?? ''), async (text) => {
-    const cost = Number(text);
+    const cost = Number(text.replace(',', '.'));
     if (!Number.isFinite(cost) || cost < 0 || cost === (config.costPerCallUsd ?? 0)) return;
     await desktopApi().setSourceCost(workspaceId, config.slug, text.trim() ? cost : null);
     await refresh();
@@ -36,17 +36,8 @@ function CostPerCallRow({ workspaceId, source: { config } }: SourceSectionProps)
   return (
     <Info_Table.Row label={label} className="items-center">
       <span className="flex items-center gap-1.5">
-        $
-        <Input
-          {...field}
-          type="number"
-          min={0}
-          step={0.001}
-          inputMode="decimal"
-          placeholder="0.00"
-          aria-label={label}
-          className="w-28 text-right"
-        />
+        ${/* Not of the type "number", which hands over a mistyped price as an empty one, and so would remove it. */}
+        <Input {...field} inputMode="decimal" placeholder="0.00" aria-label={label} className="w-28 text-right" />
       </span>
     </Info_Table.Row>
   );
