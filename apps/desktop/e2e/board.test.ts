@@ -37,14 +37,14 @@ test('draws few of 1,000 tiles, and one is moved by keyboard and by touch', asyn
   await page.getByRole('navigation').waitFor();
   await page.evaluate(() => localStorage.setItem('velto-experience-level', '400'));
   await page.reload();
-  await openBoard();
+  await button(page, 'Show the board').click();
   await button(column('To Do'), 'New task').click();
   await page.keyboard.type('Water the plants\n');
   await button(tile('To Do', 'Water the plants'), 'More').press('Enter');
   await page.getByRole('menuitem', { name: 'Move to' }).press('Enter');
   await page.getByRole('menuitem', { name: 'In Progress' }).press('Enter');
   const title = button(tile('In Progress', 'Water the plants'), 'Water the plants');
-  await title.waitFor();
+  await title.and(page.locator(':focus')).waitFor();
   expect(await page.getByRole('article').count()).toBeLessThan(60);
 
   const finger = await page.context().newCDPSession(page);
@@ -99,6 +99,21 @@ test('a form outlasts a look at the chat, and saved unchanged it means the same'
   await button(page, 'Save').click();
   await tile('Done', 'Release notes').waitFor();
   expect(parseTaskYaml(readFileSync(taskFile(), 'utf8')).spec).toEqual(before);
+});
+
+test('a change to the file while the form is open is not overwritten unasked', async () => {
+  const { page } = desktop;
+  await editTask();
+  await page.getByRole('textbox', { name: 'Goal' }).fill('My goal');
+  const theirs = readFileSync(taskFile(), 'utf8').replace('900000', '5000');
+  writeFileSync(taskFile(), theirs);
+  await button(page, 'Save').click();
+  await button(page.getByRole('dialog', { name: 'The file has changed' }), 'Cancel').click();
+  expect(readFileSync(taskFile(), 'utf8')).toBe(theirs);
+  await button(page, 'Save').click();
+  await button(page, 'Overwrite').click();
+  await tile('Done', 'Release notes').waitFor();
+  expect(readFileSync(taskFile(), 'utf8')).toContain('My goal');
 });
 
 test('a task that cannot be read offers no form to save over it', async () => {

@@ -1,12 +1,18 @@
 import { atom } from 'jotai';
 import { persistedAtom } from './persisted.ts';
+import { projectsAtom } from './workspace-entities.ts';
 
 export type TaskEditorTarget =
   | { mode: 'create'; initialProjectId?: string }
   | { mode: 'edit'; sessionId: string; taskSlug?: string; initialTitle?: string };
 
-/** Project ids; none means all projects. */
-export const kanbanProjectFilterAtom = atom<string[]>([]);
+const chosenProjectIdsAtom = atom<string[]>([]);
+
+/** Project ids; none means all projects. A deleted project would hide every tile, and the menu couldn't untick it. */
+export const kanbanProjectFilterAtom = atom(
+  (get) => get(chosenProjectIdsAtom).filter((id) => get(projectsAtom).some(({ config }) => config.id === id)),
+  (_get, set, projectIds: string[]) => set(chosenProjectIdsAtom, projectIds),
+);
 /** Set from outside the board too, before going there. */
 export const kanbanEditorTargetAtom = atom<TaskEditorTarget | null>(null);
 

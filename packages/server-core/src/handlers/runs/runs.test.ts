@@ -223,6 +223,7 @@ test('a generated task is repaired, and its hidden draft becomes its orchestrato
 });
 
 test('a task is not saved over a change it has not seen, nor over a file that cannot be read', async () => {
+  await start(() => '');
   const nodes = [{ id: 'a', prompt: 'A' }];
   const { orchestratorSessionId, yaml } = await createTask(nodes);
   const save = (basedOn?: string) =>

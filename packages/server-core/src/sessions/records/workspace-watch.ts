@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { onHistoryAppended } from '@velto/shared/automations/history/store';
 import { getColorTheme } from '@velto/shared/config/settings';
 import { loadAppTheme } from '@velto/shared/config/theme-files';
 import { ConfigWatcher, type ConfigWatcherCallbacks } from '@velto/shared/config/watcher/config-watcher';
@@ -30,6 +31,9 @@ const LISTED_FIELDS = [
   'kanbanColumn',
 ] as const satisfies readonly (keyof Changes)[];
 
+/** An automation can run with every tool call, and each push has the windows read its history again. */
+const HISTORY_PUSH_DELAY_MS = 1000;
+
 /** An absent flag is off, and absent labels are none. */
 const isSameValue = (one: unknown, other: unknown) => isDeepStrictEqual(valueOf(one), valueOf(other));
 const valueOf = (value: unknown) => (Array.isArray(value) && !value.length ? undefined : value || undefined);
@@ -41,6 +45,8 @@ export class WorkspaceWatch {
   /** By folder; one that was taken off the list and added again has a new id. */
   readonly #workspaceIds = new Map<string, string>();
   readonly #stopListening: () => void;
+  readonly #stopFollowingHistory = onHistoryAppended((root) => this.#historyGrew(root));
+  readonly #historyPushes = new Map<string, NodeJS.Timeout>();
 
   constructor(engine: Engine) {
     this.#engine = engine;
@@ -71,6 +77,8 @@ export class WorkspaceWatch {
 
   dispose(): void {
     this.#stopListening();
+    this.#stopFollowingHistory();
+    for (const timer of this.#historyPushes.values()) clearTimeout(timer);
     for (const watcher of this.#watchers.values()) watcher.stop();
     this.#watchers.clear();
   }
@@ -94,6 +102,16 @@ export class WorkspaceWatch {
     ...args: BroadcastEventMap[Channel]
   ): void {
     this.#engine.events.push(channel, workspaceId, ...args);
+  }
+
+  #historyGrew(rootPath: string): void {
+    const workspaceId = this.#workspaceIds.get(rootPath);
+    if (!workspaceId || this.#historyPushes.has(rootPath)) return;
+    const push = () => {
+      this.#historyPushes.delete(rootPath);
+      this.#tell('automations:changed', workspaceId);
+    };
+    this.#historyPushes.set(rootPath, setTimeout(push, HISTORY_PUSH_DELAY_MS).unref());
   }
 
   #applicationCallbacks(): ConfigWatcherCallbacks {

@@ -16,6 +16,14 @@ const log = createLogger('history-store');
 const APPENDS_BETWEEN_COMPACTIONS = 1000;
 const appendCounts = new Map<string, number>();
 
+const listeners = new Set<(root: string) => void>();
+
+/** Tells of each new entry, in any workspace. Answers the function that ends it. */
+export function onHistoryAppended(listener: (root: string) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
 const historyPath = (root: string) => join(root, AUTOMATIONS_HISTORY_FILE);
 
 export function appendAutomationHistoryEntry(root: string, entry: AutomationHistoryEntry): Promise<void> {
@@ -24,6 +32,7 @@ export function appendAutomationHistoryEntry(root: string, entry: AutomationHist
     const count = ((appendCounts.get(root) ?? 0) + 1) % APPENDS_BETWEEN_COMPACTIONS;
     appendCounts.set(root, count);
     if (count === 0) runCompaction(historyPath(root));
+    for (const listener of listeners) listener(root);
   });
 }
 

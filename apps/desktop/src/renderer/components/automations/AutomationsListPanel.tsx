@@ -7,6 +7,7 @@ import { automationSelection } from '../../atoms/entity-selection.ts';
 import { flowAutomationRequestAtom } from '../../atoms/flows.ts';
 import { sendResourceAtom } from '../../atoms/shell.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { getAutomationType } from '../../lib/automations/automation-type.ts';
 import type { AutomationListItem } from '../../lib/automations/types.ts';
 import { formatShortAge } from '../../lib/dates.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
@@ -20,7 +21,7 @@ import { EntityListBadge } from '../ui/entity/entity-list-badge.tsx';
 import { AutomationMenu } from './AutomationMenu.tsx';
 import { BatchAutomationMenu } from './BatchAutomationMenu.tsx';
 import { AutomationAvatar } from './marks.tsx';
-import { deriveAutomationSummary, getAutomationType } from './model/events.ts';
+import { deriveAutomationSummary } from './model/events.ts';
 import { automationCalls, useAutomations } from './use-automations.ts';
 import { useConfigEditor } from './use-config-editor.tsx';
 

@@ -19,6 +19,7 @@ import { PanelHeader } from '../panels/PanelHeader.tsx';
 import { useRenaming } from '../session-list/menus/use-renaming.tsx';
 import { KanbanBoard } from './board/KanbanBoard.tsx';
 import { TaskMenu } from './board/TaskMenu.tsx';
+import { BoardListToggle } from './BoardListToggle.tsx';
 import { BoardToolbar } from './BoardToolbar.tsx';
 import { RunOverview } from './results/ResultsPanel.tsx';
 import { TasksListView } from './table/TasksListView.tsx';
@@ -81,7 +82,15 @@ function TaskViews({ tasks: all, lookups }: { tasks: KanbanTask[]; lookups: Task
   );
   return (
     <div className="flex h-full min-h-0 flex-col">
-      <PanelHeader title={t('sidebar.tasks')} actions={newTask} />
+      <PanelHeader
+        title={t('sidebar.tasks')}
+        actions={
+          <>
+            <BoardListToggle value="board" />
+            {newTask}
+          </>
+        }
+      />
       <BoardToolbar filter={filter} search={search} onSearch={setSearch} view={view} onView={setView} />
       {view === 'board' && <KanbanBoard {...shown} {...look} columns={columns} columnActions={columnActions} />}
       {view === 'list' &&

@@ -1,6 +1,6 @@
 import type { KanbanColumnDef, ProjectConfig } from '@velto/shared/projects/types';
 import { useAtom } from 'jotai';
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { kanbanColumnStatusAtom } from '../../../atoms/board.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -13,6 +13,8 @@ import type { ColumnActions, KanbanColumnMeta } from './types.ts';
 export function useBoardColumns(workspaceId: string, project: ProjectConfig | undefined) {
   const { t } = useTranslation();
   const [dropStatuses, setDropStatuses] = useAtom(kanbanColumnStatusAtom);
+  // One click can end a renaming and choose a colour; the second change must build on the first.
+  const [sent, setSent] = useState<{ project: ProjectConfig; kanbanColumns: KanbanColumnDef[] }>();
   return useMemo((): { columns: KanbanColumnMeta[]; columnActions: ColumnActions } => {
     const builtIn = KANBAN_COLUMNS.map((column) => ({ ...column, dropStatusId: dropStatuses[column.id] || undefined }));
     if (!project) {
@@ -21,9 +23,17 @@ export function useBoardColumns(workspaceId: string, project: ProjectConfig | un
     }
     // The copies keep their ids, since runs move tiles to "in-progress" and "done".
     const copies = builtIn.map(({ labelKey, ...column }) => ({ ...column, name: t(labelKey) }));
-    const own: KanbanColumnDef[] = project.kanbanColumns?.length ? project.kanbanColumns : copies;
-    const save = (kanbanColumns: KanbanColumnDef[]) =>
-      void desktopApi().updateProject(workspaceId, project.slug, { kanbanColumns }).catch(showFailure);
+    const { kanbanColumns: latest } = sent?.project === project ? sent : project;
+    const own: KanbanColumnDef[] = latest?.length ? latest : copies;
+    const save = (kanbanColumns: KanbanColumnDef[]) => {
+      setSent({ project, kanbanColumns });
+      desktopApi()
+        .updateProject(workspaceId, project.slug, { kanbanColumns })
+        .catch((failure) => {
+          setSent(undefined);
+          showFailure(failure);
+        });
+    };
     const update = (id: string, patch: Partial<KanbanColumnDef>) =>
       save(own.map((column) => (column.id === id ? { ...column, ...patch } : column)));
     const color = PROJECT_COLOR_PALETTE[own.length % PROJECT_COLOR_PALETTE.length];
@@ -34,5 +44,5 @@ export function useBoardColumns(workspaceId: string, project: ProjectConfig | un
       onAddColumn: () => save([...own, { id: crypto.randomUUID(), name: t('kanban.column.new'), color }]),
     };
     return { columns: own, columnActions };
-  }, [workspaceId, project, dropStatuses, setDropStatuses, t]);
+  }, [workspaceId, project, sent, dropStatuses, setDropStatuses, t]);
 }

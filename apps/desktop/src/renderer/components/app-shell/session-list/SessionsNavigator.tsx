@@ -9,6 +9,7 @@ import { sessionSearchTextAtom } from '../../../atoms/session-list.ts';
 import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useViews } from '../../../hooks/use-workspace-entities.ts';
+import { BoardListToggle } from '../kanban/BoardListToggle.tsx';
 import { TitleMenu } from '../panels/TitleMenu.tsx';
 import { CompactSessionListFilter } from './filters/CompactSessionListFilter.tsx';
 import { GroupByToggle, useGroupingMode } from './filters/grouping.tsx';
@@ -75,6 +76,7 @@ export function SessionsNavigator({ filter }: { filter: SessionFilter }) {
             <FolderPlus />
           </IconButton>
         )}
+        <BoardListToggle value="list" />
         <IconButton
           label={t('search.searchChats')}
           hotkey={hotkey}

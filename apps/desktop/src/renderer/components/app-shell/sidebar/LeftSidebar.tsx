@@ -1,9 +1,11 @@
 import { cn, Hint, IconButton } from '@velto/ui';
+import { useAtom } from 'jotai';
 import { ChevronsLeft, ChevronsRight, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { experienceLevelAtom } from '../../../atoms/appearance.ts';
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { asExperienceLevel, type ExperienceLevel } from '../../../lib/experience-levels.ts';
+import type { ExperienceLevel } from '../../../lib/experience-levels.ts';
 import { getWalkOrder } from '../../../lib/sidebar-items.ts';
 import { KEYS } from '../../../lib/storage.ts';
 import { ContextMenu } from '../../ui/context-menu.tsx';
@@ -87,8 +89,7 @@ interface LeftSidebarProps {
 
 export function LeftSidebar({ isCollapsed = false, onToggleCollapsed, isFloating, onNavigate }: LeftSidebarProps) {
   const { t } = useTranslation();
-  const [storedLevel, setLevel] = useStoredState<unknown>(KEYS.experienceLevel, undefined);
-  const level = asExperienceLevel(storedLevel);
+  const [level, setLevel] = useAtom(experienceLevelAtom);
   return (
     <div className="flex h-full flex-col gap-3 px-2.5 pb-2">
       {!isFloating && <WorkspaceSwitcher variant={isCollapsed ? 'rail' : 'sidebar'} />}

@@ -18,6 +18,7 @@ import { isBoardState } from '../screens/page-id.ts';
 import { hasPage } from '../screens/pages.tsx';
 import { PLACE_ICONS } from './place-icons.ts';
 import { AddItem, AllChatsMenu } from './SidebarMenu.tsx';
+import { useAutomationEntries } from './use-automation-entries.tsx';
 import { useChatEntries } from './use-chat-entries.tsx';
 import { useSourceEntries } from './use-source-entries.tsx';
 
@@ -76,6 +77,7 @@ export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void)
   const entriesBelow: Partial<Record<string, LinkItem[]>> = {
     'nav:chats': useChatEntries(go),
     'nav:sources': useSourceEntries(go),
+    'nav:automations': useAutomationEntries(go),
   };
 
   const toLink = ({ id, titleKey, route, settingsScope }: SidebarPlace): LinkItem => {

@@ -1,7 +1,6 @@
 import type { AutomationCondition, StateCondition, TimeCondition } from '@velto/shared/automations/condition-schema';
-import { AGENT_EVENTS, DEPRECATED_EVENT_ALIASES, VALID_EVENTS } from '@velto/shared/automations/constants';
+import { DEPRECATED_EVENT_ALIASES, VALID_EVENTS } from '@velto/shared/automations/constants';
 import { i18n } from '@velto/shared/i18n/instance';
-import type { AutomationType } from '../../../../shared/navigation-state.ts';
 import type { AutomationListItem, AutomationTrigger } from '../../../lib/automations/types.ts';
 import { describeCron } from './cron.ts';
 
@@ -22,11 +21,6 @@ export type EventCategory = keyof typeof EVENTS_BY_CATEGORY | 'other';
 
 export const getEventCategory = (event: AutomationTrigger): EventCategory =>
   (Object.entries(EVENTS_BY_CATEGORY).find(([, events]) => events.includes(event))?.[0] as EventCategory) ?? 'other';
-
-export function getAutomationType(event: AutomationTrigger): AutomationType {
-  if (event === 'SchedulerTick') return 'scheduled';
-  return AGENT_EVENTS.some((known) => known === event) ? 'agentic' : 'event';
-}
 
 export const getEventDisplayName = (event: AutomationTrigger): string =>
   VALID_EVENTS.includes(event) ? i18n.t(`automations.event.${DEPRECATED_EVENT_ALIASES[event] ?? event}`) : event;

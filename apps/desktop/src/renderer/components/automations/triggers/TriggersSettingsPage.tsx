@@ -81,9 +81,11 @@ export function TriggersSettingsPage() {
         }}
         onEdit={() => setDialog({ editing: trigger })}
         onRotate={() => change(api.rotateTriggerSecret(workspaceId, id).then((secret) => setRevealed({ id, secret })))}
-        onDelete={() =>
-          change(api.deleteTrigger(workspaceId, id).then(() => toast.success(t('toast.deletedEntity', { name: id }))))
-        }
+        onDelete={() => {
+          // A new trigger of the same id would show it as its own.
+          if (revealed?.id === id) setRevealed(undefined);
+          change(api.deleteTrigger(workspaceId, id).then(() => toast.success(t('toast.deletedEntity', { name: id }))));
+        }}
       />
     );
   };

@@ -1,6 +1,6 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { FlowStepSnapshotDto } from '@velto/shared/protocol/flows';
-import { IconButton, Markdown } from '@velto/ui';
+import { ForeignBlock, IconButton, Markdown } from '@velto/ui';
 import { MessagesSquare, Shield } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext, usePendingPermission } from '../../../context/AppShellContext.tsx';
@@ -36,7 +36,9 @@ function FlowStepPermission({ sessionId, stepTitle }: { sessionId: string; stepT
   return (
     <Info_Alert role="alert" variant="info" icon={<Shield />}>
       {t('flows.run.permissionAsked', { step: stepTitle, tool: request.toolName })}
-      <pre className="my-2 font-mono text-sm whitespace-pre-wrap">{request.command ?? request.description}</pre>
+      <div className="my-2">
+        <ForeignBlock>{request.command ?? request.description}</ForeignBlock>
+      </div>
       <Button size="sm" onClick={() => answer(true)}>
         {t('flows.run.permissionAllow')}
       </Button>

@@ -1,6 +1,6 @@
-import { useVirtualizer } from '@tanstack/react-virtual';
+import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual';
 import { cn } from '@velto/ui';
-import { useCallback, useRef, type ReactNode } from 'react';
+import { useCallback, useMemo, useRef, type ReactNode } from 'react';
 
 export interface VirtualListProps<Item> {
   items: readonly Item[];
@@ -9,20 +9,30 @@ export interface VirtualListProps<Item> {
   estimateSize: number;
   renderItem: (item: Item, index: number) => ReactNode;
   overscan?: number;
+  /** This row stays drawn when it is out of view, with its focus and what was typed into it. */
+  keptKey?: string;
   /** Must bound the height, or every row is drawn. */
   className?: string;
   innerClassName?: string;
 }
 
+const withRow = (rows: number[], row: number): number[] =>
+  row < 0 || rows.includes(row) ? rows : [...rows, row].toSorted((a, b) => a - b);
+
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
-  const { items, getKey, estimateSize, renderItem, overscan = 8, className, innerClassName } = props;
+  const { items, getKey, estimateSize, renderItem, overscan = 8, keptKey, className, innerClassName } = props;
   const scroller = useRef<HTMLDivElement>(null);
+  const keptIndex = useMemo(
+    () => (keptKey === undefined ? -1 : items.findIndex((item, index) => getKey(item, index) === keptKey)),
+    [items, getKey, keptKey],
+  );
   // oxlint-disable-next-line react/incompatible-library -- its functions are used here and handed to nobody
   const list = useVirtualizer({
     count: items.length,
     overscan,
     getScrollElement: () => scroller.current,
     estimateSize: () => estimateSize,
+    rangeExtractor: useCallback((range: Range) => withRow(defaultRangeExtractor(range), keptIndex), [keptIndex]),
     getItemKey: useCallback((index: number) => getKey(items[index] as Item, index), [items, getKey]),
   });
   return (

@@ -1,7 +1,7 @@
 import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from '@dnd-kit/react';
 import { cn, IconButton } from '@velto/ui';
 import { Plus } from 'lucide-react';
-import { memo, useMemo, useState } from 'react';
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { makeColumnColor, useKanbanColumnColors } from '../../../../hooks/use-kanban-column-colors.ts';
 import type { ProjectColorTreatment } from '../../../../lib/theme/project-colors.ts';
@@ -27,16 +27,46 @@ export interface KanbanBoardProps {
 
 const idOf = ({ id }: KanbanTask) => id;
 
-const DraggableTile = memo(function DraggableTile({ isLifted, ...tile }: TaskTileProps & { isLifted: boolean }) {
-  const { ref } = useDraggable({ id: tile.task.id, disabled: !tile.actions?.onMoveTask });
+/** The tile that had the focus last. */
+interface TileFocus {
+  id: string;
+  isByKeyboard: boolean;
+}
+
+interface DraggableTileProps extends TaskTileProps {
+  isLifted: boolean;
+  keepsFocus: boolean;
+  onFocus: (focus: TileFocus) => void;
+}
+
+const DraggableTile = memo(function DraggableTile({ isLifted, keepsFocus, onFocus, ...tile }: DraggableTileProps) {
+  const { id } = tile.task;
+  const element = useRef<HTMLDivElement>(null);
+  useDraggable({ id, element, disabled: !tile.actions?.onMoveTask });
+  // In another column the tile is a new element, and the focus went with the old one.
+  useEffect(() => {
+    if (keepsFocus && document.activeElement === document.body) element.current?.querySelector('button')?.focus();
+  }, [keepsFocus]);
   return (
-    <div ref={ref} className={cn('px-2 py-1', isLifted && 'opacity-0')}>
+    <div
+      ref={element}
+      className={cn('px-2 py-1', isLifted && 'opacity-0')}
+      onFocus={({ target }) => onFocus({ id, isByKeyboard: target.matches(':focus-visible') })}
+    >
       <TaskTile {...tile} />
     </div>
   );
 }, areTaskPropsEqual);
 
-function KanbanColumn(props: KanbanBoardProps & { column: KanbanColumnMeta; draggedId?: string }) {
+interface KanbanColumnProps extends KanbanBoardProps {
+  column: KanbanColumnMeta;
+  draggedId?: string;
+  focus?: TileFocus;
+  onFocus: (focus: TileFocus) => void;
+}
+
+function KanbanColumn(props: KanbanColumnProps) {
+  const { draggedId, focus, onFocus } = props;
   const { column, columns, tasks, lookups, treatment, expandedTaskIds, actions, columnActions, models } = props;
   const { t } = useTranslation();
   const { ref, isDropTarget } = useDroppable({ id: column.id });
@@ -74,12 +104,14 @@ function KanbanColumn(props: KanbanBoardProps & { column: KanbanColumnMeta; drag
           getKey={idOf}
           estimateSize={104}
           overscan={3}
+          keptKey={draggedId ?? focus?.id}
           className="flex-1"
           renderItem={(task) => (
             <DraggableTile
-              {...{ task, lookups, treatment, actions, models }}
+              {...{ task, lookups, treatment, actions, models, onFocus }}
               expanded={expandedTaskIds.has(task.id)}
-              isLifted={task.id === props.draggedId}
+              isLifted={task.id === draggedId}
+              keepsFocus={task.id === focus?.id && focus.isByKeyboard}
             />
           )}
         />
@@ -92,6 +124,7 @@ export function KanbanBoard(props: KanbanBoardProps) {
   const { columns, tasks, lookups, treatment, expandedTaskIds, actions, columnActions } = props;
   const { t } = useTranslation();
   const [draggedId, setDraggedId] = useState<string>();
+  const [focus, setFocus] = useState<TileFocus>();
   const placed = useMemo(() => placeTasks(columns, tasks), [columns, tasks]);
   const dragged = tasks.find(({ id }) => id === draggedId);
   return (
@@ -112,6 +145,8 @@ export function KanbanBoard(props: KanbanBoardProps) {
             column={column}
             tasks={placed.get(column.id) ?? []}
             draggedId={draggedId}
+            focus={focus}
+            onFocus={setFocus}
           />
         ))}
         {columnActions?.onAddColumn && (

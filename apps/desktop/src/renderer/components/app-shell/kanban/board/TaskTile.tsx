@@ -169,6 +169,8 @@ export function TaskTile(props: TaskTileProps) {
       {color && <span aria-hidden className="absolute inset-y-0 left-0 w-[3px]" style={{ background: color }} />}
       <div
         className="flex flex-col gap-2 px-3 py-2.5"
+        // A resting finger lifts the tile; the context menu would open over the drag. The button leads to it.
+        onTouchStart={(event) => event.stopPropagation()}
         style={{ background: color && treatment === 'stripe-tint' ? tint(color, 6) : undefined }}
       >
         <div className="flex items-start gap-1.5 [&>svg]:mt-1">

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest';
+import { button, setUpDesktop } from './support/index.ts';
+
+const desktop = setUpDesktop();
+
+const NEVER_ENDS = { text: 'This begins and never ends', stallAfter: 1 };
+
+const column = (name: string) => desktop.page.getByRole('region', { name, exact: true });
+const tile = (name: string) => desktop.page.getByRole('article', { name, exact: true });
+const latestRun = () => desktop.page.getByRole('group', { name: 'Latest run' });
+
+async function call<T>(method: string, ...args: unknown[]): Promise<T> {
+  const [workspace] = await desktop.page.evaluate<{ id: string }[]>('desktopAPI.getWorkspaces()');
+  return desktop.page.evaluate<T>(`desktopAPI.${method}(...${JSON.stringify([workspace!.id, ...args])})`);
+}
+
+async function startTask(id: string, node: object): Promise<void> {
+  const nodes = [{ id: 'only', prompt: 'Do it', ...node }];
+  await call('createTask', { yaml: JSON.stringify({ id, title: id, goal: 'A goal', nodes }) });
+  await button(tile(id), 'Run').click();
+  await button(tile(id), id).click();
+}
+
+test("a project's own columns take tiles, and the filter goes with its project", async () => {
+  const { page } = desktop;
+  await page.getByRole('button', { name: /^Experience level/ }).click();
+  await page.getByRole('menuitemradio').last().click();
+  const project = await call<{ slug: string }>('createProject', { name: 'Garden' });
+  await button(page, 'Show the board').click();
+  await button(page, 'All projects').click();
+  await page.getByRole('menuitemcheckbox', { name: 'Garden' }).click();
+  await page.keyboard.press('Escape');
+  await button(page, 'Add column').click();
+  await column('New column').getByTitle('Edit column').click();
+  await page.getByRole('textbox', { name: 'Name' }).fill('Review');
+  await page.getByRole('dialog').getByText('Needs review').click();
+  await column('Review').waitFor();
+  await page.keyboard.press('Escape');
+  await button(page, 'New task').click();
+  await page.keyboard.type('Weed\n');
+  await button(tile('Weed'), 'More').click();
+  await page.getByRole('menuitem', { name: 'Move to' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Review', exact: true }).press('Enter');
+  await button(column('Review'), 'Change status: Needs review').waitFor();
+  await call('deleteProject', project.slug);
+  await button(page, 'All projects').waitFor();
+  await tile('Weed').waitFor();
+});
+
+test('a rejected step fails its run', async () => {
+  const { page } = desktop;
+  await startTask('gated', { approval: true });
+  await button(page, 'Reject').click();
+  await latestRun().getByText('Failed').waitFor();
+  await button(page.getByRole('dialog'), 'Close').click();
+});
+
+test('a run is paused, resumed and stopped', async () => {
+  desktop.answer(NEVER_ENDS);
+  await startTask('long', {});
+  await button(latestRun(), 'Pause').click();
+  await button(latestRun(), 'Resume').click();
+  await button(latestRun(), 'Pause').waitFor();
+  await button(latestRun(), 'Stop').click();
+  await expect.poll(() => latestRun().getByRole('button').count()).toBe(0);
+});
