@@ -63,4 +63,6 @@ test('a run is paused, resumed and stopped', async () => {
   await button(latestRun(), 'Pause').waitFor();
   await button(latestRun(), 'Stop').click();
   await expect.poll(() => latestRun().getByRole('button').count()).toBe(0);
+  await button(desktop.page.getByRole('dialog'), 'Close').click();
+  await tile('long').getByText('0/1').waitFor();
 });

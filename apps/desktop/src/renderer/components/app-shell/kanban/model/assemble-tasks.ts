@@ -27,6 +27,8 @@ export function runStateOf(child: SessionMeta, statuses: Statuses): SubtaskRunSt
   if (child.sessionStatus === 'needs-review') return 'failed';
   if (child.isProcessing) return 'running';
   if (child.lastMessageRole === 'error') return 'failed';
+  // A run moves its finished nodes there; any other was stopped or cut off, and has yet to be done.
+  if (child.taskRunId && child.kanbanColumn !== 'done') return 'pending';
   return child.messageCount ? 'done' : 'pending';
 }
 
