@@ -1,3 +1,4 @@
+import { Cursor, PreventSelection } from '@dnd-kit/dom';
 import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from '@dnd-kit/react';
 import { cn, IconButton } from '@velto/ui';
 import { Plus } from 'lucide-react';
@@ -24,6 +25,9 @@ export interface KanbanBoardProps {
   columnActions?: ColumnActions;
   models?: ModelChoices;
 }
+
+/** These two add a rule for `*`, so that lifting and dropping would each have the whole window styled anew. */
+const PLUGINS = POINTER_DRAGGING.plugins.filter((plugin) => plugin !== Cursor && plugin !== PreventSelection);
 
 const idOf = ({ id }: KanbanTask) => id;
 
@@ -130,6 +134,7 @@ export function KanbanBoard(props: KanbanBoardProps) {
   return (
     <DragDropProvider
       {...POINTER_DRAGGING}
+      plugins={PLUGINS}
       onDragStart={({ operation }) => setDraggedId(String(operation.source?.id))}
       onDragEnd={({ canceled, operation: { target } }) => {
         if (dragged && target && !canceled && target.id !== dragged.column)
@@ -157,7 +162,7 @@ export function KanbanBoard(props: KanbanBoardProps) {
       </div>
       <DragOverlay dropAnimation={null} className="px-2 py-1">
         {dragged && (
-          <div className="scale-[1.025] rounded-lg shadow-lg">
+          <div className="scale-[1.025] cursor-grabbing rounded-lg shadow-lg">
             <TaskTile
               task={dragged}
               lookups={lookups}
