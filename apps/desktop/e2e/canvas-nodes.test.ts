@@ -41,6 +41,17 @@ test('a block asks a question, waits for a permission and names what it made', a
   await expect.poll(() => drawer.getByRole('button').count()).toBe(2);
 });
 
+test('what is sent while a question waits is its answer', async () => {
+  desktop.answer(call('mcp__session__AskUser', { question: 'Which region?', options: ['East'] }), { text: 'West it is.' });
+  await ask('Pick a region');
+  await button(node(), 'East').waitFor();
+  await node().getByRole('textbox', { name: 'Message' }).fill('The west');
+  await desktop.page.keyboard.press('Enter');
+  await answered();
+  await lastExchange().getByText('The west', { exact: true }).waitFor();
+  await lastExchange().getByText('West it is.').waitFor();
+});
+
 test('a plan waits, and goes on when it is accepted', async () => {
   const planPath = inHome('plan.md');
   writeFileSync(planPath, 'First the ledger.');

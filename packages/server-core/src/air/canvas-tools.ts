@@ -45,7 +45,8 @@ export function buildProcessOnCanvas(canvases: Canvases, place: Place, steps: Pr
   return created.map(({ id, prompt }) => ({ id, prompt }));
 }
 
-const toProcessStep = (step: CanvasStep) => ({ ...step, id: step.id ?? '' }) as ProcessStep;
+/** The tool lets a step that no other follows go without a name. */
+const toProcessStep = (step: CanvasStep) => ({ ...step, id: step.id ?? newBlockId() }) as ProcessStep;
 
 /** What stands behind a session's canvas tools. */
 export const canvasToolCallbacks = (canvases: Canvases, place: Place, originBlockId?: string) => ({

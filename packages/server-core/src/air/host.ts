@@ -2,7 +2,7 @@ import type { SessionScopedToolCallbacks } from '@velto/shared/agent/session-cal
 import type { AirWaitStatus } from '@velto/shared/air/spec';
 import type { Workspace } from '@velto/shared/config/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
-import type { SendMessageOptions, Session, SessionHost } from '@velto/shared/protocol/sessions';
+import type { SendMessageOptions, Session, SessionHost, SystemPromptPreset } from '@velto/shared/protocol/sessions';
 
 /** What the canvas and the colleagues need of the session engine. */
 export interface AirHost extends SessionHost {
@@ -19,6 +19,7 @@ export interface AirHost extends SessionHost {
   warmSession(sessionId: string): Promise<void>;
   acceptPlan(sessionId: string): Promise<void>;
   setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<void>;
+  setSessionPromptPreset(sessionId: string, preset: SystemPromptPreset): void;
   setSessionSources(sessionId: string, slugs: string[]): Promise<void>;
   updateSessionModel(sessionId: string, workspaceId: string, model: string, connection?: string): Promise<void>;
   setSessionToolCallbacks(sessionId: string, callbacks: SessionScopedToolCallbacks): void;

@@ -21,6 +21,7 @@ import type {
   SessionHost,
   ShareOptions,
   SourceAuthResult,
+SystemPromptPreset,
 } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
@@ -449,6 +450,12 @@ export class SessionManager implements SessionHost {
   async setTaskNodeCount(sessionId: string, count: number): Promise<void> {
     await this.#with(sessionId, (session) => this.#engine.properties.setTaskNodeCount(session, count));
   }
+
+  /** A preset isn't stored, so whoever goes on with a session after a restart names it again. */
+  setSessionPromptPreset(sessionId: string, preset: SystemPromptPreset): void {
+    this.#with(sessionId, (session) => (session.systemPromptPreset = preset));
+  }
+
   async setSessionSources(sessionId: string, slugs: string[]): Promise<void> {
     const change = this.#with(sessionId, (session) => this.#engine.sources.set(session, slugs));
     if (!change) throw new Error(`Session not found: ${sessionId}`);

@@ -21,6 +21,17 @@ function isNextMessage({ workspace, canvasId }: Place, canvas: AirCanvas, group:
   return !isAnswered && later.every((other) => other.status === 'queued' || (!isLive(other) && !other.sessionId));
 }
 
+/** Those that the user has switched off go; those that the agent has switched on itself stay. */
+function sourcesFor(session: Session, canvas: AirCanvas, group: AirGroup, block: AirBlock): string[] {
+  const active = session.enabledSourceSlugs ?? [];
+  const previous = group.blockIds
+    .map((id) => findBlock(canvas, id))
+    .findLast((other) => other?.id !== block.id && other?.sessionId === session.id);
+  if (!previous) return block.sources ?? active;
+  const agentsOwn = active.filter((slug) => !previous.sources?.includes(slug));
+  return [...new Set([...agentsOwn, ...(block.sources ?? [])])];
+}
+
 /** The sessions that chat nodes continue, and the one that is started ahead of a new chat's first message. */
 export class ChatSessions {
   readonly #air: Air;
@@ -44,9 +55,11 @@ export class ChatSessions {
     if (continued) {
       // An accepted plan has raised the session's mode.
       await host.setSessionPermissionMode(continued.id, block.permissionMode ?? 'safe');
+      host.setSessionPromptPreset(continued.id, 'air-block');
       const active = continued.enabledSourceSlugs ?? [];
-      const missing = block.sources?.filter((slug) => !active.includes(slug)) ?? [];
-      if (missing.length > 0) await host.setSessionSources(continued.id, [...active, ...missing]);
+      const wanted = sourcesFor(continued, canvas, group, block);
+      const isSame = wanted.length === active.length && wanted.every((slug) => active.includes(slug));
+      if (!isSame) await host.setSessionSources(continued.id, wanted);
       return continued;
     }
     if (sessionId) this.#record(place, group.id);

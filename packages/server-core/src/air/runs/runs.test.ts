@@ -6,6 +6,7 @@ import * as storage from '@velto/shared/air/storage/index';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { startEngine, type Script } from '../../sessions/engine-fixture.ts';
+import { canvasToolCallbacks } from '../canvas-tools.ts';
 import { sweepSessions } from '../session-sweep.ts';
 import { critiqueBlock, fanOutBlock } from './follow-ups.ts';
 import { runAirGroupById } from './group-runs.ts';
@@ -50,6 +51,41 @@ it('queues the messages of a chat in one session, keeps edits, and takes no old 
   expect(['a', 'b', 'c'].map(answer)).toEqual(['re Be brief\n\n---\n\na', 're b', undefined]);
   expect(block('a')).toMatchObject({ x: 7, status: 'done', sessionId: block('c').sessionId });
   expect(block('c').error).toBe('Refused');
+});
+
+it('takes a connector that was switched off from a continued chat, but not one that the agent chose', async () => {
+  const blocks = [{ ...card('a'), sources: ['mail', 'docs'] }, { ...card('b'), sources: ['docs'], deletedAt: 1 }];
+  const { engine, air, place, block, until } = await setUp(() => say('ok'), { blocks, groups: chat('a', 'b') });
+  air.runs.start(place, 'a');
+  await until('a', 'done');
+  const sessionId = block('a').sessionId!;
+  await engine.manager.setSessionSources(sessionId, ['mail', 'docs', 'own']);
+  air.canvases.report(place, block('b'), { deletedAt: undefined });
+  air.runs.start(place, 'b');
+  await until('b', 'done');
+  expect((await engine.manager.getSession(sessionId))?.enabledSourceSlugs).toEqual(['own', 'docs']);
+});
+
+it('goes on with the prompt of a block after a restart', async () => {
+  const content = { blocks: [card('a'), { ...card('b'), deletedAt: 1 }], groups: chat('a', 'b') };
+  const { engine, air, place, block, until } = await setUp(() => say('ok'), content);
+  air.runs.start(place, 'a');
+  await until('a', 'done');
+  air.canvases.report(place, block('b'), { deletedAt: undefined });
+  await engine.close();
+  const next = await startEngine(() => say('again'));
+  onTestFinished(() => next.close());
+  next.manager.air.runs.start(place, 'b');
+  await until('b', 'done');
+  expect(block('b').sessionId).toBe(block('a').sessionId);
+  expect(next.agents[0]?.config?.systemPromptPreset).toBe('air-block');
+});
+
+it('builds a process whose last steps have no names', async () => {
+  const { air, place } = await setUp(() => [], {});
+  const steps = [{ id: 'first', prompt: 'Collect' }, { prompt: 'Write', after: ['first'] }, { prompt: 'Draw', after: ['first'] }];
+  await canvasToolCallbacks(air.canvases, place).buildAirProcessFn({ steps });
+  expect(air.canvases.load(place)).toMatchObject({ blocks: { length: 3 }, edges: { length: 2 } });
 });
 
 it('sends nothing for a block that is stopped in its first moment', async () => {

@@ -14,6 +14,7 @@ import { memo, useState, type PointerEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airSchedulesAtom, airSchedulingAtom } from '../../../atoms/air.ts';
 import { sourcesAtom } from '../../../atoms/workspace-entities.ts';
+import { describeCron } from '../../automations/model/cron.ts';
 import { SourceAvatar } from '../../entities/avatars/SourceAvatar.tsx';
 import { Button } from '../../ui/button.tsx';
 import { showFailure } from '../../window/show-failure.ts';
@@ -106,8 +107,8 @@ function FrameMarks({ frame: { id, name, starred }, members }: FrameLabelProps) 
         <SourceAvatar key={source.config.slug} source={source} size="xs" />
       ))}
       {cron && (
-        <Button variant="ghost" className="h-7 gap-1 px-1.5 font-mono text-xs" onClick={() => schedule({ id, name })}>
-          <CalendarClock /> {cron}
+        <Button variant="ghost" className="h-7 gap-1 px-1.5 text-sm" onClick={() => schedule({ id, name })}>
+          <CalendarClock /> {describeCron(cron)}
         </Button>
       )}
     </>

@@ -1,3 +1,4 @@
+import type { Message } from '@velto/core/index';
 import { isBusy, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { useStore } from 'jotai';
@@ -5,6 +6,7 @@ import { memo, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { sessionAtomFamily } from '../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import type { FreeFormInputProps } from '../../chat-input/composer/composer-props.ts';
 import { InputContainer } from '../../chat-input/InputContainer.tsx';
@@ -22,6 +24,8 @@ const TYPING_PAUSE_MS = 400;
 
 /** A chat's first block stands empty until its first message is sent. */
 export const isUnsent = ({ prompt, files, status }: AirBlock): boolean => !prompt && !files && status === 'idle';
+
+const isOpenQuestion = ({ questionStatus }: Message) => questionStatus === 'pending';
 
 function useNodeComposer(cardId: string, settings: BlockSettings, change: (settings: BlockSettings) => void) {
   const { workspaceDefaultLlmConnection } = useAppShellContext();
@@ -62,6 +66,7 @@ export const ChatComposer = memo(function ChatComposer({ card, last }: { card: C
   const { t } = useTranslation();
   const air = useAirActions();
   const shell = useAppShellContext();
+  const store = useStore();
   const [chosen, setChosen] = useState<BlockSettings>({});
   // A mentioned source is switched on in the very moment of sending.
   const newest = useRef(chosen);
@@ -74,6 +79,14 @@ export const ChatComposer = memo(function ChatComposer({ card, last }: { card: C
   const composer = useNodeComposer(card.id, { ...last, ...chosen }, choose);
   const busy = card.blocks.filter(({ status }) => isBusy(status));
   const send = async (text: string, attachments: FileAttachment[]) => {
+    const asking = busy.find(({ status }) => status === 'awaiting-answer')?.sessionId;
+    const question = asking && store.get(sessionAtomFamily(asking))?.messages.findLast(isOpenQuestion);
+    // Queued behind the question, it would wait for an answer that the user believes they have given.
+    if (asking && question) {
+      const isAnswer = attachments.length === 0;
+      await desktopApi().answerQuestion(asking, isAnswer ? text : '', !isAnswer, question.questionRequestId);
+      if (isAnswer) return;
+    }
     const files = attachments.length > 0 ? await storeFiles(air, attachments) : undefined;
     if (isFresh && files) air.updateBlock(last.id, { files }, null);
     const id = isFresh ? last.id : air.appendToGroup(card.id, text, newest.current, files);

@@ -4,7 +4,7 @@ import { createContext, useContext } from 'react';
 import { confirm } from '../../ui/confirm-dialog.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import type { NodeKind } from '../air-context.ts';
-import { frameAt } from '../frames/frame-bounds.ts';
+import { frameAt, frameMembers, placeFrames } from '../frames/frame-bounds.ts';
 import type { AirOperations, Point } from '../use-air-canvas.ts';
 import { blockIdsOf, cardsByBlock, NEW_CHAT_SIZE, UNMEASURED_BLOCK_HEIGHT, type Card } from './cards.ts';
 import { CARD_GAP, centreOf, clearPlace } from './geometry.ts';
@@ -20,13 +20,16 @@ interface Parts {
   camera: Camera;
 }
 
-function freePlace({ state, view, camera }: Parts, kind: NodeKind): Point {
+/** Clear of frames too: a card that lies in one without being its member would be left out of its runs. */
+function freePlace({ state, air, view, camera }: Parts, kind: NodeKind): Point {
   const { x, y, zoom } = camera.getViewport();
   const middle = centreOf({ x: -x, y: -y, ...screenSize() });
   const size = SIZES[kind];
   const centred = { x: middle.x / zoom - size.width / 2, y: middle.y / zoom - size.height / 2 };
   const start = view.boxOf(state.store.get(state.zoomedId) ?? '') ?? centred;
-  return clearPlace({ ...start, ...size }, [...state.store.get(state.boxes).values()]);
+  const boxes = state.store.get(state.boxes);
+  const frames = placeFrames(frameMembers(air.getState().canvas, state.store.get(state.cards)), boxes);
+  return clearPlace({ ...start, ...size }, [...boxes.values(), ...frames.map(({ bounds }) => bounds)]);
 }
 
 function createAt(parts: Parts, point: Point | undefined, kind: NodeKind): string {

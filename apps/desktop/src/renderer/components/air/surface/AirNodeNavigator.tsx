@@ -5,9 +5,10 @@ import { useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { airPanelAtom } from '../../../atoms/air.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { formatShortAge } from '../../../lib/dates.ts';
 import * as storage from '../../../lib/storage.ts';
-import { useAir, useAirActions } from '../air-context.ts';
+import { useAir } from '../air-context.ts';
 import { AirFinderPanel } from '../chrome/AirFinderPanel.tsx';
 import { fmtCost } from '../node/usage/format.ts';
 import { chatRows, type ChatRow } from './chat-rows.ts';
@@ -18,18 +19,20 @@ function NavChatPreview({ row: { group, title, running, lastAnswer }, anchor }: 
   const { t } = useTranslation();
   const { width, height, gap, margin, length } = PREVIEW;
   const fitsRight = anchor.right + gap + width <= window.innerWidth;
-  const left = fitsRight ? anchor.right + gap : Math.max(margin, anchor.left - width - gap);
+  const left = fitsRight ? anchor.right + gap : anchor.left - width - gap;
+  // It would cover the rows that it tells of.
+  if (left < margin) return null;
   const top = Math.max(margin, Math.min(anchor.top - 6, window.innerHeight - height));
   const answer = lastAnswer.trim().slice(0, length);
   return createPortal(
     <div inert className={cn(FLOATING_SURFACE, 'pointer-events-none fixed z-[700] p-3')} style={{ left, top, width }}>
       <div className="mb-2 flex items-center gap-2 font-semibold">
-        <span
+        {group.icon && <span
           className="text-accent grid size-6 shrink-0 place-items-center rounded-full bg-current/20"
           style={{ color: group.color }}
         >
           {group.icon}
-        </span>
+        </span>}
         <span className="flex-1 truncate">{title}</span>
         {running && <Spinner />}
       </div>
@@ -47,8 +50,7 @@ function NavChatPreview({ row: { group, title, running, lastAnswer }, anchor }: 
   );
 }
 
-function Row({ row }: { row: ChatRow }) {
-  const { zoomToGroup } = useAirActions();
+function Row({ row, onOpen }: { row: ChatRow; onOpen: (groupId: string) => void }) {
   const [anchor, setAnchor] = useState<DOMRect>();
   const { group, title, starred, running, lastRan, costUsd } = row;
   return (
@@ -56,7 +58,7 @@ function Row({ row }: { row: ChatRow }) {
       <button
         type="button"
         className="hover:bg-fill-2 flex h-8 w-full shrink-0 items-center gap-2 rounded-md px-2 text-left"
-        onClick={() => zoomToGroup(group.id)}
+        onClick={() => onOpen(group.id)}
         onPointerEnter={({ currentTarget }) => setAnchor(currentTarget.getBoundingClientRect())}
         onPointerLeave={() => setAnchor(undefined)}
       >
@@ -77,9 +79,15 @@ function Row({ row }: { row: ChatRow }) {
 
 function ChatFinder({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation();
-  const { canvas, outputs } = useAir();
+  const { canvas, outputs, zoomToGroup } = useAir();
+  const { isCompactMode } = useAppShellContext();
   const [query, setQuery] = useState('');
   const rows = chatRows(canvas, outputs, query, t('air.canvases.untitled'));
+  const open = (groupId: string) => {
+    // In a narrow window the list covers the chat.
+    if (isCompactMode) onClose();
+    zoomToGroup(groupId);
+  };
   return (
     <AirFinderPanel
       storageKey="chats"
@@ -92,7 +100,7 @@ function ChatFinder({ onClose }: { onClose: () => void }) {
       onClose={onClose}
     >
       {rows.map((row) => (
-        <Row key={row.group.id} row={row} />
+        <Row key={row.group.id} row={row} onOpen={open} />
       ))}
     </AirFinderPanel>
   );

@@ -2,7 +2,7 @@ import { cn, escapeToLine, fileNameOf } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { File, Folder, UserRound, Zap } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
-import { skillsAtom, sourcesAtom } from '../../../../atoms/workspace-entities.ts';
+import { colleaguesAtom, skillsAtom, sourcesAtom } from '../../../../atoms/workspace-entities.ts';
 import { SourceAvatar } from '../../../entities/avatars/SourceAvatar.tsx';
 import { splitMentions, type PromptMention } from './prompt-mentions.ts';
 
@@ -21,7 +21,8 @@ function Chip({ icon, name, title }: { icon: ReactNode; name: string; title?: st
 function Mention({ type, id, text }: PromptMention) {
   const skills = useAtomValue(skillsAtom);
   const sources = useAtomValue(sourcesAtom);
-  if (type === 'colleague') return <Chip icon={<UserRound />} name={id} />;
+  const colleagues = useAtomValue(colleaguesAtom);
+  if (type === 'colleague') return <Chip icon={<UserRound />} name={colleagues.find((one) => one.id === id)?.name || id} />;
   if (type === 'skill')
     return <Chip icon={<Zap />} name={skills.find(({ slug }) => slug === id)?.metadata.name || id} />;
   if (type !== 'source')

@@ -71,9 +71,9 @@ export function AirChatHeader({ cover, coverY, color, title, onChange, children 
         </IconButton>
       )}
       <CoverButton label={t(cover ? 'air.header.changeCover' : 'air.cover.add')} onChange={onChange} />
-      <IconButton label={t('air.header.remove')} onClick={() => onChange(NO_HEADER)}>
+      {cover && (<IconButton label={t('air.header.remove')} onClick={() => onChange(NO_HEADER)}>
         <Eraser />
-      </IconButton>
+      </IconButton>)}
     </div>
   );
   if (!cover) {
