@@ -42,7 +42,9 @@ test('a block asks a question, waits for a permission and names what it made', a
 });
 
 test('what is sent while a question waits is its answer', async () => {
-  desktop.answer(call('mcp__session__AskUser', { question: 'Which region?', options: ['East'] }), { text: 'West it is.' });
+  desktop.answer(call('mcp__session__AskUser', { question: 'Which region?', options: ['East'] }), {
+    text: 'West it is.',
+  });
   await ask('Pick a region');
   await button(node(), 'East').waitFor();
   await node().getByRole('textbox', { name: 'Message' }).fill('The west');

@@ -21,7 +21,7 @@ import type {
   SessionHost,
   ShareOptions,
   SourceAuthResult,
-SystemPromptPreset,
+  SystemPromptPreset,
 } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';

@@ -54,7 +54,10 @@ it('queues the messages of a chat in one session, keeps edits, and takes no old 
 });
 
 it('takes a connector that was switched off from a continued chat, but not one that the agent chose', async () => {
-  const blocks = [{ ...card('a'), sources: ['mail', 'docs'] }, { ...card('b'), sources: ['docs'], deletedAt: 1 }];
+  const blocks = [
+    { ...card('a'), sources: ['mail', 'docs'] },
+    { ...card('b'), sources: ['docs'], deletedAt: 1 },
+  ];
   const { engine, air, place, block, until } = await setUp(() => say('ok'), { blocks, groups: chat('a', 'b') });
   air.runs.start(place, 'a');
   await until('a', 'done');
@@ -83,7 +86,11 @@ it('goes on with the prompt of a block after a restart', async () => {
 
 it('builds a process whose last steps have no names', async () => {
   const { air, place } = await setUp(() => [], {});
-  const steps = [{ id: 'first', prompt: 'Collect' }, { prompt: 'Write', after: ['first'] }, { prompt: 'Draw', after: ['first'] }];
+  const steps = [
+    { id: 'first', prompt: 'Collect' },
+    { prompt: 'Write', after: ['first'] },
+    { prompt: 'Draw', after: ['first'] },
+  ];
   await canvasToolCallbacks(air.canvases, place).buildAirProcessFn({ steps });
   expect(air.canvases.load(place)).toMatchObject({ blocks: { length: 3 }, edges: { length: 2 } });
 });

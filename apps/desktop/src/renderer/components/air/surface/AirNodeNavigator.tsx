@@ -8,7 +8,7 @@ import { airPanelAtom } from '../../../atoms/air.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { formatShortAge } from '../../../lib/dates.ts';
 import * as storage from '../../../lib/storage.ts';
-import { useAir } from '../air-context.ts';
+import { useAir, useAirActions } from '../air-context.ts';
 import { AirFinderPanel } from '../chrome/AirFinderPanel.tsx';
 import { fmtCost } from '../node/usage/format.ts';
 import { chatRows, type ChatRow } from './chat-rows.ts';
@@ -27,12 +27,14 @@ function NavChatPreview({ row: { group, title, running, lastAnswer }, anchor }: 
   return createPortal(
     <div inert className={cn(FLOATING_SURFACE, 'pointer-events-none fixed z-[700] p-3')} style={{ left, top, width }}>
       <div className="mb-2 flex items-center gap-2 font-semibold">
-        {group.icon && <span
-          className="text-accent grid size-6 shrink-0 place-items-center rounded-full bg-current/20"
-          style={{ color: group.color }}
-        >
-          {group.icon}
-        </span>}
+        {group.icon && (
+          <span
+            className="text-accent grid size-6 shrink-0 place-items-center rounded-full bg-current/20"
+            style={{ color: group.color }}
+          >
+            {group.icon}
+          </span>
+        )}
         <span className="flex-1 truncate">{title}</span>
         {running && <Spinner />}
       </div>
@@ -79,7 +81,8 @@ function Row({ row, onOpen }: { row: ChatRow; onOpen: (groupId: string) => void 
 
 function ChatFinder({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation();
-  const { canvas, outputs, zoomToGroup } = useAir();
+  const { canvas, outputs } = useAir();
+  const { zoomToGroup } = useAirActions();
   const { isCompactMode } = useAppShellContext();
   const [query, setQuery] = useState('');
   const rows = chatRows(canvas, outputs, query, t('air.canvases.untitled'));

@@ -11,7 +11,10 @@ import { ToolbarExtras } from '../chrome/AirChrome.tsx';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { AirSearch } from './AirSearch.tsx';
 
-export const BAR = cn(FLOATING_SURFACE, 'absolute inset-x-0 mx-auto flex w-fit items-center gap-0.5 rounded-xl p-1');
+export const BAR = cn(
+  FLOATING_SURFACE,
+  'absolute inset-x-0 mx-auto flex w-fit items-center gap-0.5 rounded-xl p-1 select-none',
+);
 export const BAR_BUTTON = 'size-8 rounded-lg';
 const LABELLED = 'text-foreground h-8 gap-1.5 rounded-lg px-2.5';
 

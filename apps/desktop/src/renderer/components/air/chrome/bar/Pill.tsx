@@ -7,7 +7,7 @@ export const Pill = ({ className, ...props }: ComponentProps<'div'>) => (
   <div
     className={cn(
       FLOATING_SURFACE,
-      'pointer-events-auto flex h-10 min-w-0 items-center gap-0.5 rounded-xl px-1.5 shadow-sm',
+      'pointer-events-auto flex h-10 min-w-0 items-center gap-0.5 rounded-xl px-1.5 shadow-sm select-none',
       className,
     )}
     {...props}

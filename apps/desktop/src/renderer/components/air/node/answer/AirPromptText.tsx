@@ -22,7 +22,8 @@ function Mention({ type, id, text }: PromptMention) {
   const skills = useAtomValue(skillsAtom);
   const sources = useAtomValue(sourcesAtom);
   const colleagues = useAtomValue(colleaguesAtom);
-  if (type === 'colleague') return <Chip icon={<UserRound />} name={colleagues.find((one) => one.id === id)?.name || id} />;
+  if (type === 'colleague')
+    return <Chip icon={<UserRound />} name={colleagues.find((one) => one.id === id)?.name || id} />;
   if (type === 'skill')
     return <Chip icon={<Zap />} name={skills.find(({ slug }) => slug === id)?.metadata.name || id} />;
   if (type !== 'source')

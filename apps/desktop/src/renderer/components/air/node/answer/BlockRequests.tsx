@@ -31,8 +31,9 @@ export function BlockRequests({ block: { id, sessionId = '', status }, turn }: {
   const { questions, auth, plan } = turn;
   // An answer to the question of a stopped run would start a turn that no block shows.
   const isOpen = ({ questionStatus }: Message) => questionStatus === 'pending' && isBusy(status);
+  if (questions.length === 0 && !auth && !plan) return null;
   return (
-    <div {...CONTROL_MARKS} className="flex cursor-auto flex-col gap-3 *:my-0 empty:hidden">
+    <div {...CONTROL_MARKS} className="flex cursor-auto flex-col gap-3 *:my-0">
       {questions.map((message) =>
         isOpen(message) ? (
           <QuestionCard key={message.questionRequestId} message={message} sessionId={sessionId} />

@@ -71,9 +71,11 @@ export function AirChatHeader({ cover, coverY, color, title, onChange, children 
         </IconButton>
       )}
       <CoverButton label={t(cover ? 'air.header.changeCover' : 'air.cover.add')} onChange={onChange} />
-      {cover && (<IconButton label={t('air.header.remove')} onClick={() => onChange(NO_HEADER)}>
-        <Eraser />
-      </IconButton>)}
+      {cover && (
+        <IconButton label={t('air.header.remove')} onClick={() => onChange(NO_HEADER)}>
+          <Eraser />
+        </IconButton>
+      )}
     </div>
   );
   if (!cover) {
