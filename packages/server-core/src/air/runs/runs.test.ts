@@ -1,4 +1,6 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import * as tools from '@velto/session-tools-core/handlers/canvas';
+import type { SessionToolContext } from '@velto/session-tools-core/types';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { canvasChanges, findBlock, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
@@ -113,6 +115,87 @@ it('runs a scheduled frame afresh each time, and deletes only the sessions that 
   air.canvases.save(place, { ...air.canvases.load(place), blocks: [card('a')] });
   await sweepSessions(engine.manager, place.workspace, Number.MAX_SAFE_INTEGER);
   expect(engine.manager.getSessions()).toHaveLength(2);
+});
+
+it('ends an automation at a failed block, marks its sessions, and refuses a binned canvas', async () => {
+  const frames = [{ id: 'f', blockIds: ['a', 'b'], createdAt: 0 }];
+  const content = { blocks: [card('a'), card('b')], edges: [{ from: 'a', to: 'b' }], frames };
+  const { engine, air, place, root } = await setUp(() => [{ type: 'error', message: 'Refused' }], content);
+  const triggeredBy = { automationName: 'Hourly', timestamp: 1, depth: 1 };
+  expect(await runAirGroupById(air, place, 'f', triggeredBy)).toEqual({ ran: 1, failed: ['a'] });
+  expect(engine.manager.getSessions()).toMatchObject([{ triggeredBy }]);
+  await expect(runAirGroupById(air, place, 'gone')).rejects.toThrow('not a group');
+  storage.setCanvasBinned(root, place.canvasId, true);
+  await expect(runAirGroupById(air, place, 'f')).rejects.toThrow('in the bin');
+});
+
+it('waits for a permission, and tells what the run used, made and cost', async () => {
+  const allowed = Promise.withResolvers<void>();
+  const { engine, air, place, root, block, until } = await setUp(
+    async function* ({ agent }) {
+      const command = 'git init skills/new/';
+      yield { type: 'tool_start', toolName: 'Bash', toolUseId: 't1', input: { command } };
+      agent.onPermissionRequest?.({ requestId: 'r1', toolName: 'Bash', command, description: '' });
+      await allowed.promise;
+      for (const slug of ['new', 'by-others']) mkdirSync(`${root}/skills/${slug}`, { recursive: true });
+      yield { type: 'tool_result', toolUseId: 't1', result: '', isError: false };
+      yield { type: 'tool_start', toolName: 'mcp__paint__draw', toolUseId: 't2', input: {} };
+      yield { type: 'tool_result', toolUseId: 't2', result: '{ "cost_usd": 0.25 }', isError: false };
+      yield { type: 'text_complete', text: 'Made' };
+      yield { type: 'complete', usage: { inputTokens: 3, outputTokens: 2 } };
+    },
+    { blocks: [{ ...card('a'), permissionMode: 'ask' }] },
+  );
+  air.runs.start(place, 'a');
+  await until('a', 'awaiting-answer');
+  engine.manager.respondToPermission(block('a').sessionId!, 'r1', true, false);
+  await until('a', 'running');
+  allowed.resolve();
+  await until('a', 'done');
+  expect(block('a')).toMatchObject({
+    usedSources: ['cli:git', 'paint'],
+    made: [{ kind: 'skill', slug: 'new' }],
+    usage: { inputTokens: 3, outputTokens: 2, toolCostUsd: 0.25 },
+  });
+});
+
+it('lets an agent build a process and read it, and keeps nothing of a refused call', async () => {
+  const { air, place, root } = await setUp(() => [], { blocks: [card('a'), { ...card('binned'), deletedAt: 1 }] });
+  storage.writeBlockOutput(root, place.canvasId, { blockId: 'a', text: 'Two\nlines', completedAt: 1 });
+  const callbacks = canvasToolCallbacks(air.canvases, place, 'a');
+  const context = {
+    buildAirProcess: callbacks.buildAirProcessFn,
+    readAirCanvas: callbacks.readAirCanvasFn,
+    editAirCanvas: callbacks.editAirCanvasFn,
+  } as SessionToolContext;
+  await tools.handleBuildAirProcess(context, {
+    steps: [
+      { id: 's1', prompt: 'First', permission_mode: 'execute' },
+      { id: 's2', prompt: 'Second', after: ['s1'], enabled: false },
+    ],
+  });
+  const built = air.canvases.load(place);
+  const [first = '', second = ''] = built.frames?.[0]?.blockIds ?? [];
+  expect(findBlock(built, first)?.permissionMode).toBe('allow-all');
+  const view = `- a [idle]
+  asked: a
+  answered: Two lines
+- ${first} [idle] · fed by: a
+  asked: First
+- ${second} [idle, muted] · fed by: ${first}
+  asked: Second
+
+Groups:`;
+  expect((await tools.handleReadAirCanvas(context)).content).toMatchObject([{ text: expect.stringContaining(view) }]);
+
+  const loop = { op: 'connect', from: second, to: first } as const;
+  const refused = [
+    await tools.handleBuildAirProcess(context, { steps: [{ prompt: 'No id' }] }),
+    await tools.handleBuildAirProcess(context, { steps: [{ id: 's', prompt: 'x', sources: ['unknown'] }] }),
+    await tools.handleEditAirCanvas(context, { edits: [{ op: 'remove_block', block: 'a' }, loop] }),
+  ];
+  expect(refused.map(({ isError }) => isError)).toEqual([true, true, true]);
+  expect(air.canvases.load(place)).toEqual(built);
 });
 
 it('keeps a damaged canvas, and refuses an id that is a path', async () => {

@@ -16,7 +16,9 @@ const FETCH_TIMEOUT_MS = 15_000;
 async function fetchFeed(url: string): Promise<PriceTable | undefined> {
   const response = await fetch(url, { signal: AbortSignal.timeout(FETCH_TIMEOUT_MS) });
   const raw: unknown = response.ok ? await response.json() : undefined;
-  return isRecord(raw) ? slimFeed(raw) : undefined;
+  const table = isRecord(raw) ? slimFeed(raw) : {};
+  // An error page in JSON would otherwise wipe out all prices for a day.
+  return Object.keys(table).length > 0 ? table : undefined;
 }
 
 /** The prices of models, from the public list by way of a file. Nothing is read or fetched before the first question. */

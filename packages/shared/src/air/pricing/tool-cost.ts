@@ -19,14 +19,14 @@ interface MeteredUsage {
 const COST_KEYS = ['cost_usd', 'costUsd', 'total_cost_usd', 'totalCostUsd'];
 const MAX_SEARCH_DEPTH = 6;
 
-const asNumber = (value: unknown) => (typeof value === 'number' ? value : undefined);
+const asNumber = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined);
 const asText = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const recordsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 function findNumber(value: unknown, keys: readonly string[], depth = 0): number | undefined {
   if (typeof value !== 'object' || value === null || depth >= MAX_SEARCH_DEPTH) return undefined;
   for (const [key, inner] of Object.entries(value)) {
-    const found = typeof inner === 'number' && keys.includes(key) ? inner : findNumber(inner, keys, depth + 1);
+    const found = (keys.includes(key) ? asNumber(inner) : undefined) ?? findNumber(inner, keys, depth + 1);
     if (found !== undefined) return found;
   }
   return undefined;

@@ -39,11 +39,6 @@ export function pushBlockVersion(root: string, canvasId: string, blockId: string
   writeBlockHistory(root, canvasId, blockId, [version, ...readBlockHistory(root, canvasId, blockId)]);
 }
 
-export function dropBlockVersion(root: string, canvasId: string, blockId: string, completedAt: number): void {
-  const others = readBlockHistory(root, canvasId, blockId).filter((version) => version.completedAt !== completedAt);
-  writeBlockHistory(root, canvasId, blockId, others);
-}
-
 type Answered = Pick<AirBlock, 'id' | 'artefact' | 'code' | 'usage'>;
 
 /** Before another answer takes its place. */
@@ -62,9 +57,14 @@ export function restoreBlockVersion(
 ): AirAnswerParts {
   if (!isAnswer(version)) throw new Error('Air: that is no past answer.');
   const { text, sessionId, completedAt, artefact, code } = version;
+  const history = readBlockHistory(root, canvasId, block.id);
   keepAnswerAsVersion(root, canvasId, block);
   writeBlockOutput(root, canvasId, { blockId: block.id, text, sessionId, completedAt });
-  dropBlockVersion(root, canvasId, block.id, completedAt);
+  // The oldest of a full history has just been pushed out, and gets the place that the restored one leaves.
+  const versions = [...readBlockHistory(root, canvasId, block.id), ...history];
+  const byTime = new Map(versions.map((other) => [other.completedAt, other]));
+  byTime.delete(completedAt);
+  writeBlockHistory(root, canvasId, block.id, [...byTime.values()]);
   return compact({ artefact, code });
 }
 

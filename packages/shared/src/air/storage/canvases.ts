@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '../../utils/is-record.ts';
 import { readForChange } from '../../utils/read-for-change.ts';
@@ -79,12 +79,13 @@ export function migrateLegacyCanvas(root: string, newId: string): string | undef
   const legacyFile = join(root, 'air', CANVAS_FILE);
   const legacy = readJson(legacyFile);
   if (!isRecord(legacy) || !Array.isArray(legacy.blocks) || listCanvasIds(root).length > 0) return undefined;
-  writeJson(fileOf(root, newId), { edges: [], ...legacy, id: newId, name: legacy.name || abstractName() });
   const legacyBlocks = join(root, 'air', 'blocks');
   mkdirSync(getCanvasPath(root, newId, 'blocks'), { recursive: true });
   for (const name of namesIn(legacyBlocks).filter((file) => file.endsWith('.json'))) {
-    renameSync(join(legacyBlocks, name), getCanvasPath(root, newId, 'blocks', name));
+    copyFileSync(join(legacyBlocks, name), getCanvasPath(root, newId, 'blocks', name));
   }
+  // Only now: once a canvas exists, nothing is migrated again.
+  writeJson(fileOf(root, newId), { edges: [], ...legacy, id: newId, name: legacy.name || abstractName() });
   rmSync(legacyBlocks, { recursive: true, force: true });
   renameSync(legacyFile, legacyFile + MIGRATED_SUFFIX);
   return newId;

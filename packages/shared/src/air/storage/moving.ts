@@ -1,6 +1,6 @@
-import { compact } from '../canvas.ts';
+import { compact, GROUP_SESSION_FIELDS, withFieldsOf } from '../canvas.ts';
 import { applyCanvasChanges, canvasChanges } from '../changes.ts';
-import type { AirBlock, AirCanvas, CanvasAssetInfo } from '../types.ts';
+import type { AirBlock, AirCanvas, AirGroup, CanvasAssetInfo } from '../types.ts';
 import {
   deleteBlockOutput,
   readBlockHistory,
@@ -33,9 +33,18 @@ function move(root: string, fromId: string, toId: string, blockIds: readonly str
   }
   const staying = { ...source, blocks: source.blocks.filter((block) => !moving.includes(block)) };
   const left = applyCanvasChanges(source, canvasChanges(source, staying));
-  saveCanvas(root, fromId, { ...left, ...(blockIds ? {} : { groups: [], frames: [], folders: [] }), updatedAt: now });
+  const holders = blockIds ? { groups: stayingChats(source, left) } : { groups: [], frames: [], folders: [] };
+  saveCanvas(root, fromId, { ...left, ...holders, updatedAt: now });
   for (const { id } of moving) deleteBlockOutput(root, fromId, id);
   return moving.length;
+}
+
+/** A chat that has lost messages no longer is what its session remembers. */
+function stayingChats(before: AirCanvas, after: AirCanvas): AirGroup[] | undefined {
+  const lengths = new Map(before.groups?.map(({ id, blockIds }) => [id, blockIds.length]));
+  return after.groups?.map((group) =>
+    group.blockIds.length === lengths.get(group.id) ? group : withFieldsOf(group, {}, GROUP_SESSION_FIELDS),
+  );
 }
 
 /** From each old path to its copy's. */
