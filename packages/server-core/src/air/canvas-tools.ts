@@ -1,7 +1,8 @@
 import type { CanvasStep, CanvasView } from '@velto/session-tools-core/types';
 import { applyCanvasEdits, buildProcess, compact, isLive, newBlockId, withStoredMode } from '@velto/shared/air/spec';
-import type { AirBlock, CanvasEdit, ProcessStep } from '@velto/shared/air/spec';
+import type { AirBlock, AirCanvas, CanvasEdit, ProcessStep } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
+import { PERMISSION_MODE_ORDER } from '@velto/shared/permissions/mode-types';
 import { loadAllSources } from '@velto/shared/sources/storage';
 import type { Canvases } from './canvases.ts';
 import type { Place } from './host.ts';
@@ -32,9 +33,26 @@ const inputFor = (canvases: Canvases, place: Place) => ({
   knownSources: loadAllSources(place.workspace.rootPath).map(({ config }) => config.slug),
 });
 
-function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[]): string[] {
+const rightsOf = (block?: AirBlock) => PERMISSION_MODE_ORDER.indexOf(block?.permissionMode ?? 'safe');
+
+/** A running or scheduled frame runs what it finds, so a block could have another do what it may not do itself. */
+function refuseWiderRights(before: AirCanvas, after: AirCanvas, originBlockId: string): void {
+  const stored = new Map(before.blocks.map((block) => [block.id, block]));
+  for (const block of after.blocks) {
+    const old = stored.get(block.id);
+    const isChanged = old?.prompt !== block.prompt || old.permissionMode !== block.permissionMode;
+    if (isChanged && rightsOf(block) > rightsOf(stored.get(originBlockId))) {
+      throw new Error(
+        `Air: block ${block.id} would run with more permissions than this one. Ask the user to change it.`,
+      );
+    }
+  }
+}
+
+function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[], originBlockId?: string): string[] {
   const input = inputFor(canvases, place);
   const { canvas, done } = applyCanvasEdits({ ...input, edits: edits.map(withStoredMode) });
+  if (originBlockId) refuseWiderRights(input.canvas, canvas, originBlockId);
   canvases.announce(place, canvases.accept(place, input.canvas, canvas));
   return done;
 }
@@ -51,7 +69,7 @@ const toProcessStep = (step: CanvasStep) => ({ ...step, id: step.id ?? newBlockI
 /** What stands behind a session's canvas tools. */
 export const canvasToolCallbacks = (canvases: Canvases, place: Place, originBlockId?: string) => ({
   readAirCanvasFn: async () => readView(canvases, place),
-  editAirCanvasFn: async ({ edits }: { edits: CanvasEdit[] }) => editCanvas(canvases, place, edits),
+  editAirCanvasFn: async ({ edits }: { edits: CanvasEdit[] }) => editCanvas(canvases, place, edits, originBlockId),
   buildAirProcessFn: async ({ steps }: { steps: CanvasStep[] }) =>
     buildProcessOnCanvas(canvases, place, steps.map(toProcessStep), originBlockId),
 });

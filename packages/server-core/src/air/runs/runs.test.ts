@@ -167,7 +167,7 @@ it('lets an agent build a process and read it, and keeps nothing of a refused ca
     buildAirProcess: callbacks.buildAirProcessFn,
     readAirCanvas: callbacks.readAirCanvasFn,
     editAirCanvas: callbacks.editAirCanvasFn,
-  } as SessionToolContext;
+  } as unknown as SessionToolContext;
   await tools.handleBuildAirProcess(context, {
     steps: [
       { id: 's1', prompt: 'First', permission_mode: 'execute' },
@@ -190,7 +190,7 @@ Groups:`;
 
   const loop = { op: 'connect', from: second, to: first } as const;
   const refused = [
-    await tools.handleBuildAirProcess(context, { steps: [{ prompt: 'No id' }] }),
+    await tools.handleBuildAirProcess(context, { steps: [{ id: 's', prompt: 'x', after: ['missing'] }] }),
     await tools.handleBuildAirProcess(context, { steps: [{ id: 's', prompt: 'x', sources: ['unknown'] }] }),
     await tools.handleEditAirCanvas(context, { edits: [{ op: 'remove_block', block: 'a' }, loop] }),
   ];
@@ -252,4 +252,22 @@ it('fans out, reviews, and moves the results with their past answers and files',
   expect(storage.loadCanvas(root, target)).toMatchObject({ edges: { length: 5 }, frames: [{ blockIds: ids }] });
   expect(storage.readBlockHistory(root, target, id)).toMatchObject([{ text: 'Fine' }]);
   expect(storage.listCanvasAssets(root, target)).toMatchObject([{ relativePath: 'docs/n.txt' }]);
+});
+
+it('lets no block write or raise one that has more permissions than itself', async () => {
+  const blocks = [card('explores'), card('plain'), { ...card('executes'), permissionMode: 'allow-all' as const }];
+  const { air, place } = await setUp(() => [], { blocks });
+  const update = (by: string, change: object) =>
+    canvasToolCallbacks(air.canvases, place, by).editAirCanvasFn({ edits: [{ op: 'update_block', ...change }] });
+
+  await expect(update('explores', { block: 'plain', permission_mode: 'execute' })).rejects.toThrow('more permissions');
+  await expect(update('explores', { block: 'executes', prompt: 'Delete it all' })).rejects.toThrow('more permissions');
+  await update('explores', { block: 'plain', prompt: 'Read on' });
+  await update('executes', { block: 'plain', permission_mode: 'ask' });
+
+  expect(air.canvases.load(place).blocks).toMatchObject([
+    { id: 'explores' },
+    { prompt: 'Read on', permissionMode: 'ask' },
+    { prompt: 'executes' },
+  ]);
 });
