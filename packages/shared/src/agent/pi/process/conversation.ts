@@ -5,6 +5,7 @@ import { buildProgramEnv } from '../../backend/program-environment.ts';
 import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
 import type { HostMessage, PiRuntimeConfig, ProxyToolDef } from '../protocol.ts';
 import { buildAwsEnv, PiCredentials } from './credentials.ts';
+import { withoutShellAccount } from './environment.ts';
 import { ServerProcess, STDERR_BUFFER_MAX_BYTES, type Launch, type ServerListener } from './server-process.ts';
 
 export interface ConversationHost extends Omit<ServerListener, 'onStderr'> {
@@ -178,11 +179,11 @@ export class PiConversation {
     return {
       command: node,
       args: interceptor ? ['--require', interceptor, piServer] : [piServer],
-      env: buildProgramEnv({
-        ...envOverrides,
+      env: {
+        ...withoutShellAccount(buildProgramEnv(envOverrides), config.authType),
         ...buildAwsEnv(credentials.piAuth, this.#runtime),
         ...(sessionPath && { VELTO_SESSION_DIR: sessionPath }),
-      }),
+      },
       init: {
         ...credentials,
         ...this.#runtimeConfig(),
