@@ -4,6 +4,7 @@ import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync } from '../utils/files.ts';
 import { CONFIG_DIR } from '../utils/paths.ts';
 import { CONFIG_FILE } from './paths.ts';
+import { withoutProxyPassword } from './proxy-password.ts';
 
 export const MAX_CONFIG_BACKUPS = 3;
 export const CONFIG_BACKUP_DATE_RE = /^config\.json\.bak-\d{4}-\d{2}-\d{2}$/;
@@ -32,8 +33,12 @@ export function removeTokensFromSetAsideConfigs(): void {
   }
 }
 
-/** On the text, so that it works for a damaged file too. The credential store has the tokens. */
-const withoutTokens = (text: string): string => text.replace(/("token"\s*:\s*)"(?:[^"\\\n]|\\.)*"?/g, '$1""');
+const TOKEN = /("token"\s*:\s*)"(?:[^"\\\n]|\\.)*"?/g;
+const PROXY_ADDRESS = /(?<="https?Proxy"\s*:\s*")(?:[^"\\\n]|\\.)*/g;
+
+/** On the text, so that it works for a damaged file too. The credential store has the tokens and passwords. */
+const withoutTokens = (text: string): string =>
+  text.replace(TOKEN, '$1""').replace(PROXY_ADDRESS, withoutProxyPassword);
 
 function writeBackup(path: string, text: string): void {
   atomicWriteFileSync(path, withoutTokens(text), { mode: 0o600 });

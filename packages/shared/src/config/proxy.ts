@@ -1,10 +1,17 @@
 import { isRecord } from '../utils/is-record.ts';
+import { PROXY_ADDRESSES, withoutProxyPassword } from './proxy-password.ts';
+import { deleteProxyPassword, withProxyPassword } from './secret-tokens.ts';
 import { readStoredConfig, updateStoredConfig } from './storage.ts';
 import type { NetworkProxySettings } from './types.ts';
 
 export function getNetworkProxySettings(): NetworkProxySettings | undefined {
   const stored: unknown = readStoredConfig()?.networkProxy;
-  return isRecord(stored) ? normalizeNetworkProxySettings(stored) : undefined;
+  if (!isRecord(stored)) return undefined;
+  const settings = normalizeNetworkProxySettings(stored);
+  for (const key of PROXY_ADDRESSES) {
+    if (settings[key]) settings[key] = withProxyPassword(key, settings[key]);
+  }
+  return settings;
 }
 
 export function setNetworkProxySettings(settings: NetworkProxySettings): void {
@@ -13,6 +20,10 @@ export function setNetworkProxySettings(settings: NetworkProxySettings): void {
     if (enabled || Object.keys(texts).length > 0) config.networkProxy = { enabled, ...texts };
     else delete config.networkProxy;
   });
+  for (const key of PROXY_ADDRESSES) {
+    const address = texts[key] ?? '';
+    if (withoutProxyPassword(address) === address) deleteProxyPassword(key);
+  }
 }
 
 /** What child processes find in their environment to go through the proxy. */

@@ -1,5 +1,6 @@
 import { getCredentialManager } from '../credentials/manager.ts';
 import type { CredentialId } from '../credentials/types.ts';
+import { PROXY_ADDRESSES, withoutProxyPassword, type ProxyAddressKey } from './proxy-password.ts';
 import type { StoredConfig, Workspace } from './types.ts';
 
 const SERVER_TOKEN: CredentialId = { type: 'source_bearer', workspaceId: '@app', sourceId: '@embedded-server' };
@@ -8,6 +9,13 @@ const remoteToken = (workspaceId: string): CredentialId => ({
   type: 'source_bearer',
   workspaceId,
   sourceId: '@remote-server',
+});
+
+/** The whole address is kept, so that its password goes to no other host that is written into the file. */
+const proxyLogin = (key: ProxyAddressKey): CredentialId => ({
+  type: 'source_basic',
+  workspaceId: '@app',
+  sourceId: `@${key}`,
 });
 
 /**
@@ -27,6 +35,27 @@ export function moveTokensToStore(config: StoredConfig): StoredConfig {
   const { token, ...server } = serverConfig;
   storeToken(SERVER_TOKEN, token);
   return { ...config, workspaces, serverConfig: server };
+}
+
+/** Like the tokens: the file keeps each address with its user's name only. */
+export function moveProxyPasswordsToStore(config: StoredConfig): StoredConfig {
+  let { networkProxy } = config;
+  for (const key of PROXY_ADDRESSES) {
+    const address: unknown = networkProxy?.[key];
+    if (!networkProxy || typeof address !== 'string' || withoutProxyPassword(address) === address) continue;
+    storeToken(proxyLogin(key), address.trim());
+    networkProxy = { ...networkProxy, [key]: withoutProxyPassword(address) };
+  }
+  return networkProxy === config.networkProxy ? config : { ...config, networkProxy };
+}
+
+export function withProxyPassword(key: ProxyAddressKey, address: string): string {
+  const whole = address.includes('@') && readToken(proxyLogin(key));
+  return whole && withoutProxyPassword(whole) === address ? whole : address;
+}
+
+export function deleteProxyPassword(key: ProxyAddressKey): void {
+  if (readToken(proxyLogin(key))) getCredentialManager().deleteSync(proxyLogin(key));
 }
 
 /** The entry as callers use it: with the token that its file must not hold. */

@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { CONFIG_DEFAULTS_FILE, CONFIG_FILE } from './paths.ts';
 import { getNetworkProxySettings, getProxyEnvVars, setNetworkProxySettings } from './proxy.ts';
 import * as settings from './settings.ts';
-import { saveConfig } from './storage.ts';
+import { saveConfig, updateStoredConfig } from './storage.ts';
 
 beforeEach(() => {
   freshConfigFolder();
@@ -91,6 +91,25 @@ describe('network proxy', () => {
   ])('%j gives child processes %j', (proxy, expected) => {
     setNetworkProxySettings(proxy);
     expect(getProxyEnvVars()).toEqual(expected);
+  });
+
+  it.each([
+    ['http://me:hunter2@proxy:8080', 'http://me@proxy:8080'],
+    ['me:hunter2@proxy', 'me@proxy'],
+    ['http://me@corp:a@"hunter2:/@[::1]:80', 'http://me@corp@[::1]:80'],
+  ])('keeps the password of %s out of the file and its backups', (httpProxy, inFile) => {
+    setNetworkProxySettings({ enabled: true });
+    const old = JSON.stringify({ ...stored(), networkProxy: { enabled: true, httpProxy } });
+    const files = [CONFIG_FILE, `${CONFIG_FILE}.bak-2999-01-01`];
+    for (const file of files) writeFileSync(file, old);
+    updateStoredConfig(() => undefined);
+    for (const file of files) expect(JSON.parse(readFileSync(file, 'utf8')).networkProxy.httpProxy).toBe(inFile);
+    expect(getProxyEnvVars().HTTP_PROXY).toBe(httpProxy);
+
+    updateStoredConfig((config) => (config.networkProxy = { enabled: true, httpProxy: 'http://me@other' }));
+    expect(getProxyEnvVars().HTTP_PROXY).toBe('http://me@other');
+    setNetworkProxySettings({ enabled: true, httpProxy: inFile });
+    expect(getProxyEnvVars().HTTP_PROXY).toBe(inFile);
   });
 
   it('is taken out of the file only when nothing is left of it', () => {

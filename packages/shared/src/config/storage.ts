@@ -13,7 +13,7 @@ import { isValidWorkspace } from '../workspaces/config.ts';
 import { createWorkspaceAtPath } from '../workspaces/create.ts';
 import { backupConfigFile, removeTokensFromSetAsideConfigs } from './backup.ts';
 import { CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
-import { moveTokensToStore } from './secret-tokens.ts';
+import { moveProxyPasswordsToStore, moveTokensToStore } from './secret-tokens.ts';
 import { readConnections } from './llm/stored-connections.ts';
 import type { StoredConfig, Workspace } from './types.ts';
 
@@ -58,7 +58,7 @@ export function openWorkspaceEntry(entry: Workspace): Workspace {
 }
 
 export function saveConfig(config: StoredConfig): void {
-  const record = moveTokensToStore(config);
+  const record = moveProxyPasswordsToStore(moveTokensToStore(config));
   const workspaces = record.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
   backupConfigFile();
   writeJsonFile(CONFIG_FILE, { ...record, workspaces }, isWholeConfig);
