@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { EntityColor } from '../colors/types.ts';
 import { getLatestField, listSessions, updateSessionMetadata } from '../sessions/storage.ts';
 import { readForChange } from '../utils/read-for-change.ts';
+import { settleAll } from '../utils/settle-all.ts';
 import { isLabelConfig, LABEL_CONFIG_FILE, loadLabelConfig, saveLabelConfig } from './config.ts';
 import { generateLabelSlug } from './ids.ts';
 import { collectAllIds, findLabelById, flattenLabels, getDescendantIds, removeNodeFromTree } from './tree.ts';
@@ -122,12 +123,7 @@ async function stripLabels(root: string, removed: ReadonlySet<string>): Promise<
     const kept = labels.filter((entry) => !gone.has(extractLabelId(entry)));
     updates.push(updateSessionMetadata(root, id, { labels: kept }));
   }
-  const failures = (await Promise.allSettled(updates)).filter((update) => update.status === 'rejected');
-  if (failures[0]) {
-    const cause: unknown = failures[0].reason;
-    const reason = cause instanceof Error ? cause.message : String(cause);
-    throw new Error(`The label could not be taken off ${failures.length} of its sessions: ${reason}`, { cause });
-  }
+  await settleAll(updates, (count) => `The label could not be taken off ${count} of its sessions`);
   return stripped;
 }
 

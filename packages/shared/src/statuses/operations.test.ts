@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { sessionPersistenceQueue } from '../sessions/persistence-queue.ts';
-import { createSession, loadSession } from '../sessions/storage.ts';
+import { createSession, loadSession, updateSessionMetadata } from '../sessions/storage.ts';
 import { createStatus, deleteStatus, reorderStatuses, resetToDefaults, updateStatus } from './operations.ts';
 import { loadStatusConfig } from './store.ts';
 
@@ -27,8 +27,8 @@ test.each([
   [() => deleteStatus(root, 'todo'), "Cannot delete fixed status 'todo'"],
   [() => deleteStatus(root, 'backlog'), "Cannot delete default status 'backlog'. Modify it instead."],
   [() => reorderStatuses(root, ['done', 'gone']), 'Invalid status ID: gone'],
-])('%s is refused', (change, message) => {
-  expect(change).toThrow(message);
+])('%s is refused', async (change, message) => {
+  await expect(async () => change()).rejects.toThrow(message);
   expect(orders()).toEqual({ backlog: 0, todo: 1, 'needs-review': 2, done: 3, cancelled: 4 });
 });
 
@@ -49,18 +49,36 @@ test('sessions leave a status that goes away', async () => {
     await sessionPersistenceQueue.flushAll();
     return sessions.map(({ id }) => loadSession(root, id)!.sessionStatus);
   };
-  expect(deleteStatus(root, custom)).toEqual({ migrated: 2 });
+  expect(await deleteStatus(root, custom)).toEqual({ migrated: 2 });
   expect(await stored()).toEqual(['todo', 'todo', other, 'needs-review', undefined]);
-  resetToDefaults(root);
+  await resetToDefaults(root);
   expect(await stored()).toEqual(['todo', 'todo', 'todo', 'needs-review', undefined]);
 });
 
-test('a file with a mistake is only replaced by a reset', () => {
+test('a session that has just moved on keeps its new status', async () => {
+  const { id: custom } = createStatus(root, { label: 'Blocked', category: 'open' });
+  const { id } = await createSession(root, { sessionStatus: custom });
+  await Promise.all([updateSessionMetadata(root, id, { sessionStatus: 'done' }), deleteStatus(root, custom)]);
+  expect(loadSession(root, id)!.sessionStatus).toBe('done');
+});
+
+test('a session that could not be moved is told', async () => {
+  const { id: custom } = createStatus(root, { label: 'Blocked', category: 'open' });
+  const { id } = await createSession(root, { sessionStatus: custom });
+  const deleting = deleteStatus(root, custom);
+  const folder = join(root, 'sessions', id);
+  renameSync(folder, join(root, 'away'));
+  await expect(deleting).rejects.toThrow('could not be taken off 1 of its sessions');
+  renameSync(join(root, 'away'), folder);
+  await sessionPersistenceQueue.flushAll();
+});
+
+test('a file with a mistake is only replaced by a reset', async () => {
   const file = join(root, 'statuses', 'config.json');
   mkdirSync(join(root, 'statuses'));
   writeFileSync(file, '{ "statuses": [');
   expect(() => createStatus(root, { label: 'New', category: 'open' })).toThrow("can't be read");
   expect(readFileSync(file, 'utf8')).toBe('{ "statuses": [');
-  resetToDefaults(root);
+  await resetToDefaults(root);
   expect(Object.keys(orders())).toHaveLength(5);
 });

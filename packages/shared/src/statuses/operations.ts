@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import type { EntityColor } from '../colors/types.ts';
 import { getStoredStatus } from '../sessions/header.ts';
-import { listSessionHeaders, updateSessionMetadata } from '../sessions/storage.ts';
+import { getLatestField, listSessionHeaders, updateSessionMetadata } from '../sessions/storage.ts';
 import { readForChange } from '../utils/read-for-change.ts';
+import { settleAll } from '../utils/settle-all.ts';
 import { getDefaultStatusConfig } from './defaults.ts';
 import { loadStatusConfig, saveStatusConfig, STATUS_CONFIG_FILE, validateStatusConfig } from './store.ts';
 import type { StatusCategory, StatusConfig, WorkspaceStatusConfig } from './types.ts';
@@ -50,14 +51,14 @@ export function updateStatus(root: string, id: string, updates: StatusUpdates): 
   });
 }
 
-export function deleteStatus(root: string, id: string): { migrated: number } {
+export async function deleteStatus(root: string, id: string): Promise<{ migrated: number }> {
   changeStatuses(root, (config) => {
     const status = findStatus(config, id);
     if (status.isFixed) throw new Error(`Cannot delete fixed status '${id}'`);
     if (status.isDefault) throw new Error(`Cannot delete default status '${id}'. Modify it instead.`);
     config.statuses = config.statuses.filter((other) => other !== status);
   });
-  return { migrated: migrateSessionsFromDeletedStatus(root, id) };
+  return { migrated: await migrateSessionsFromDeletedStatus(root, id) };
 }
 
 /** Statuses that the list leaves out keep their order. */
@@ -72,29 +73,26 @@ export function reorderStatuses(root: string, orderedIds: readonly string[]): vo
 }
 
 /** The one change that may replace a status file that can't be read. */
-export function resetToDefaults(root: string): void {
+export async function resetToDefaults(root: string): Promise<void> {
   const config = getDefaultStatusConfig();
   saveStatusConfig(root, config);
   const known = new Set(config.statuses.map(({ id }) => id));
-  moveToFallback(root, (status) => !known.has(status));
+  await moveToFallback(root, (status) => !known.has(status));
 }
 
-/** Tells how many sessions are on their way; their files are written later. */
-export function migrateSessionsFromDeletedStatus(root: string, statusId: string): number {
+/** Tells how many sessions were moved; rejects when one could not be written. */
+export function migrateSessionsFromDeletedStatus(root: string, statusId: string): Promise<number> {
   return moveToFallback(root, (status) => status === statusId);
 }
 
-function moveToFallback(root: string, isGone: (status: string) => boolean): number {
+async function moveToFallback(root: string, isGone: (status: string) => boolean): Promise<number> {
   // A listing shows a status that the workspace no longer has as "todo" already.
   const affected = listSessionHeaders(root).filter((header) => {
-    const status = getStoredStatus(header);
+    const status = getLatestField(root, { ...header, sessionStatus: getStoredStatus(header) ?? '' }, 'sessionStatus');
     return Boolean(status) && isGone(status!);
   });
-  for (const { id } of affected) {
-    updateSessionMetadata(root, id, { sessionStatus: FALLBACK_STATUS_ID }).catch((error: unknown) => {
-      console.error(`[statuses] Failed to move session ${id} off a deleted status:`, error);
-    });
-  }
+  const updates = affected.map(({ id }) => updateSessionMetadata(root, id, { sessionStatus: FALLBACK_STATUS_ID }));
+  await settleAll(updates, (count) => `The status could not be taken off ${count} of its sessions`);
   return affected.length;
 }
 
