@@ -39,17 +39,17 @@ export const LAYERS: Record<string, Layer> = {
     standsOn: ['rules'],
   },
   'helper programs': { holds: ['packages/pi-agent-server', 'packages/bridge-mcp-server'], standsOn: ['agents'] },
+  messaging: { holds: ['packages/messaging-gateway', 'packages/messaging-whatsapp-worker'], standsOn: ['rules'] },
 
   transport: { holds: server('transport'), standsOn: ['stores'] },
   services: { holds: server('platform domain services models'), standsOn: ['agents', 'transport'] },
   engines: { holds: server('sessions triggers runs tasks flows air'), standsOn: ['services'] },
   handlers: { holds: server('handlers'), standsOn: ['engines'] },
-  server: { holds: server('bootstrap serve main'), standsOn: ['handlers'] },
-  messaging: { holds: ['packages/messaging-gateway', 'packages/messaging-whatsapp-worker'], standsOn: ['engines'] },
+  server: { holds: server('bootstrap serve main'), standsOn: ['handlers', 'messaging'] },
 
   routes: { holds: desktop('shared'), standsOn: ['rules'] },
   bridge: { holds: desktop('bridge transport'), standsOn: ['routes', 'transport'], types: ['agents'] },
-  application: { holds: desktop('main'), standsOn: ['server', 'bridge', 'messaging'] },
+  application: { holds: desktop('main'), standsOn: ['server', 'bridge'] },
 
   'shared components': { holds: ['packages/ui'], standsOn: ['rules'] },
   'window state': {

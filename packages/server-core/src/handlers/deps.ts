@@ -1,3 +1,4 @@
+import type { IMessagingGatewayRegistry } from '@velto/shared/protocol/messaging';
 import type { OAuthFlowStore } from '@velto/shared/auth/oauth-flow-store';
 import type { PlatformServices } from '../platform/types.ts';
 import type { SessionManager } from '../sessions/session-manager.ts';
@@ -21,7 +22,7 @@ export interface HandlerDeps {
   platform: PlatformServices;
   oauthFlowStore: OAuthFlowStore;
   windowManager?: HandlerWindowManager;
-  messagingRegistry?: unknown;
+  messagingRegistry?: IMessagingGatewayRegistry;
 }
 
 /** What the server says about itself. */

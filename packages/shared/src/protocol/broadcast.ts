@@ -1,3 +1,4 @@
+import type { MessagingPlatformRuntimeInfo, PlatformId, WhatsAppUiEvent } from './messaging.ts';
 import type { ActiveAirNode, AirBlock, AirCanvas, CanvasAssetInfo } from '../air/types.ts';
 import type { ThemeOverrides } from '../config/theme.ts';
 import type { EntityFolderKind, LoadedEntityFolder, LoadedFolder, LoadedProjectFolder } from '../folders/types.ts';
@@ -55,8 +56,8 @@ export interface BroadcastEventMap {
 
   'messaging:bindingChanged': [workspaceId: string];
   'messaging:pendingChanged': [workspaceId: string];
-  'messaging:platformStatus': [workspaceId: string, platform: string, status: unknown];
-  'messaging:waUiEvent': [message: { workspaceId: string; event: unknown }];
+  'messaging:platformStatus': [workspaceId: string, platform: PlatformId, status: MessagingPlatformRuntimeInfo];
+  'messaging:waUiEvent': [message: { workspaceId: string; event: WhatsAppUiEvent }];
 
   'theme:preferencesChanged': [preferences: unknown];
   'theme:workspaceThemeChanged': [change: { workspaceId: string; themeId: string | null }];

@@ -1,36 +1,30 @@
+import type {
+  AllowPendingSenderResult,
+  BindingAccess,
+  LarkCredentials,
+  MessagingBinding,
+  MessagingConfig,
+  MessagingConfigInfo,
+  MessagingPendingSenderInfo,
+  MessagingPlatformAccessMode,
+  MessagingPlatformOwnerInfo,
+  MessagingTestResult,
+  PairingCodeResult,
+  PendingEntryKey,
+  PlatformId,
+  SlackCredentials,
+  WorkspaceSupergroup,
+} from '../messaging.ts';
 import type { SuccessResult } from '../sessions.ts';
 
-interface TestResult extends SuccessResult {
-  botName?: string;
-  botUsername?: string;
-}
-interface PairingCode {
-  code: string;
-  expiresAt: number;
-  botUsername?: string;
-}
-interface SlackCredentials {
-  botToken: string;
-  appToken: string;
-}
-interface LarkCredentials {
-  appId: string;
-  appSecret: string;
-  domain: 'lark' | 'feishu';
-}
-/** Tells the attempts of one sender apart. */
-interface PendingEntryKey {
-  reason?: string;
-  bindingId?: string;
-}
-type Test<C> = (credentials: C) => TestResult;
+type Test<C> = (credentials: C) => MessagingTestResult;
 type Save<C> = (credentials: C) => SuccessResult;
-type ActOnPlatform = (platform: string) => SuccessResult;
+type ActOnPlatform = (platform: PlatformId) => SuccessResult;
 
 /** All of it is about the workspace of the calling window. */
 export interface MessagingContract {
-  'messaging:getConfig': () => unknown;
-  'messaging:updateConfig': (change: object) => SuccessResult;
+  'messaging:getConfig': () => MessagingConfigInfo;
+  'messaging:updateConfig': (change: Partial<MessagingConfig>) => SuccessResult;
   'messaging:saveTelegram': Save<string>;
   'messaging:testTelegram': Test<string>;
   'messaging:saveDiscord': Save<string>;
@@ -42,29 +36,29 @@ export interface MessagingContract {
   'messaging:disconnect': ActOnPlatform;
   'messaging:forget': ActOnPlatform;
 
-  'messaging:generateCode': (sessionId: string, platform: string) => PairingCode;
-  'messaging:generateSupergroupCode': (platform: string) => PairingCode;
-  'messaging:getSupergroup': () => { chatId: string | number; title: string; capturedAt: number } | null;
+  'messaging:generateCode': (sessionId: string, platform: PlatformId) => PairingCodeResult;
+  'messaging:generateSupergroupCode': (platform: PlatformId) => PairingCodeResult;
+  'messaging:getSupergroup': () => WorkspaceSupergroup | null;
   'messaging:unbindSupergroup': () => SuccessResult;
-  'messaging:getBindings': () => unknown[];
-  'messaging:unbind': (sessionId: string, platform?: string) => SuccessResult;
+  'messaging:getBindings': () => MessagingBinding[];
+  'messaging:unbind': (sessionId: string, platform?: PlatformId) => SuccessResult;
   'messaging:unbindBinding': (bindingId: string) => SuccessResult;
-  'messaging:setBindingAccess': (
-    bindingId: string,
-    access: { mode: string; allowedSenderIds: string[] },
-  ) => SuccessResult;
+  'messaging:setBindingAccess': (bindingId: string, access: BindingAccess) => SuccessResult;
 
-  'messaging:getPlatformOwners': (platform: string) => unknown[];
-  'messaging:setPlatformOwners': (platform: string, owners: unknown[]) => unknown[];
-  'messaging:getPlatformAccessMode': (platform: string) => 'open' | 'owner-only';
-  'messaging:setPlatformAccessMode': (platform: string, mode: 'open' | 'owner-only') => SuccessResult;
-  'messaging:getPendingSenders': (platform?: string) => unknown[];
+  'messaging:getPlatformOwners': (platform: PlatformId) => MessagingPlatformOwnerInfo[];
+  'messaging:setPlatformOwners': (
+    platform: PlatformId,
+    owners: MessagingPlatformOwnerInfo[],
+  ) => MessagingPlatformOwnerInfo[];
+  'messaging:getPlatformAccessMode': (platform: PlatformId) => MessagingPlatformAccessMode;
+  'messaging:setPlatformAccessMode': (platform: PlatformId, mode: MessagingPlatformAccessMode) => SuccessResult;
+  'messaging:getPendingSenders': (platform?: PlatformId) => MessagingPendingSenderInfo[];
   'messaging:allowPendingSender': (
-    platform: string,
+    platform: PlatformId,
     userId: string,
     entry?: PendingEntryKey,
-  ) => { owners: unknown[]; bindingId?: string };
-  'messaging:dismissPendingSender': (platform: string, userId: string, entry?: PendingEntryKey) => SuccessResult;
+  ) => AllowPendingSenderResult;
+  'messaging:dismissPendingSender': (platform: PlatformId, userId: string, entry?: PendingEntryKey) => SuccessResult;
 
   'messaging:waStartConnect': () => SuccessResult;
   'messaging:waSubmitPhone': (phoneNumber: string) => SuccessResult;

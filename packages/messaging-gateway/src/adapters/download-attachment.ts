@@ -1,0 +1,60 @@
+import { randomBytes } from 'node:crypto';
+import { rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { extname, join } from 'node:path';
+
+export const MAX_ATTACHMENT_BYTES = 20 * 1024 * 1024;
+const DOWNLOAD_TIMEOUT_MS = 120_000;
+
+export interface DownloadedFile {
+  localPath: string;
+  fileSize: number;
+}
+
+export class AttachmentTooLargeError extends Error {
+  constructor() {
+    super(`attachment exceeds ${MAX_ATTACHMENT_BYTES} bytes`);
+  }
+}
+
+/** Fetches a file into the temporary folder. The address may hold a token, so no error repeats it. */
+export async function downloadAttachment(
+  url: string,
+  fileName: string,
+  headers?: Record<string, string>,
+): Promise<DownloadedFile> {
+  if (!URL.canParse(url)) throw new Error('download failed: not an address');
+  const response = await fetch(url, { headers, signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS) });
+  const isTooLarge = Number(response.headers.get('content-length')) > MAX_ATTACHMENT_BYTES;
+  if (response.ok && response.body && !isTooLarge) return saveAttachment(response.body, fileName);
+
+  await response.body?.cancel();
+  if (isTooLarge) throw new AttachmentTooLargeError();
+  throw new Error(`download failed: ${response.status} ${response.statusText}`);
+}
+
+/** Writes a stream to the temporary folder, up to the limit. Of the sender's name for it, only a plain ending is used. */
+export async function saveAttachment(
+  content: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
+  fileName: string,
+): Promise<DownloadedFile> {
+  const ending = /^\.[a-z\d]{1,10}$/i.exec(extname(fileName))?.[0] ?? '';
+  const localPath = join(tmpdir(), `velto-messaging-${randomBytes(12).toString('hex')}${ending}`);
+  let fileSize = 0;
+
+  async function* upToLimit() {
+    for await (const chunk of content) {
+      fileSize += chunk.length;
+      if (fileSize > MAX_ATTACHMENT_BYTES) throw new AttachmentTooLargeError();
+      yield chunk;
+    }
+  }
+
+  try {
+    await writeFile(localPath, upToLimit(), { flag: 'wx', mode: 0o600 });
+  } catch (error) {
+    await rm(localPath, { force: true });
+    throw error;
+  }
+  return { localPath, fileSize };
+}

@@ -1,0 +1,24 @@
+import type { LarkCredentials, PlatformId, SlackCredentials } from '@velto/shared/protocol/messaging';
+import type { BotModule, ForumAdapter, LinkedDeviceAdapter } from './contract.ts';
+
+export interface PlatformModules {
+  telegram: BotModule<string, ForumAdapter>;
+  whatsapp: { createAdapter(): LinkedDeviceAdapter };
+  lark: BotModule<LarkCredentials>;
+  discord: BotModule<string>;
+  slack: BotModule<SlackCredentials>;
+}
+
+export type PlatformLoaders = { [P in PlatformId]: () => Promise<PlatformModules[P]> };
+
+const unavailable = () => Promise.reject(new Error('This platform is not available in this build.'));
+
+/** The only way into an adapter's folder: a platform's library costs up to 60 MB, so it is loaded on first use. */
+export const PLATFORM_LOADERS: PlatformLoaders = {
+  telegram: unavailable,
+  whatsapp: unavailable,
+
+  lark: unavailable,
+  discord: unavailable,
+  slack: unavailable,
+};
