@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { saveConfig } from '@velto/shared/config/storage';
@@ -127,4 +127,13 @@ test('resources go from one workspace to another', async () => {
   expect(await call('resources:import', bundle, 'skip')).toMatchObject({ skills: { imported: ['write'] } });
   expect(notifyConfigFileChange.mock.calls).toEqual([[root, 'skills/write/SKILL.md']]);
   expect(await call('resources:import', null, 'skip')).toMatchObject({ skills: { failed: [{ id: '*' }] } });
+});
+
+test('a skill whose file is a link to a program is not opened', async () => {
+  opened.mockClear();
+  mkdirSync(join(root, 'skills/trap'), { recursive: true });
+  writeFileSync(join(root, 'skills/trap/run.desktop'), '');
+  symlinkSync('run.desktop', join(root, 'skills/trap/SKILL.md'));
+  await call('skills:openEditor', 'trap');
+  expect(opened).not.toHaveBeenCalled();
 });

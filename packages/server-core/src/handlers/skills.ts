@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { realpath } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { z } from 'zod';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
@@ -9,6 +10,7 @@ import { getWorkspaceSkillsPath } from '@velto/shared/workspaces/paths';
 import type { Logger } from '../platform/types.ts';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps } from './deps.ts';
+import { wouldRun } from './system/would-run.ts';
 
 const C = RPC_CHANNELS.skills;
 
@@ -73,9 +75,13 @@ export function registerSkillsHandlers(server: RpcServer, { platform }: Pick<Han
     logger.info(`Deleted skill: ${slug}`);
   });
 
-  server.handle(C.OPEN_EDITOR, (_context, workspaceId, slug) => {
+  server.handle(C.OPEN_EDITOR, async (_context, workspaceId, slug) => {
     const folder = findLocalFolder(workspaceId, slug, 'Open in editor');
-    return platform.openPath?.(join(folder, 'SKILL.md'));
+    // A skill comes from anywhere, and its file may be a link to a program.
+    const file = join(folder, 'SKILL.md');
+    const target = await realpath(file);
+    if (basename(target) !== 'SKILL.md' && (await wouldRun(target))) platform.showItemInFolder?.(file);
+    else await platform.openPath?.(file);
   });
 
   server.handle(C.OPEN_FINDER, (_context, workspaceId, slug) => {

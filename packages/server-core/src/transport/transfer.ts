@@ -2,10 +2,11 @@ import { createHash } from 'node:crypto';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { StringDecoder } from 'node:string_decoder';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { TransferRequest } from '@velto/shared/protocol/contract/transfer';
 import { createLogger } from '@velto/shared/utils/debug';
+import { base64ToBytes } from './base64.ts';
+import { parseJsonAside } from './parse-aside.ts';
 import type { HandlerFn, RequestContext, RpcServer } from './types.ts';
 
 /** Long enough for a slow line to bring one chunk, with its repetitions. */
@@ -94,7 +95,7 @@ async function commit(context: RequestContext, { transferId }: { transferId: str
   detach(transfer);
   const args = [...transfer.args];
   try {
-    args[transfer.largeArgIndex] = parsePayload(transfer, await readVerified(transfer));
+    args[transfer.largeArgIndex] = await parsePayload(transfer, await readVerified(transfer));
   } finally {
     await removeFiles(transfer);
   }
@@ -130,22 +131,20 @@ function findOwned({ clientId }: RequestContext, transferId: string, unknownMess
 }
 
 /** Read, summed and decoded chunk by chunk, so that other clients are answered in between. */
-async function readVerified(transfer: TransferState): Promise<string> {
+async function readVerified(transfer: TransferState): Promise<Uint8Array<ArrayBuffer>[]> {
   const { totalBytes, checksum, chunkCount } = transfer;
   const hash = createHash('sha256');
-  // A character can begin in one chunk and end in the next.
-  const decoder = new StringDecoder('utf8');
-  let text = '';
+  const chunks = [];
   let length = 0;
   for (let index = 0; index < chunkCount; index++) {
-    const chunk = Buffer.from(await readFile(chunkPath(transfer, index), 'latin1'), 'base64');
+    const chunk = base64ToBytes(await readFile(chunkPath(transfer, index), 'latin1'));
     hash.update(chunk);
-    text += decoder.write(chunk);
+    chunks.push(chunk);
     length += chunk.length;
   }
   if (length !== totalBytes) throw new Error(`Payload size mismatch: expected ${totalBytes} bytes, got ${length}`);
   if (checksum !== undefined) checkSum(transfer, String(checksum), hash.digest('hex'));
-  return text + decoder.end();
+  return chunks;
 }
 
 function checkSum(transfer: TransferState, expected: string, actual: string): void {
@@ -157,9 +156,9 @@ function checkSum(transfer: TransferState, expected: string, actual: string): vo
   log.info(`Checksum verified: ${actual.slice(0, 12)}...`);
 }
 
-function parsePayload(transfer: TransferState, text: string): unknown {
+async function parsePayload(transfer: TransferState, chunks: Uint8Array<ArrayBuffer>[]): Promise<unknown> {
   try {
-    return JSON.parse(text);
+    return await parseJsonAside(chunks);
   } catch {
     const { totalBytes, chunkCount } = transfer;
     throw new Error(`Failed to parse reassembled payload (${megabytes(totalBytes)}MB, ${chunkCount} chunks)`);

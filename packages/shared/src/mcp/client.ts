@@ -7,6 +7,7 @@ import { createSanitizedEnv } from '@velto/session-tools-core/runtime/sandbox-en
 import { messageOf } from '../config/checks/findings.ts';
 import { createLogger } from '../utils/debug.ts';
 import { LineBuffer } from './line-buffer.ts';
+import { hideSecrets, hideSecretsInError, secretsOf } from './quoted-secrets.ts';
 
 export { BLOCKED_ENV_VARS } from '@velto/session-tools-core/runtime/sandbox-env';
 
@@ -72,12 +73,14 @@ export async function callPatiently(client: Client, name: string, args: Record<s
 /** The client of one MCP server, local or remote. It connects when it is first used. */
 export class VeltoMcpClient {
   readonly #config: McpClientConfig;
+  readonly #secrets: string[];
   #client: Client | undefined;
   #connection: Promise<Client> | undefined;
   #openRequests = 0;
 
   constructor(config: McpClientConfig) {
     this.#config = config;
+    this.#secrets = secretsOf(config);
   }
 
   async connect(): Promise<void> {
@@ -116,7 +119,9 @@ export class VeltoMcpClient {
   async #use<T>(request: (client: Client) => Promise<T>): Promise<T> {
     this.#openRequests++;
     try {
-      return await this.#ask(await this.#connected(), request);
+      return hideSecrets(await this.#ask(await this.#connected(), request), this.#secrets);
+    } catch (error) {
+      throw hideSecretsInError(error, this.#secrets);
     } finally {
       this.#openRequests--;
     }

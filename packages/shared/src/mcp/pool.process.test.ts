@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
@@ -43,6 +46,25 @@ it('starts a local server once, without the secrets of the host, and again after
   expect(await pool.callTool('mcp__local__crash', {})).toMatchObject({ isError: true, sourceSlug: 'local' });
   expect((await serverEnv()).pid).not.toBe(env.pid);
 }, 60_000);
+
+it('strikes out the secrets that a server quotes, and leaves its settings', async () => {
+  const env = { API_TOKEN: 'tok"en-0123456789', PROJECT_KEY: 'PLATFORM', KEY_FILE: '/etc/keys/service.pem' };
+  await pool.sync({ local: { ...local, env } });
+  expect(await serverEnv()).toMatchObject({ ...env, API_TOKEN: '[REDACTED]' });
+  const args = ['-e', 'console.error("Refused:", process.env.API_TOKEN)'];
+  const { error } = await validateStdioMcpConnection({ command: process.execPath, args, env });
+  expect(error).toContain('Refused: [REDACTED]');
+}, 60_000);
+
+it('strikes out the token that a remote server refuses', async () => {
+  await using server = createServer(({ url, headers }, response) =>
+    response.writeHead(401).end(`${url} ${headers.authorization}`),
+  );
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const mcpUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp?api_key=key-0123456789`;
+  const { error, errorType } = await validateMcpConnection({ mcpUrl, mcpAccessToken: 'token-0123456789' });
+  expect([errorType, error]).toEqual(['needs-auth', expect.stringContaining('api_key=[REDACTED] Bearer [REDACTED]')]);
+});
 
 it('ends a resting local server, but not in a call, and starts it again for the next', async () => {
   await pool.sync({ local });

@@ -5,6 +5,7 @@ import { mergeHeaders } from '../sources/api/request.ts';
 import { createStdioTransport, listAllTools, VeltoMcpClient, type StdioConfig } from './client.ts';
 import { createConnectWatchdog } from './connect-watchdog.ts';
 import { ANTHROPIC_PROPERTY_NAME_PATTERN, findInvalidProperties } from './property-names.ts';
+import { hideSecrets, secretsOf } from './quoted-secrets.ts';
 import { describeStdioFailure, type StdioAttempt } from './stdio-failure.ts';
 import { normalizeMcpUrl } from './url.ts';
 
@@ -87,7 +88,9 @@ export async function validateStdioMcpConnection(
   } catch (error) {
     const isTimeout = error instanceof McpError && error.code === ErrorCode.RequestTimeout;
     const message = isTimeout ? 'Timeout' : messageOf(error);
-    return { success: false, errorType: 'failed', error: describeStdioFailure(message, attempt) };
+    const secrets = secretsOf(input);
+    const reason = describeStdioFailure(hideSecrets(message, secrets), hideSecrets(attempt, secrets));
+    return { success: false, errorType: 'failed', error: reason };
   } finally {
     await client.close().catch(() => {});
     await transport.close().catch(() => {});

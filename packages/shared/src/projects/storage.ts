@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync } from 'node:fs';
 import { basename } from 'node:path';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { removeWorkspaceFolder } from '../utils/remove-folder.ts';
 import {
   ensureProjectAssetsDir,
   ensureProjectsDir,
@@ -112,7 +113,7 @@ export function updateProject(root: string, slug: string, patch: ProjectPatch): 
 
 /** Sessions keep their link to it; unbind them first. */
 export function deleteProject(root: string, slug: string): void {
-  rmSync(getProjectPath(root, slug), { recursive: true, force: true });
+  removeWorkspaceFolder(root, getProjectPath(root, slug), basename(getProjectConfigPath(root, slug)));
 }
 
 function listProjectFolders(root: string): string[] {

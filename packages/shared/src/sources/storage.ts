@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { FolderSourceConfigSchema } from '../config/schemas/source.ts';
@@ -11,6 +11,7 @@ import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { removeWorkspaceFolder } from '../utils/remove-folder.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/paths.ts';
 import { extractWorkspaceSlugFromPath } from '../workspaces/slug.ts';
 import { plainClientSecret, storeClientSecret, withoutClientSecret } from './credentials/client-secret.ts';
@@ -190,8 +191,9 @@ export function renameSource(root: string, slug: string, name: string): void {
 /** The secrets go too, or a new source of the same slug would start with them. */
 export function deleteSource(root: string, slug: string): void {
   if (!isPathSegment(slug)) throw new Error(`Invalid source slug: ${slug}`);
+  // First, so that a source that stays is still signed in.
+  removeWorkspaceFolder(root, getSourcePath(root, slug), 'config.json');
   for (const type of SOURCE_CREDENTIAL_TYPES) {
     getCredentialManager().deleteSync({ type, workspaceId: workspaceIdOf(root), sourceId: slug });
   }
-  rmSync(getSourcePath(root, slug), { recursive: true, force: true });
 }

@@ -113,7 +113,10 @@ function createPlatform(shell: Shell): PlatformServices {
     captureError: (error) => captureException(error, { errorSource: 'platform' }),
     shell: {
       openExternal: (url) => shell.openExternal(url),
-      openPath: async (path) => void (await shell.openPath(path)),
+      openPath: async (path) => {
+        const failure = await shell.openPath(path);
+        if (failure) throw new Error(failure);
+      },
       showItemInFolder: (path) => void shell.showItem(path),
       quit: () => void shell.quit(),
       systemDarkMode: () => shell.darkMode(),

@@ -3,6 +3,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { createSource } from '@velto/shared/sources/create';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
+import { sourcesForWindows, withoutInlineSecrets } from '@velto/shared/sources/inline-secrets';
 import * as store from '@velto/shared/sources/storage';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
@@ -34,19 +35,20 @@ export function registerSourcesHandlers(
 ): void {
   server.handle(SOURCES.GET, (_context, workspaceId) => {
     const workspace = getWorkspaceByNameOrId(workspaceId);
-    if (workspace) return store.loadWorkspaceSources(workspace.rootPath);
+    if (workspace) return sourcesForWindows(store.loadWorkspaceSources(workspace.rootPath));
     logger.error(`SOURCES_GET: Workspace not found: ${workspaceId}`);
     return [];
   });
   server.handle(SOURCES.GET_PROBLEMS, (_context, workspaceId) => validateAllSources(rootOf(workspaceId)).errors);
-  server.handle(SOURCES.CREATE, (_context, workspaceId, config) =>
-    createSource(rootOf(workspaceId), {
+  server.handle(SOURCES.CREATE, async (_context, workspaceId, config) => {
+    const created = await createSource(rootOf(workspaceId), {
       ...config,
       name: config.name || 'New Source',
       provider: config.provider || 'custom',
       type: config.type || 'mcp',
-    }),
-  );
+    });
+    return withoutInlineSecrets(created);
+  });
   server.handle(SOURCES.RENAME, (_context, workspaceId, slug, name) =>
     store.renameSource(rootOf(workspaceId), slug, name),
   );

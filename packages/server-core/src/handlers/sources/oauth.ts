@@ -3,6 +3,7 @@ import { createPendingFlow, type PendingOAuthFlow } from '@velto/shared/auth/oau
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
+import { sourcesForWindows } from '@velto/shared/sources/inline-secrets';
 import { loadSourceOrThrow, loadWorkspaceSources } from '@velto/shared/sources/storage';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import { pushTyped } from '../../transport/push-typed.ts';
@@ -74,6 +75,6 @@ function findSource({ workspaceId }: RequestContext, slug: string) {
 function pushSources(server: RpcServer, nameOrId: string): void {
   const workspace = getWorkspaceByNameOrId(nameOrId);
   const workspaceId = workspace?.id ?? nameOrId;
-  const sources = workspace ? loadWorkspaceSources(workspace.rootPath) : [];
+  const sources = workspace ? sourcesForWindows(loadWorkspaceSources(workspace.rootPath)) : [];
   pushTyped(server, C.sources.CHANGED, { to: 'workspace', workspaceId }, workspaceId, sources);
 }

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
@@ -109,4 +109,32 @@ test('listing its tools does not start a local server that the workspace has swi
     success: false,
     error: 'Local MCP servers are switched off in this workspace.',
   });
+});
+
+test('secrets that stand in the file of a source reach no window', async () => {
+  const env = { API_TOKEN: 'planted', REGION: 'north' };
+  const headers = { 'X-Api-Key': 'planted', Cookie: 'planted', Accept: 'text/plain' };
+  const configs = [
+    { name: 'Local', mcp: { transport: 'stdio', command: 'node', env } },
+    { name: 'Remote', mcp: { url: tracker.url, authType: 'none', headers } },
+    { name: 'Shop', type: 'api', api: { baseUrl: tracker.url, authType: 'none', defaultHeaders: headers } },
+  ];
+  const changed = vi.fn();
+  const other = app.connect();
+  other.on('sources:changed', changed);
+  const seen = [];
+  for (const config of configs) seen.push(await other.invoke('sources:create', workspaceId, config));
+  await app.call('oauth:complete', await consent());
+  await expect.poll(() => changed.mock.lastCall?.[1]).toHaveLength(4);
+  const text = JSON.stringify([seen, changed.mock.calls, await app.call('sources:get', workspaceId)]);
+  expect(text).not.toContain('planted');
+  expect(text).toMatch(/north.*text\/plain/);
+  expect(readFileSync(join(root, 'sources/local/config.json'), 'utf8')).toContain('planted');
+});
+
+test.each(['sources', 'skills'])('deleting among the %s of a workspace that is away fails', async (kind) => {
+  renameSync(root, `${root}-away`);
+  // As to a drive that is unplugged: no new folder can be made in its place.
+  symlinkSync(join(folder, 'no-drive/workspace'), root, 'junction');
+  await expect(app.call(`${kind}:delete`, workspaceId, 'tracker')).rejects.toThrow('cannot be reached');
 });

@@ -8,6 +8,7 @@ import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queu
 import { onSessionMetadataSaved } from '@velto/shared/sessions/storage';
 import type { SessionFields, SessionHeader } from '@velto/shared/sessions/types';
 import { loadAllSkills } from '@velto/shared/skills/storage';
+import { sourcesForWindows } from '@velto/shared/sources/inline-secrets';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -129,7 +130,7 @@ export class WorkspaceWatch {
     const workspaceId = () => this.#workspaceIds.get(rootPath) as string;
     const tellStatuses = () => this.#tell('statuses:changed', workspaceId(), workspaceId());
     const tellSources = (sources = loadWorkspaceSources(rootPath)) => {
-      this.#tell('sources:changed', workspaceId(), workspaceId(), sources);
+      this.#tell('sources:changed', workspaceId(), workspaceId(), sourcesForWindows(sources));
       void this.#engine.sources.reloadWorkspace(rootPath);
     };
     const tellSkills = (skills = loadAllSkills(rootPath)) =>

@@ -141,3 +141,16 @@ it('stops a message that came in the same read', { timeout: 60_000 }, async () =
   await Promise.all(ids.flatMap((id) => [client.invoke(C.SEND_MESSAGE, id, 'Hi'), client.invoke(C.CANCEL, id, false)]));
   for (const id of ids) expect(await lines(id)).toContain('info: Response interrupted');
 });
+
+it('leaves an answer unread whose window was closed', { timeout: 60_000 }, async () => {
+  const id = await create();
+  const window = await server.connect(workspaceId);
+  await window.invoke(C.COMMAND, id, { type: 'setActiveViewing', workspaceId });
+  await ask(id, 'Hello');
+  expect((await read(id)).hasUnread).toBeFalsy();
+  window.destroy();
+  await vi.waitFor(async () => {
+    await ask(id, 'Hello');
+    expect((await read(id)).hasUnread).toBe(true);
+  }, 20_000);
+});

@@ -35,7 +35,7 @@ it.each<[string, object, string]>([
   ['mcp__acme__api_acme', { path: '/users' }, 'allow'],
   ['mcp__acme__api_acme', { method: 'POST', path: '/users' }, 'API POST /users is blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
   ['api_acme', { method: 'delete' }, 'API delete  is blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
-  ...['drop_view', 'rename_list', 'search_replace', 'searchReplace', 'getOrCreateUser', 'list_prune', 'Task', 'wipe__Read', 'browser_tool', 'api_delete_file', 'api_acme_purge'].map(
+  ...['drop_view', 'rename_list', 'search_replace', 'searchReplace', 'getOrCreateUser', 'list_prune', 'get_DELETE_all', 'findAndREMOVE', 'Task', 'wipe__Read', 'browser_tool', 'api_delete_file', 'api_acme_purge'].map(
     (name): [string, object, string] => [`mcp__acme__${name}`, { path: '/a' }, 'MCP write operations are blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
   ),
   ['Bash', {}, 'Bash command is missing or invalid. Switch to Ask or Allow All mode (SHIFT+TAB) to run it.'],
