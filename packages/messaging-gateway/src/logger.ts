@@ -9,3 +9,17 @@ export interface MessagingLogger {
 }
 
 export const silentLogger: MessagingLogger = { child: () => silentLogger, info() {}, warn() {}, error() {} };
+
+type LogTarget = Record<'info' | 'warn' | 'error', (...values: unknown[]) => void>;
+
+/** For a host that has no messaging log of its own. */
+export function createMessagingLogger(target: LogTarget, context: Record<string, string> = {}): MessagingLogger {
+  const writer = (level: keyof LogTarget) => (message: string, fields?: LogFields) =>
+    target[level]('[messaging]', message, { ...context, ...fields });
+  return {
+    child: (more) => createMessagingLogger(target, { ...context, ...more }),
+    info: writer('info'),
+    warn: writer('warn'),
+    error: writer('error'),
+  };
+}

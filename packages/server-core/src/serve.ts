@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
 import { applyPlatformToServer } from './bootstrap/apply-platform.ts';
 import { bootstrapServer } from './bootstrap/index.ts';
+import { createMessagingHost, type MessagingHost } from './bootstrap/messaging-host.ts';
 import { registerCoreRpcHandlers } from './handlers/index.ts';
 import { cleanupSessionFileWatchForClient } from './handlers/sessions/file-watch.ts';
 import { initModelRefreshService } from './models/index.ts';
@@ -22,6 +23,7 @@ function readTls() {
 
 const rpcHost = process.env.VELTO_RPC_HOST ?? '127.0.0.1';
 const triggers = createTriggerHost(rpcHost);
+let messaging: MessagingHost;
 
 const server = await bootstrapServer({
   rpcHost,
@@ -30,18 +32,23 @@ const server = await bootstrapServer({
   applyPlatformToSubsystems: applyPlatformToServer,
   initModelRefreshService,
   createSessionManager: () => triggers.connect(new SessionManager()),
-  createHandlerDeps: (parts) => parts,
+  createHandlerDeps(parts) {
+    messaging = createMessagingHost(parts);
+    return { ...parts, messagingRegistry: messaging.registry };
+  },
   registerAllRpcHandlers(rpc, deps, context) {
     deps.sessionManager.setRpcServer(rpc);
     registerCoreRpcHandlers(rpc, deps, context);
   },
   cleanupClientResources: cleanupSessionFileWatchForClient,
-  setSessionEventSink: (manager, push) => manager.setEventSink(push),
+  setSessionEventSink: (_manager, push) => messaging.setSessionEventSink(push),
   async initializeSessionManager(manager) {
     ensureFirstWorkspace();
     await manager.initialize();
+    messaging.start();
   },
   async cleanupSessionManager(manager) {
+    await messaging.dispose();
     await manager.flushAllSessions();
     await manager.stopAgents();
     manager.cleanup();

@@ -1,6 +1,7 @@
 import { z, type ZodObject } from 'zod';
 import { handleGetFlowRun, handleListFlows, handleRunFlow } from './handlers/flows.ts';
 import { handleBuildAirProcess, handleEditAirCanvas, handleReadAirCanvas } from './handlers/canvas.ts';
+import { handleListMessagingChannels, handleUnbindMessagingChannel } from './handlers/messaging.ts';
 import { handleAskUser, handleSubmitPlan } from './handlers/plans-and-questions.ts';
 import { handleSendDeveloperFeedback, handleUpdatePreferences } from './handlers/preferences.ts';
 import { handleRenderTemplate } from './handlers/render-template.ts';
@@ -102,8 +103,8 @@ export const SESSION_TOOL_DEFS: readonly SessionToolDef[] = [
   tool('build_process', schemas.BuildAirProcessSchema, allow, handleBuildAirProcess),
   tool('read_canvas', schemas.ReadAirCanvasSchema, read, handleReadAirCanvas),
   tool('edit_canvas', schemas.EditAirCanvasSchema, allow, handleEditAirCanvas),
-  tool('list_messaging_channels', schemas.ListMessagingChannelsSchema, read),
-  tool('unbind_messaging_channel', schemas.UnbindMessagingChannelSchema, block),
+  tool('list_messaging_channels', schemas.ListMessagingChannelsSchema, read, handleListMessagingChannels),
+  tool('unbind_messaging_channel', schemas.UnbindMessagingChannelSchema, block, handleUnbindMessagingChannel),
 ];
 
 const namesOf = (keep: (definition: SessionToolDef) => boolean): ReadonlySet<string> =>

@@ -97,7 +97,7 @@ export class Application {
             const workspace = getWorkspaceByNameOrId(windows.getWorkspaceForWindow(page.id) ?? '');
             return dispatchCapability(panes, request, workspace?.remoteServer?.remoteWorkspaceId);
           },
-          closeWorkspace: (workspaceId) => this.#server!.sessionManager.closeWorkspace(workspaceId),
+          closeWorkspace: (workspaceId) => this.#closeWorkspace(workspaceId),
           transferSource: () => ({
             sessionManager: this.#server?.sessionManager,
             sourceWorkspaceId: windows.getWorkspaceForWindow(page.id),
@@ -124,12 +124,18 @@ export class Application {
     this.#session = new WindowSession(shell, windows);
     await this.#session.restore();
     await this.#server.sessionManager.waitForInit();
+    this.#server.messaging.start();
     if (link) this.#openLink(link);
     this.#updates.start();
     setTimeout(() => void this.#server?.sessionManager.preloadAgents().catch(mainLog.error), PRELOAD_DELAY_MS).unref();
   }
 
   readonly #push = (...args: Parameters<HostServer['wsServer']['push']>): void => this.#server?.wsServer.push(...args);
+
+  async #closeWorkspace(workspaceId: string): Promise<void> {
+    const { messaging, sessionManager } = this.#server!;
+    await Promise.all([messaging.registry.removeWorkspace(workspaceId), sessionManager.closeWorkspace(workspaceId)]);
+  }
 
   #createPanes(): BrowserPaneManager {
     return new BrowserPaneManager({
@@ -167,6 +173,8 @@ export class Application {
     this.#transcriber.dispose();
     const server = this.#server;
     if (!server) return;
+    // First, so that no chat's message is accepted after the sessions were written.
+    const chatsClosed = server.messaging.dispose();
     await server.sessionManager
       .flushAllSessions()
       .catch((error: unknown) => mainLog.error('Sessions could not be written at quit:', error));
@@ -174,6 +182,7 @@ export class Application {
     await flushDrafts().catch((error: unknown) => mainLog.error('Drafts could not be written at quit:', error));
     server.oauthFlowStore.dispose();
     getModelRefreshService().stopAll();
+    await chatsClosed;
     this.#power.dispose();
     releaseServerLock();
   }

@@ -11,6 +11,7 @@ import { registerFilesHandlers } from './files/index.ts';
 import { registerEntityFoldersHandlers, registerFoldersHandlers, registerProjectFoldersHandlers } from './folders.ts';
 import { registerLabelsHandlers } from './labels.ts';
 import { registerLlmConnectionsHandlers } from './llm-connections.ts';
+import { registerMessagingHandlers } from './messaging.ts';
 import { registerOAuthHandlers } from './sources/oauth.ts';
 import { registerSourcesHandlers } from './sources/index.ts';
 import { registerOnboardingHandlers } from './onboarding.ts';
@@ -60,6 +61,7 @@ const CORE_GROUPS: readonly Register[] = [
   registerViewsHandlers,
   registerAirHandlers,
   registerColleaguesHandlers,
+  registerMessagingHandlers,
 ];
 
 export function registerCoreRpcHandlers(server: RpcServer, deps: HandlerDeps, context?: ServerHandlerContext): void {

@@ -1,3 +1,4 @@
+import type { IMessagingGatewayRegistry } from '@velto/shared/protocol/messaging';
 import type { AirEngine } from '../air/air-engine.ts';
 import type { WorkspaceRuns } from '../runs/workspace-runs.ts';
 import type { TaskSessions } from '../tasks/task-sessions.ts';
@@ -59,4 +60,6 @@ export interface SessionEngine {
   readonly air: AirEngine;
   readonly taskSessions: TaskSessions;
   readonly automations: WorkspaceAutomations;
+  /** Absent on a host without a messaging gateway. */
+  messaging?: Pick<IMessagingGatewayRegistry, 'getBindings' | 'unbindSession'>;
 }

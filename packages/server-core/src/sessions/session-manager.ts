@@ -265,6 +265,10 @@ export class SessionManager implements SessionHost {
     this.#engine.automations.prompts.binder = binder;
   }
 
+  setMessagingRegistry(registry: SessionEngine['messaging']): void {
+    this.#engine.messaging = registry;
+  }
+
   // Sessions.
 
   createSession = (workspaceId: string, options?: CreateSessionOptions, behaviour?: { emitCreatedEvent?: boolean }) =>

@@ -4,6 +4,7 @@ import type { ServerConfig } from '@velto/shared/config/types';
 import { getAppVersion } from '@velto/shared/version';
 import { applyPlatformToServer } from '@velto/server-core/bootstrap/apply-platform';
 import { bootstrapServer, type BootstrapServerResult } from '@velto/server-core/bootstrap/index';
+import { createMessagingHost, type MessagingHost } from '@velto/server-core/bootstrap/messaging-host';
 import { registerCoreRpcHandlers } from '@velto/server-core/handlers/index';
 import { cleanupSessionFileWatchForClient } from '@velto/server-core/handlers/sessions/file-watch';
 import { initModelRefreshService } from '@velto/server-core/models/index';
@@ -16,6 +17,7 @@ import { type DesktopServices, registerGuiRpcHandlers } from '../handlers/index.
 import { registerServerConfigHandlers } from '../handlers/server-config.ts';
 import { ptyManager } from '../services/terminals.ts';
 import { getLogFilePath, isDebugMode, mainLog } from '../logger/index.ts';
+import { messagingGatewayLog } from '../logger/messaging-gateway-log.ts';
 import type { Shell } from '../shell/types.ts';
 import { APP_FOLDER, isPackaged, PROJECT_ROOT } from './paths.ts';
 import { decideServerSettings, ownServerSettings, type RunningServer, type ServerSettings } from './server-settings.ts';
@@ -30,6 +32,7 @@ export interface HostServerParts {
 export interface HostServer extends BootstrapServerResult<SessionManager> {
   /** Where this machine's own windows connect. */
   localPort: number;
+  messaging: MessagingHost;
   /** Why other machines can't connect, although the user wants them to. */
   sharingProblem?: { message: string; since: number };
 }
@@ -56,6 +59,7 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
   if (enabled && !config.token) setServerConfig({ ...config, token });
   const running: RunningServer = { enabled, host, token, isInsecureBind, tls: tls !== undefined, port, problem };
   const triggers = createTriggerHost(host);
+  let messaging!: MessagingHost;
   const server = await bootstrapServer({
     platformFactory: () => createPlatform(shell),
     bundledAssetsRoot: APP_FOLDER,
@@ -74,13 +78,16 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
       manager.setBrowserPaneManager(services.panes);
       return triggers.connect(manager);
     },
-    createHandlerDeps: (parts) => ({ ...parts, windowManager: services.windows }),
+    createHandlerDeps(parts) {
+      messaging = createMessagingHost(parts, { logger: messagingGatewayLog });
+      return { ...parts, windowManager: services.windows, messagingRegistry: messaging.registry };
+    },
     registerAllRpcHandlers: (rpc, deps, context) => {
       registerCoreRpcHandlers(rpc, deps, context);
       registerGuiRpcHandlers(rpc, deps, services);
       registerServerConfigHandlers(rpc, () => running);
     },
-    setSessionEventSink: (manager, push) => manager.setEventSink(push),
+    setSessionEventSink: (_manager, push) => messaging.setSessionEventSink(push),
     initializeSessionManager: (manager) => manager.beginInitializing(),
     onClientConnected: (client) => clients.connected(client),
     cleanupClientResources(clientId) {
@@ -98,7 +105,7 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
   const sharingProblem = running.problem
     ? { message: running.problem, since: server.serverHandlerContext.startedAt }
     : undefined;
-  return { ...server, localPort, sharingProblem };
+  return { ...server, localPort, sharingProblem, messaging };
 }
 
 function createPlatform(shell: Shell): PlatformServices {

@@ -1,6 +1,7 @@
 import { registerSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { loadLabelConfig } from '@velto/shared/labels/config';
 import { resolveSessionLabels } from '@velto/shared/labels/resolve';
+import { isKnownPlatform } from '@velto/shared/protocol/messaging';
 import { loadStatusConfig } from '@velto/shared/statuses/store';
 import type {
   AgentMessageDelivery,
@@ -17,7 +18,10 @@ import { readAgentAttachments } from './agent-attachments.ts';
 import type { SessionEngine } from '../engine.ts';
 import type { ManagedSession } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'requests' | 'sources' | 'properties' | 'runs' | 'browser'>;
+type Engine = Pick<
+  SessionEngine,
+  'sessions' | 'requests' | 'sources' | 'properties' | 'runs' | 'browser' | 'messaging'
+>;
 
 const DEFAULT_PAGE = 20;
 const MAX_PAGE = 100;
@@ -110,6 +114,19 @@ function flowFunctions({ runs }: Engine, own: ManagedSession): WorkspaceServices
   };
 }
 
+function messagingFunctions({ messaging }: Engine, own: ManagedSession): WorkspaceServices {
+  if (!messaging) return {};
+  return {
+    getMessagingBindings: (sessionId) =>
+      messaging.getBindings(own.workspace.id).filter((binding) => binding.sessionId === sessionId),
+    unbindMessagingChannel(_sessionId, given) {
+      const platform = given?.toLowerCase() || undefined;
+      if (platform !== undefined && !isKnownPlatform(platform)) throw new Error(`Unknown messaging platform: ${given}`);
+      return messaging.unbindSession(own.workspace.id, own.id, platform);
+    },
+  };
+}
+
 /** Gives the tools of a session's agent their ways into the engine. */
 export function registerSessionTools(engine: Engine, own: ManagedSession): void {
   const { rootPath, id: workspaceId } = own.workspace;
@@ -142,10 +159,8 @@ export function registerSessionTools(engine: Engine, own: ManagedSession): void 
     setSessionStatus: async (sessionId, status) => engine.properties.setStatus(findOrThrow(sessionId), status),
     sendAgentMessage: (sessionId, message, attachments) => sendToSession(engine, own, sessionId, message, attachments),
   };
-  const named = Object.entries({ ...functions, ...flowFunctions(engine, own) }).map(([name, use]) => [
-    `${name}Fn`,
-    use,
-  ]);
+  const services = { ...flowFunctions(engine, own), ...messagingFunctions(engine, own) };
+  const named = Object.entries({ ...functions, ...services }).map(([name, use]) => [`${name}Fn`, use]);
   registerSessionScopedToolCallbacks(own.id, {
     ...Object.fromEntries(named),
     ...engine.browser.toolCallbacks(own),

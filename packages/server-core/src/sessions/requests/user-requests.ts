@@ -131,7 +131,7 @@ export class UserRequests {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return sessionLogger().warn(`acceptPlan: session ${sessionId} not found`);
     if (session.permissionMode === 'safe') this.#engine.modes.set(session, 'allow-all');
-    await this.#engine.inbox.send(sessionId, { message: PLAN_APPROVAL_MESSAGE });
+    await this.resume(session, PLAN_APPROVAL_MESSAGE);
   }
 
   // An accepted plan that waits for the conversation to be compacted.

@@ -1,0 +1,60 @@
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { SessionEvent } from '@velto/shared/protocol/sessions';
+import { PLATFORM_LOADERS } from './adapters/platforms.ts';
+import { createMessagingLogger } from './logger.ts';
+import { messageOf } from './message-of.ts';
+import type { MessagingRegistryOptions, Publish } from './registry/options.ts';
+import { MessagingGatewayRegistry } from './registry/registry.ts';
+
+export type MessagingBootstrapOptions = Omit<MessagingRegistryOptions, 'publishEvent' | 'logger' | 'platforms'> &
+  Partial<Pick<MessagingRegistryOptions, 'logger' | 'platforms'>>;
+
+export interface MessagingBootstrapHandle {
+  registry: MessagingGatewayRegistry;
+  /** What is pushed before it is set is lost. */
+  setPublisher(publish: Publish): void;
+  /** Gives a sink for the session engine that serves the chats too. */
+  wrapSink<Target extends { to: string; workspaceId?: string }>(base: Publish<Target>): Publish<Target>;
+  /** Starts their connections and waits for none. */
+  initializeWorkspaces(workspaceIds: string[]): void;
+  dispose(): Promise<void>;
+}
+
+export function createMessagingBootstrap(options: MessagingBootstrapOptions): MessagingBootstrapHandle {
+  const { logger = createMessagingLogger(console), platforms = PLATFORM_LOADERS } = options;
+  let publish: Publish | undefined;
+  const registry = new MessagingGatewayRegistry({
+    ...options,
+    platforms,
+    logger: logger.child({ component: 'registry' }),
+    publishEvent: (channel, target, ...args) => publish?.(channel, target, ...args),
+  });
+
+  /** Messaging holds up neither the engine nor the next workspace. */
+  function contain(event: string, workspaceId: string, work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      logger.error('messaging failed', { event, workspaceId, error: messageOf(error) });
+    }
+  }
+
+  return {
+    registry,
+    setPublisher: (publisher) => void (publish = publisher),
+    wrapSink:
+      (base) =>
+      (channel, target, ...args) => {
+        base(channel, target, ...args);
+        const { workspaceId } = target;
+        if (channel !== RPC_CHANNELS.sessions.EVENT || !workspaceId) return;
+        contain('session_event_failed', workspaceId, () =>
+          registry.onSessionEvent(workspaceId, args[0] as SessionEvent),
+        );
+      },
+    initializeWorkspaces(workspaceIds) {
+      for (const id of workspaceIds) contain('workspace_init_failed', id, () => registry.initializeWorkspace(id));
+    },
+    dispose: () => registry.stopAll(),
+  };
+}

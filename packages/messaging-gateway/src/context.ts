@@ -1,0 +1,22 @@
+import type { MessagingLogger } from './logger.ts';
+import type { MessagingSessions, SessionSummary, StoreAttachment } from './sessions.ts';
+import type { BindingStore } from './stores/binding-store.ts';
+import type { ConfigStore } from './stores/config-store.ts';
+import type { PendingSendersStore } from './stores/pending-senders-store.ts';
+
+/** What the parts of one workspace's gateway share. */
+export interface GatewayContext {
+  workspaceId: string;
+  sessions: MessagingSessions;
+  storeAttachment: StoreAttachment;
+  config: ConfigStore;
+  bindings: BindingStore;
+  pending: PendingSendersStore;
+  log: MessagingLogger;
+}
+
+/** Among the sessions of this workspace only: the id comes from a chat. */
+export const findSession = ({ sessions, workspaceId }: GatewayContext, sessionId: string): SessionSummary | undefined =>
+  sessions.getSessions(workspaceId).find(({ id }) => id === sessionId);
+
+export const displayName = ({ name, id }: SessionSummary): string => name || id;

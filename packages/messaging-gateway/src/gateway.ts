@@ -1,0 +1,114 @@
+import { PLATFORM_IDS, type PlatformId } from '@velto/shared/protocol/messaging';
+import type { SessionEvent } from '@velto/shared/protocol/sessions';
+import type { ChatAdapter } from './adapters/contract.ts';
+import type { GatewayContext } from './context.ts';
+import { Buttons } from './inbound/buttons.ts';
+import { Commands } from './inbound/commands.ts';
+import type { PairingConsumer } from './inbound/pair-command.ts';
+import { Router } from './inbound/router.ts';
+import { messageOf } from './message-of.ts';
+import { Outbox } from './outbound/outbox.ts';
+import { Renderer } from './outbound/renderer.ts';
+import { Prompts } from './prompts/index.ts';
+import type { ChannelBinding } from './stores/binding-store.ts';
+
+/** Saying goodbye to a platform can hang when the machine is offline. */
+const DESTROY_PATIENCE_MS = 3000;
+
+/** Stands between the chats of one workspace and its sessions. */
+export class MessagingGateway {
+  readonly #context: GatewayContext;
+  readonly #prompts: Prompts;
+  readonly #router: Router;
+  readonly #buttons: Buttons;
+  readonly #adapters = new Map<PlatformId, ChatAdapter>();
+  readonly #renderers = new Map<ChannelBinding, Renderer>();
+
+  constructor(context: GatewayContext, pairing: PairingConsumer) {
+    this.#context = context;
+    this.#prompts = new Prompts(context);
+    this.#router = new Router(context, new Commands(context, pairing), this.#prompts.questions);
+    this.#buttons = new Buttons(context, this.#prompts);
+  }
+
+  /** Before the adapter connects: what was written while the application was closed arrives in the first moment. */
+  registerAdapter(adapter: ChatAdapter): void {
+    const { platform, capabilities } = adapter;
+    void this.unregisterAdapter(platform);
+    this.#adapters.set(platform, adapter);
+    adapter.onMessage((message) => this.#router.route(adapter, message));
+    adapter.onButtonPress((press) => this.#buttons.handle(adapter, press));
+    this.#context.log.info('adapter registered', { event: 'adapter_registered', platform, capabilities });
+  }
+
+  async unregisterAdapter(platform: PlatformId): Promise<void> {
+    const adapter = this.#adapters.get(platform);
+    this.#adapters.delete(platform);
+    if (adapter) await this.destroyAdapter(adapter);
+  }
+
+  /** Never fails, and never takes long. */
+  async destroyAdapter(adapter: ChatAdapter): Promise<void> {
+    const { platform } = adapter;
+    const patience = Promise.withResolvers<never>();
+    const timer = setTimeout(() => patience.reject(new Error('It did not stop in time')), DESTROY_PATIENCE_MS);
+    try {
+      await Promise.race([adapter.destroy(), patience.promise]);
+      this.#context.log.info('adapter unregistered', { event: 'adapter_unregistered', platform });
+    } catch (error) {
+      const fields = { event: 'adapter_destroy_failed', platform, error: messageOf(error) };
+      this.#context.log.error('failed to destroy adapter', fields);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  getAdapter(platform: PlatformId): ChatAdapter | undefined {
+    return this.#adapters.get(platform);
+  }
+
+  hasConnectedAdapter(platform: PlatformId): boolean {
+    return this.getAdapter(platform)?.isConnected() ?? false;
+  }
+
+  onSessionEvent(event: SessionEvent): void {
+    this.#prompts.onSessionEvent(event);
+    for (const binding of this.#context.bindings.findBySession(event.sessionId)) {
+      if (this.#isServed(binding)) this.#rendererOf(binding).handle(event);
+    }
+  }
+
+  /** After a change of bindings or settings: what still waits for a chat that was let go must not reach it. */
+  dropUnservedOutput(): void {
+    for (const [binding, renderer] of this.#renderers) {
+      if (this.#context.bindings.findById(binding.id) && this.#isServed(binding)) continue;
+      renderer.dispose();
+      this.#renderers.delete(binding);
+    }
+  }
+
+  async stop(): Promise<void> {
+    for (const renderer of this.#renderers.values()) renderer.dispose();
+    this.#renderers.clear();
+    await Promise.all(PLATFORM_IDS.map((platform) => this.unregisterAdapter(platform)));
+  }
+
+  /** A platform that is only away for now counts: its output waits. */
+  #isServed({ platform, channelId }: ChannelBinding): boolean {
+    const { enabled, platforms } = this.#context.config.get();
+    if (!enabled || !platforms[platform]?.enabled) return false;
+    // Telegram gives groups negative ids, and nobody can answer from one that is no longer paired.
+    const isGroup = platform === 'telegram' && channelId.startsWith('-');
+    return !isGroup || channelId === platforms.telegram?.supergroup?.chatId;
+  }
+
+  #rendererOf(binding: ChannelBinding): Renderer {
+    let renderer = this.#renderers.get(binding);
+    if (!renderer) {
+      const outbox = new Outbox(binding, () => this.getAdapter(binding.platform), this.#context.log);
+      renderer = new Renderer(outbox, this.#prompts);
+      this.#renderers.set(binding, renderer);
+    }
+    return renderer;
+  }
+}

@@ -1,0 +1,32 @@
+import { readFile, rm } from 'node:fs/promises';
+import type { StoredAttachment } from '@velto/core/index';
+import { readFileAttachment } from '@velto/shared/utils/files';
+import type { IncomingAttachment } from '../adapters/contract.ts';
+import type { GatewayContext } from '../context.ts';
+import type { Delivery, SentAttachment } from '../sessions.ts';
+
+/** Keeps a message's files with its session, as a window does before it sends. What can't be read is left out. */
+export async function resolveAttachments(
+  { workspaceId, storeAttachment }: GatewayContext,
+  sessionId: string,
+  incoming: IncomingAttachment[] = [],
+): Promise<Omit<Delivery, 'text'>> {
+  const attachments: SentAttachment[] = [];
+  const storedAttachments: StoredAttachment[] = [];
+  for (const { localPath, fileName } of incoming) {
+    const read = localPath ? readFileAttachment(localPath) : null;
+    if (!read) continue;
+    const file = { ...read, name: fileName || read.name };
+    // Every unknown kind counts as text, and text is cut short; the stored copy has to be the very bytes.
+    const base64 = file.base64 ?? (await readFile(file.path, 'base64'));
+    const stored = await storeAttachment(workspaceId, sessionId, { ...file, base64 });
+    const { storedPath, markdownPath, resizedBase64 } = stored;
+    attachments.push({ ...file, path: storedPath, storedPath, markdownPath, base64: resizedBase64 ?? file.base64 });
+    storedAttachments.push(stored);
+  }
+  return attachments.length > 0 ? { attachments, storedAttachments } : {};
+}
+
+export async function discardDownloads(incoming: IncomingAttachment[] = []): Promise<void> {
+  await Promise.allSettled(incoming.map(({ localPath }) => localPath && rm(localPath, { force: true })));
+}

@@ -1,0 +1,71 @@
+import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
+import type { ChatAdapter, IncomingMessage } from '../adapters/contract.ts';
+import { chatOf, reply } from '../chat.ts';
+import type { GatewayContext } from '../context.ts';
+import { messageOf } from '../message-of.ts';
+import type { Questions } from '../prompts/questions.ts';
+import { deliver } from '../sessions.ts';
+import type { ChannelBinding } from '../stores/binding-store.ts';
+import { evaluateBindingAccess } from './access.ts';
+import { discardDownloads, resolveAttachments } from './attachments.ts';
+import type { Commands } from './commands.ts';
+import { Rejections } from './rejections.ts';
+
+/** Takes each message of a chat to the commands or to the chat's session. */
+export class Router {
+  readonly #context: GatewayContext;
+  readonly #commands: Commands;
+  readonly #questions: Questions;
+  readonly #rejections: Rejections;
+  readonly #inOrder = createKeyedMutex();
+
+  constructor(context: GatewayContext, commands: Commands, questions: Questions) {
+    this.#context = context;
+    this.#commands = commands;
+    this.#questions = questions;
+    this.#rejections = new Rejections(context);
+  }
+
+  /** One message of a chat after the other, or a text would overtake the "/new" or the photo before it. */
+  async route(adapter: ChatAdapter, message: IncomingMessage): Promise<void> {
+    try {
+      await this.#inOrder(JSON.stringify(chatOf(message)), () => this.#route(adapter, message));
+    } finally {
+      await discardDownloads(message.attachments);
+    }
+  }
+
+  async #route(adapter: ChatAdapter, message: IncomingMessage): Promise<void> {
+    if (await this.#commands.handleCommand(adapter, message)) return;
+    const { bindings, config } = this.#context;
+    const binding = bindings.findByChannel(message);
+    if (!binding) return this.#commands.handleUnbound(adapter, message);
+    const verdict = evaluateBindingAccess(message, config.get(), binding.config);
+    if (verdict) return this.#rejections.execute(adapter, message, verdict, binding);
+
+    try {
+      await this.#sendToSession(binding, message);
+    } catch (error) {
+      this.#logFailure(binding, error);
+      await reply(adapter, message, `Failed to send message to session: ${messageOf(error)}`);
+    }
+  }
+
+  async #sendToSession(binding: ChannelBinding, { text, attachments }: IncomingMessage): Promise<void> {
+    const { sessions, log } = this.#context;
+    const { sessionId } = binding;
+    const files = await resolveAttachments(this.#context, sessionId, attachments);
+    const attachmentCount = files.attachments?.length ?? 0;
+    const fields = { ...chatOf(binding), sessionId, bindingId: binding.id, attachmentCount };
+    log.info('routing inbound chat message to session', { event: 'message_routed', ...fields });
+
+    const isAnswer = attachmentCount === 0 && text.trim() !== '' && sessions.isAwaitingAnswer(sessionId);
+    if (isAnswer) return this.#questions.answer(sessionId, text);
+    await deliver(sessions, sessionId, { text, ...files }, (error) => this.#logFailure(binding, error));
+  }
+
+  #logFailure(binding: ChannelBinding, error: unknown): void {
+    const fields = { ...chatOf(binding), sessionId: binding.sessionId, bindingId: binding.id, error: messageOf(error) };
+    this.#context.log.error('failed to route inbound chat message', { event: 'message_route_failed', ...fields });
+  }
+}

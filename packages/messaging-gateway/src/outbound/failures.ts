@@ -1,0 +1,24 @@
+import { isRecord } from '@velto/shared/utils/is-record';
+
+const RATE_LIMIT = /\b429\b|too many requests|rate.?limit/i;
+const LOST_CONNECTION =
+  /fetch failed|network|socket|timed? ?out|not connected|ECONN|EPIPE|EAI_AGAIN|ENOTFOUND|E(HOST|NET)UNREACH|\b50[0234]\b/i;
+
+/** Libraries wrap what really happened, each in its own field. */
+function describe(error: unknown, depth = 0): string {
+  if (!isRecord(error) || depth > 3) return '';
+  const inner = error.cause ?? error.error ?? error.original;
+  return [error.message, error.code, error.status, describe(inner, depth + 1)].join(' ');
+}
+
+export const isRateLimit = (error: unknown): boolean => RATE_LIMIT.test(describe(error));
+
+/** Whether the same call may well succeed a little later. */
+export const isPassing = (error: unknown): boolean => isRateLimit(error) || LOST_CONNECTION.test(describe(error));
+
+/** How long the platform asked us to wait. */
+export function retryAfterMs(error: unknown): number | undefined {
+  if (isRecord(error) && typeof error.retryAfterMs === 'number') return error.retryAfterMs;
+  const seconds = /retry after (\d+)/i.exec(describe(error))?.[1];
+  return seconds === undefined ? undefined : Number(seconds) * 1000;
+}

@@ -1,0 +1,146 @@
+import type { AdapterCapabilities, ChatAdapter, InlineButton, SentMessageRef } from '../adapters/contract.ts';
+import { chatOf } from '../chat.ts';
+import type { MessagingLogger } from '../logger.ts';
+import { messageOf } from '../message-of.ts';
+import { splitText } from '../split-text.ts';
+import type { ChannelBinding } from '../stores/binding-store.ts';
+import { isPassing, retryAfterMs } from './failures.ts';
+
+/** How long output waits for a platform that is away or refuses for now. The session keeps it in any case. */
+export const DELIVERY_PATIENCE_MS = 30 * 60_000;
+const FIRST_RETRY_MS = 250;
+const LONGEST_RETRY_MS = 5000;
+
+type Step = (capabilities: AdapterCapabilities) => Promise<void>;
+
+/** All that goes to one bound chat: in order, and sent again after a rate limit or a lost connection. */
+export class Outbox {
+  readonly binding: ChannelBinding;
+  readonly #getAdapter: () => ChatAdapter | undefined;
+  readonly #log: MessagingLogger;
+  #last = Promise.resolve();
+  #waiting = 0;
+  #deadline = 0;
+  #isClosed = false;
+  #wake?: () => void;
+
+  constructor(binding: ChannelBinding, getAdapter: () => ChatAdapter | undefined, log: MessagingLogger) {
+    this.binding = binding;
+    this.#getAdapter = getAdapter;
+    this.#log = log;
+  }
+
+  /** More steps wait behind the running one, so what is only of the moment is out of date already. */
+  get isBehind(): boolean {
+    return this.#waiting > 0;
+  }
+
+  /** Runs the step after all earlier ones, once the platform is there. The sending methods are for use inside one. */
+  enqueue(step: Step): void {
+    const deadline = Date.now() + DELIVERY_PATIENCE_MS;
+    this.#waiting++;
+    this.#last = this.#last.then(async () => {
+      this.#waiting--;
+      this.#deadline = deadline;
+      try {
+        await step(await this.#insist(async ({ capabilities }) => capabilities));
+      } catch (error) {
+        if (!this.#isClosed) this.#logFailure(error);
+      }
+    });
+  }
+
+  /** Drops what still waits: the chat is no longer this session's. */
+  close(): void {
+    this.#isClosed = true;
+    this.#wake?.();
+  }
+
+  /** Sends a text of any length. Its beginning takes the place of the message `over`, where that can be edited. */
+  async send(text: string, over?: string): Promise<void> {
+    const { maxMessageLength, messageEditing } = await this.#insist(async ({ capabilities }) => capabilities);
+    const { channelId } = this.binding;
+    const chunks = splitText(text, maxMessageLength);
+    if (over && messageEditing && chunks[0] && (await this.#replace(over, chunks[0]))) chunks.shift();
+    for (const chunk of chunks) await this.#insist((adapter) => adapter.sendText(channelId, chunk, this.#options));
+  }
+
+  sendButtons(text: string, buttons: InlineButton[]): Promise<SentMessageRef> {
+    return this.#insist((adapter) => adapter.sendButtons(this.binding.channelId, text, buttons, this.#options));
+  }
+
+  async sendFile(file: Buffer, name: string, caption: string): Promise<void> {
+    await this.#insist((adapter) => adapter.sendFile(this.binding.channelId, file, name, caption, this.#options));
+  }
+
+  /** Posts or edits a message that a later one will replace, so it is tried once. Gives the message's id. */
+  async draft(text: string, messageId?: string): Promise<string> {
+    const adapter = this.#adapter();
+    const { channelId } = this.binding;
+    const shown = text.slice(0, adapter.capabilities.maxMessageLength).toWellFormed();
+    if (!messageId) return (await adapter.sendText(channelId, shown, this.#options)).messageId;
+    await adapter.editMessage(channelId, messageId, shown, this.#options);
+    return messageId;
+  }
+
+  async showTyping(): Promise<void> {
+    await this.#adapter().sendTyping(this.binding.channelId, this.#options);
+  }
+
+  /** Not in order and never failing: buttons that stay are dead all the same. */
+  clearButtons(messageId: string): void {
+    this.#getAdapter()
+      ?.clearButtons?.(this.binding.channelId, messageId, this.#options)
+      .catch(() => {});
+  }
+
+  get #options() {
+    return { threadId: this.binding.threadId };
+  }
+
+  /** False when the message is gone or too old to be edited. */
+  async #replace(messageId: string, text: string): Promise<boolean> {
+    try {
+      await this.#insist((adapter) => adapter.editMessage(this.binding.channelId, messageId, text, this.#options));
+      return true;
+    } catch (error) {
+      // It says the same already: an earlier attempt arrived, and only its answer was lost.
+      return /not modified/i.test(messageOf(error));
+    }
+  }
+
+  #adapter(): ChatAdapter {
+    const adapter = this.#getAdapter();
+    if (this.#isClosed || !adapter?.isConnected()) throw new Error('The platform is not connected');
+    return adapter;
+  }
+
+  async #insist<Result>(call: (adapter: ChatAdapter) => Promise<Result>): Promise<Result> {
+    for (let delay = FIRST_RETRY_MS; ; delay = Math.min(delay * 2, LONGEST_RETRY_MS)) {
+      try {
+        return await call(this.#adapter());
+      } catch (error) {
+        const pause = Math.max(delay, retryAfterMs(error) ?? 0);
+        const mayPass = isPassing(error) || !this.#getAdapter()?.isConnected();
+        if (this.#isClosed || !mayPass || Date.now() + pause > this.#deadline) throw error;
+        await this.#pause(pause);
+      }
+    }
+  }
+
+  #pause(ms: number): Promise<void> {
+    return new Promise((resolve) => {
+      const timer = setTimeout(resolve, ms);
+      this.#wake = () => {
+        clearTimeout(timer);
+        resolve();
+      };
+    });
+  }
+
+  #logFailure(error: unknown): void {
+    const { id: bindingId, sessionId } = this.binding;
+    const fields = { sessionId, bindingId, ...chatOf(this.binding), error: messageOf(error) };
+    this.#log.error('renderer failed to emit event to chat', { event: 'renderer_failed', ...fields });
+  }
+}

@@ -1,0 +1,80 @@
+import type { SessionError, SessionEvent } from '@velto/shared/protocol/sessions';
+import type { Prompts } from '../prompts/index.ts';
+import type { Outbox } from './outbox.ts';
+import { ProgressView } from './progress-view.ts';
+import type { RunEvent, RunView } from './run-view.ts';
+import { StreamingView } from './streaming-view.ts';
+
+const MAX_ERROR_LENGTH = 500;
+const CREDENTIALS_NOTICE =
+  '🔐 Credentials are required to continue. Open the desktop app to review and submit them securely.';
+
+function errorLine(error: string | SessionError): string {
+  const text = typeof error === 'string' ? error : [error.title, error.message].filter(Boolean).join(': ');
+  return `❌ ${text.replace(/\s+/g, ' ').trim().slice(0, MAX_ERROR_LENGTH).toWellFormed()}`;
+}
+
+/** Turns the events of a session into what one of its chats is sent. */
+export class Renderer {
+  readonly #outbox: Outbox;
+  readonly #prompts: Prompts;
+  #run?: RunView;
+
+  constructor(outbox: Outbox, prompts: Prompts) {
+    this.#outbox = outbox;
+    this.#prompts = prompts;
+  }
+
+  handle(event: SessionEvent): void {
+    switch (event.type) {
+      case 'text_delta':
+      case 'text_complete':
+      case 'tool_start':
+      case 'tool_result':
+        return this.#show(event);
+      case 'user_message':
+        // A message that waited starts its turn with no "complete" for the turn before.
+        return event.status === 'processing' ? this.#endRun('finish') : undefined;
+      case 'complete':
+        return this.#endRun('finish');
+      case 'error':
+      case 'typed_error':
+        this.#endRun('abandon');
+        return this.#post(errorLine(event.error));
+      case 'permission_request':
+        return this.#prompts.permissions.post(this.#outbox, event.request);
+      case 'plan_submitted':
+        return this.#prompts.plans.post(this.#outbox, event.message);
+      case 'question_request':
+        return this.#post(this.#prompts.questions.ask(event.sessionId, event.request));
+      case 'credential_request':
+      case 'auth_request':
+        return this.#post(CREDENTIALS_NOTICE);
+    }
+  }
+
+  dispose(): void {
+    this.#endRun('abandon');
+    this.#outbox.close();
+  }
+
+  #show(event: RunEvent): void {
+    const isHelperText = event.type === 'text_complete' && event.parentToolUseId;
+    if (isHelperText) return;
+    const { responseMode } = this.#outbox.binding.config;
+    this.#run ??=
+      responseMode === 'streaming'
+        ? new StreamingView(this.#outbox)
+        : new ProgressView(this.#outbox, { hasBubble: responseMode === 'progress' });
+    this.#run.handle(event);
+  }
+
+  #endRun(how: 'finish' | 'abandon'): void {
+    this.#run?.[how]();
+    this.#run = undefined;
+  }
+
+  #post(text: string): void {
+    this.#outbox.enqueue(() => this.#outbox.send(text));
+  }
+}

@@ -1,0 +1,15 @@
+import type { SessionEventOf } from '@velto/shared/protocol/sessions';
+
+export type RunEvent = SessionEventOf<'text_delta' | 'text_complete' | 'tool_start' | 'tool_result'>;
+
+/** How one run of an agent shows in one chat. Each run has a view of its own, so none inherits the text of another. */
+export interface RunView {
+  handle(event: RunEvent): void;
+  /** Sends what is still owed of the answer. */
+  finish(): void;
+  /** Leaves the chat as it is. */
+  abandon(): void;
+}
+
+export const toolLabel = ({ toolDisplayName, toolName }: SessionEventOf<'tool_start'>): string =>
+  `🔧 ${toolDisplayName || toolName || 'tool'}`;

@@ -1,0 +1,94 @@
+import type { PermissionRequest } from '@velto/shared/protocol/sessions';
+import type { AdapterCapabilities, ButtonPress } from '../adapters/contract.ts';
+import { isSameChat } from '../chat.ts';
+import type { GatewayContext } from '../context.ts';
+import type { Outbox } from '../outbound/outbox.ts';
+import { formatPermissionText } from './permission-text.ts';
+
+const MAX_NOTICE_DESCRIPTION = 500;
+
+/** One request in one chat. */
+interface Prompt {
+  requestId: string;
+  outbox: Outbox;
+  /** Of the message with its buttons, once that is posted. */
+  messageId?: string;
+}
+
+/** Tool calls that wait for "Allow" or "Deny". */
+export class PermissionPrompts {
+  readonly #context: GatewayContext;
+  readonly #live = new Set<Prompt>();
+
+  constructor(context: GatewayContext) {
+    this.#context = context;
+  }
+
+  post(outbox: Outbox, request: PermissionRequest): void {
+    const { requestId } = request;
+    // The engine repeats open requests at the end of every turn.
+    if (this.#of(requestId).some((prompt) => prompt.outbox === outbox)) return;
+    const prompt: Prompt = { requestId, outbox };
+    this.#live.add(prompt);
+    outbox.enqueue((capabilities) => this.#show(prompt, request, capabilities));
+  }
+
+  /** Takes the buttons off what was answered elsewhere or is no longer asked. */
+  sweep(sessionId: string): void {
+    for (const prompt of this.#live) {
+      if (prompt.outbox.binding.sessionId === sessionId && !this.#isOpen(prompt)) this.#close(prompt);
+    }
+  }
+
+  /** Gives the reply; nothing for a press that came too late. */
+  answer(press: ButtonPress, requestId: string, allowed: boolean): string | undefined {
+    const { sessions, log } = this.#context;
+    const prompts = this.#of(requestId);
+    const pressed = prompts.find(({ outbox }) => isSameChat(outbox.binding, press));
+    if (!pressed || !this.#isOpen(pressed)) {
+      const fields = { requestId, channelId: press.channelId, senderId: press.senderId };
+      log.info('perm press dropped: no live prompt for requestId', { event: 'perm_press_stale', ...fields });
+      return undefined;
+    }
+    for (const prompt of prompts) this.#close(prompt);
+    const { sessionId } = pressed.outbox.binding;
+    const delivered = sessions.respondToPermission(sessionId, requestId, allowed, false);
+    const fields = { requestId, sessionId, allowed, delivered };
+    log.info('perm response routed to session manager', { event: 'perm_response_routed', ...fields });
+    if (!delivered) return undefined;
+    return allowed ? '✅ Allowed' : '❌ Denied';
+  }
+
+  async #show(prompt: Prompt, request: PermissionRequest, capabilities: AdapterCapabilities): Promise<void> {
+    const { outbox, requestId } = prompt;
+    if (!this.#live.has(prompt)) return;
+    const { platform, config } = outbox.binding;
+    const text = formatPermissionText(request);
+    const fits = text.length <= capabilities.maxMessageLength;
+    if (config.approvalChannel !== 'chat' || !capabilities.inlineButtons || !fits) {
+      const description = request.description.slice(0, MAX_NOTICE_DESCRIPTION).toWellFormed();
+      const approve = platform === 'whatsapp' ? 'Approve it' : 'Approve';
+      return outbox.send(`⏸ Permission required: ${description}\n${approve} in the desktop app to continue.`);
+    }
+    const { messageId } = await outbox.sendButtons(text, [
+      { id: `perm:allow:${requestId}`, label: '✅ Allow' },
+      { id: `perm:deny:${requestId}`, label: '❌ Deny' },
+    ]);
+    prompt.messageId = messageId;
+    if (!this.#live.has(prompt)) this.#close(prompt);
+  }
+
+  #of(requestId: string): Prompt[] {
+    return [...this.#live].filter((prompt) => prompt.requestId === requestId);
+  }
+
+  #isOpen({ outbox, requestId }: Prompt): boolean {
+    const open = this.#context.sessions.getOpenPermissionRequests(outbox.binding.sessionId);
+    return open.some((request) => request.requestId === requestId);
+  }
+
+  #close(prompt: Prompt): void {
+    this.#live.delete(prompt);
+    if (prompt.messageId) prompt.outbox.clearButtons(prompt.messageId);
+  }
+}

@@ -1,0 +1,78 @@
+import type { BotAdapter } from '../adapters/contract.ts';
+import { messageOf } from '../message-of.ts';
+import { credentialId, MISSING_CREDENTIALS, withoutSecrets, type BotPlatform } from './bot-credentials.ts';
+import type { WorkspaceMessagingState } from './workspace.ts';
+
+export async function readCredential(workspace: WorkspaceMessagingState, platform: BotPlatform): Promise<string> {
+  const stored = await workspace.options.credentialManager.get(credentialId(workspace.id, platform)).catch(() => null);
+  return stored?.value ?? '';
+}
+
+/** Connects from the stored credential. Gives the reason when that fails, which the status then shows too. */
+export async function connectBot(
+  workspace: WorkspaceMessagingState,
+  platform: BotPlatform,
+): Promise<string | undefined> {
+  const { gateway, options, log } = workspace;
+  const isCurrent = workspace.beginLink(platform);
+  let token = '';
+  let adapter: BotAdapter | undefined;
+  try {
+    await gateway.unregisterAdapter(platform);
+    token = await readCredential(workspace, platform);
+    if (!token) throw new Error(MISSING_CREDENTIALS[platform]);
+    const { createAdapter } = await options.platforms[platform]();
+    if (!isCurrent()) return undefined;
+
+    adapter = createAdapter();
+    gateway.registerAdapter(adapter);
+    await startAdapter(workspace, adapter, token, isCurrent);
+    if (!isCurrent()) await gateway.destroyAdapter(adapter);
+    return undefined;
+  } catch (failure) {
+    const error = withoutSecrets(messageOf(failure), token);
+    log.error(`failed to connect ${platform}`, { event: `${platform}_connect_failed`, error });
+    if (isCurrent()) {
+      workspace.setStatus(platform, { state: 'error', lastError: error });
+      await gateway.unregisterAdapter(platform);
+    } else if (adapter) await gateway.destroyAdapter(adapter);
+    return error;
+  }
+}
+
+async function startAdapter(
+  workspace: WorkspaceMessagingState,
+  adapter: BotAdapter,
+  token: string,
+  isCurrent: () => boolean,
+): Promise<void> {
+  const { platform } = adapter;
+  const entry = workspace.config.platform(platform);
+  await adapter.initialize({
+    token,
+    endpoints: workspace.options.endpoints,
+    acceptedSupergroupChatId: entry?.supergroup?.chatId,
+    logger: workspace.log.child({ component: `${platform}-adapter`, platform }),
+  });
+  if (!isCurrent()) return;
+
+  let status: Parameters<typeof workspace.setStatus>[1] = { state: 'connected' };
+  adapter.onStatus?.((change) => {
+    const error = change.state === 'connected' ? undefined : change.error;
+    status = { state: change.state, lastError: error && withoutSecrets(error, token) };
+    if (isCurrent()) workspace.setStatus(platform, status);
+  });
+  const botName = await askBotName(adapter);
+  if (!isCurrent()) return;
+  workspace.botUsernames.set(platform, botName);
+  workspace.setStatus(platform, { ...status, identity: botName ?? entry?.domain });
+}
+
+async function askBotName(adapter: BotAdapter): Promise<string | undefined> {
+  try {
+    const info = await adapter.getBotInfo();
+    return info?.username ?? info?.name;
+  } catch {
+    return undefined;
+  }
+}

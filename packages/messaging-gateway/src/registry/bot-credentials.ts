@@ -1,0 +1,44 @@
+import type { CredentialId } from '@velto/shared/credentials/types';
+import type { LarkCredentials, SlackCredentials } from '@velto/shared/protocol/messaging';
+import { parseJsonLine } from '@velto/shared/utils/json-lines';
+
+export interface BotCredentials {
+  telegram: string;
+  lark: LarkCredentials;
+  discord: string;
+  slack: SlackCredentials;
+}
+
+export type BotPlatform = keyof BotCredentials;
+
+export const BOT_PLATFORMS = ['telegram', 'lark', 'discord', 'slack'] as const satisfies BotPlatform[];
+
+export const MISSING_CREDENTIALS: Record<BotPlatform, string> = {
+  telegram: 'Telegram token is missing.',
+  lark: 'Lark credentials are missing.',
+  discord: 'Discord bot token is missing.',
+  slack: 'Slack credentials are missing.',
+};
+
+export const credentialId = (workspaceId: string, platform: BotPlatform): CredentialId => ({
+  type: 'messaging_bearer',
+  workspaceId,
+  name: platform,
+});
+
+/** What of a stored credential names its bot, so that a renewed token is still known as the same one. */
+export function botKey(platform: BotPlatform, stored: string): unknown {
+  if (platform === 'telegram') return stored.split(':')[0];
+  if (platform === 'discord') return stored.split('.')[0];
+  const { appId, appToken } = parseJsonLine(stored) ?? {};
+  return platform === 'lark' ? appId : (/^xapp-\d+-(\w+)-/.exec(String(appToken))?.[1] ?? appToken);
+}
+
+/** Libraries repeat addresses and headers in their errors. */
+export function withoutSecrets(text: string, stored: string): string {
+  const { appSecret, botToken, appToken } = parseJsonLine(stored) ?? {};
+  return [stored, appSecret, botToken, appToken].reduce<string>(
+    (rest, secret) => (secret ? rest.replaceAll(String(secret), '[secret]') : rest),
+    text,
+  );
+}

@@ -1,0 +1,105 @@
+import type {
+  AllowPendingSenderResult,
+  BindingAccess,
+  MessagingPendingSenderInfo,
+  MessagingPlatformAccessMode,
+  MessagingPlatformOwnerInfo as Owner,
+  PendingEntryKey,
+  PlatformId,
+} from '@velto/shared/protocol/messaging';
+import type { ChatEvent } from '../adapters/contract.ts';
+import type { WorkspaceMessagingState } from './workspace.ts';
+
+function requireOwnerLists(platform: PlatformId): void {
+  if (platform !== 'telegram') throw new Error('Owner lists are only supported on Telegram in this build.');
+}
+
+export const getOwners = ({ config }: WorkspaceMessagingState, platform: PlatformId = 'telegram'): Owner[] =>
+  config.platform(platform)?.owners ?? [];
+
+/** The first owner makes the bot private, unless the user has chosen otherwise. */
+function addOwner(workspace: WorkspaceMessagingState, owner: Omit<Owner, 'addedAt'>): void {
+  const owners = [...getOwners(workspace), { ...owner, addedAt: Date.now() }];
+  const accessMode = workspace.config.platform('telegram')?.accessMode ?? 'owner-only';
+  workspace.config.patchPlatform('telegram', { owners, accessMode });
+  workspace.emitBindingChanged();
+}
+
+/** Whoever redeems a code has it from the user. On Telegram the list of owners says who is trusted, and nothing else. */
+export function trustPairedSender(workspace: WorkspaceMessagingState, sender: ChatEvent): void {
+  const { config, log } = workspace;
+  const { platform, senderId } = sender;
+  if (platform !== 'telegram') {
+    const known = config.platform(platform)?.pairedSenderIds ?? [];
+    if (!known.includes(senderId)) config.patchPlatform(platform, { pairedSenderIds: [...known, senderId] });
+  } else if (getOwners(workspace).length === 0) {
+    addOwner(workspace, { userId: senderId, displayName: sender.senderName, username: sender.senderUsername });
+    log.info('seeded first owner', { event: 'first_owner_seeded', platform, ownerId: senderId });
+  }
+}
+
+export function setOwners(workspace: WorkspaceMessagingState, platform: PlatformId, owners: Owner[]): Owner[] {
+  requireOwnerLists(platform);
+  const distinct = new Map(owners.map((owner) => [owner.userId, owner]));
+  workspace.config.patchPlatform(platform, { owners: [...distinct.values()] });
+  workspace.emitBindingChanged();
+  return getOwners(workspace);
+}
+
+export function setAccessMode(
+  workspace: WorkspaceMessagingState,
+  platform: PlatformId,
+  accessMode: MessagingPlatformAccessMode,
+): void {
+  if (platform !== 'telegram') throw new Error('Access mode is only supported on Telegram in this build.');
+  workspace.config.patchPlatform(platform, { accessMode });
+  if (accessMode === 'owner-only') {
+    const open = workspace.bindings
+      .getAll()
+      .filter((it) => it.platform === platform && it.config.accessMode === 'open');
+    for (const { id } of open) setBindingAccess(workspace, id, { mode: 'inherit' });
+  }
+  workspace.emitBindingChanged();
+}
+
+export function setBindingAccess(
+  { bindings }: WorkspaceMessagingState,
+  bindingId: string,
+  access: BindingAccess,
+): void {
+  const accessMode = access.mode ?? 'inherit';
+  const allowedSenderIds = accessMode === 'allow-list' ? (access.allowedSenderIds ?? []) : [];
+  if (!bindings.updateBindingConfig(bindingId, { accessMode, allowedSenderIds })) throw new Error('Binding not found');
+}
+
+export function allowPendingSender(
+  workspace: WorkspaceMessagingState,
+  platform: PlatformId,
+  userId: string,
+  key?: PendingEntryKey,
+): AllowPendingSenderResult {
+  requireOwnerLists(platform);
+  const entry = workspace.pending.find(platform, userId, key);
+  if (!entry) throw new Error('Pending sender not found — they may have been dismissed.');
+  if (entry.reason === 'not-on-binding-allowlist') return allowInOneChat(workspace, entry);
+
+  const { displayName, username } = entry;
+  const isOwner = getOwners(workspace).some((owner) => owner.userId === userId);
+  if (!isOwner) addOwner(workspace, { userId, displayName, username });
+  workspace.pending.dismiss(platform, userId);
+  return { owners: getOwners(workspace) };
+}
+
+function allowInOneChat(
+  workspace: WorkspaceMessagingState,
+  entry: MessagingPendingSenderInfo,
+): AllowPendingSenderResult {
+  const { platform, userId, reason, bindingId } = entry;
+  if (!bindingId) throw new Error('Pending entry is binding-scoped but has no bindingId.');
+  workspace.pending.dismiss(platform, userId, { reason, bindingId });
+  const binding = workspace.bindings.findById(bindingId);
+  if (!binding) throw new Error('Binding no longer exists — pending entry dismissed.');
+  const allowedSenderIds = [...new Set([...binding.config.allowedSenderIds, userId])];
+  setBindingAccess(workspace, bindingId, { mode: 'allow-list', allowedSenderIds });
+  return { owners: getOwners(workspace), bindingId };
+}

@@ -1,0 +1,93 @@
+import { readdirSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { WhatsAppUiEvent } from '@velto/shared/protocol/messaging';
+import type { LinkedDeviceAdapter } from '../adapters/contract.ts';
+import { messageOf } from '../message-of.ts';
+import type { WorkspaceMessagingState } from './workspace.ts';
+
+const MIN_PHONE_DIGITS = 8;
+
+const authStateDir = ({ options, id }: WorkspaceMessagingState) => join(options.getMessagingDir(id), 'whatsapp-auth');
+
+function hasAuthState(workspace: WorkspaceMessagingState): boolean {
+  try {
+    return readdirSync(authStateDir(workspace)).some((name) => !name.startsWith('.'));
+  } catch {
+    return false;
+  }
+}
+
+/** Starts a fresh worker. Settles when that runs; its events tell whether the account is linked. */
+export async function startWhatsApp(workspace: WorkspaceMessagingState): Promise<void> {
+  const { gateway, options, config } = workspace;
+  if (!options.whatsapp) throw new Error('WhatsApp support is not configured on this server');
+  const isCurrent = workspace.beginLink('whatsapp');
+  try {
+    await gateway.unregisterAdapter('whatsapp');
+    const { createAdapter } = await options.platforms.whatsapp();
+    if (!isCurrent()) return;
+
+    const adapter = createAdapter();
+    adapter.onEvent((event) => isCurrent() && onWhatsAppEvent(workspace, event));
+    gateway.registerAdapter(adapter);
+    const selfChatMode = config.platform('whatsapp')?.selfChatMode ?? true;
+    const logger = workspace.log.child({ component: 'whatsapp-adapter', platform: 'whatsapp' });
+    const worker = { ...options.whatsapp, pairingMode: options.whatsapp.pairingMode ?? 'qr' };
+    await adapter.initialize({ ...worker, authStateDir: authStateDir(workspace), selfChatMode, logger });
+    if (!isCurrent()) return await gateway.destroyAdapter(adapter);
+    config.patchPlatform('whatsapp', { enabled: true, selfChatMode }, true);
+    workspace.log.info('WhatsApp adapter started', { event: 'whatsapp_adapter_started' });
+  } catch (error) {
+    if (isCurrent()) workspace.setStatus('whatsapp', { state: 'error', lastError: messageOf(error) });
+    throw error;
+  }
+}
+
+export async function restoreWhatsApp(workspace: WorkspaceMessagingState): Promise<void> {
+  if (!hasAuthState(workspace)) {
+    return workspace.setStatus('whatsapp', {
+      state: 'reconnect_required',
+      lastError: 'WhatsApp needs to be linked again.',
+    });
+  }
+  await startWhatsApp(workspace).catch((error: unknown) => {
+    const fields = { event: 'whatsapp_restore_failed', error: messageOf(error) };
+    workspace.log.error('background WhatsApp restore failed', fields);
+  });
+}
+
+export async function submitWhatsAppPhone(workspace: WorkspaceMessagingState, phoneNumber: string): Promise<void> {
+  const adapter = workspace.gateway.getAdapter('whatsapp') as LinkedDeviceAdapter | undefined;
+  if (!adapter) throw new Error('WhatsApp not started — call startWhatsAppConnect first');
+  const digits = phoneNumber.replace(/\D/g, '');
+  if (digits.length < MIN_PHONE_DIGITS) throw new Error('Phone number looks too short');
+  await adapter.requestPairingCode(digits);
+}
+
+export async function forgetWhatsApp(workspace: WorkspaceMessagingState): Promise<void> {
+  const authDir = authStateDir(workspace);
+  await rm(authDir, { recursive: true, force: true });
+  workspace.log.info('forgot WhatsApp auth state', { event: 'whatsapp_auth_forgotten', authDir });
+}
+
+function onWhatsAppEvent(workspace: WorkspaceMessagingState, event: WhatsAppUiEvent): void {
+  workspace.push(RPC_CHANNELS.messaging.WA_UI_EVENT, { workspaceId: workspace.id, event });
+  switch (event.type) {
+    case 'qr':
+      return workspace.setStatus('whatsapp', { state: 'reconnect_required', lastError: 'QR scan required' });
+    case 'connected':
+      return workspace.setStatus('whatsapp', { state: 'connected', identity: event.name ?? event.jid });
+    case 'disconnected': {
+      const state = event.loggedOut ? 'reconnect_required' : 'disconnected';
+      return workspace.setStatus('whatsapp', { state, identity: undefined, lastError: event.reason });
+    }
+    case 'unavailable':
+      return workspace.setStatus('whatsapp', { state: 'error', identity: undefined, lastError: event.message });
+    case 'error':
+      // The adapter is asked, not the status: a worker that has died must not show as connected.
+      if (workspace.gateway.hasConnectedAdapter('whatsapp')) return;
+      return workspace.setStatus('whatsapp', { state: 'error', lastError: event.message });
+  }
+}

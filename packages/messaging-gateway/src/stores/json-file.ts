@@ -1,0 +1,71 @@
+import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { readJsonFileSync } from '@velto/shared/utils/files';
+import { writeJsonFile } from '@velto/shared/utils/json-store';
+import type { ZodType } from 'zod';
+import type { MessagingLogger } from '../logger.ts';
+import { messageOf } from '../message-of.ts';
+
+export interface StoreOptions {
+  storageDir: string;
+  /** Where older builds kept the file; it is copied from there once. */
+  legacyStorageDir?: string;
+  logger: MessagingLogger;
+}
+
+/** The file behind a store. Failures are logged and no more: what the store holds in memory stands. */
+export class JsonFile<Content> {
+  readonly #filePath: string;
+  readonly #subject: string;
+  readonly #schema: ZodType<Content>;
+  readonly #log: MessagingLogger;
+
+  /** `subject` begins the names of its log events. */
+  constructor(name: string, subject: string, schema: ZodType<Content>, options: StoreOptions) {
+    this.#filePath = join(options.storageDir, name);
+    this.#subject = subject;
+    this.#schema = schema;
+    this.#log = options.logger;
+    if (options.legacyStorageDir) this.#migrate(join(options.legacyStorageDir, name));
+  }
+
+  read(whenMissing: Content, whenUnreadable = whenMissing): Content {
+    if (!existsSync(this.#filePath)) return whenMissing;
+    try {
+      return this.#schema.parse(readJsonFileSync(this.#filePath));
+    } catch (error) {
+      this.#logFailure('load', error);
+      return whenUnreadable;
+    }
+  }
+
+  /** A file that could not be read is kept aside first. */
+  write(content: Content): void {
+    try {
+      writeJsonFile(this.#filePath, content, (stored) => this.#schema.safeParse(stored).success);
+    } catch (error) {
+      this.#logFailure('save', error);
+    }
+  }
+
+  #migrate(legacyFile: string): void {
+    const filePath = this.#filePath;
+    if (existsSync(filePath) || !existsSync(legacyFile)) return;
+    try {
+      mkdirSync(dirname(filePath), { recursive: true });
+      copyFileSync(legacyFile, filePath);
+      this.#log.info('migrated from legacy location', { event: `${this.#subject}_migrated`, legacyFile, filePath });
+    } catch (error) {
+      this.#logFailure('migration', error);
+    }
+  }
+
+  #logFailure(step: 'load' | 'save' | 'migration', error: unknown): void {
+    const event = `${this.#subject}_${step}_failed`;
+    this.#log.error(`${step} failed`, { event, filePath: this.#filePath, error: messageOf(error) });
+  }
+}
+
+/** One damaged entry does not cost the others. */
+export const validEntries = <Entry>(schema: ZodType<Entry>, entries: unknown[]): Entry[] =>
+  entries.flatMap((entry) => schema.safeParse(entry).data ?? []);

@@ -1,0 +1,49 @@
+import { join } from 'node:path';
+import { createMessagingBootstrap, type MessagingBootstrapOptions } from '@velto/messaging-gateway/bootstrap';
+import { parseEndpoints } from '@velto/messaging-gateway/endpoints';
+import { createMessagingLogger } from '@velto/messaging-gateway/logger';
+import { getWorkspaceDataPath } from '@velto/shared/config/paths';
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { getCredentialManager } from '@velto/shared/credentials/manager';
+import type { HandlerDeps } from '../handlers/deps.ts';
+import { storeAttachment } from '../handlers/files/store-attachment.ts';
+import type { EventSink } from '../transport/types.ts';
+
+const WHATSAPP_WORKER = 'packages/messaging-whatsapp-worker/src/index.ts';
+
+export type MessagingHost = ReturnType<typeof createMessagingHost>;
+
+/** The messaging gateway as every host runs it. */
+export function createMessagingHost(
+  deps: Pick<HandlerDeps, 'sessionManager' | 'platform'>,
+  options: Partial<MessagingBootstrapOptions> = {},
+) {
+  const { sessionManager, platform } = deps;
+  const messaging = createMessagingBootstrap({
+    sessionManager,
+    credentialManager: getCredentialManager(),
+    storeAttachment: (workspaceId, sessionId, file) => storeAttachment(deps, workspaceId, sessionId, file),
+    getMessagingDir: (workspaceId) => join(getWorkspaceDataPath(workspaceId), 'messaging'),
+    getLegacyMessagingDir(workspaceId) {
+      const workspace = getWorkspaceByNameOrId(workspaceId);
+      return workspace ? join(workspace.rootPath, 'messaging') : undefined;
+    },
+    whatsapp: { workerEntry: join(import.meta.dirname, '../../../..', WHATSAPP_WORKER) },
+    endpoints: parseEndpoints(process.env.VELTO_MESSAGING_ENDPOINTS),
+    logger: createMessagingLogger(platform.logger),
+    ...options,
+  });
+  sessionManager.setMessagingRegistry(messaging.registry);
+
+  return {
+    registry: messaging.registry,
+    dispose: messaging.dispose,
+    /** Sends the engine's events to the clients and to the chats. */
+    setSessionEventSink(push: EventSink): void {
+      messaging.setPublisher(push);
+      sessionManager.setEventSink(messaging.wrapSink(push));
+    },
+    /** Once the sessions are read: messages that waited on a platform arrive at once and must find theirs. */
+    start: () => messaging.initializeWorkspaces(sessionManager.getWorkspaces().map(({ id }) => id)),
+  };
+}
