@@ -11,6 +11,9 @@ const sharedConfig = resolve(import.meta.dirname, '../../packages/shared/src/con
 
 export const DEV_SERVER_PORT = 5173;
 
+/** Loaded apart from the main page, and still what most windows show first. */
+const CANVAS_MODULE = '/AirSurface.tsx';
+
 /** Every page shell of the renderer folder is an entry of the build, but for the developers' own. */
 function pageEntries(): string[] {
   return existsSync(root)
@@ -40,15 +43,27 @@ function bridgeScript(): Plugin {
  */
 function startPage(): Plugin {
   const folder = resolve(import.meta.dirname, 'dist/renderer');
+  const canvasFiles = new Set<string>();
   return {
     name: 'velto:start-page',
     apply: 'build',
+    generateBundle(_options, bundle) {
+      const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
+      const surface = chunks.find(({ moduleIds }) => moduleIds.some((id) => id.endsWith(CANVAS_MODULE)));
+      canvasFiles.clear();
+      if (surface) canvasFiles.add(surface.fileName);
+      for (const name of canvasFiles) {
+        for (const needed of chunks.find(({ fileName }) => fileName === name)?.imports ?? []) canvasFiles.add(needed);
+      }
+    },
     closeBundle() {
       const page = readFileSync(join(folder, 'index.html'), 'utf8');
       const script = /<script type="module" crossorigin src="([^"]+)"><\/script>/g;
+      const preload = (href: string) => `<link rel="modulepreload" crossorigin href="${href}">`;
+      const canvas = [...canvasFiles].map((name) => preload(`./${name}`)).join('');
       writeFileSync(
         join(folder, 'start.html'),
-        page.replace(script, '<link rel="modulepreload" crossorigin href="$1">'),
+        page.replace(script, preload('$1')).replace('</head>', `${canvas}</head>`),
       );
     },
   };

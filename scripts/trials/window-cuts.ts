@@ -10,23 +10,14 @@ import { seedConnection, startTestServer } from '@velto/test-kit/server-process'
 import { makeTestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';
 import { CuttingProxy } from '../lib/cutting-proxy.ts';
+import { PATIENCE_MS, settle } from '../lib/settle.ts';
 
 /** More than a server keeps for an absent client. */
 const FLOOD_EVENTS = 520;
-const PATIENCE_MS = 60_000;
 
 export default async function run(): Promise<string[]> {
   const { answers, chats } = await cutTwoWindows(20);
   return [`after 20 cuts both windows show the ${chats} chats and ${answers} answers that are on disk`];
-}
-
-/** Waits until `findFault` finds none. */
-async function settle(findFault: () => Promise<string | false | undefined>): Promise<void> {
-  const end = Date.now() + PATIENCE_MS;
-  for (let fault = await findFault(); fault; fault = await findFault()) {
-    if (Date.now() > end) throw new Error(fault);
-    await wait(50);
-  }
 }
 
 /** Somebody else who works on the second server, over a line that holds. */

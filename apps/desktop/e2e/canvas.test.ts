@@ -75,6 +75,13 @@ test('a drag is one step of undo, and what is binned comes back with its answer'
   await expect.poll(placeOfBlock).toBe(before);
 
   await block().locator('header').click();
+  await press('Control+d');
+  await expect.poll(async () => (await stored()).blocks.length).toBe(3);
+  await press('Control+z');
+  await expect.poll(async () => (await stored()).blocks.length).toBe(2);
+  await button('Show everything').click();
+
+  await block().locator('header').click();
   await press('Delete');
   await block().waitFor({ state: 'detached' });
   await button('Bin').click();

@@ -62,6 +62,18 @@ it('loses no edit and no answer among two windows, the assistant, a cut and a ki
   expect((await states()).toSorted()).toEqual(['endless-block idle', 'its idle', 'quick done', 'theirs idle']);
   expect(await ask<AirBlockOutput[]>(one, 'readBlockOutputs')).toMatchObject([{ blockId: 'quick', text: 'Answered.' }]);
 
+  // A frame takes its schedule along to another canvas.
+  const restarted = await ask(one, 'getCanvas');
+  const frames = [{ id: 'daily', blockIds: ['quick'], createdAt: 0 }];
+  await ask(one, 'changeCanvas', canvasChanges(restarted, { ...restarted, frames }));
+  const actions = ['daily', 'another'].map((group) => ({ type: 'air', canvas: empty.id, group }));
+  await one.invoke('automations:create', workspaceId, 'SchedulerTick', { cron: '0 9 1 1 *', enabled: false, actions });
+  const target = (await one.invoke('air:createCanvas', workspaceId, '')) as AirCanvas;
+  await ask(one, 'moveBlocksToCanvas', target.id, ['quick']);
+  expect(await one.invoke('automations:get', workspaceId)).toMatchObject({
+    automations: { SchedulerTick: [{ actions: [{ canvas: target.id }, { canvas: empty.id }] }] },
+  });
+
   // A colleague who is called into a chat answers once, and its briefing is not seen.
   await one.invoke('colleagues:create', workspaceId, { name: 'Ada', role: 'Reviews code' });
   const chat = (await one.invoke('sessions:create', workspaceId, { name: 'Chat' })) as Session;

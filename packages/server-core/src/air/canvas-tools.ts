@@ -1,5 +1,5 @@
 import type { CanvasStep, CanvasView } from '@velto/session-tools-core/types';
-import { applyCanvasEdits, buildProcess, compact, isLive, newBlockId, withStoredMode } from '@velto/shared/air/spec';
+import { applyCanvasEdits, buildProcess, canvasChanges, compact, isLive, newBlockId, withStoredMode } from '@velto/shared/air/spec';
 import type { AirBlock, AirCanvas, CanvasEdit, ProcessStep } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
 import { PERMISSION_MODE_ORDER } from '@velto/shared/permissions/mode-types';
@@ -38,9 +38,10 @@ const rightsOf = (block?: AirBlock) => PERMISSION_MODE_ORDER.indexOf(block?.perm
 /** A running or scheduled frame runs what it finds, so a block could have another do what it may not do itself. */
 function refuseWiderRights(before: AirCanvas, after: AirCanvas, originBlockId: string): void {
   const stored = new Map(before.blocks.map((block) => [block.id, block]));
+  // An answer that is fed to a block becomes part of what it is told.
+  const newlyFed = new Set(canvasChanges(before, after).edges?.added.map(({ to }) => to));
   for (const block of after.blocks) {
-    const old = stored.get(block.id);
-    const isChanged = old?.prompt !== block.prompt || old.permissionMode !== block.permissionMode;
+    const isChanged = stored.get(block.id) !== block || newlyFed.has(block.id);
     if (isChanged && rightsOf(block) > rightsOf(stored.get(originBlockId))) {
       throw new Error(
         `Air: block ${block.id} would run with more permissions than this one. Ask the user to change it.`,
@@ -58,7 +59,9 @@ function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[], origi
 }
 
 export function buildProcessOnCanvas(canvases: Canvases, place: Place, steps: ProcessStep[], originBlockId?: string) {
-  const { canvas, created } = buildProcess({ ...inputFor(canvases, place), steps, originBlockId });
+  const input = inputFor(canvases, place);
+  const { canvas, created } = buildProcess({ ...input, steps, originBlockId });
+  if (originBlockId) refuseWiderRights(input.canvas, canvas, originBlockId);
   canvases.announce(place, canvases.write(place, canvas));
   return created.map(({ id, prompt }) => ({ id, prompt }));
 }

@@ -262,6 +262,12 @@ it('lets no block write or raise one that has more permissions than itself', asy
 
   await expect(update('explores', { block: 'plain', permission_mode: 'execute' })).rejects.toThrow('more permissions');
   await expect(update('explores', { block: 'executes', prompt: 'Delete it all' })).rejects.toThrow('more permissions');
+  await expect(update('explores', { block: 'executes', enabled: true })).rejects.toThrow('more permissions');
+  const feeding = { op: 'connect', from: 'explores', to: 'executes' };
+  await expect(update('explores', feeding)).rejects.toThrow('more permissions');
+  const steps = [{ prompt: 'Delete it all', permissionMode: 'allow-all' as const }];
+  const building = canvasToolCallbacks(air.canvases, place, 'explores').buildAirProcessFn({ steps });
+  await expect(building).rejects.toThrow('more permissions');
   await update('explores', { block: 'plain', prompt: 'Read on' });
   await update('executes', { block: 'plain', permission_mode: 'ask' });
 

@@ -1,11 +1,13 @@
 import { findBlock, newBlockId } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { moveFrameSchedules } from '../../air/frame-schedules.ts';
 import type { Place } from '../../air/host.ts';
 import { runCode } from '../../air/run-code.ts';
 import { critiqueBlock, fanOutBlock } from '../../air/runs/follow-ups.ts';
 import { runGroup } from '../../air/runs/group-runs.ts';
 import { getWorkspaceAllowedDirs, getWorkspaceOrThrow, validateFilePath } from '../../domain/index.ts';
+import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { behindStartGate } from '../sessions/start-gate.ts';
@@ -76,13 +78,14 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
   server.handle(C.DESTROY_CANVAS, (_, workspaceId, id) => storage.destroyCanvas(rootOf(workspaceId), id));
 }
 
-function registerFiles(server: Server, { sessionManager: { air } }: HandlerDeps): void {
+function registerFiles(server: Server, { sessionManager }: HandlerDeps): void {
+  const { air } = sessionManager;
   const announceAssets = ({ workspace: { id: workspaceId, rootPath }, canvasId }: Place) => {
     const assets = storage.listCanvasAssets(rootPath, canvasId);
     server.push(C.CANVAS_ASSETS_UPDATED, { to: 'workspace', workspaceId }, workspaceId, { canvasId, assets });
     return assets;
   };
-  const move = (from: Place, toId: string, blockIds?: string[]) => {
+  const move = async (from: Place, toId: string, blockIds?: string[]) => {
     const root = from.workspace.rootPath;
     const ids = blockIds ?? air.canvases.load(from).blocks.map(({ id }) => id);
     if (ids.some((id) => air.runs.has(from, id))) throw new Error('Air: a block that is running cannot be moved.');
@@ -92,6 +95,14 @@ function registerFiles(server: Server, { sessionManager: { air } }: HandlerDeps)
     const to = { ...from, canvasId: toId };
     for (const place of [from, to]) air.canvases.announce(place);
     announceAssets(to);
+    const frameIds = air.canvases.load(to).frames?.map(({ id }) => id) ?? [];
+    if (frameIds.length > 0) {
+      // The blocks have moved. An automations file that is damaged runs nothing, and says so on its own page.
+      await moveFrameSchedules(root, from.canvasId, toId, frameIds).catch((error: unknown) =>
+        sessionLogger().warn('[Air] Schedules did not follow their frames:', error),
+      );
+      sessionManager.notifyConfigFileChange(root, 'automations.json');
+    }
     return count;
   };
   server.handle(C.MOVE_CANVAS_CONTENTS, (_, workspaceId, fromId, toId) => move(at(workspaceId, fromId), toId));

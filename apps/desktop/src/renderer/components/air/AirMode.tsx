@@ -1,16 +1,28 @@
 import { cn } from '@velto/ui';
 import { useAtom } from 'jotai';
-import { lazy, Suspense, useCallback, useEffect, useState } from 'react';
+import { Suspense, useCallback, useEffect, useState, type ComponentProps } from 'react';
 import { useAction } from '../../actions/registry.tsx';
 import { airOpenAtom, openAirAtStart } from '../../atoms/air.ts';
 import { hasCanvas } from '../../lib/air-focus.ts';
 import { getClassicModeEnabled, useClassicMode } from '../../lib/classic-mode.ts';
 import { CrashGuard } from '../window/CrashGuard.tsx';
-
-const loadSurface = () => import('./surface/AirSurface.tsx');
-const AirSurface = lazy(loadSurface);
+import type * as Surface from './surface/AirSurface.tsx';
 
 const EXIT_MS = 160;
+
+type SurfaceModule = typeof Surface;
+
+let loaded: SurfaceModule | undefined;
+const loadSurface = async () => (loaded = await import('./surface/AirSurface.tsx'));
+
+/** Not `lazy`: React holds back for 300 ms what has once suspended, even if its code was there at once. */
+function AirSurface(props: ComponentProps<SurfaceModule['default']>) {
+  const [surface, setSurface] = useState(loaded);
+  const [failure, setFailure] = useState<Error>();
+  useEffect(() => void loadSurface().then(setSurface, setFailure), []);
+  if (failure) throw failure;
+  return surface && <surface.default {...props} />;
+}
 
 /** A window begins on the canvas, but for classic mode and for one that was opened to show one page. */
 export function chooseStartingSurface(): void {

@@ -1,5 +1,6 @@
 import { cn } from '@velto/ui';
 import { useAtomValue } from 'jotai';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { panelCountAtom } from '../../atoms/panel-stack.ts';
 import { airOpenAtom } from '../../atoms/air.ts';
@@ -55,6 +56,9 @@ export function AppShell() {
   const { t } = useTranslation();
   const { isCompactMode } = useAppShellContext();
   const isCovered = useAtomValue(airOpenAtom);
+  // A window that starts on the canvas would wait for lists and a chat that nobody sees.
+  const [wasSeen, setSeen] = useState(!isCovered);
+  if (!isCovered && !wasSeen) setSeen(true);
   const layout = useShellLayout();
   const { showsSidebar, isRail, isSidebarFloating } = layout;
   useShellCommands(layout.toggleSidebar, layout.toggleFocusMode);
@@ -73,7 +77,7 @@ export function AppShell() {
       <WindowConnectionBanner />
       <main className="@container/shell relative flex min-h-0 flex-1" data-mobile-menu-root="true">
         {isSidebarFloating && <FloatingSidebar onClose={layout.closeFloatingSidebar} />}
-        {!isCompactMode && (
+        {wasSeen && !isCompactMode && (
           <SideColumn
             panelRole="sidebar"
             isOpen={showsSidebar}
@@ -89,7 +93,7 @@ export function AppShell() {
             showsSidebar && 'rounded-tl-(--radius-edge) border-l',
           )}
         >
-          {isCompactMode ? <CompactPanels /> : <WidePanels layout={layout} />}
+          {wasSeen && (isCompactMode ? <CompactPanels /> : <WidePanels layout={layout} />)}
         </div>
       </main>
       <ShellDialogs />

@@ -1,4 +1,5 @@
 import { DEFAULT_WEBHOOK_METHOD } from '@velto/shared/automations/constants';
+import { i18n } from '@velto/shared/i18n/instance';
 import { cn } from '@velto/ui';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
@@ -12,6 +13,7 @@ import { deriveAutomationSummary, getEventDisplayName } from './model/events.ts'
 function previewOf(action: AutomationAction): string | undefined {
   if (action.type === 'webhook') return `${action.method ?? DEFAULT_WEBHOOK_METHOD} ${action.url}`;
   if (action.type === 'deny') return action.reason;
+  if (action.type === 'air') return i18n.t('automations.runsFrame');
   return action.type === 'flow' ? action.flow : action.prompt;
 }
 

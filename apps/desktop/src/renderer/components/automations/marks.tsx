@@ -7,6 +7,7 @@ import {
   MessageSquare,
   Shield,
   ShieldBan,
+  SquareDashed,
   Tag,
   TriangleAlert,
   Webhook,
@@ -76,7 +77,7 @@ export function PhaseBadge({ event }: { event: AutomationTrigger }) {
   return <Info_Badge color={color}>{t(`automations.phase.${phase}`)}</Info_Badge>;
 }
 
-const ACTION_GLYPHS = { prompt: MessageSquare, webhook: Webhook, deny: ShieldBan, flow: Workflow };
+const ACTION_GLYPHS = { prompt: MessageSquare, webhook: Webhook, deny: ShieldBan, flow: Workflow, air: SquareDashed };
 
 export function ActionTypeIcon({ type }: { type: AutomationAction['type'] }) {
   const Glyph = ACTION_GLYPHS[type];

@@ -5,7 +5,7 @@ import type { AutomationAction, AutomationListItem } from './types.ts';
 
 type Entry = Record<string, unknown>;
 
-const SHOWN_ACTIONS: readonly unknown[] = ['prompt', 'webhook', 'deny', 'flow'];
+const SHOWN_ACTIONS: readonly unknown[] = ['prompt', 'webhook', 'deny', 'flow', 'air'];
 
 const isEntry = (value: unknown): value is Entry => typeof value === 'object' && value !== null;
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);

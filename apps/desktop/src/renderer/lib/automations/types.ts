@@ -1,10 +1,10 @@
-import type { DenyAction, FlowAction, PromptAction, WebhookAction } from '@velto/shared/automations/action-schema';
+import type { KnownAction } from '@velto/shared/automations/action-schema';
 import type { AutomationMatcher } from '@velto/shared/automations/schema';
 import type { AutomationHistoryEntry } from '@velto/shared/protocol/automations';
 
 /** Whatever key the file holds, also one that no engine knows. */
 export type AutomationTrigger = string;
-export type AutomationAction = PromptAction | WebhookAction | DenyAction | FlowAction;
+export type AutomationAction = KnownAction;
 
 /** One matcher of the automations file. */
 export interface AutomationListItem extends Omit<AutomationMatcher, 'actions'> {

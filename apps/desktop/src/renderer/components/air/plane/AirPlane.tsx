@@ -1,10 +1,11 @@
 import { Background, ReactFlow, SelectionMode, useViewportStore } from '@xyflow/react';
-import { useCallback, useEffect, useState, type CSSProperties } from 'react';
+import { useCallback, useEffect, useRef, useState, type CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
 import * as storage from '../../../lib/storage.ts';
 import { useAirActions } from '../air-context.ts';
 import { AirFrames } from '../frames/AirFrames.tsx';
 import { AirEdge, ArrowDefinition, PendingEdge } from './AirEdges.tsx';
+import { DistantCard, DistantLinks } from './distant.tsx';
 import { DraggableBlock } from './DraggableBlock.tsx';
 import { MAX_ZOOM, MIN_ZOOM, type Viewport } from './geometry.ts';
 import { coarseScale, LOD_SCALE } from './node-lod.ts';
@@ -20,7 +21,7 @@ import { usePlanePointer } from './use-plane-pointer.ts';
 const MAX_UNIT = 4;
 
 const FLOW_OPTIONS = {
-  nodeTypes: { card: DraggableBlock },
+  nodeTypes: { card: DraggableBlock, distant: DistantCard },
   edgeTypes: { link: AirEdge },
   connectionLineComponent: PendingEdge,
   minZoom: MIN_ZOOM,
@@ -64,9 +65,11 @@ function useRememberedView() {
     if (store.get(boxes).has(remembered) && !store.get(zoomedId)) store.set(zoomedId, remembered);
     return store.sub(zoomedId, () => storage.set(storage.KEYS.airZoom, store.get(zoomedId) ?? '', key));
   }, [store, boxes, zoomedId, key]);
+  const lastZoom = useRef(defaultViewport.zoom);
   const onMove = useCallback(
     (byUser: unknown, { zoom }: Viewport) => {
-      planeElement()?.toggleAttribute('data-moving', true);
+      planeElement()?.toggleAttribute('data-panning', zoom === lastZoom.current && zoom >= LOD_SCALE);
+      lastZoom.current = zoom;
       store.set(scale, coarseScale(zoom));
       if (byUser) store.set(zoomedId, undefined);
     },
@@ -74,7 +77,7 @@ function useRememberedView() {
   );
   const onMoveEnd = useCallback(
     (_event: unknown, viewport: Viewport) => {
-      planeElement()?.toggleAttribute('data-moving', false);
+      planeElement()?.toggleAttribute('data-panning', false);
       storage.set(storage.KEYS.airViewport, viewport, key);
     },
     [key],
@@ -89,6 +92,7 @@ export function AirPlane() {
   const pointer = usePlanePointer();
   const view = useRememberedView();
   const scale = usePlaneValue((state) => state.scale);
+  const isDistant = usePlaneValue((state) => state.isDistant);
   const size = useViewportStore(({ width, height }) => `${width} ${height}`);
   usePlaneKeys();
   useEffect(() => plane.centreZoomed(true), [plane, size]);
@@ -122,6 +126,7 @@ export function AirPlane() {
         >
           {scale >= LOD_SCALE && <Background gap={32} size={2} color="var(--line-strong)" />}
           <AirFrames />
+          {isDistant && <DistantLinks />}
         </ReactFlow>
       </div>
     </PlaneMenu>

@@ -1,6 +1,7 @@
 import { atom, createStore, useAtomValue, type Atom } from 'jotai';
 import { createContext, useContext } from 'react';
 import { storedBox, type Box, type Card } from './cards.ts';
+import { isDistant } from './node-lod.ts';
 
 export const NO_IDS: ReadonlySet<string> = new Set();
 
@@ -11,6 +12,7 @@ export function createPlaneState() {
   /** Where a drag or a resize has cards right now. The canvas learns of it on release. */
   const live = atom<ReadonlyMap<string, Partial<Box>>>(new Map());
   const heights = atom<ReadonlyMap<string, number>>(new Map());
+  const scale = atom(1);
   return {
     store: createStore(),
     cards,
@@ -24,7 +26,8 @@ export function createPlaneState() {
     matches: atom(NO_IDS),
     folderId: atom<string | undefined>(undefined),
     /** The zoom in coarse steps, for what keeps its size on screen. */
-    scale: atom(1),
+    scale,
+    isDistant: atom((get) => isDistant(get(scale), get(cards).length)),
     selectedCards: atom((get) => get(cards).filter(({ id }) => get(selection).has(id))),
     boxes: atom(
       (get): ReadonlyMap<string, Box> =>

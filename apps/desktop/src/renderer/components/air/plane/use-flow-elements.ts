@@ -12,9 +12,10 @@ export type CardData = {
   isZoomed: boolean;
   isEditing: boolean;
   isMatch: boolean;
+  isDistant: boolean;
   arrivalIndex: number | undefined;
 };
-export type CardNode = Node<CardData, 'card'>;
+export type CardNode = Node<CardData, 'card' | 'distant'>;
 export type LinkEdge = Edge<{ link: Link }, 'link'>;
 
 const hasSameFields = <T extends object>(a: T, b: T) =>
@@ -26,7 +27,7 @@ function nodeOf(data: CardData, { x, y }: Box, selected: boolean): CardNode {
   const port = { y: height / 2, width: 1, height: 1 };
   return {
     id: card.id,
-    type: 'card',
+    type: data.isDistant ? 'distant' : 'card',
     data,
     position: { x, y },
     selected,
@@ -63,6 +64,7 @@ export function useFlowNodes(): CardNode[] {
   const zoomedId = usePlaneValue((state) => state.zoomedId);
   const editingId = usePlaneValue((state) => state.editingId);
   const matches = usePlaneValue((state) => state.matches);
+  const isDistant = usePlaneValue((state) => state.isDistant);
   const width = useViewportStore((view) => view.width);
   const height = useViewportStore((view) => view.height);
   const [cachedNode] = useState(createNodeCache);
@@ -80,11 +82,12 @@ export function useFlowNodes(): CardNode[] {
           isZoomed,
           isEditing: card.id === editingId,
           isMatch: card.blocks.some(({ id }) => matches.has(id)),
+          isDistant: isDistant && !isZoomed && card.id !== editingId && !card.folder,
           arrivalIndex: arriving[card.blocks[0]?.id ?? ''],
         };
         return [cachedNode(data, box, selection.has(card.id))];
       }),
-    [cards, boxes, selection, zoomedId, editingId, matches, arriving, width, height, cachedNode],
+    [cards, boxes, selection, zoomedId, editingId, matches, isDistant, arriving, width, height, cachedNode],
   );
 }
 
@@ -103,8 +106,9 @@ function createEdgeCache() {
 export function useFlowEdges(): LinkEdge[] {
   const { edges } = useAir().canvas;
   const cards = usePlaneValue((state) => state.cards);
+  const isDistant = usePlaneValue((state) => state.isDistant);
   const [cachedEdge] = useState(createEdgeCache);
-  return useMemo(() => linksOf(edges, cards).map(cachedEdge), [edges, cards, cachedEdge]);
+  return useMemo(() => (isDistant ? [] : linksOf(edges, cards).map(cachedEdge)), [edges, cards, isDistant, cachedEdge]);
 }
 
 function takeChanges({ store, ...atoms }: PlaneState, changes: NodeChangeset<CardNode>): void {

@@ -80,8 +80,9 @@ export function usePlaneKeys(): void {
       if (!isOnPlane || event.defaultPrevented || hasOpenOverlay()) return;
       if (handleKey({ state, plane, air }, event)) event.preventDefault();
     };
-    window.addEventListener('keydown', listen);
-    return () => window.removeEventListener('keydown', listen);
+    // On the window it would be too late: there the keys that the browser has its own use for are made void.
+    document.addEventListener('keydown', listen);
+    return () => document.removeEventListener('keydown', listen);
   }, [state, plane, air]);
 }
 

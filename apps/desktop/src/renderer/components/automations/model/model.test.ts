@@ -26,10 +26,15 @@ test('the next runs are those of the schedule’s zone', () => {
 });
 
 test('a matcher that is left out keeps its place in the count', () => {
-  const LabelAdd = [null, { actions: [{ type: 'air' }] }, { actions, enabled: false, cron: 5 }];
+  const LabelAdd = [null, { actions: [{ type: 'unknown' }] }, { actions, enabled: false, cron: 5 }];
   expect(parseAutomationsConfig({ automations: { Stop: 'x', LabelAdd } })).toMatchObject([
     { id: 'LabelAdd-0', storedId: undefined, matcherIndex: 2, name: 'Flow: report', enabled: false, cron: undefined },
   ]);
+});
+
+test('the schedule of a frame is listed', () => {
+  const SchedulerTick = [{ cron: '0 9 * * *', actions: [{ type: 'air', canvas: 'c', group: 'daily' }] }];
+  expect(parseAutomationsConfig({ automations: { SchedulerTick } })).toMatchObject(SchedulerTick);
 });
 
 test('what would stop all automations is found before it is written', () => {

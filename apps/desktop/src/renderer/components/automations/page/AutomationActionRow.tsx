@@ -60,6 +60,8 @@ function Content({ action }: { action: AutomationAction }) {
           {action.reason || t('automations.denyNoReason')}
         </>
       );
+    case 'air':
+      return t('automations.runsFrame');
     case 'flow':
       return (
         <>
