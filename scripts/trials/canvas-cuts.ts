@@ -169,7 +169,9 @@ export async function cutCanvas(rounds: number): Promise<{ blocks: number; undon
   const expected = { place, copies: 2 * edits - undone, steps: rounds, answers: rounds };
   await settle(async () => {
     const stored = await witness.read();
-    return !isDeepStrictEqual(stored, expected) && `Stored is ${JSON.stringify(stored)} for ${JSON.stringify(expected)}`;
+    return (
+      !isDeepStrictEqual(stored, expected) && `Stored is ${JSON.stringify(stored)} for ${JSON.stringify(expected)}`
+    );
   });
   const blocks = 1 + jobs.length + expected.copies + expected.steps;
   for (const window of windows) await compare(window, place, blocks, rounds);

@@ -1,5 +1,13 @@
 import type { CanvasStep, CanvasView } from '@velto/session-tools-core/types';
-import { applyCanvasEdits, buildProcess, canvasChanges, compact, isLive, newBlockId, withStoredMode } from '@velto/shared/air/spec';
+import {
+  applyCanvasEdits,
+  buildProcess,
+  canvasChanges,
+  compact,
+  isLive,
+  newBlockId,
+  withStoredMode,
+} from '@velto/shared/air/spec';
 import type { AirBlock, AirCanvas, CanvasEdit, ProcessStep } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
 import { PERMISSION_MODE_ORDER } from '@velto/shared/permissions/mode-types';

@@ -160,7 +160,12 @@ it('waits for a permission, and tells what the run used, made and cost', async (
 });
 
 it('lets an agent build a process and read it, and keeps nothing of a refused call', async () => {
-  const { air, place, root } = await setUp(() => [], { blocks: [card('a'), { ...card('binned'), deletedAt: 1 }] });
+  const { air, place, root } = await setUp(() => [], {
+    blocks: [
+      { ...card('a'), permissionMode: 'allow-all' },
+      { ...card('binned'), deletedAt: 1 },
+    ],
+  });
   storage.writeBlockOutput(root, place.canvasId, { blockId: 'a', text: 'Two\nlines', completedAt: 1 });
   const callbacks = canvasToolCallbacks(air.canvases, place, 'a');
   const context = {
