@@ -1,4 +1,4 @@
-import type { PlatformId } from '@velto/shared/protocol/messaging';
+import type { MessagingConfig, PlatformId } from '@velto/shared/protocol/messaging';
 import type { ChatAdapter } from './adapters/contract.ts';
 
 /** A channel, or one topic of it. The channel itself is another chat than each of its topics. */
@@ -16,3 +16,7 @@ export const isSameChat = (a: Chat, b: Chat): boolean =>
 export async function reply(adapter: ChatAdapter, { channelId, threadId }: Chat, text: string): Promise<void> {
   await adapter.sendText(channelId, text, { threadId });
 }
+
+/** Telegram gives groups negative ids, and of them only the workspace's supergroup is listened to. */
+export const isForeignGroup = ({ platform, channelId }: Chat, { platforms }: MessagingConfig): boolean =>
+  platform === 'telegram' && channelId.startsWith('-') && channelId !== platforms.telegram?.supergroup?.chatId;

@@ -1,6 +1,7 @@
 import { PLATFORM_IDS, type PlatformId } from '@velto/shared/protocol/messaging';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import type { ChatAdapter } from './adapters/contract.ts';
+import { isForeignGroup } from './chat.ts';
 import type { GatewayContext } from './context.ts';
 import { Buttons } from './inbound/buttons.ts';
 import { Commands } from './inbound/commands.ts';
@@ -94,12 +95,9 @@ export class MessagingGateway {
   }
 
   /** A platform that is only away for now counts: its output waits. */
-  #isServed({ platform, channelId }: ChannelBinding): boolean {
-    const { enabled, platforms } = this.#context.config.get();
-    if (!enabled || !platforms[platform]?.enabled) return false;
-    // Telegram gives groups negative ids, and nobody can answer from one that is no longer paired.
-    const isGroup = platform === 'telegram' && channelId.startsWith('-');
-    return !isGroup || channelId === platforms.telegram?.supergroup?.chatId;
+  #isServed(binding: ChannelBinding): boolean {
+    const config = this.#context.config.get();
+    return config.enabled && this.#context.config.isConfigured(binding.platform) && !isForeignGroup(binding, config);
   }
 
   #rendererOf(binding: ChannelBinding): Renderer {

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from '../adapters/contract.ts';
-import { chatOf } from '../chat.ts';
+import { chatOf, isForeignGroup } from '../chat.ts';
 import { displayName, findSession, type GatewayContext } from '../context.ts';
 import { messageOf } from '../message-of.ts';
 import { isOwner } from './access.ts';
@@ -49,6 +49,9 @@ export async function runPairCommand(
 function pairSession(context: GatewayContext, message: IncomingMessage, sessionId: string): string {
   const session = findSession(context, sessionId);
   if (!session) return 'Session no longer exists.';
+  if (isForeignGroup(message, context.config.get())) {
+    return 'Pair this group as the Telegram supergroup in the Velto app first, then use a new code.';
+  }
   context.bindings.bind(context.workspaceId, sessionId, message, message.senderName);
   const topicHint = message.threadId === undefined ? '' : ` (topic #${message.threadId})`;
   return `✅ Paired with "${displayName(session)}"${topicHint}. You can start chatting now.`;

@@ -1,7 +1,7 @@
 import type { BotAdapter } from '../adapters/contract.ts';
 import { messageOf } from '../message-of.ts';
 import { credentialId, MISSING_CREDENTIALS, withoutSecrets, type BotPlatform } from './bot-credentials.ts';
-import type { WorkspaceMessagingState } from './workspace.ts';
+import type { StatusChange, WorkspaceMessagingState } from './workspace.ts';
 
 export async function readCredential(workspace: WorkspaceMessagingState, platform: BotPlatform): Promise<string> {
   const stored = await workspace.options.credentialManager.get(credentialId(workspace.id, platform)).catch(() => null);
@@ -56,7 +56,7 @@ async function startAdapter(
   });
   if (!isCurrent()) return;
 
-  let status: Parameters<typeof workspace.setStatus>[1] = { state: 'connected' };
+  let status: StatusChange = { state: 'connected' };
   adapter.onStatus?.((change) => {
     const error = change.state === 'connected' ? undefined : change.error;
     status = { state: change.state, lastError: error && withoutSecrets(error, token) };

@@ -12,7 +12,7 @@ import type { MessagingRegistryOptions } from './options.ts';
 
 const C = RPC_CHANNELS.messaging;
 
-type StatusChange = Pick<MessagingPlatformRuntimeInfo, 'state'> &
+export type StatusChange = Pick<MessagingPlatformRuntimeInfo, 'state'> &
   Partial<Pick<MessagingPlatformRuntimeInfo, 'configured' | 'identity' | 'lastError'>>;
 
 /** All that the registry holds for one workspace. Making it connects nothing. */

@@ -1,0 +1,122 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { PLATFORM_IDS } from '@velto/shared/protocol/messaging';
+import { expect, it, vi } from 'vitest';
+import { TestMessaging } from '../gateway-fixture.ts';
+import { MAX_WRONG_GUESSES, PAIRING_TTL_MS } from '../registry/pairing-codes.ts';
+
+const EVE = { senderId: 'eve', channelId: 'elsewhere' };
+
+it.each(PLATFORM_IDS)('lets a stranger on %s do nothing, before the first pairing and after it', async (platform) => {
+  const test = new TestMessaging();
+  const tryEverything = async () => {
+    const chat = test.adapters.at(-1)!;
+    for (const text of ['/new', '/bind', '/bind s2', '/BIND@velto_bot 1', 'hello']) await chat.write(text, EVE);
+    for (const id of ['bind:s2', 'perm:allow:r1']) await chat.press(id, EVE);
+    expect(chat.texts('elsewhere').join()).not.toContain('Second');
+  };
+  const first = await test.connect(platform);
+  await tryEverything();
+  expect(first.texts('elsewhere')[0]).toContain('/pair');
+
+  await test.paired(platform);
+  test.sessions.getOpenPermissionRequests.mockReturnValue([{ requestId: 'r1' }]);
+  const request = { requestId: 'r1', sessionId: 's1', toolName: 'Bash', command: 'ls', description: '' };
+  await test.emit('permission_request', { request });
+  await tryEverything();
+
+  expect(test.registry.getBindings('w')).toMatchObject([{ channelId: 'home', sessionId: 's1' }]);
+  const { createSession, sendMessage, respondToPermission } = test.sessions;
+  for (const operation of [createSession, sendMessage, respondToPermission]) expect(operation).not.toHaveBeenCalled();
+});
+
+it('trusts who has paired, also with a new token and after a restart, until the platform is forgotten', async () => {
+  const test = new TestMessaging();
+  await test.paired('discord');
+  await test.connect('discord');
+  const chat = await test.restart();
+  await chat.write('/bind');
+  expect(chat.buttonIds()).toEqual(['bind:s2', 'bind:s1']);
+  for (const text of ['/bind secret', '/bind 1', '/status', '/stop', '/unbind', '/new']) await chat.write(text);
+  expect(chat.texts().slice(1)).toEqual([
+    'Session not found: secret',
+    'Bound to "Second"',
+    'Bound to "Second"\nApproval: chat\nResponse mode: progress',
+    'Stopped.',
+    'Disconnected from session.',
+    `Created "new" — you're connected. Just type to start.`,
+  ]);
+
+  await test.registry.forgetPlatform('w', 'discord');
+  await (await test.connect('discord')).write('/new');
+  expect(test.sessions.createSession).toHaveBeenCalledOnce();
+});
+
+it('answers only commands in a group without a binding, and a bot never', async () => {
+  const chat = await new TestMessaging().connect('slack');
+  for (const text of ['Lunch?', '/giphy lunch']) await chat.write(text, { isGroup: true });
+  for (const text of ['hello', '/pair 123456']) await chat.write(text, { senderIsBot: true });
+  expect(chat.texts()).toEqual([]);
+  await chat.write(' /help', { isGroup: true });
+  await chat.write('hello');
+  expect(chat.texts()).toEqual([expect.stringMatching(/^Commands:/), expect.stringMatching(/^No session bound/)]);
+});
+
+it('keeps who was refused, answers them once, and lets them in when the user says so', async () => {
+  const test = new TestMessaging();
+  const { registry, sessions } = test;
+  const chat = await test.paired();
+  for (const text of ['one', 'two']) await chat.write(text, { senderId: 'bob' });
+  expect(chat.texts()).toEqual(['This bot is private. Ask the owner to invite you in the Velto app.']);
+  expect(registry.getPendingSenders('w')).toMatchObject([{ userId: 'bob', attemptCount: 2, reason: 'not-owner' }]);
+  expect(registry.allowPendingSender('w', 'telegram', 'bob').owners).toHaveLength(2);
+  await chat.write('/compact now', { senderId: 'bob' });
+
+  const bindingId = registry.getBindings('w')[0]!.id;
+  registry.setBindingAccess('w', bindingId, { mode: 'allow-list', allowedSenderIds: ['ann'] });
+  await chat.write('an owner, but not listed', { senderId: 'bob' });
+  await chat.write('not yet', { senderId: 'cy' });
+  expect(registry.allowPendingSender('w', 'telegram', 'cy')).toMatchObject({ bindingId, owners: { length: 2 } });
+  await chat.write('listed', { senderId: 'cy' });
+
+  registry.setBindingAccess('w', bindingId, { mode: 'open' });
+  await chat.write('open', { senderId: 'eve' });
+  registry.setPlatformAccessMode('w', 'telegram', 'owner-only');
+  await chat.write('locked', { senderId: 'eve' });
+  expect(sessions.sendMessage.mock.calls.map(([, text]) => text)).toEqual(['/compact now', 'listed', 'open']);
+});
+
+it('takes a code once, in time, and not from somebody who guesses', async () => {
+  const test = new TestMessaging();
+  const chat = await test.connect('lark');
+  const issue = () => test.registry.generatePairingCode('w', 's1', 'lark').code;
+  const pair = async (code: string, senderId = 'ann') => {
+    await chat.write(`/pair ${code}`, { senderId });
+    return chat.texts().at(-1);
+  };
+  const late = issue();
+  vi.advanceTimersByTime(PAIRING_TTL_MS + 1);
+  expect(await pair(late)).toMatch(/^Invalid/);
+
+  const code = issue();
+  for (let attempt = 0; attempt < 5; attempt++) await pair('12345', 'eve');
+  expect(await pair(code, 'eve')).toMatch(/Too many/);
+  expect(await pair(`${code.slice(0, 3)} ${code.slice(3)}`)).toMatch(/Paired with "First"/);
+  expect(await pair(code)).toMatch(/^Invalid/);
+
+  const besieged = issue();
+  const wrong = besieged === '000000' ? '000001' : '000000';
+  for (let account = 0; account < MAX_WRONG_GUESSES; account++) await pair(wrong, `eve-${account}`);
+  expect(await pair(besieged, 'eve-last')).toMatch(/^Invalid/);
+});
+
+it('tells when a file cannot be kept, and deletes the download of anybody', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  const localPath = test.file('download.txt');
+  for (const senderId of ['eve', 'ann']) {
+    writeFileSync(localPath, 'text');
+    await chat.write('', { senderId, attachments: [{ type: 'document', fileId: 'f', localPath }] });
+    expect(existsSync(localPath)).toBe(false);
+  }
+  expect(chat.texts().at(-1)).toBe('Failed to send message to session: The disk is full');
+});

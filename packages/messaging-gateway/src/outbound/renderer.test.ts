@@ -1,0 +1,88 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { expect, it, vi } from 'vitest';
+import { TestMessaging } from '../gateway-fixture.ts';
+import type { ResponseMode } from '../stores/binding-config.ts';
+import { DELIVERY_PATIENCE_MS } from './outbox.ts';
+
+const PARAGRAPHS = ['a', 'b', 'c'].map((letter) => letter.repeat(1500));
+
+async function pairedIn(responseMode: ResponseMode) {
+  const test = new TestMessaging();
+  await test.paired();
+  const path = test.file('bindings.json');
+  const chat = await test.restart(() =>
+    writeFileSync(path, readFileSync(path, 'utf8').replace('progress', responseMode)),
+  );
+  return { test, chat };
+}
+
+async function answer(test: TestMessaging, text: string): Promise<void> {
+  await test.emit('text_complete', { text });
+  await test.emit('complete');
+}
+
+it.each([
+  ['progress', ['🔧 Read…']],
+  ['streaming', []],
+  ['final_only', []],
+] as const)('shows a long answer whole and once in the mode %s', async (mode, meanwhile) => {
+  const { test, chat } = await pairedIn(mode);
+  await test.emit('tool_start', { toolName: 'Read' });
+  expect(chat.texts()).toEqual(meanwhile);
+  await test.emit('text_complete', { text: 'Of a helper', parentToolUseId: 't1' });
+  await test.emit('text_delta', { delta: 'aaa' });
+  await answer(test, PARAGRAPHS.join('\n\n'));
+  await test.emit('complete');
+  await vi.runAllTimersAsync();
+  expect(chat.texts()).toEqual(PARAGRAPHS);
+});
+
+it('lets a streamed text grow, also after a pause, and slows down at a rate limit', async () => {
+  const { test, chat } = await pairedIn('streaming');
+  const writeAndWait = async (delta: string, ms: number) => {
+    await test.emit('text_delta', { delta });
+    await vi.advanceTimersByTimeAsync(ms);
+    return chat.texts();
+  };
+  expect(await writeAndWait('One', 10_000)).toEqual(['One']);
+  expect(await writeAndWait(' two', 1500)).toEqual(['One two']);
+  chat.beforeCall = vi.fn().mockRejectedValueOnce(new Error('429: Too Many Requests'));
+  await writeAndWait(' three', 1500);
+  expect(await writeAndWait(' four', 1500)).toEqual(['One two']);
+  expect(await writeAndWait('', 500)).toEqual(['One two three four']);
+});
+
+it('sends an answer anew when its bubble is gone, and leaves nothing of a refused one for the next', async () => {
+  const { test, chat } = await pairedIn('progress');
+  chat.beforeCall = (call) => (call === 'edit' ? Promise.reject(new Error('message to edit not found')) : undefined);
+  await answer(test, 'First');
+  chat.beforeCall = () => Promise.reject(new Error('403: bot was blocked by the user'));
+  await answer(test, 'Second');
+  chat.beforeCall = undefined;
+  await answer(test, 'Third');
+  expect(chat.texts().slice(1)).toEqual(['First', 'Third']);
+});
+
+it('does not lose an answer to the failure of the queued turn after it', async () => {
+  const { test, chat } = await pairedIn('final_only');
+  await test.emit('text_complete', { text: 'Answer' });
+  await test.emit('user_message', { status: 'processing' });
+  await test.emit('typed_error', { error: { code: 'x', title: 'Overloaded', message: 'Try\nlater' } });
+  await test.emit('complete');
+  expect(chat.texts()).toEqual(['Answer', '❌ Overloaded: Try later']);
+});
+
+it('keeps output for a platform that is away, but not for ever and not for a chat that was let go', async () => {
+  const { test, chat } = await pairedIn('progress');
+  const whileAway = async (text: string, meanwhile: () => unknown) => {
+    chat.setStatus({ state: 'connecting' });
+    await answer(test, text);
+    await meanwhile();
+    chat.setStatus({ state: 'connected' });
+    await vi.runAllTimersAsync();
+  };
+  await whileAway('Kept', () => vi.advanceTimersByTimeAsync(60_000));
+  await whileAway('Stale', () => vi.advanceTimersByTimeAsync(DELIVERY_PATIENCE_MS));
+  await whileAway('Private', () => test.registry.unbindSession('w', 's1'));
+  expect(chat.texts()).toEqual(['Kept']);
+});

@@ -1,0 +1,73 @@
+import type { Message } from '@velto/core/index';
+import { expect, it } from 'vitest';
+import { TestMessaging } from '../gateway-fixture.ts';
+import { formatPermissionText } from './permission-text.ts';
+
+const request = (requestId: string, command = 'ls') => ({
+  requestId,
+  sessionId: 's1',
+  toolName: 'Bash',
+  command,
+  description: 'Run a command',
+});
+
+async function ask(test: TestMessaging, ...requests: ReturnType<typeof request>[]): Promise<void> {
+  test.sessions.getOpenPermissionRequests.mockReturnValue(requests);
+  for (const open of requests) await test.emit('permission_request', { request: open });
+}
+
+it('keeps the buttons of every open request, and takes one answer to each', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  await ask(test, request('r1'), request('r:2'));
+  await ask(test, request('r1'), request('r:2'));
+  await test.emit('title_generated');
+  expect(chat.buttonIds()).toEqual(['perm:allow:r1', 'perm:deny:r1', 'perm:allow:r:2', 'perm:deny:r:2']);
+
+  await chat.press('perm:allow:r:2', { channelId: 'another chat of the owner' });
+  await Promise.all([chat.press('perm:deny:r:2'), chat.press('perm:allow:r:2')]);
+  // The other one is answered in a window.
+  await ask(test);
+  await chat.press('perm:allow:r1');
+  await test.emit('tool_result');
+  expect(test.sessions.respondToPermission.mock.calls).toEqual([['s1', 'r:2', false, false]]);
+  expect([chat.buttonIds(), chat.texts().slice(2)]).toEqual([[], ['❌ Denied']]);
+});
+
+it.each([
+  ['whatsapp', 'ls', 'Approve it in the desktop app to continue.'],
+  ['discord', `echo ${'x'.repeat(2000)}; rm -rf ~`, 'Approve in the desktop app to continue.'],
+] as const)('leaves to the application what %s cannot show with buttons', async (platform, command, notice) => {
+  const test = new TestMessaging();
+  const chat = await test.paired(platform);
+  await ask(test, request('r1', command));
+  expect([chat.buttonIds(), chat.texts()]).toEqual([[], [`⏸ Permission required: Run a command\n${notice}`]]);
+});
+
+it('lets a command hide nothing', () => {
+  const text = formatPermissionText(request('r1', 'ls ```` [a](rm) \u202egnp.exe'));
+  expect(text.match(/```/g)).toHaveLength(2);
+  expect(text).toContain('\\u{202e}gnp.exe');
+});
+
+it('accepts the latest plan only, and once for all chats', async () => {
+  const test = new TestMessaging();
+  const chats = [await test.paired('slack'), await test.paired('telegram')] as const;
+  const submit = async (content: string) => {
+    await test.emit('plan_submitted', { message: { content, planPath: '/plan.md' } as Message });
+    return chats.map((chat) => chat.buttonIds()[0]!);
+  };
+  const [old] = await submit('Old');
+  const [inSlack, inTelegram] = await submit('A step\n'.repeat(500));
+  await chats[0].press(old!);
+  await Promise.all([chats[0].press(inSlack!), chats[1].press(inTelegram!)]);
+
+  expect(test.sessions.acceptPlan).toHaveBeenCalledOnce();
+  expect(chats[1].buttonIds()).toEqual([]);
+  expect(chats[0].texts().slice(1)).toEqual([
+    expect.stringMatching(/(A step\n){15}\n…full plan attached below\.$/),
+    'plan.md: 3500 bytes',
+    '⚠️ This plan has expired. Retry from the desktop app.',
+    '✅ Plan accepted. Agent resuming.',
+  ]);
+});

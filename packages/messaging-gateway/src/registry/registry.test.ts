@@ -1,0 +1,116 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { TestMessaging } from '../gateway-fixture.ts';
+
+const statusOf = ({ registry }: TestMessaging, platform: 'telegram' | 'whatsapp' = 'telegram') =>
+  registry.getConfig('w').runtime[platform];
+
+it('stores nothing of a refused token, and tells a failed connection without its token', async () => {
+  const test = new TestMessaging();
+  await expect(test.registry.saveTelegramToken('w', 'wrong')).rejects.toThrow('Unauthorized');
+  expect([test.credentials.stored.size, statusOf(test).configured]).toEqual([0, false]);
+
+  test.onAdapter = (adapter) => (adapter.beforeConnect = () => Promise.reject(new Error('No /bot1:token/getMe')));
+  await expect(test.connect()).rejects.toThrow('No /bot[secret]/getMe');
+  expect(statusOf(test)).toMatchObject({ state: 'error', configured: true, lastError: 'No /bot[secret]/getMe' });
+  expect(JSON.stringify(test.logged)).not.toContain('1:token');
+  expect(() => test.registry.generatePairingCode('w', 's1', 'telegram')).toThrow('Telegram is not connected');
+
+  test.onAdapter = undefined;
+  const chat = await test.restart();
+  expect(statusOf(test)).toMatchObject({ state: 'connected', identity: 'velto_bot' });
+  chat.setStatus({ state: 'error', error: 'The token was revoked' });
+  expect(statusOf(test)).toMatchObject({ connected: false, lastError: 'The token was revoked' });
+});
+
+it('lets a disconnect win over a connection that is still being made', async () => {
+  const test = new TestMessaging();
+  const answer = Promise.withResolvers<void>();
+  test.onAdapter = (adapter) => (adapter.beforeConnect = () => answer.promise);
+  const saving = test.connect();
+  await vi.advanceTimersByTimeAsync(0);
+  await test.registry.disconnectPlatform('w', 'telegram');
+  answer.resolve();
+  expect((await saving).isConnected()).toBe(false);
+  expect([statusOf(test).state, test.credentials.stored.size]).toEqual(['disconnected', 0]);
+});
+
+it('ends a removed workspace’s bot, even one that hangs', async () => {
+  const test = new TestMessaging();
+  const destroy = vi.spyOn(await test.connect(), 'destroy').mockReturnValue(new Promise(() => {}));
+  await Promise.all([test.registry.removeWorkspace('w'), vi.runAllTimersAsync()]);
+  expect(destroy).toHaveBeenCalledOnce();
+});
+
+it('refuses one bot in two workspaces, also with a renewed token', async () => {
+  const { registry } = new TestMessaging();
+  const saves = [registry.saveTelegramToken('w', '1:old'), registry.saveTelegramToken('other', '1:new')];
+  expect(await Promise.allSettled(saves)).toMatchObject([{ status: 'fulfilled' }, { status: 'rejected' }]);
+  await registry.saveTelegramToken('other', '2:token');
+});
+
+it.each(['{"enabled": tr', '{"enabled": true, "platforms": {"telegram": {"enabled": true, "owners": 7}}}'])(
+  'stays closed when its settings read %s, and keeps them',
+  async (content) => {
+    const test = new TestMessaging();
+    await test.paired();
+    await test.restart(() => writeFileSync(test.file('config.json'), content));
+    expect(test.adapters).toHaveLength(1);
+
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
+    const chat = await test.connect().finally(() => warn.mockRestore());
+    await chat.write('hello', { senderId: 'eve' });
+    expect(test.sessions.sendMessage).not.toHaveBeenCalled();
+    expect(readdirSync(test.file('')).join()).toContain('config.json.unreadable-');
+  },
+);
+
+it('reads the bindings of an older build, without those that are damaged', () => {
+  const test = new TestMessaging();
+  const old = { id: 'b', workspaceId: 'w', sessionId: 's1', platform: 'slack', channelId: 'c', config: {} };
+  mkdirSync(join(test.folder, 'legacy'));
+  writeFileSync(join(test.folder, 'legacy', 'bindings.json'), JSON.stringify([null, old]));
+  expect(test.registry.getBindings('w')).toMatchObject([{ id: 'b', accessMode: 'open', enabled: true }]);
+});
+
+it('pairs a forum and gives each name of an automation one topic in it', async () => {
+  const test = new TestMessaging();
+  const chat = await test.connect();
+  const bind = (topicName: string) =>
+    test.registry.bindAutomationSession({ workspaceId: 'w', sessionId: 's1', topicName });
+  const pairGroup = (channelId: string) =>
+    chat.write(`/pair ${test.registry.generateSupergroupPairingCode('w', 'telegram').code}`, { channelId });
+  chat.chatInfo = { type: 'supergroup' };
+  await pairGroup('-1');
+  expect(chat.texts('-1')[0]).toContain('does not have topics enabled');
+  expect(await bind('News')).toEqual({ ok: false, reason: 'no-supergroup' });
+
+  chat.chatInfo.isForum = true;
+  await pairGroup('-1');
+  expect(await Promise.all([bind('News'), bind(' News ')])).toMatchObject([{ threadId: 1 }, { threadId: 1 }]);
+  expect(await bind(' ')).toEqual({ ok: false, reason: 'invalid-name' });
+  await pairGroup('-2');
+  expect(await bind('News')).toEqual({ ok: true, chatId: '-2', threadId: 2, reused: false });
+
+  const restarted = await test.restart();
+  expect(await bind('News')).toMatchObject({ threadId: 2, reused: true });
+  await test.emit('error', { error: 'Failed' });
+  expect(restarted.shown).toMatchObject([{ channelId: '-2', threadId: 2 }]);
+});
+
+it('follows WhatsApp’s link, and keeps it until it is forgotten', async () => {
+  const test = new TestMessaging();
+  const worker = await test.connect('whatsapp');
+  worker.emitEvent!({ type: 'connected', jid: '49170' });
+  worker.emitEvent!({ type: 'error', message: 'One send failed' });
+  expect(statusOf(test, 'whatsapp')).toMatchObject({ state: 'connected', identity: '49170' });
+  await expect(test.registry.submitWhatsAppPhone('w', '+49 170-12')).rejects.toThrow('too short');
+
+  await test.restart();
+  expect(statusOf(test, 'whatsapp').lastError).toBe('WhatsApp needs to be linked again.');
+  await test.restart(() => mkdirSync(test.file('whatsapp-auth/keys'), { recursive: true }));
+  expect(test.adapters).toHaveLength(2);
+  await test.registry.forgetPlatform('w', 'whatsapp');
+  expect(existsSync(test.file('whatsapp-auth'))).toBe(false);
+});
