@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { ScriptedTurn } from '@velto/test-kit/scripted-turn';
 import type { Page } from 'playwright-core';
@@ -143,6 +144,23 @@ test.runIf(process.platform === 'linux')('file links start from the folder of th
   await page.getByRole('link', { name: 'four' }).click();
   await expect.poll(opened, PATIENCE).toContain(join(project, 'x.desktop'));
   expect(opened()).not.toMatch(/xdg-open .*x\.desktop/);
+});
+
+test('the preview of a page calls no host', async () => {
+  let calls = 0;
+  await using host = createServer((socket) => {
+    calls++;
+    socket.destroy();
+  });
+  await once(host.listen(0, '127.0.0.1'), 'listening');
+  const url = `https://127.0.0.1:${(host.address() as AddressInfo).port}/`;
+  const src = join(project, 'page.html');
+  const hint = `<LINK/rel=preconnect href=${url}>`;
+  writeFileSync(src, `${hint}<iframe src="${url}"></iframe><iframe srcdoc="${hint}"></iframe><p>The page</p>`);
+  await ask({ text: `\`\`\`html-preview\n${JSON.stringify({ src })}\n\`\`\`` });
+  const frame = page.frameLocator('iframe');
+  await frame.getByText('The page').waitFor();
+  expect([calls, await frame.locator('link, iframe').count()]).toEqual([0, 0]);
 });
 
 test('a table keeps its words whole', async () => {
