@@ -11,6 +11,8 @@ const OURS = {
   profile: { password_manager_enabled: false, exit_type: 'Normal' },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // Calling a host ahead of need escapes a frame's content policy, and a host's name can carry data.
+  net: { network_prediction_options: 2 },
   // A zoom of the browser's own would stack on ours, and no key undoes it.
   partition: { per_host_zoom_levels: null },
   browser: { has_seen_welcome_page: true },
