@@ -2,6 +2,7 @@ import type { Atom } from 'jotai';
 import type { ComponentType } from 'react';
 import { flowAutomationRequestAtom, flowRunRequestAtom } from '../../../atoms/flows.ts';
 import { filesMediaOverlayAtom } from '../../../atoms/files-media.ts';
+import { messagingDialogAtom } from '../../../atoms/messaging.ts';
 import { addEntityAtom, shareManagerOpenAtom } from '../../../atoms/overlays.ts';
 import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
 import {
@@ -47,6 +48,7 @@ export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
   row(flowRunRequestAtom, 'FlowRunDialog', () => import('../../flows/FlowRunDialog.tsx')),
   row(flowAutomationRequestAtom, 'FlowAutomationDialog', () => import('../../automations/FlowAutomationDialog.tsx')),
   row(folderDeletionAtom, 'DeleteFolderDialog', () => import('./DeleteFolderDialog.tsx')),
+  row(messagingDialogAtom, 'MessagingDialogHost', () => import('../../messaging/MessagingDialogHost.tsx')),
 ];
 
 /** Whether setting this atom would open anything; what leads to a dialog asks first. */

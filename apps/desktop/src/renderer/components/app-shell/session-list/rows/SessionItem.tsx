@@ -10,6 +10,7 @@ import { navigate, routes } from '../../../../lib/navigate.ts';
 import { getSessionPreviewText, getSessionTitle } from '../../../../lib/sessions/session-title.ts';
 import { highlightMatch } from '../../../../lib/text/highlight-match.tsx';
 import { EntityListLabelBadge } from '../../../entities/labels/LabelBadges.tsx';
+import { PlatformPills } from '../../../messaging/PlatformPills.tsx';
 import { EntityListBadge } from '../../../ui/entity/entity-list-badge.tsx';
 import { areRowPropsEqual, EntityRow, type EntityRowProps } from '../../../ui/entity/entity-row.tsx';
 import type { ContentSearchResult } from '../session-ranking.ts';
@@ -31,6 +32,7 @@ function StateMarks({ session, hasPendingPrompt }: SessionItemProps) {
   const { t } = useTranslation();
   return (
     <>
+      <PlatformPills sessionId={session.id} />
       {session.isFlagged && <Flag className="text-info size-3 fill-current" aria-label={t('sidebar.flagged')} />}
       {session.sharedUrl && <CloudUpload className="text-faint size-3.5" aria-label={t('sessionMenu.shared')} />}
       {hasPendingPrompt && <ShieldAlert className="text-info-ink size-3.5" aria-label={t('chat.permissionRequired')} />}

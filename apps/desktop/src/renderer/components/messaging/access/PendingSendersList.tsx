@@ -1,0 +1,39 @@
+import type { MessagingPendingSenderInfo as PendingSender } from '@velto/shared/protocol/messaging';
+import { Clock } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { formatRelativeTime } from '../../../lib/dates.ts';
+import { Button } from '../../ui/button.tsx';
+import { CardRow, SubRowIcon } from '../card-rows.tsx';
+import { identityOf, labelOf } from './people.ts';
+
+interface PendingSendersListProps {
+  pending: PendingSender[];
+  onAllow: (sender: PendingSender) => void;
+  onIgnore: (sender: PendingSender) => void;
+}
+
+/** A sender has a row for each place that refused them. */
+export function PendingSendersList({ pending, onAllow, onIgnore }: PendingSendersListProps) {
+  const { t } = useTranslation();
+  return pending.map((sender) => {
+    const { userId, reason = 'not-owner', bindingId, attemptCount: count, lastAttemptAt } = sender;
+    const attempts = t('settings.messaging.telegram.access.pending.attempts', { count });
+    return (
+      <CardRow
+        key={[userId, reason, bindingId].join(':')}
+        icon={<SubRowIcon icon={Clock} />}
+        title={labelOf(sender)}
+        subtitle={[identityOf(sender), attempts, formatRelativeTime(lastAttemptAt)].join(' · ')}
+      >
+        <Button variant="outline" size="sm" onClick={() => onAllow(sender)}>
+          {reason === 'not-owner'
+            ? t('settings.messaging.telegram.access.pending.allow')
+            : t('settings.messaging.telegram.access.pending.allowForBinding')}
+        </Button>
+        <Button variant="ghost" size="sm" onClick={() => onIgnore(sender)}>
+          {t('settings.messaging.telegram.access.pending.ignore')}
+        </Button>
+      </CardRow>
+    );
+  });
+}
