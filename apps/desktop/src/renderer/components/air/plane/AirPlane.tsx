@@ -1,5 +1,5 @@
-import { Background, ReactFlow, SelectionMode, useViewportStore } from '@xyflow/react';
-import { useCallback, useEffect, useRef, useState, type CSSProperties } from 'react';
+import { Background, ReactFlow, SelectionMode, useViewportStore, type NodeProps } from '@xyflow/react';
+import { useCallback, useDeferredValue, useEffect, useState, type CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
 import * as storage from '../../../lib/storage.ts';
 import { useAirActions } from '../air-context.ts';
@@ -14,14 +14,18 @@ import { usePlaneState, usePlaneValue } from './plane-state.ts';
 import { overviewOf, planeElement } from './plane-view.ts';
 import './plane.css';
 import { PlaneMenu } from './PlaneMenu.tsx';
-import { useFlowEdges, useFlowNodes, useNodeChanges } from './use-flow-elements.ts';
+import { useFlowEdges, useFlowNodes, useNodeChanges, type CardNode } from './use-flow-elements.ts';
 import { usePlaneKeys } from './use-plane-keys.ts';
 import { usePlanePointer } from './use-plane-pointer.ts';
 
 const MAX_UNIT = 4;
 
+/** One type of node: for each that changes its type the library has the whole page laid out anew. */
+const PlaneCard = (props: NodeProps<CardNode>) =>
+  props.data.isDistant ? <DistantCard {...props} /> : <DraggableBlock {...props} />;
+
 const FLOW_OPTIONS = {
-  nodeTypes: { card: DraggableBlock, distant: DistantCard },
+  nodeTypes: { card: PlaneCard },
   edgeTypes: { link: AirEdge },
   connectionLineComponent: PendingEdge,
   minZoom: MIN_ZOOM,
@@ -65,11 +69,8 @@ function useRememberedView() {
     if (store.get(boxes).has(remembered) && !store.get(zoomedId)) store.set(zoomedId, remembered);
     return store.sub(zoomedId, () => storage.set(storage.KEYS.airZoom, store.get(zoomedId) ?? '', key));
   }, [store, boxes, zoomedId, key]);
-  const lastZoom = useRef(defaultViewport.zoom);
   const onMove = useCallback(
     (byUser: unknown, { zoom }: Viewport) => {
-      planeElement()?.toggleAttribute('data-panning', zoom === lastZoom.current && zoom >= LOD_SCALE);
-      lastZoom.current = zoom;
       store.set(scale, coarseScale(zoom));
       if (byUser) store.set(zoomedId, undefined);
     },
@@ -77,7 +78,6 @@ function useRememberedView() {
   );
   const onMoveEnd = useCallback(
     (_event: unknown, viewport: Viewport) => {
-      planeElement()?.toggleAttribute('data-panning', false);
       storage.set(storage.KEYS.airViewport, viewport, key);
     },
     [key],
@@ -92,7 +92,8 @@ export function AirPlane() {
   const pointer = usePlanePointer();
   const view = useRememberedView();
   const scale = usePlaneValue((state) => state.scale);
-  const isDistant = usePlaneValue((state) => state.isDistant);
+  // The connections change their look a frame after the cards, which is work enough for one.
+  const isDistant = useDeferredValue(usePlaneValue((state) => state.isDistant));
   const size = useViewportStore(({ width, height }) => `${width} ${height}`);
   usePlaneKeys();
   useEffect(() => plane.centreZoomed(true), [plane, size]);
@@ -118,7 +119,7 @@ export function AirPlane() {
           {...FLOW_OPTIONS}
           {...view}
           nodes={useFlowNodes()}
-          edges={useFlowEdges()}
+          edges={useFlowEdges(isDistant)}
           onNodesChange={useNodeChanges()}
           onNodeDragStop={pointer.endDrag}
           onConnectEnd={pointer.endConnection}

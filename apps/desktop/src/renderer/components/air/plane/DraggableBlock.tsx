@@ -1,5 +1,5 @@
 import { Handle, NodeResizeControl, Position, type NodeProps, type ResizeParams } from '@xyflow/react';
-import { memo, useCallback, useDeferredValue, type MouseEvent } from 'react';
+import { memo, useCallback, useState, type MouseEvent } from 'react';
 import { useAirActions } from '../air-context.ts';
 import { AirFolderCard } from '../frames/AirFolderCard.tsx';
 import { AirBlockCard } from '../node/AirBlockCard.tsx';
@@ -10,6 +10,7 @@ import { isSimplified } from './node-lod.ts';
 import { usePlaneCommands } from './plane-commands.ts';
 import { usePlaneState, usePlaneValue } from './plane-state.ts';
 import type { CardData, CardNode } from './use-flow-elements.ts';
+import { useInTurn } from './use-in-turn.ts';
 
 const CONTROLS = '[data-node-control="true"], button, a, input, textarea';
 
@@ -48,12 +49,14 @@ const CardContent = memo(function CardContent({ data, isSelected }: { data: Card
     usePlaneValue((state) => state.scale),
     isZoomed || isEditing,
   );
-  // Whole cards take long to draw: those that come into view must not hold up the frame that shows them.
-  const look = useDeferredValue(isFar ? 'glyph' : 'whole', isZoomed || isEditing ? 'whole' : 'outline');
+  const isWhole = useInTurn(!isFar, isZoomed || isEditing);
+  // One that comes into view nearby would show its glyph only for a moment.
+  const [hasGlyph, setHasGlyph] = useState(isFar);
+  if (isFar && !hasGlyph) setHasGlyph(true);
   const [block] = card.blocks;
   if (card.folder) return <AirFolderCard folder={card.folder} />;
-  if (look !== 'whole' || !block)
-    return <CardGlyph card={card} width={width} height={height} isBare={look === 'outline'} />;
+  if (!isWhole || !block)
+    return <CardGlyph card={card} width={width} height={height} isBare={!hasGlyph} />;
   return (
     <>
       {card.group ? (

@@ -6,6 +6,7 @@ import { memo } from 'react';
 import { useAir } from '../air-context.ts';
 import { nodeTitle } from '../node/node-input.ts';
 import { linksOf, type Card } from './cards.ts';
+import { usePlaneCommands } from './plane-commands.ts';
 import { usePlaneValue } from './plane-state.ts';
 import type { CardNode } from './use-flow-elements.ts';
 
@@ -24,12 +25,15 @@ function stateOf({ blocks }: Card): string | undefined {
 
 export const DistantCard = memo(function DistantCard({ data, selected }: NodeProps<CardNode>) {
   const { card, width, height, isMatch } = data;
+  const plane = usePlaneCommands();
+  const approach = () => (card.group ? plane.zoomToGroup(card.id) : void plane.reveal(card.id, 1));
   return (
     <div
       className="air-card air-distant"
       data-drag-id={card.id}
       data-selected={selected || undefined}
       data-match={isMatch || undefined}
+      onDoubleClick={approach}
       data-state={stateOf(card)}
       style={{ width, height, fontSize: width / TITLE_SIZES_PER_WIDTH, color: card.group?.color }}
     >

@@ -15,7 +15,7 @@ export type CardData = {
   isDistant: boolean;
   arrivalIndex: number | undefined;
 };
-export type CardNode = Node<CardData, 'card' | 'distant'>;
+export type CardNode = Node<CardData, 'card'>;
 export type LinkEdge = Edge<{ link: Link }, 'link'>;
 
 const hasSameFields = <T extends object>(a: T, b: T) =>
@@ -27,7 +27,7 @@ function nodeOf(data: CardData, { x, y }: Box, selected: boolean): CardNode {
   const port = { y: height / 2, width: 1, height: 1 };
   return {
     id: card.id,
-    type: data.isDistant ? 'distant' : 'card',
+    type: 'card',
     data,
     position: { x, y },
     selected,
@@ -103,10 +103,9 @@ function createEdgeCache() {
   };
 }
 
-export function useFlowEdges(): LinkEdge[] {
+export function useFlowEdges(isDistant: boolean): LinkEdge[] {
   const { edges } = useAir().canvas;
   const cards = usePlaneValue((state) => state.cards);
-  const isDistant = usePlaneValue((state) => state.isDistant);
   const [cachedEdge] = useState(createEdgeCache);
   return useMemo(() => (isDistant ? [] : linksOf(edges, cards).map(cachedEdge)), [edges, cards, isDistant, cachedEdge]);
 }
