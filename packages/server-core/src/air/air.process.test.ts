@@ -68,6 +68,12 @@ it('loses no edit and no answer among two windows, the assistant, a cut and a ki
   await ask(one, 'changeCanvas', canvasChanges(restarted, { ...restarted, frames }));
   const actions = ['daily', 'another'].map((group) => ({ type: 'air', canvas: empty.id, group }));
   await one.invoke('automations:create', workspaceId, 'SchedulerTick', { cron: '0 9 1 1 *', enabled: false, actions });
+  expect(await one.invoke('automations:test', { workspaceId, actions })).toMatchObject({
+    actions: [{ success: true }, { success: false, stderr: expect.stringContaining('is not a group') }],
+  });
+  const isRunAgain = ({ id, status, ranAt }: AirBlock) =>
+    id === 'quick' && status === 'done' && ranAt! > restarted.updatedAt;
+  await eventually(async () => expect((await ask(one, 'getCanvas')).blocks.some(isRunAgain)).toBe(true));
   const target = (await one.invoke('air:createCanvas', workspaceId, '')) as AirCanvas;
   await ask(one, 'moveBlocksToCanvas', target.id, ['quick']);
   expect(await one.invoke('automations:get', workspaceId)).toMatchObject({

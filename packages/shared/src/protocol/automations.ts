@@ -28,6 +28,7 @@ export type TestActionOutcome =
   | WebhookResult
   | { type: 'prompt'; success: boolean; sessionId?: string; stderr?: string }
   | { type: 'flow'; success: boolean; flow: string; runId?: string; stderr?: string; error?: string }
+  | { type: 'air'; success: boolean; stderr?: string }
   | { type: 'deny'; success: true; stderr: string }
   | { type: 'unsupported'; success: false; error: string };
 

@@ -1,6 +1,8 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   type ActionDefinition,
   ActionDefinitionSchema,
+  type AirGroupAction,
   type FlowAction,
   isAction,
   type PromptAction,
@@ -26,6 +28,7 @@ import type {
   WebhookResult,
 } from '@velto/shared/protocol/automations';
 import { isRecord } from '@velto/shared/utils/is-record';
+import { runAirGroupById } from '../../air/runs/group-runs.ts';
 import type { SessionOperations } from '../deps.ts';
 
 /** The window gives up on the whole call after 30 seconds. */
@@ -56,6 +59,7 @@ async function testAction(test: Test, given: ActionDefinition): Promise<TestActi
   if (isAction(action, 'webhook')) return sendOnce(test.workspace, test.payload.automationId, action);
   if (isAction(action, 'prompt')) return testPrompt(test, action);
   if (isAction(action, 'flow')) return testFlow(test, action);
+  if (isAction(action, 'air')) return testFrame(test, action);
   if (!isAction(action, 'deny')) {
     return { type: 'unsupported', success: false, error: `An action of the type "${action.type}" cannot be tested.` };
   }
@@ -117,6 +121,17 @@ async function testFlow(test: Test, { flow, params }: FlowAction): Promise<TestA
   }
   const stderr = ok && runId ? `Started "${flow}" — run ${runId}. It keeps going after this dialog closes.` : undefined;
   return { type: 'flow', success: ok, flow, runId, stderr, error };
+}
+
+/** Only a refusal is waited for, which comes at once. How the blocks fare is seen on the canvas. */
+async function testFrame(test: Test, { canvas: canvasId, group }: AirGroupAction): Promise<TestActionOutcome> {
+  const { sessionManager, workspace } = test;
+  try {
+    await Promise.race([runAirGroupById(sessionManager.air, { workspace, canvasId }, group), nextTurn()]);
+    return { type: 'air', success: true };
+  } catch (failure) {
+    return { type: 'air', success: false, stderr: messageOf(failure) };
+  }
 }
 
 /** Sends all webhooks of an automation again. */

@@ -55,8 +55,7 @@ const CardContent = memo(function CardContent({ data, isSelected }: { data: Card
   if (isFar && !hasGlyph) setHasGlyph(true);
   const [block] = card.blocks;
   if (card.folder) return <AirFolderCard folder={card.folder} />;
-  if (!isWhole || !block)
-    return <CardGlyph card={card} width={width} height={height} isBare={!hasGlyph} />;
+  if (!isWhole || !block) return <CardGlyph card={card} width={width} height={height} isBare={!hasGlyph} />;
   return (
     <>
       {card.group ? (

@@ -16,6 +16,8 @@ import { fmtCost, fmtMs } from '../../node/usage/format.ts';
 
 const PAGE_SIZE = 200;
 const COLUMN_KEYS = ['air.runs.time', 'air.runs.block', 'air.runs.outcome', 'air.runs.duration', 'air.runs.cost'];
+/** A narrow window has no room for the time and the duration. */
+const NARROW_COLUMNS = 'max-sm:[&_tr>:nth-child(3n+1)]:hidden';
 const OUTCOMES = {
   done: { labelKey: 'common.done', dot: 'bg-success' },
   error: { labelKey: 'common.failed', dot: 'bg-destructive' },
@@ -78,7 +80,7 @@ export function AirRunLog({ onClose }: { onClose: () => void }) {
     <AirSheet open title={t('air.runs.title')} bodyClassName="flex flex-col overflow-auto px-2" onClose={onClose}>
       {runs.length === 0 && (isLoading ? <LoadingIndicator className="m-auto" /> : empty)}
       {runs.length > 0 && (
-        <Table noWrapper>
+        <Table noWrapper className={NARROW_COLUMNS}>
           <TableHeader>
             <tr>
               {COLUMN_KEYS.map((key) => (
