@@ -1,0 +1,55 @@
+const FENCE = /^[ \t]*```([\w+#-]*)[^\n`]*\n([\s\S]*?)(?:\n[ \t]*```[ \t]*$|(?![\s\S]))/gm;
+
+/** The leftmost match wins, so nothing inside code or an address is taken for a mark. */
+const INLINE = new RegExp(
+  [
+    /`(?<code>[^`\n]+)`/,
+    /\[(?<label>[^[\]\n]+)\]\((?<href>https?:\/\/(?:[^\s()]|\([^\s()]*\))+)\)/,
+    /https?:\/\/[^\s*]+/,
+    /^#{1,6} +(?<heading>.+)$/,
+    /(?<![\w*])\*\*(?<bold>[^\s*/](?:.*?\S)??)\*\*(?!\*)/,
+    /~~(?<struck>\S(?:.*?\S)??)~~/,
+    /(?<![\w*/])(?<mark>[*_])(?<italic>[^\s*_](?:[^*_\n]*[^\s*_])?)\k<mark>(?![\w*])/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'gm',
+);
+
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
+const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => ENTITIES[character]!);
+
+/** Markdown as the few HTML tags that Telegram knows. Lists, tables and the rest read well as they are. */
+export function formatForTelegram(markdown: string): string {
+  return convert(markdown, FENCE, formatInline, ([, language, code]) => {
+    const attribute = language ? ` class="language-${language}"` : '';
+    return `<pre><code${attribute}>${escapeHtml(code!)}</code></pre>`;
+  });
+}
+
+function formatInline(text: string): string {
+  return convert(text, INLINE, escapeHtml, (match) => {
+    const { code, label, href, heading, bold = heading, struck, italic } = match.groups!;
+    if (code) return `<code>${escapeHtml(code)}</code>`;
+    if (label && href) return `<a href="${escapeHtml(href)}">${escapeHtml(label)}</a>`;
+    if (bold) return `<b>${formatInline(bold)}</b>`;
+    if (struck) return `<s>${formatInline(struck)}</s>`;
+    if (italic) return `<i>${formatInline(italic)}</i>`;
+    return escapeHtml(match[0]);
+  });
+}
+
+function convert(
+  text: string,
+  pattern: RegExp,
+  between: (text: string) => string,
+  matched: (match: RegExpExecArray) => string,
+): string {
+  let result = '';
+  let end = 0;
+  for (const match of text.matchAll(pattern)) {
+    result += between(text.slice(end, match.index)) + matched(match);
+    end = match.index + match[0].length;
+  }
+  return result + between(text.slice(end));
+}

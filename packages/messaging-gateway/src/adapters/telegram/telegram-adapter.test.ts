@@ -1,0 +1,144 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { FAKE_TELEGRAM_TOKEN as token, startFakeTelegram, type FakeTelegram } from '@velto/test-kit/fake-telegram';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { isPassing, retryAfterMs } from '../../outbound/failures.ts';
+import type { AdapterStatus, ButtonPress, IncomingMessage } from '../contract.ts';
+import { MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
+import { reconnectDelayMs } from './polling.ts';
+import { TelegramAdapter } from './telegram-adapter.ts';
+import { testCredentials } from './test-credentials.ts';
+
+const FORUM = -100;
+const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000, interval: 5 });
+
+let telegram: FakeTelegram;
+let adapter: TelegramAdapter;
+let messages: IncomingMessage[];
+let presses: ButtonPress[];
+let statuses: AdapterStatus[];
+
+const callsOf = (name: string) => telegram.calls.filter(({ method }) => method === name).map(({ params }) => params);
+
+/** Updates are handled in order, so all before this one is done when it has arrived. */
+async function settle(): Promise<void> {
+  telegram.say(1, 'last');
+  await until(() => expect(messages.at(-1)?.text).toBe('last'));
+  messages.pop();
+}
+
+beforeEach(async () => {
+  [messages, presses, statuses] = [[], [], []];
+  telegram = await startFakeTelegram();
+  adapter = new TelegramAdapter();
+  adapter.onMessage(async (message) => {
+    if (message.text === 'fail') throw new Error('The handler failed');
+    messages.push(message);
+  });
+  adapter.onButtonPress(async (press) => void presses.push(press));
+  adapter.onStatus((status) => statuses.push(status));
+  await adapter.initialize({ token, endpoints: { telegram: telegram.endpoint } });
+});
+
+afterEach(async () => {
+  vi.useRealTimers();
+  await adapter.destroy();
+  await telegram.close();
+  for (const { localPath } of messages.flatMap(({ attachments = [] }) => attachments)) rmSync(localPath!);
+});
+
+it.each([
+  [` ${token} `, { success: true, botName: 'Fake Bot', botUsername: 'fake_bot' }],
+  ['  ', { success: false, error: 'Token is empty' }],
+  ['1:wrong', { success: false, error: 'Unauthorized' }],
+])('tests the token %j', async (given, result) => {
+  expect(await testCredentials(given, { telegram: telegram.endpoint })).toEqual(result);
+});
+
+it('takes only attempts to pair from a group that is not the paired one', async () => {
+  for (const text of ['/pair 1', '/PAIR@fake_bot', '/pairing', ' /pair', 'hello']) telegram.post(1, FORUM, { text });
+  telegram.post(1, FORUM, { photo: [telegram.store('x')] });
+  await adapter.sendButtons(`${FORUM}`, 'Well?', [{ id: 'yes', label: 'Yes' }]);
+  telegram.press(1, telegram.received(FORUM)[0]!, 'yes');
+  await settle();
+  expect(messages.map(({ text }) => text)).toEqual(['/pair 1', '/PAIR@fake_bot']);
+  expect(presses).toEqual([]);
+  expect(callsOf('answerCallbackQuery')).toHaveLength(1);
+});
+
+it('keeps the topics of the paired forum apart', async () => {
+  expect(await adapter.getChatInfo(`${FORUM}`)).toEqual({ type: 'supergroup', isForum: true, title: 'Fake Forum' });
+  adapter.setAcceptedSupergroupChatId(`${FORUM}`);
+  const { threadId } = await adapter.createForumTopic(`${FORUM}`, 'Builds');
+  telegram.post(1, FORUM, { text: 'topic', message_thread_id: threadId, is_topic_message: true });
+  telegram.post(1, FORUM, { text: 'a reply in the general topic', message_thread_id: 99 });
+  await settle();
+  expect(messages).toMatchObject([{ threadId, isGroup: true, senderId: '1' }, { threadId: undefined }]);
+
+  await adapter.sendFile(`${FORUM}`, Buffer.from('# Plan'), 'plan.md', 'The plan', { threadId });
+  expect(telegram.received(FORUM)).toMatchObject([{ text: 'The plan', file: { name: 'plan.md', content: '# Plan' } }]);
+  expect(callsOf('sendDocument')).toMatchObject([{ message_thread_id: `${threadId}` }]);
+});
+
+it('downloads the largest photo, and tells the sender of a file that did not arrive', async () => {
+  const lost = telegram.store('lost');
+  telegram.failNext(lost.file_id, 404);
+  telegram.post(1, 1, { photo: [telegram.store('small'), telegram.store('large')] });
+  telegram.post(1, 1, { video: { ...telegram.store(''), file_size: MAX_ATTACHMENT_BYTES + 1 } });
+  telegram.post(1, 1, { document: lost });
+  await settle();
+  const photo = { type: 'photo', mimeType: 'image/jpeg', fileName: expect.stringMatching(/^photo-\d+\.jpg$/) };
+  expect(messages).toMatchObject([{ text: '', attachments: [photo] }]);
+  expect(readFileSync(messages[0]!.attachments![0]!.localPath!, 'utf8')).toBe('large');
+  expect(telegram.received(1).map(({ text }) => text)).toEqual([
+    'Attachment too large (>20MB). Not forwarded.',
+    'Failed to download your attachment. Please try again.',
+  ]);
+});
+
+it('sends plain text when the markup is refused, and leaves other failures to be tried again', async () => {
+  telegram.failNext('sendMessage', 400, "Bad Request: can't parse entities");
+  await adapter.sendText('1', '**hello**');
+  telegram.failNext('sendMessage', 429, 'Too Many Requests: retry after 7');
+  expect(await adapter.sendText('1', 'limited').catch(retryAfterMs)).toBe(7000);
+  telegram.failNext('sendMessage');
+  expect(await adapter.sendText('1', 'cut').catch(isPassing)).toBe(true);
+  expect(telegram.received(1).map(({ text }) => text)).toEqual(['**hello**']);
+});
+
+it('goes on polling after a handler has failed', async () => {
+  telegram.say(1, 'fail');
+  await settle();
+  expect(statuses).toEqual([]);
+});
+
+it.each([
+  ['a revoked token', 401, 'error'],
+  ['another poller', 409, 'connecting'],
+  ['a cut connection', undefined, 'connecting'],
+])('tells of %s, and comes back by itself', async (_, code, state) => {
+  await settle();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  telegram.failNext('getUpdates', code);
+  await new Promise((resolve) => adapter.onStatus((status) => resolve(statuses.push(status))));
+  expect([adapter.isConnected(), statuses[0]?.state]).toEqual([false, state]);
+  await new Promise(setImmediate);
+  vi.advanceTimersByTime(30_000);
+  vi.useRealTimers();
+  await settle();
+  expect([adapter.isConnected(), statuses[1]?.state]).toEqual([true, 'connected']);
+});
+
+it('waits longer after each failure, up to five minutes', () => {
+  expect([1, 2, 7].map((attempt) => reconnectDelayMs(attempt, false))).toEqual([5000, 10_000, 300_000]);
+  expect([1, 4, 5].map((attempt) => reconnectDelayMs(attempt, true))).toEqual([30_000, 240_000, 300_000]);
+});
+
+it('does not begin to poll when it was destroyed while it connected', async () => {
+  const late = new TelegramAdapter();
+  const starting = late.initialize({ token, endpoints: { telegram: telegram.endpoint } });
+  await late.destroy();
+  await starting;
+  expect(late.isConnected()).toBe(false);
+  await late.sendTyping('1');
+  await expect(late.sendText('1', 'hello')).rejects.toThrow('Telegram adapter not initialized');
+});

@@ -1,0 +1,17 @@
+import type { MessagingTestResult } from '@velto/shared/protocol/messaging';
+import { GrammyError } from 'grammy/web';
+import type { MessagingEndpoints } from '../../endpoints.ts';
+import { messageOf } from '../../message-of.ts';
+import { createClient, inTime } from './client.ts';
+
+export async function testCredentials(token: string, endpoints?: MessagingEndpoints): Promise<MessagingTestResult> {
+  if (!token.trim()) return { success: false, error: 'Token is empty' };
+  const { api } = createClient(token.trim(), endpoints);
+  try {
+    const { first_name, username } = await inTime('getMe', (signal) => api.getMe(signal));
+    return { success: true, botName: first_name || username || 'bot', botUsername: username };
+  } catch (error) {
+    const reason = error instanceof GrammyError ? error.description || 'Invalid token' : messageOf(error);
+    return { success: false, error: reason };
+  }
+}

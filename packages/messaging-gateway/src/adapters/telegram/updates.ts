@@ -1,0 +1,111 @@
+import type { Bot, Context, Filter } from 'grammy/web';
+import type { MessagingLogger } from '../../logger.ts';
+import { messageOf } from '../../message-of.ts';
+import type { ButtonPress, ChatEvent, IncomingAttachment, IncomingMessage } from '../contract.ts';
+import { AttachmentTooLargeError, MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
+import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
+
+/** It passes from any chat, or no group could ever be paired. */
+const PAIR_ATTEMPT = /^\/pair(\s|@|$)/i;
+
+type MessageContext = Filter<Context, 'message'>;
+
+/** Turns a bot's updates into messages and presses: those of private chats and of the one paired supergroup. */
+export class Updates {
+  messageHandler?: (message: IncomingMessage) => Promise<void>;
+  buttonHandler?: (press: ButtonPress) => Promise<void>;
+  supergroupChatId?: string;
+  log: MessagingLogger;
+
+  constructor(log: MessagingLogger) {
+    this.log = log;
+  }
+
+  listen(bot: Bot, fileRoot: string): void {
+    // Telegram repeats what is left of a batch after a stop; handled now, it would be handled twice.
+    const updates = bot.filter(() => bot.isRunning());
+    updates.on('message:text', (context) => this.#onText(context));
+    for (const type of MEDIA_TYPES) updates.on(`message:${type}`, (context) => this.#onMedia(context, type, fileRoot));
+    updates.on('callback_query:data', (context) => this.#onPress(context));
+    // Without it, one failed handler would end the polling.
+    bot.catch(({ error }) => this.log.error('[telegram] update handler failed:', { error: messageOf(error) }));
+  }
+
+  async #onText(context: Filter<Context, 'message:text'>): Promise<void> {
+    const { text } = context.message;
+    if (!PAIR_ATTEMPT.test(text) && !this.#isAcceptedChat(context, 'message:text')) return;
+    await this.messageHandler?.(toIncomingMessage(context));
+  }
+
+  async #onMedia(context: MessageContext, type: MediaType, fileRoot: string): Promise<void> {
+    if (!this.#isAcceptedChat(context, `message:${type}`) || !this.messageHandler) return;
+    let attachment: IncomingAttachment;
+    try {
+      attachment = await downloadToTemp(context.api, fileRoot, context.message, type);
+    } catch (error) {
+      await context.reply(this.#explainDrop(error, type)).catch(() => {});
+      return;
+    }
+    await this.messageHandler({ ...toIncomingMessage(context), attachments: [attachment] });
+  }
+
+  #explainDrop(error: unknown, type: MediaType): string {
+    if (error instanceof AttachmentTooLargeError) {
+      this.log.warn('[telegram] attachment too large, dropping', { type });
+      return `Attachment too large (>${Math.round(MAX_ATTACHMENT_BYTES / 2 ** 20)}MB). Not forwarded.`;
+    }
+    this.log.error('[telegram] attachment download failed:', { error: messageOf(error) });
+    return 'Failed to download your attachment. Please try again.';
+  }
+
+  async #onPress(context: Filter<Context, 'callback_query:data'>): Promise<void> {
+    if (!this.buttonHandler) return;
+    const began = Date.now();
+    // Also in a chat that is refused: the button spins until it is answered.
+    await context.answerCallbackQuery().catch(() => {});
+    if (!this.#isAcceptedChat(context, 'callback_query:data')) return;
+
+    const { data } = context.callbackQuery;
+    const press = { ...toChatEvent(context), buttonId: data, data };
+    const fields = { buttonId: data, senderId: press.senderId };
+    this.log.info('[telegram] callback_query received', { event: 'telegram_callback_received', ...fields });
+    try {
+      await this.buttonHandler(press);
+    } finally {
+      const handled = { event: 'telegram_callback_handled', ...fields, elapsedMs: Date.now() - began };
+      this.log.info('[telegram] callback_query handler returned', handled);
+    }
+  }
+
+  #isAcceptedChat({ chat }: Context, handler: string): boolean {
+    if (chat && (chat.type === 'private' || String(chat.id) === this.supergroupChatId)) return true;
+    const fields = { event: 'telegram_chat_rejected', handler, chatType: chat?.type, chatId: chat?.id };
+    this.log.info('[telegram] ignored non-accepted chat update', fields);
+    return false;
+  }
+}
+
+function toChatEvent({ chat, msg, from }: Context): ChatEvent {
+  return {
+    platform: 'telegram',
+    channelId: String(chat?.id ?? ''),
+    // A reply in the general topic has a thread id too, which names no topic.
+    threadId: msg?.is_topic_message ? msg.message_thread_id : undefined,
+    messageId: String(msg?.message_id ?? ''),
+    senderId: String(from?.id ?? ''),
+    senderName: from?.first_name || undefined,
+    senderUsername: from?.username || undefined,
+    senderIsBot: from?.is_bot || undefined,
+  };
+}
+
+function toIncomingMessage(context: MessageContext): IncomingMessage {
+  const { message } = context;
+  return {
+    ...toChatEvent(context),
+    text: message.text ?? message.caption ?? '',
+    isGroup: message.chat.type !== 'private',
+    timestamp: message.date * 1000,
+    raw: message,
+  };
+}
