@@ -18,7 +18,7 @@ export const PLATFORM_LOADERS: PlatformLoaders = {
   telegram: () => import('./telegram/index.ts'),
   whatsapp: unavailable,
 
-  lark: unavailable,
-  discord: unavailable,
-  slack: unavailable,
+  lark: () => import('./lark/index.ts'),
+  discord: () => import('./discord/index.ts'),
+  slack: () => import('./slack/index.ts'),
 };

@@ -1,0 +1,161 @@
+import { Events, type Client, type Interaction, type Message, type SendableChannels, type User } from 'discord.js';
+import { silentLogger } from '../../logger.ts';
+import { messageOf } from '../../message-of.ts';
+import type { AdapterCapabilities, AdapterConfig, BotAdapter, BotInfo, InlineButton, SentMessageRef } from '../contract.ts';
+import { FENCE_ROOM, keepCodeFenced } from '../button-layout.ts';
+import { collectAttachments } from '../linked-files.ts';
+import { SocketAdapter } from '../socket-adapter.ts';
+import { createClient, describeClose } from './client.ts';
+import { buildButtonRows, chunkMessage, decodeCustomId, DISCORD_MAX_BUTTONS, DISCORD_MAX_MESSAGE } from './format.ts';
+
+const EMPTY_TEXT = '\u200B';
+
+const senderOf = (user: User) => ({
+  senderId: user.id,
+  senderName: user.globalName ?? user.username,
+  senderUsername: user.username,
+  senderIsBot: user.bot,
+});
+
+export class DiscordAdapter extends SocketAdapter implements BotAdapter {
+  readonly platform = 'discord';
+  readonly capabilities: AdapterCapabilities = {
+    messageEditing: true,
+    inlineButtons: true,
+    maxButtons: DISCORD_MAX_BUTTONS,
+    maxMessageLength: DISCORD_MAX_MESSAGE,
+    markdown: 'discord',
+    webhookSupport: false,
+  };
+
+  #client?: Client;
+  #botUsername?: string;
+
+  async initialize({ token, logger = silentLogger, endpoints }: AdapterConfig): Promise<void> {
+    this.log = logger;
+    if (!token) throw new Error('Discord bot token is missing');
+    const client = createClient(endpoints);
+    this.#client = client;
+    client.on(Events.MessageCreate, (message) => this.inBackground('message', this.#handleMessage(message)));
+    client.on(Events.InteractionCreate, (event) => this.inBackground('interaction', this.#handleInteraction(event)));
+    this.#watchLink(client);
+    await this.open('Discord', async () => {
+      await client.login(token);
+      // A login that was under way outlives `destroy`.
+      if (this.#client !== client) await client.destroy();
+    });
+    this.log.info('[discord] connected', { event: 'discord_connected', identity: client.user?.tag });
+  }
+
+  async destroy(): Promise<void> {
+    this.end();
+    const client = this.#client;
+    this.#client = undefined;
+    await client?.destroy().catch(() => {});
+  }
+
+  getBotInfo(): BotInfo | undefined {
+    return this.#botUsername ? { name: this.#botUsername } : undefined;
+  }
+
+  sendText(channelId: string, text: string): Promise<SentMessageRef> {
+    return this.sendButtons(channelId, text, []);
+  }
+
+  /** A long text goes out whole, with the buttons under its end: what is to be approved must not be cut. */
+  async sendButtons(channelId: string, text: string, buttons: InlineButton[]): Promise<SentMessageRef> {
+    const channel = await this.#fetchSendableChannel(channelId);
+    const fits = text.length <= DISCORD_MAX_MESSAGE;
+    const chunks = fits ? [text || EMPTY_TEXT] : keepCodeFenced(chunkMessage(text, DISCORD_MAX_MESSAGE - FENCE_ROOM));
+    const last = chunks.pop();
+    for (const content of chunks) await channel.send({ content });
+    const { id } = await channel.send({ content: last, components: buildButtonRows(buttons) });
+    return this.sent(channelId, id);
+  }
+
+  async editMessage(channelId: string, messageId: string, text: string): Promise<void> {
+    const channel = await this.#fetchSendableChannel(channelId);
+    await channel.messages.edit(messageId, { content: chunkMessage(text)[0] });
+  }
+
+  async clearButtons(channelId: string, messageId: string): Promise<void> {
+    try {
+      const channel = await this.#fetchSendableChannel(channelId);
+      await channel.messages.edit(messageId, { components: [] });
+    } catch (error) {
+      this.warnOfUnclearedButtons(messageId, error);
+    }
+  }
+
+  async sendTyping(channelId: string): Promise<void> {
+    await this.#fetchSendableChannel(channelId)
+      .then((channel) => channel.sendTyping())
+      .catch(() => {});
+  }
+
+  async sendFile(channelId: string, file: Buffer, name: string, caption?: string): Promise<SentMessageRef> {
+    const channel = await this.#fetchSendableChannel(channelId);
+    const content = caption ? chunkMessage(caption)[0] : undefined;
+    const { id } = await channel.send({ content, files: [{ attachment: file, name }] });
+    return this.sent(channelId, id);
+  }
+
+  #watchLink(client: Client): void {
+    const logError = (error: Error) =>
+      this.log.error('[discord] client error', { event: 'discord_client_error', error: messageOf(error) });
+    const reportConnected = () => {
+      this.#botUsername = client.user?.username;
+      if (client.isReady()) this.report({ state: 'connected' });
+    };
+    client.on(Events.Error, logError).on(Events.ShardError, logError);
+    client.on(Events.ClientReady, reportConnected);
+    client.on(Events.ShardReady, reportConnected).on(Events.ShardResume, reportConnected);
+    client.on(Events.ShardReconnecting, () => this.report({ state: 'connecting' }));
+    client.on(Events.ShardDisconnect, ({ code }) => this.report({ state: 'error', error: describeClose(code) }));
+  }
+
+  async #fetchSendableChannel(channelId: string): Promise<SendableChannels> {
+    if (!this.#client) throw new Error('Discord adapter is not connected');
+    const channel = await this.#client.channels.fetch(channelId);
+    if (!channel?.isSendable()) throw new Error(`Discord channel ${channelId} is not a sendable text channel`);
+    return channel;
+  }
+
+  async #handleMessage(message: Message): Promise<void> {
+    const { author } = message;
+    if (!this.messageHandler || !this.#client) return;
+    if (author.bot || author.id === this.#client.user?.id || message.system) return;
+    const files = message.attachments.map(({ id, url, name, contentType, size }) => ({
+      url,
+      fileId: id,
+      fileName: name,
+      mimeType: contentType ?? undefined,
+      fileSize: size,
+    }));
+    await this.messageHandler({
+      platform: 'discord',
+      channelId: message.channelId,
+      messageId: message.id,
+      ...senderOf(author),
+      text: message.content ?? '',
+      attachments: await collectAttachments('discord', files, this.log),
+      isGroup: message.inGuild(),
+      timestamp: message.createdTimestamp,
+      raw: message,
+    });
+  }
+
+  async #handleInteraction(interaction: Interaction): Promise<void> {
+    if (!interaction.isButton() || !this.#client) return;
+    interaction.deferUpdate().catch(() => {});
+    const button = decodeCustomId(interaction.customId);
+    if (!button) return;
+    await this.buttonHandler?.({
+      platform: 'discord',
+      channelId: interaction.channelId ?? '',
+      messageId: interaction.message.id,
+      ...senderOf(interaction.user),
+      ...button,
+    });
+  }
+}

@@ -1,0 +1,197 @@
+import { EventDispatcher, WSClient } from '@larksuiteoapi/node-sdk';
+import { silentLogger } from '../../logger.ts';
+import { messageOf } from '../../message-of.ts';
+import { isPassing } from '../../outbound/failures.ts';
+import type { AdapterCapabilities, AdapterConfig, AdapterStatus, BotAdapter, BotInfo, InlineButton, SentMessageRef } from '../contract.ts';
+import { RecentMap } from '../recent-map.ts';
+import { CONNECT_TIMEOUT_MS, SocketAdapter } from '../socket-adapter.ts';
+import { isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp } from './api.ts';
+import { findAppIdProblem, parseLarkCredentials, resolveLarkDomain } from './credentials.ts';
+import { readMessage, readPress, type CardAction, type MessageEvent } from './events.ts';
+import { buildClearedCard, buildLarkCard, formatForLarkPost, LARK_MAX_BUTTONS, wrapAsTrivialPost } from './format.ts';
+
+const IMAGE_NAME = /\.(jpe?g|png|gif|webp|bmp)$/i;
+const CARD_FALLBACK_NOTE = "(Open the desktop app to respond — the in-chat buttons couldn't be sent.)";
+/** Without it, a socket that died while the machine slept is never noticed. */
+const PONG_TIMEOUT_SECONDS = 30;
+
+/** Lark edits a message only in the form it was sent in, and a card only as a whole. */
+type SentForm = { type: 'text' | 'post' } | { type: 'interactive'; text: string };
+
+export class LarkAdapter extends SocketAdapter implements BotAdapter {
+  readonly platform = 'lark';
+  readonly capabilities: AdapterCapabilities = {
+    messageEditing: true,
+    inlineButtons: true,
+    maxButtons: LARK_MAX_BUTTONS,
+    maxMessageLength: 30_000,
+    markdown: 'lark-post',
+    webhookSupport: false,
+  };
+
+  readonly #sentForms = new RecentMap<SentForm>();
+  readonly #seen = new RecentMap<true>();
+  #client?: LarkApi;
+  #socket?: WSClient;
+
+  async initialize({ token, logger = silentLogger, endpoints }: AdapterConfig): Promise<void> {
+    this.log = logger;
+    const { appId, appSecret, domain } = parseLarkCredentials(token);
+    const problem = findAppIdProblem(appId);
+    if (problem) throw new Error(problem);
+
+    const app = { appId, appSecret, domain: resolveLarkDomain(domain, endpoints) };
+    const socket = this.#createSocket(app);
+    this.#client = new LarkApi(app);
+    this.#socket = socket;
+    await this.open('Lark', () => socket.start({ eventDispatcher: this.#createDispatcher() }));
+    this.log.info('[lark] connected', { event: 'lark_connected', domain });
+  }
+
+  async destroy(): Promise<void> {
+    this.end();
+    // Lark shares events out among an app's connections, so one that lingers would take half of them.
+    this.#socket?.close({ force: true });
+    this.#socket = undefined;
+    this.#client = undefined;
+    this.#sentForms.clear();
+  }
+
+  async getBotInfo(): Promise<BotInfo | undefined> {
+    const name = await this.#client?.getBotName().catch(() => undefined);
+    return name ? { name } : undefined;
+  }
+
+  async sendText(chatId: string, text: string): Promise<SentMessageRef> {
+    const formatted = formatForLarkPost(text);
+    const content = formatted.kind === 'post' ? formatted.post : { text: formatted.text };
+    const messageId = await this.#api().send(chatId, formatted.kind, content);
+    this.#sentForms.set(messageId, { type: formatted.kind });
+    return this.sent(chatId, messageId);
+  }
+
+  async editMessage(_chatId: string, messageId: string, text: string): Promise<void> {
+    const type = this.#sentForms.get(messageId)?.type ?? 'text';
+    if (type === 'text') return this.#api().update(messageId, type, { text });
+    if (type === 'interactive') {
+      this.#sentForms.set(messageId, { type, text });
+      return this.#api().patchCard(messageId, buildClearedCard(text));
+    }
+    const formatted = formatForLarkPost(text);
+    return this.#api().update(messageId, type, formatted.kind === 'post' ? formatted.post : wrapAsTrivialPost(text));
+  }
+
+  async sendButtons(chatId: string, text: string, buttons: InlineButton[]): Promise<SentMessageRef> {
+    if (buttons.length > LARK_MAX_BUTTONS) {
+      const fields = { event: 'lark_button_cap', requested: buttons.length, cap: LARK_MAX_BUTTONS };
+      this.log.warn('[lark] too many buttons; truncating to cap', fields);
+    }
+    const api = this.#api();
+    const messageId = await this.#sendCard(api, chatId, text, buttons);
+    if (!messageId) return this.sent(chatId);
+
+    this.#sentForms.set(messageId, { type: 'interactive', text });
+    await api.patchCard(messageId, buildLarkCard(text, buttons, { messageId })).catch((error: unknown) => {
+      if (isLarkEditExpiredError(error)) return;
+      const fields = { event: 'lark_card_patch_failed', messageId, error: messageOf(error) };
+      this.log.warn('[lark] failed to patch card with real messageId', fields);
+    });
+    return this.sent(chatId, messageId);
+  }
+
+  async clearButtons(_chatId: string, messageId: string): Promise<void> {
+    const form = this.#sentForms.get(messageId);
+    // Of a card from before a restart the text is not known, and dead buttons are better than a wiped message.
+    if (form?.type !== 'interactive') return;
+    await this.#client?.patchCard(messageId, buildClearedCard(form.text)).catch((error: unknown) => {
+      if (!isLarkEditExpiredError(error)) this.warnOfUnclearedButtons(messageId, error);
+    });
+  }
+
+  async sendTyping(): Promise<void> {}
+
+  async sendFile(chatId: string, file: Buffer, name: string, caption?: string): Promise<SentMessageRef> {
+    const api = this.#api();
+    const messageId = IMAGE_NAME.test(name)
+      ? await api.send(chatId, 'image', { image_key: await api.uploadImage(file) })
+      : await api.send(chatId, 'file', { file_key: await api.uploadFile(file, name), file_name: name });
+    if (caption) {
+      await this.sendText(chatId, caption).catch((error: unknown) => {
+        const fields = { event: 'lark_caption_failed', messageId, error: messageOf(error) };
+        this.log.warn('[lark] caption follow-up failed', fields);
+      });
+    }
+    return this.sent(chatId, messageId);
+  }
+
+  #api(): LarkApi {
+    if (!this.#client) throw new Error('Lark adapter is not connected');
+    return this.#client;
+  }
+
+  async #sendCard(api: LarkApi, chatId: string, text: string, buttons: InlineButton[]): Promise<string> {
+    const card = buildLarkCard(text, buttons, { messageId: 'pending' });
+    const fields = { chatId, buttonCount: buttons.length };
+    try {
+      const messageId = await api.send(chatId, 'interactive', card);
+      this.log.info('[lark] sent card', { event: 'lark_send_card_ok', ...fields, messageId });
+      return messageId;
+    } catch (error) {
+      const failure = { error: messageOf(error), payloadSize: JSON.stringify(card).length };
+      this.log.error('[lark] failed to send card', { event: 'lark_send_card_failed', ...fields, ...failure });
+      // After a passing failure the gateway sends the card again.
+      if (!isPassing(error)) await this.sendText(chatId, `${text}\n\n${CARD_FALLBACK_NOTE}`).catch(() => {});
+      throw error;
+    }
+  }
+
+  #createSocket(app: LarkApp): WSClient {
+    const reporter = (name: string, status: AdapterStatus) => () => {
+      this.log.info(`[lark] ws ${name}`, { event: `lark_ws_${name}` });
+      this.report(status);
+    };
+    return new WSClient({
+      ...app,
+      logger: noLibraryLog,
+      handshakeTimeoutMs: CONNECT_TIMEOUT_MS,
+      wsConfig: { pingTimeout: PONG_TIMEOUT_SECONDS },
+      onReady: reporter('ready', { state: 'connected' }),
+      onReconnecting: reporter('reconnecting', { state: 'connecting' }),
+      onReconnected: reporter('reconnected', { state: 'connected' }),
+      onError: (failure) => {
+        const error = messageOf(failure);
+        this.log.error('[lark] ws error', { event: 'lark_ws_error', error });
+        this.report({ state: 'error', error });
+      },
+    });
+  }
+
+  /** The handlers return at once: Lark sends an event again that is not answered within three seconds. */
+  #createDispatcher(): EventDispatcher {
+    return new EventDispatcher({ logger: noLibraryLog }).register({
+      'im.message.receive_v1': (event) => this.inBackground('message', this.#handleMessage(event)),
+      'card.action.trigger': (event: CardAction) => {
+        this.inBackground('interaction', this.#handleCardAction(event));
+        return {};
+      },
+    });
+  }
+
+  #isRepeated(id: string | undefined): boolean {
+    if (!id) return false;
+    const isKnown = this.#seen.has(id);
+    this.#seen.set(id, true);
+    return isKnown;
+  }
+
+  async #handleMessage(event: MessageEvent): Promise<void> {
+    if (!this.messageHandler || !this.#client || this.#isRepeated(event.message.message_id)) return;
+    const message = await readMessage(event, this.#client, this.log);
+    if (message) await this.messageHandler(message);
+  }
+
+  async #handleCardAction(event: CardAction): Promise<void> {
+    const press = this.#isRepeated(event.event_id) ? undefined : readPress(event, this.log);
+    if (press) await this.buttonHandler?.(press);
+  }
+}

@@ -1,0 +1,96 @@
+import { Client, defaultHttpInstance } from '@larksuiteoapi/node-sdk';
+import { isRecord } from '@velto/shared/utils/is-record';
+import { saveAttachment, type DownloadedFile } from '../download-attachment.ts';
+import { REQUEST_TIMEOUT_MS } from '../socket-adapter.ts';
+
+/** The message was recalled or deleted, is too old, or was edited too often. */
+const LARK_EDIT_EXPIRED_CODES = new Set([230011, 230031, 230072, 230075, 230110]);
+const RATE_LIMIT_CODES = new Set([230020, 99991400]);
+
+/** The library's own log would print whole requests, and the app's secret with them. */
+export const noLibraryLog = { error() {}, warn() {}, info() {}, debug() {}, trace() {} };
+
+export interface LarkApp {
+  appId: string;
+  appSecret: string;
+  /** The open platform's address. */
+  domain: string;
+}
+
+export class LarkError extends Error {
+  readonly larkCode: number;
+
+  constructor(larkCode: number, reason: unknown) {
+    super(`Lark error ${larkCode}: ${RATE_LIMIT_CODES.has(larkCode) ? 'Too Many Requests' : String(reason)}`);
+    this.larkCode = larkCode;
+  }
+}
+
+export const isLarkEditExpiredError = (error: unknown): boolean =>
+  error instanceof LarkError && LARK_EDIT_EXPIRED_CODES.has(error.larkCode);
+
+function throwIfRefused(body: unknown): void {
+  if (isRecord(body) && typeof body.code === 'number' && body.code !== 0) throw new LarkError(body.code, body.msg);
+}
+
+/** Lark refuses with an HTTP error, whose reason the library buries, or with a code in an answer that looks good. */
+async function checked<Answer>(request: Promise<Answer>): Promise<Answer> {
+  const answer = await request.catch((error: unknown) => {
+    const response = isRecord(error) && isRecord(error.response) ? error.response : {};
+    if (Number(response.status) < 500) throwIfRefused(response.data);
+    throw error;
+  });
+  throwIfRefused(answer);
+  return answer;
+}
+
+/** The requests that the adapter makes. */
+export class LarkApi {
+  readonly #client: Client;
+
+  constructor(app: LarkApp) {
+    // Without a limit, one request that is never answered holds up its chat for ever.
+    defaultHttpInstance.defaults.timeout = REQUEST_TIMEOUT_MS;
+    this.#client = new Client({ ...app, logger: noLibraryLog });
+  }
+
+  /** Gives the new message's id. */
+  async send(chatId: string, type: string, content: object): Promise<string> {
+    const data = { receive_id: chatId, msg_type: type, content: JSON.stringify(content) };
+    const answer = await checked(this.#client.im.message.create({ params: { receive_id_type: 'chat_id' }, data }));
+    return answer.data?.message_id ?? '';
+  }
+
+  async update(messageId: string, type: string, content: object): Promise<void> {
+    const data = { msg_type: type, content: JSON.stringify(content) };
+    await checked(this.#client.im.message.update({ path: { message_id: messageId }, data }));
+  }
+
+  async patchCard(messageId: string, card: object): Promise<void> {
+    const data = { content: JSON.stringify(card) };
+    await checked(this.#client.im.message.patch({ path: { message_id: messageId }, data }));
+  }
+
+  async uploadImage(image: Buffer): Promise<string> {
+    const answer = await checked(this.#client.im.image.create({ data: { image_type: 'message', image } }));
+    if (!answer?.image_key) throw new Error('Lark image upload returned no image_key');
+    return answer.image_key;
+  }
+
+  async uploadFile(file: Buffer, name: string): Promise<string> {
+    const answer = await checked(this.#client.im.file.create({ data: { file_type: 'stream', file_name: name, file } }));
+    if (!answer?.file_key) throw new Error('Lark file upload returned no file_key');
+    return answer.file_key;
+  }
+
+  async download(messageId: string, key: string, type: string, fileName: string): Promise<DownloadedFile> {
+    const path = { message_id: messageId, file_key: key };
+    const resource = await checked(this.#client.im.messageResource.get({ path, params: { type } }));
+    return saveAttachment(resource.getReadableStream(), fileName);
+  }
+
+  async getBotName(): Promise<string | undefined> {
+    const request = { method: 'GET', url: '/open-apis/bot/v3/info' };
+    return (await checked(this.#client.request<{ bot?: { app_name?: string } }>(request))).bot?.app_name;
+  }
+}

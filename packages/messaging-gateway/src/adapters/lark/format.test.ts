@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest';
+import { formatForLarkPost } from './format.ts';
+import { parseInline } from './inline.ts';
+
+const run = (text: string, ...style: string[]) => ({ tag: 'text', text, ...(style.length > 0 && { style }) });
+
+it.each([
+  ['**a** b', [run('a', 'bold'), run(' b')]],
+  ['*a* _b_', [run('a', 'italic'), run(' '), run('b', 'italic')]],
+  ['~~a~~', [run('a', 'lineThrough')]],
+  ['**a `b` c**', [run('a b c', 'bold')]],
+  ['2 * 3, a ` and file_name_here', [run('2 * 3, a ` and file_name_here')]],
+  ['\\*a\\*', [run('*a*')]],
+  ['[a](https://x.test) [b](./c)', [{ tag: 'a', text: 'a', href: 'https://x.test' }, run(' [b](./c)')]],
+  ['****', [run('')]],
+])('reads %j', (paragraph, elements) => {
+  expect(parseInline(paragraph)).toEqual(elements);
+});
+
+it('keeps a code block with empty lines in one row', () => {
+  const content = [[run('Run:')], [{ tag: 'code_block', language: 'sh', text: 'a\n\n**b**' }], [run('Done')]];
+  expect(formatForLarkPost('Run:\n\n```sh\na\n\n**b**\n```\nDone')).toEqual({ kind: 'post', post: { en_us: { content } } });
+});
+
+it('sends as text what has no markup, or is too large for a post', () => {
+  expect(formatForLarkPost('a\r\n\r\nb ')).toEqual({ kind: 'text', text: 'a\n\nb ' });
+  expect(formatForLarkPost(`**a** ${'字'.repeat(20_000)}`).kind).toBe('text');
+});

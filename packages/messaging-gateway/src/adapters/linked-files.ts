@@ -1,0 +1,35 @@
+import type { PlatformId } from '@velto/shared/protocol/messaging';
+import type { MessagingLogger } from '../logger.ts';
+import { messageOf } from '../message-of.ts';
+import type { IncomingAttachment } from './contract.ts';
+import { downloadAttachment, MAX_ATTACHMENT_BYTES } from './download-attachment.ts';
+
+/** A file that a message names by its address. */
+export interface LinkedFile extends Pick<IncomingAttachment, 'fileId' | 'fileName' | 'mimeType' | 'fileSize'> {
+  url: string;
+  headers?: Record<string, string>;
+}
+
+/** Downloads what can be had. A file that is too large or fails is left out, and its message still arrives. */
+export async function collectAttachments(
+  platform: PlatformId,
+  files: LinkedFile[],
+  log: MessagingLogger,
+): Promise<IncomingAttachment[] | undefined> {
+  const attachments: IncomingAttachment[] = [];
+  for (const { url, headers, ...file } of files) {
+    const size = file.fileSize ?? 0;
+    if (size > MAX_ATTACHMENT_BYTES) {
+      log.warn(`[${platform}] attachment too large; skipped`, { event: `${platform}_attachment_too_large`, size });
+      continue;
+    }
+    try {
+      const downloaded = await downloadAttachment(url, file.fileName ?? 'file', headers);
+      attachments.push({ type: file.mimeType?.startsWith('image/') ? 'photo' : 'document', ...file, ...downloaded });
+    } catch (error) {
+      const event = `${platform}_attachment_download_failed`;
+      log.warn(`[${platform}] attachment download failed`, { event, error: messageOf(error) });
+    }
+  }
+  return attachments.length > 0 ? attachments : undefined;
+}

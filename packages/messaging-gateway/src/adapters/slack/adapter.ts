@@ -1,0 +1,158 @@
+import { WebAPIRateLimitedError, WebClient, type KnownBlock } from '@slack/web-api';
+import { silentLogger } from '../../logger.ts';
+import { messageOf } from '../../message-of.ts';
+import { FILLER } from '../button-layout.ts';
+import type { AdapterCapabilities, AdapterConfig, BotAdapter, BotInfo, InlineButton, SentMessageRef } from '../contract.ts';
+import { collectAttachments } from '../linked-files.ts';
+import { RecentMap } from '../recent-map.ts';
+import { SocketAdapter } from '../socket-adapter.ts';
+import { clientOptions } from './client-options.ts';
+import { parseSlackCredentials } from './credentials.ts';
+import { readFiles, readMessage, readPress, readSlashCommand, type Interaction, type MessageEvent, type SlashCommand } from './events.ts';
+import { buildButtonBlocks, SLACK_MAX_BUTTONS, SLACK_MAX_MESSAGE, toSlackMrkdwn } from './format.ts';
+import { SlackSocket, type Envelope } from './socket.ts';
+
+/** A timestamp names a message only within its channel. */
+const keyOf = (channelId: string, messageId: string) => `${channelId}/${messageId}`;
+
+export class SlackAdapter extends SocketAdapter implements BotAdapter {
+  readonly platform = 'slack';
+  readonly capabilities: AdapterCapabilities = {
+    messageEditing: true,
+    inlineButtons: true,
+    maxButtons: SLACK_MAX_BUTTONS,
+    maxMessageLength: SLACK_MAX_MESSAGE,
+    markdown: 'slack',
+    webhookSupport: false,
+  };
+
+  /** Slack takes buttons off a message only together with a new text. */
+  readonly #sentText = new RecentMap<string>();
+  /** Slack sends an event again when our acknowledgement was lost. */
+  readonly #seen = new RecentMap<true>();
+  #web?: WebClient;
+  #socket?: SlackSocket;
+  #botUserId?: string;
+  #botName?: string;
+
+  async initialize({ token, logger = silentLogger, endpoints }: AdapterConfig): Promise<void> {
+    this.log = logger;
+    const { botToken, appToken } = parseSlackCredentials(token);
+    const web = new WebClient(botToken, clientOptions(endpoints));
+    const socket = new SlackSocket({
+      appToken,
+      endpoints,
+      onEnvelope: (envelope) => this.#receive(envelope),
+      onStatus: (status) => this.report(status),
+    });
+    this.#web = web;
+    this.#socket = socket;
+    await this.open('Slack', async () => {
+      const identity = await web.auth.test().catch((error: unknown) => {
+        throw new Error(`Slack auth.test failed: ${messageOf(error)}`);
+      });
+      this.#botUserId = identity.user_id;
+      this.#botName = identity.user;
+      await socket.open();
+    });
+    this.log.info('[slack] connected', { event: 'slack_connected', identity: this.#botName });
+  }
+
+  async destroy(): Promise<void> {
+    this.end();
+    const socket = this.#socket;
+    this.#web = undefined;
+    this.#socket = undefined;
+    this.#sentText.clear();
+    await socket?.close().catch(() => {});
+  }
+
+  getBotInfo(): BotInfo | undefined {
+    return this.#botName ? { name: this.#botName } : undefined;
+  }
+
+  sendText(channelId: string, text: string): Promise<SentMessageRef> {
+    return this.#post(channelId, toSlackMrkdwn(text) || FILLER);
+  }
+
+  async sendButtons(channelId: string, markdown: string, buttons: InlineButton[]): Promise<SentMessageRef> {
+    const text = toSlackMrkdwn(markdown) || FILLER;
+    const sent = await this.#post(channelId, text, buildButtonBlocks(text, buttons));
+    this.#sentText.set(keyOf(channelId, sent.messageId), text);
+    return sent;
+  }
+
+  async editMessage(channel: string, ts: string, markdown: string): Promise<void> {
+    const text = toSlackMrkdwn(markdown) || FILLER;
+    await this.#call((web) => web.chat.update({ channel, ts, text, blocks: [] }));
+    this.#sentText.delete(keyOf(channel, ts));
+  }
+
+  async clearButtons(channel: string, ts: string): Promise<void> {
+    const text = this.#sentText.get(keyOf(channel, ts));
+    // Dead buttons are better than a message whose text is wiped.
+    if (!text) return;
+    try {
+      await this.#call((web) => web.chat.update({ channel, ts, text, blocks: [] }));
+    } catch (error) {
+      this.warnOfUnclearedButtons(ts, error);
+    }
+  }
+
+  async sendTyping(): Promise<void> {}
+
+  async sendFile(channelId: string, file: Buffer, filename: string, caption?: string): Promise<SentMessageRef> {
+    const comment = toSlackMrkdwn(caption) || undefined;
+    await this.#call((web) => web.files.uploadV2({ channel_id: channelId, file, filename, initial_comment: comment }));
+    return this.sent(channelId);
+  }
+
+  async #post(channel: string, text: string, blocks?: KnownBlock[]): Promise<SentMessageRef> {
+    const content = blocks ? { text, blocks } : { text, mrkdwn: true };
+    const { ts } = await this.#call((web) => web.chat.postMessage({ channel, ...content }));
+    return this.sent(channel, ts);
+  }
+
+  async #call<Result>(request: (web: WebClient) => Promise<Result>): Promise<Result> {
+    if (!this.#web) throw new Error('Slack adapter is not connected');
+    try {
+      return await request(this.#web);
+    } catch (error) {
+      if (!(error instanceof WebAPIRateLimitedError)) throw error;
+      throw Object.assign(new Error('Slack: 429 Too Many Requests'), { retryAfterMs: error.retryAfter * 1000 });
+    }
+  }
+
+  #receive({ type, body, ack }: Envelope): void {
+    ack().catch(() => {});
+    if (type === 'interactive') this.inBackground('interaction', this.#handlePress(body as Interaction));
+    if (type === 'slash_commands') this.inBackground('message', this.#handleCommand(body as SlashCommand));
+    if (type === 'events_api') this.inBackground('message', this.#handleEvent(body as { event?: MessageEvent }));
+  }
+
+  async #handleEvent({ event = {} }: { event?: MessageEvent }): Promise<void> {
+    if (event.type === 'app_uninstalled') this.report({ state: 'error', error: 'The Slack app was uninstalled' });
+    const message = readMessage(event, this.#botUserId);
+    if (!message || !this.messageHandler || !this.#web?.token) return;
+
+    const key = keyOf(message.channelId, message.messageId);
+    if (this.#seen.has(key)) return;
+    if (message.messageId) this.#seen.set(key, true);
+    const files = readFiles(event, this.#web.token, this.#web.slackApiUrl);
+    await this.messageHandler({ ...message, attachments: await collectAttachments('slack', files, this.log) });
+  }
+
+  async #handleCommand(command: SlashCommand): Promise<void> {
+    await this.messageHandler?.(readSlashCommand(command));
+  }
+
+  async #handlePress(interaction: Interaction): Promise<void> {
+    const press = readPress(interaction);
+    if (!press) return;
+    // A message from before a restart is known only by what the press tells of it.
+    const key = keyOf(press.channelId, press.messageId);
+    const text = interaction.message?.text;
+    if (text && !this.#sentText.has(key)) this.#sentText.set(key, text);
+    await this.buttonHandler?.(press);
+  }
+}

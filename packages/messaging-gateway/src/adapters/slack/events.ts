@@ -1,0 +1,104 @@
+import { randomBytes } from 'node:crypto';
+import type { ButtonPress, IncomingMessage } from '../contract.ts';
+import type { LinkedFile } from '../linked-files.ts';
+import { decodeActionId, unescapeMarkup } from './format.ts';
+
+interface SlackFile {
+  id?: string;
+  name?: string;
+  mimetype?: string;
+  size?: number;
+  url_private?: string;
+  url_private_download?: string;
+}
+
+export interface MessageEvent {
+  type?: string;
+  subtype?: string;
+  bot_id?: string;
+  user?: string;
+  channel?: string;
+  channel_type?: string;
+  ts?: string;
+  text?: string;
+  files?: SlackFile[];
+}
+
+export interface SlashCommand {
+  command: string;
+  text?: string;
+  channel_id: string;
+  user_id: string;
+  trigger_id?: string;
+}
+
+export interface Interaction {
+  type?: string;
+  actions?: { action_id?: string; value?: string }[];
+  channel?: { id?: string };
+  message?: { ts?: string; text?: string };
+  user?: { id?: string; name?: string; username?: string };
+}
+
+/** Nothing for what bots write, and for edits, joins and the like. */
+export function readMessage(event: MessageEvent, botUserId?: string): IncomingMessage | undefined {
+  const { type, subtype, user, channel, ts } = event;
+  if (type !== 'message' || event.bot_id || !user || user === botUserId || !channel) return undefined;
+  if (subtype && subtype !== 'file_share') return undefined;
+  return {
+    platform: 'slack',
+    channelId: channel,
+    messageId: ts ?? '',
+    senderId: user,
+    text: unescapeMarkup(event.text ?? ''),
+    isGroup: event.channel_type !== 'im',
+    timestamp: Math.round(Number(ts) * 1000) || Date.now(),
+    raw: event,
+  };
+}
+
+/** Slack keeps a line that begins with "/" for itself, and hands it over this way if the app has such a command. */
+export function readSlashCommand(command: SlashCommand): IncomingMessage {
+  return {
+    platform: 'slack',
+    channelId: command.channel_id,
+    messageId: command.trigger_id ?? '',
+    senderId: command.user_id,
+    text: unescapeMarkup(`${command.command} ${command.text ?? ''}`).trim(),
+    isGroup: !command.channel_id.startsWith('D'),
+    timestamp: Date.now(),
+  };
+}
+
+export function readPress({ type, actions, channel, message, user }: Interaction): ButtonPress | undefined {
+  const action = actions?.[0];
+  const buttonId = decodeActionId(action?.action_id);
+  if (type !== 'block_actions' || !buttonId) return undefined;
+  return {
+    platform: 'slack',
+    channelId: channel?.id ?? '',
+    messageId: message?.ts ?? '',
+    buttonId,
+    data: action?.value,
+    senderId: user?.id ?? '',
+    senderName: user?.name,
+    senderUsername: user?.username,
+  };
+}
+
+/** A message can also link a file on any other server, which must not be shown the bot's token. */
+export function readFiles({ files = [] }: MessageEvent, botToken: string, apiUrl: string): LinkedFile[] {
+  return files.flatMap((file) => {
+    const url = URL.parse(file.url_private_download ?? file.url_private ?? '');
+    const isSlack = url && (url.origin === new URL(apiUrl).origin || /^https:.*\.slack\.com$/.test(url.origin));
+    if (!isSlack) return [];
+    return {
+      url: url.href,
+      headers: { Authorization: `Bearer ${botToken}` },
+      fileId: file.id ?? randomBytes(4).toString('hex'),
+      fileName: file.name,
+      mimeType: file.mimetype,
+      fileSize: file.size,
+    };
+  });
+}

@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest';
+import { parseSlackCredentials } from './credentials.ts';
+import { buildButtonBlocks, toSlackMrkdwn } from './format.ts';
+
+it.each([
+  ['**a** __b__ ~~c~~ *d*', '*a* *b* ~c~ *d*'],
+  ['`**a**` and\n```\n# b\n```', '`**a**` and\n```\n# b\n```'],
+  ['# Title \n    # no\n#no', '*Title*\n    # no\n#no'],
+  ['- a\n  * b', '• a\n  • b'],
+  ['[a](https://x.test/b) [c](./d)', '<https://x.test/b|a> [c](./d)'],
+  ['```\ncurl <https://x.test;rm|ls>\n```', '```\ncurl &lt;https://x.test;rm|ls&gt;\n```'],
+  ['a \u00007\u0000 `b`', 'a 7 `b`'],
+])('converts %j', (markdown, mrkdwn) => {
+  expect(toSlackMrkdwn(markdown)).toBe(mrkdwn);
+});
+
+it('keeps every section of a long command in a fence', () => {
+  const blocks = buildButtonBlocks(`\`\`\`\n${'echo hello\n'.repeat(700)}\`\`\``, []);
+  const fenced = { text: { text: expect.stringMatching(/^```\n[^`]{1,2992}\n```$/) } };
+  expect(blocks).toMatchObject([fenced, fenced, fenced]);
+});
+
+it.each([
+  ['', 'are missing'],
+  ['{', 'not valid JSON'],
+  ['null', 'must be a JSON object'],
+  ['{"botToken":"xapp-1"}', '`botToken` must start with "xoxb-"'],
+  ['{"botToken":"xoxb-1"}', '`appToken` must start with "xapp-"'],
+])('refuses the stored credentials %j', (stored, reason) => {
+  expect(() => parseSlackCredentials(stored)).toThrow(reason);
+});

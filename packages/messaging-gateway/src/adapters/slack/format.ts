@@ -1,0 +1,60 @@
+import type { KnownBlock } from '@slack/web-api';
+import { splitText } from '../../split-text.ts';
+import { cutLabel, FENCE_ROOM, FILLER, inRows, keepCodeFenced } from '../button-layout.ts';
+import type { InlineButton } from '../contract.ts';
+
+/** What one section takes. */
+export const SLACK_MAX_MESSAGE = 3000;
+export const SLACK_MAX_BUTTONS = 25;
+const BUTTONS_PER_BLOCK = 5;
+const MAX_LABEL = 75;
+const ACTION_PREFIX = 'velto:';
+const MARK = '\0';
+const PLACEHOLDER = new RegExp(`${MARK}(\\d+)${MARK}`, 'g');
+
+/** Slack reads `<address|label>` even in code, where it would hide a part of a command from who approves it. */
+const escapeMarkup = (code: string) => code.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+
+export const unescapeMarkup = (text: string): string =>
+  text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
+
+export function toSlackMrkdwn(markdown = ''): string {
+  const spans: string[] = [];
+  const protect = (code: string) => `${MARK}${spans.push(escapeMarkup(code)) - 1}${MARK}`;
+  const restore = (text: string): string => text.replace(PLACEHOLDER, (_, index) => restore(spans[Number(index)]!));
+
+  const converted = markdown
+    .replaceAll(MARK, '')
+    .replace(/```[^]*?```/g, protect)
+    .replace(/`[^`\n]+`/g, protect)
+    .replace(/\[([^\]]+)\]\((https?:\/\/[^\s)]+)\)/g, '<$2|$1>')
+    .replace(/\*\*([^*\n]+)\*\*/g, '*$1*')
+    .replace(/__([^_\n]+)__/g, '*$1*')
+    .replace(/~~([^~\n]+)~~/g, '~$1~');
+  return restore(converted.split('\n').map(convertLine).join('\n'));
+}
+
+function convertLine(line: string): string {
+  const heading = /^\s{0,3}#{1,6}\s+(.*)/.exec(line);
+  return heading ? `*${heading[1]!.trim()}*` : line.replace(/^(\s*)[-*+]\s+/, '$1• ');
+}
+
+export const encodeActionId = (buttonId: string): string => ACTION_PREFIX + buttonId;
+
+export const decodeActionId = (actionId = ''): string | undefined =>
+  actionId.startsWith(ACTION_PREFIX) ? actionId.slice(ACTION_PREFIX.length) : undefined;
+
+/** The text fills as many sections as it needs: what is to be approved must not be cut. */
+export function buildButtonBlocks(mrkdwn: string, buttons: InlineButton[]): KnownBlock[] {
+  const sections = keepCodeFenced(splitText(mrkdwn.trim() || FILLER, SLACK_MAX_MESSAGE - FENCE_ROOM));
+  const elements = buttons.slice(0, SLACK_MAX_BUTTONS).map(({ id, label, data }) => ({
+    type: 'button' as const,
+    action_id: encodeActionId(id),
+    text: { type: 'plain_text' as const, text: cutLabel(label, MAX_LABEL), emoji: true },
+    value: data ?? id,
+  }));
+  return [
+    ...sections.map((text): KnownBlock => ({ type: 'section', text: { type: 'mrkdwn', text } })),
+    ...inRows(elements, BUTTONS_PER_BLOCK).map((row): KnownBlock => ({ type: 'actions', elements: row })),
+  ];
+}

@@ -1,0 +1,81 @@
+import type { PlatformId } from '@velto/shared/protocol/messaging';
+import { silentLogger } from '../logger.ts';
+import { messageOf } from '../message-of.ts';
+import type { AdapterStatus, ButtonPress, IncomingMessage, SentMessageRef } from './contract.ts';
+
+export const CONNECT_TIMEOUT_MS = 15_000;
+export const REQUEST_TIMEOUT_MS = 60_000;
+
+/** What the platforms share that push their events over a socket and take everything else as requests. */
+export abstract class SocketAdapter {
+  abstract readonly platform: PlatformId;
+  protected log = silentLogger;
+  protected messageHandler?: (message: IncomingMessage) => Promise<void>;
+  protected buttonHandler?: (press: ButtonPress) => Promise<void>;
+  #statusHandler?: (status: AdapterStatus) => void;
+  #connected = false;
+  #isEnded = false;
+  #opening?: PromiseWithResolvers<void>;
+
+  /** Stays true while a lost socket is opened again: sending does not need it. */
+  isConnected(): boolean {
+    return this.#connected;
+  }
+
+  onMessage(handler: (message: IncomingMessage) => Promise<void>): void {
+    this.messageHandler = handler;
+  }
+
+  onButtonPress(handler: (press: ButtonPress) => Promise<void>): void {
+    this.buttonHandler = handler;
+  }
+
+  onStatus(handler: (status: AdapterStatus) => void): void {
+    this.#statusHandler = handler;
+  }
+
+  /** Starts the link and waits until it reports "connected" or "error". The libraries would try for ever. */
+  protected async open(name: string, start: () => Promise<unknown>): Promise<void> {
+    const opening = Promise.withResolvers<void>();
+    this.#opening = opening;
+    const timer = setTimeout(() => opening.reject(new Error(`${name} did not answer in time`)), CONNECT_TIMEOUT_MS);
+    start().catch(opening.reject);
+    try {
+      await opening.promise;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  protected report(status: AdapterStatus): void {
+    if (this.#isEnded) return;
+    if (status.state !== 'connecting') this.#connected = status.state === 'connected';
+    if (status.state === 'connected') this.#opening?.resolve();
+    if (status.state === 'error') this.#opening?.reject(new Error(status.error));
+    this.#statusHandler?.(status);
+  }
+
+  protected end(): void {
+    this.#isEnded = true;
+    this.#connected = false;
+    this.#opening?.reject(new Error('The connection was closed'));
+  }
+
+  /** For the libraries' event callbacks, where a failure would take the socket or the process down. */
+  protected inBackground(kind: 'message' | 'interaction', handling: Promise<void>): void {
+    handling.catch((error: unknown) => {
+      const event = `${this.platform}_${kind}_handler_error`;
+      this.log.error(`[${this.platform}] ${kind} handler failed`, { event, error: messageOf(error) });
+    });
+  }
+
+  protected warnOfUnclearedButtons(messageId: string, error: unknown): void {
+    const fields = { event: `${this.platform}_clear_buttons_failed`, messageId, error: messageOf(error) };
+    this.log.warn(`[${this.platform}] clearButtons failed`, fields);
+  }
+
+  protected sent(channelId: string, messageId = ''): SentMessageRef {
+    return { platform: this.platform, channelId, messageId };
+  }
+}
+

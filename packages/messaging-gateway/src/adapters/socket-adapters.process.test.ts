@@ -1,0 +1,174 @@
+import { readFile, rm } from 'node:fs/promises';
+import { FAKE_DISCORD_TOKEN, startFakeDiscord } from '@velto/test-kit/fake-discord';
+import { FAKE_LARK_CREDENTIALS, startFakeLark } from '@velto/test-kit/fake-lark';
+import { FAKE_SLACK_CREDENTIALS, startFakeSlack } from '@velto/test-kit/fake-slack';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { isRateLimit } from '../outbound/failures.ts';
+import type { AdapterStatus, BotModule, ButtonPress, IncomingMessage } from './contract.ts';
+import { MAX_ATTACHMENT_BYTES } from './download-attachment.ts';
+import { PLATFORM_LOADERS } from './platforms.ts';
+
+const PLATFORMS = {
+  slack: { start: startFakeSlack, credentials: FAKE_SLACK_CREDENTIALS, refusal: 'invalid_auth' },
+  discord: { start: startFakeDiscord, credentials: FAKE_DISCORD_TOKEN, refusal: 'Invalid bot token' },
+  lark: { start: startFakeLark, credentials: FAKE_LARK_CREDENTIALS, refusal: 'app secret invalid' },
+};
+type Platform = keyof typeof PLATFORMS;
+type Fake<P extends Platform> = Awaited<ReturnType<(typeof PLATFORMS)[P]['start']>>;
+
+const ALLOW = { id: 'perm:allow:1', label: 'Allow' };
+const eventually = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
+
+async function prepare<P extends Platform>(platform: P) {
+  const { start, credentials } = PLATFORMS[platform];
+  const fake = (await start()) as Fake<P>;
+  const module = (await PLATFORM_LOADERS[platform]()) as BotModule<unknown>;
+  const adapter = module.createAdapter();
+  const messages: IncomingMessage[] = [];
+  const presses: ButtonPress[] = [];
+  const statuses: AdapterStatus[] = [];
+  adapter.onMessage(async (message) => void messages.push(message));
+  adapter.onButtonPress(async (press) => void presses.push(press));
+  adapter.onStatus!((status) => statuses.push(status));
+  onTestFinished(async () => {
+    await adapter.destroy();
+    await fake.close();
+    for (const { localPath } of messages.flatMap(({ attachments = [] }) => attachments)) await rm(localPath!);
+  });
+
+  const endpoints = { [platform]: fake.endpoint };
+  const token = typeof credentials === 'string' ? credentials : JSON.stringify(credentials);
+  const connect = () => adapter.initialize({ token, endpoints });
+  const test = () => module.testCredentials(credentials, endpoints);
+  return { fake, adapter, messages, presses, statuses, connect, test, chat: fake.chatOf(1) };
+}
+
+async function connected<P extends Platform>(platform: P) {
+  const bot = await prepare(platform);
+  await bot.connect();
+  return bot;
+}
+
+describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform) => {
+  it('takes texts and files, and leaves out a file that is too large', async () => {
+    const { fake, adapter, messages, chat } = await connected(platform);
+    expect(await adapter.getBotInfo()).toEqual({ name: 'fake_bot' });
+    fake.say(1, '/pair 123456');
+    fake.sendFile(1, 'huge.bin', 'x'.repeat(MAX_ATTACHMENT_BYTES + 1), '');
+    fake.sendFile(1, '../notes.txt', 'the notes', '');
+    await eventually(() => expect(messages.flatMap(({ attachments = [] }) => attachments)).toHaveLength(1));
+
+    expect(messages[0]).toMatchObject({ platform, channelId: chat, text: '/pair 123456', isGroup: false });
+    const [file] = messages.find(({ attachments }) => attachments)!.attachments!;
+    expect(await readFile(file!.localPath!, 'utf8')).toBe('the notes');
+  });
+
+  it('sends, edits and uploads, and tells of an edit that was refused', async () => {
+    const { fake, adapter, chat } = await connected(platform);
+    const { messageId } = await adapter.sendText(chat, 'Thinking');
+    await adapter.editMessage(chat, messageId, 'Done');
+    await adapter.sendFile(chat, Buffer.from('# Plan'), 'plan.md', 'Full plan');
+
+    expect(fake.received(1).map(({ text }) => text).filter(Boolean)).toEqual(['Done', 'Full plan']);
+    expect(fake.received(1)[1]!.file).toEqual({ name: 'plan.md', content: '# Plan' });
+    await expect(adapter.editMessage(chat, '1', 'Lost')).rejects.toThrow(/not_found|Unknown Message|withdrawn/);
+  });
+
+  it('shows a long request whole, hands over a press, and keeps the text when the buttons go', async () => {
+    const { fake, adapter, presses, chat } = await connected(platform);
+    const { messageId } = await adapter.sendButtons(chat, `${'a line\n'.repeat(500)}the end`, [ALLOW]);
+    const prompt = fake.received(1).at(-1)!;
+    expect(prompt.buttons).toEqual([ALLOW]);
+    expect(fake.received(1).flatMap(({ text }) => text.split('\n'))).toHaveLength(501);
+
+    fake.press(2, prompt, ALLOW.id);
+    const press = { channelId: chat, messageId, buttonId: ALLOW.id, senderId: expect.stringMatching(/2$/) };
+    await eventually(() => expect(presses).toMatchObject([press]));
+    await adapter.clearButtons!(chat, messageId);
+    expect(prompt).toMatchObject({ text: expect.stringMatching(/the end$/), buttons: [] });
+  });
+
+  it('waits out a rate limit or names it as one', async () => {
+    const { fake, adapter, chat } = await connected(platform);
+    fake.rateLimited = 1;
+    const send = () => adapter.sendButtons(chat, 'Once', [ALLOW]);
+    await send().catch((error: unknown) => (isRateLimit(error) ? send() : Promise.reject(error)));
+    expect(fake.received(1)).toMatchObject([{ text: 'Once' }]);
+  });
+
+  it('comes back after a cut, and tells when it is no longer let in', async () => {
+    const { fake, adapter, messages, statuses } = await connected(platform);
+    fake.cutSockets();
+    fake.say(1, 'Still there?');
+    await eventually(() => expect(messages).toHaveLength(1));
+    expect(statuses.map(({ state }) => state).slice(-2)).toEqual(['connecting', 'connected']);
+
+    fake.isRevoked = true;
+    fake.cutSockets();
+    const error = expect.stringContaining(PLATFORMS[platform].refusal);
+    await eventually(() => expect(statuses.at(-1)).toEqual({ state: 'error', error }));
+    expect(adapter.isConnected()).toBe(false);
+  });
+
+  it('leaves no socket behind', async () => {
+    const { fake, adapter, chat } = await connected(platform);
+    await adapter.destroy();
+    await eventually(() => expect(fake.openSockets).toBe(0));
+    await expect(adapter.sendText(chat, 'Late')).rejects.toThrow('adapter is not connected');
+  });
+
+  it('tests credentials, and does not connect with refused ones', async () => {
+    const { fake, adapter, connect, test } = await prepare(platform);
+    expect(await test()).toMatchObject({ success: true });
+    fake.isRevoked = true;
+    expect(await test()).toEqual({ success: false, error: PLATFORMS[platform].refusal });
+    await expect(connect()).rejects.toThrow(/invalid/i);
+    expect(adapter.isConnected()).toBe(false);
+  });
+});
+
+it('Slack: drops bots, edits and repeats, and shows its token to no other server', async () => {
+  const { fake, messages } = await connected('slack');
+  const elsewhere = await startFakeSlack();
+  onTestFinished(() => elsewhere.close());
+  fake.post(1, { text: 'bot', bot_id: 'B1' });
+  fake.post(1, { text: 'own', user: 'UBOT' });
+  fake.post(1, { text: 'edit', subtype: 'message_changed' });
+  const twice = { text: 'a &amp;&amp; b', ts: '5.0016', channel_type: 'channel' };
+  fake.post(1, twice);
+  fake.post(1, twice);
+  fake.post(1, { text: 'last', files: [{ url_private: `${elsewhere.endpoint}/files/1` }] });
+  await eventually(() => expect(messages.at(-1)?.text).toBe('last'));
+  expect(messages).toMatchObject([{ text: 'a && b', timestamp: 5002, isGroup: true }, { attachments: undefined }]);
+});
+
+it('Discord: names the missing intent', async () => {
+  const { fake, connect } = await prepare('discord');
+  fake.hasContentIntent = false;
+  await expect(connect()).rejects.toThrow('Message Content Intent');
+});
+
+it('Discord: drops what bots and the system write', async () => {
+  const { fake, messages } = await connected('discord');
+  fake.post(1, { content: 'bot', author: { id: '7', username: 'other', bot: true } });
+  fake.post(1, { content: 'pinned', type: 6 });
+  fake.say(1, 'last');
+  await eventually(() => expect(messages).toMatchObject([{ text: 'last' }]));
+});
+
+it('Lark: takes a repeated event once, without its leading mention', async () => {
+  const { fake, messages } = await connected('lark');
+  const twice = { message_id: 'om_1', chat_type: 'group', message_type: 'text', content: '{"text":"@_user_1 /help"}' };
+  fake.post(1, twice);
+  fake.post(1, twice);
+  fake.post(1, { message_type: 'sticker', content: '{}' });
+  fake.say(1, 'last');
+  await eventually(() => expect(messages).toMatchObject([{ text: '/help', isGroup: true }, { text: 'last' }]));
+});
+
+it('Lark: sends the text of a refused card, and fails', async () => {
+  const { fake, adapter, chat } = await connected('lark');
+  fake.refusesCards = true;
+  await expect(adapter.sendButtons(chat, 'Allow?', [ALLOW])).rejects.toThrow('230099');
+  expect(fake.received(1)).toMatchObject([{ text: expect.stringContaining('Allow?\n\n(Open the desktop app') }]);
+});

@@ -1,0 +1,124 @@
+import type { WebSocket } from 'ws';
+import type { FakeBotMessage, FakeChatPlatform } from './fake-chat-platform.ts';
+import { FakeSocketPlatform } from './fake-socket-platform.ts';
+
+export const FAKE_DISCORD_TOKEN = 'fake-bot.fake.discord-token';
+
+const BOT = { id: '4711', username: 'fake_bot', discriminator: '0', bot: true };
+const OP = { dispatch: 0, heartbeat: 1, identify: 2, resume: 6, hello: 10, heartbeatAck: 11 };
+const DIRECT_CHANNEL = 1;
+const MAX_TEXT_LENGTH = 2000;
+const MAX_CUSTOM_ID_LENGTH = 100;
+
+interface MessageBody {
+  content?: string;
+  components?: { components: { custom_id: string; label: string }[] }[];
+  file?: FakeBotMessage['file'];
+}
+
+const userOf = (person: number) => ({ id: `${person}`, username: `person${person}`, discriminator: '0' });
+const refusal = (status: number, message: string) => Response.json({ code: 0, message }, { status });
+
+export const startFakeDiscord = (): Promise<FakeDiscord> => new FakeDiscord().listen();
+
+/** The REST API and the gateway on loopback, for the one bot of `FAKE_DISCORD_TOKEN`. */
+export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform {
+  hasContentIntent = true;
+  #sequence = 0;
+
+  chatOf = (person: number) => `9000${person}`;
+
+  say(person: number, content: string): void {
+    this.post(person, { content });
+  }
+
+  sendFile(person: number, filename: string, content: string, caption: string): void {
+    const id = this.store(content);
+    const file = { id, filename, size: Buffer.byteLength(content), url: `${this.endpoint}/files/${id}` };
+    this.post(person, { content: caption, attachments: [file] });
+  }
+
+  press(person: number, message: FakeBotMessage, buttonId: string): void {
+    const chat = this.chatOfMessage(message);
+    const interaction = {
+      id: this.nextId(),
+      type: 3,
+      token: 'interaction',
+      user: userOf(person),
+      channel: { id: chat, type: DIRECT_CHANNEL },
+      message: { id: message.id, channel_id: chat, author: BOT },
+      data: { component_type: 2, custom_id: `${buttonId.length}:${buttonId}` },
+      entitlements: [],
+      authorizing_integration_owners: {},
+    };
+    this.push(this.#dispatch('INTERACTION_CREATE', interaction));
+  }
+
+  /** A message with any fields. */
+  post(person: number, fields: object): void {
+    const place = { channel_id: this.chatOf(person), channel_type: DIRECT_CHANNEL };
+    const message = { id: this.nextId(), type: 0, author: userOf(person), attachments: [], ...place, ...fields };
+    this.push(this.#dispatch('MESSAGE_CREATE', message));
+  }
+
+  protected greet(socket: WebSocket): void {
+    socket.send(JSON.stringify({ op: OP.hello, d: { heartbeat_interval: 45_000 } }));
+    socket.on('message', (data: Buffer) => {
+      const { op } = JSON.parse(data.toString()) as { op: number };
+      if (op === OP.heartbeat) socket.send(JSON.stringify({ op: OP.heartbeatAck }));
+      if (op !== OP.identify && op !== OP.resume) return;
+      if (this.isRevoked) return socket.close(4004);
+      if (!this.hasContentIntent) return socket.close(4014);
+
+      const session = { session_id: 'session', resume_gateway_url: this.socketUrl };
+      const ready = { user: BOT, guilds: [], application: { id: BOT.id, flags: 0 }, ...session };
+      socket.send(op === OP.resume ? this.#dispatch('RESUMED', {}) : this.#dispatch('READY', ready));
+      this.listenOn(socket);
+    });
+  }
+
+  protected async answer(request: Request, path: string): Promise<Response> {
+    const [kind, id = '', action, messageId] = path.replace(/^(\/api\/v10)?\//, '').split('/');
+    if (kind === 'files') return new Response(this.files.get(id));
+    if (kind === 'interactions') return new Response(null, { status: 204 });
+    const isKnown = !this.isRevoked && request.headers.get('authorization') === `Bot ${FAKE_DISCORD_TOKEN}`;
+    if (!isKnown) return refusal(401, '401: Unauthorized');
+
+    if (kind === 'users') return Response.json(BOT);
+    if (kind === 'gateway') {
+      const limit = { total: 1000, remaining: 1000, reset_after: 60_000, max_concurrency: 1 };
+      return Response.json({ url: this.socketUrl, shards: 1, session_start_limit: limit });
+    }
+    if (!action) return Response.json({ id, type: DIRECT_CHANNEL, recipients: [] });
+    if (action === 'typing') return new Response(null, { status: 204 });
+    return this.#write(id, messageId, await readMessageBody(request));
+  }
+
+  #dispatch(event: string, data: object): string {
+    return JSON.stringify({ op: OP.dispatch, t: event, s: ++this.#sequence, d: data });
+  }
+
+  #write(chat: string, messageId: string | undefined, { content, components, file }: MessageBody): Response {
+    const buttons = components?.flatMap((row) => row.components);
+    const isTooLong = (content ?? '').length > MAX_TEXT_LENGTH;
+    if (isTooLong || buttons?.some(({ custom_id }) => custom_id.length > MAX_CUSTOM_ID_LENGTH)) {
+      return refusal(400, 'Invalid Form Body');
+    }
+    if (!messageId && this.meetsRateLimit()) {
+      return Response.json({ retry_after: 0.1 }, { status: 429, headers: { 'retry-after': '0.1' } });
+    }
+
+    const message = messageId ? this.findMessage(messageId) : this.addMessage(chat, { text: '', buttons: [], file });
+    if (!message) return refusal(404, 'Unknown Message');
+    message.text = content ?? message.text;
+    if (buttons) message.buttons = buttons.map(({ custom_id, label }) => ({ id: custom_id.replace(/^\d+:/, ''), label }));
+    return Response.json({ id: message.id, type: 0, channel_id: chat, author: BOT, content: message.text });
+  }
+}
+
+async function readMessageBody(request: Request): Promise<MessageBody> {
+  if (request.headers.get('content-type')?.includes('json')) return (await request.json()) as MessageBody;
+  const form = await request.formData();
+  const upload = form.get('files[0]') as File;
+  return { ...JSON.parse(form.get('payload_json') as string), file: { name: upload.name, content: await upload.text() } };
+}
