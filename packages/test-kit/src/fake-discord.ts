@@ -111,7 +111,8 @@ export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform 
     const message = messageId ? this.findMessage(messageId) : this.addMessage(chat, { text: '', buttons: [], file });
     if (!message) return refusal(404, 'Unknown Message');
     message.text = content ?? message.text;
-    if (buttons) message.buttons = buttons.map(({ custom_id, label }) => ({ id: custom_id.replace(/^\d+:/, ''), label }));
+    if (buttons)
+      message.buttons = buttons.map(({ custom_id, label }) => ({ id: custom_id.replace(/^\d+:/, ''), label }));
     return Response.json({ id: message.id, type: 0, channel_id: chat, author: BOT, content: message.text });
   }
 }
@@ -120,5 +121,8 @@ async function readMessageBody(request: Request): Promise<MessageBody> {
   if (request.headers.get('content-type')?.includes('json')) return (await request.json()) as MessageBody;
   const form = await request.formData();
   const upload = form.get('files[0]') as File;
-  return { ...JSON.parse(form.get('payload_json') as string), file: { name: upload.name, content: await upload.text() } };
+  return {
+    ...JSON.parse(form.get('payload_json') as string),
+    file: { name: upload.name, content: await upload.text() },
+  };
 }

@@ -74,8 +74,8 @@ export class FakeLark extends FakeSocketPlatform implements FakeChatPlatform {
     if (fileKey) return new Response(this.files.get(fileKey));
     if (kind !== 'messages') {
       const field = kind === 'images' ? 'image' : 'file';
-      const upload = (await request.formData()).get(field) as File;
-      return success({ data: { [`${field}_key`]: this.store(await upload.text()) } });
+      const upload = (await request.formData()).get(field);
+      return success({ data: { [`${field}_key`]: this.store(await new Response(upload).text()) } });
     }
     const { receive_id, content } = (await request.json()) as { receive_id: string; content: string };
     return this.#write(receive_id, messageId, JSON.parse(content) as Content);
@@ -122,6 +122,8 @@ function bytesField(field: number, value: string | Buffer): Buffer {
 /** The event channel speaks protobuf. Method 0 is a control frame, 1 carries data. */
 function encodeFrame(method: 0 | 1, headers: Record<string, string>, payload: string): Buffer {
   const numbers = [0, 0, 1, method].map((value, index) => numberField(index + 1, value));
-  const pairs = Object.entries(headers).map(([key, value]) => Buffer.concat([bytesField(1, key), bytesField(2, value)]));
+  const pairs = Object.entries(headers).map(([key, value]) =>
+    Buffer.concat([bytesField(1, key), bytesField(2, value)]),
+  );
   return Buffer.concat([...numbers, ...pairs.map((pair) => bytesField(5, pair)), bytesField(8, payload)]);
 }

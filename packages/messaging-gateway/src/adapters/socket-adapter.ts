@@ -78,4 +78,3 @@ export abstract class SocketAdapter {
     return { platform: this.platform, channelId, messageId };
   }
 }
-

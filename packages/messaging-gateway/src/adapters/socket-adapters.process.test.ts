@@ -69,7 +69,12 @@ describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform
     await adapter.editMessage(chat, messageId, 'Done');
     await adapter.sendFile(chat, Buffer.from('# Plan'), 'plan.md', 'Full plan');
 
-    expect(fake.received(1).map(({ text }) => text).filter(Boolean)).toEqual(['Done', 'Full plan']);
+    expect(
+      fake
+        .received(1)
+        .map(({ text }) => text)
+        .filter(Boolean),
+    ).toEqual(['Done', 'Full plan']);
     expect(fake.received(1)[1]!.file).toEqual({ name: 'plan.md', content: '# Plan' });
     await expect(adapter.editMessage(chat, '1', 'Lost')).rejects.toThrow(/not_found|Unknown Message|withdrawn/);
   });

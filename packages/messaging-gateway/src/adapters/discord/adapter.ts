@@ -1,7 +1,14 @@
 import { Events, type Client, type Interaction, type Message, type SendableChannels, type User } from 'discord.js';
 import { silentLogger } from '../../logger.ts';
 import { messageOf } from '../../message-of.ts';
-import type { AdapterCapabilities, AdapterConfig, BotAdapter, BotInfo, InlineButton, SentMessageRef } from '../contract.ts';
+import type {
+  AdapterCapabilities,
+  AdapterConfig,
+  BotAdapter,
+  BotInfo,
+  InlineButton,
+  SentMessageRef,
+} from '../contract.ts';
 import { FENCE_ROOM, keepCodeFenced } from '../button-layout.ts';
 import { collectAttachments } from '../linked-files.ts';
 import { SocketAdapter } from '../socket-adapter.ts';

@@ -33,13 +33,11 @@ export function decodeCustomId(customId: string): Pick<ButtonPress, 'buttonId' |
 }
 
 export function buildButtonRows(buttons: InlineButton[]): APIActionRowComponent<APIButtonComponent>[] {
-  const components = buttons.slice(0, DISCORD_MAX_BUTTONS).map(
-    ({ id, label, data }): APIButtonComponent => ({
-      type: ComponentType.Button,
-      style: ButtonStyle.Secondary,
-      custom_id: encodeCustomId(id, data),
-      label: cutLabel(label, MAX_LABEL),
-    }),
-  );
+  const components = buttons.slice(0, DISCORD_MAX_BUTTONS).map(({ id, label, data }): APIButtonComponent => ({
+    type: ComponentType.Button,
+    style: ButtonStyle.Secondary,
+    custom_id: encodeCustomId(id, data),
+    label: cutLabel(label, MAX_LABEL),
+  }));
   return inRows(components, BUTTONS_PER_ROW).map((row) => ({ type: ComponentType.ActionRow, components: row }));
 }

@@ -2,7 +2,15 @@ import { EventDispatcher, WSClient } from '@larksuiteoapi/node-sdk';
 import { silentLogger } from '../../logger.ts';
 import { messageOf } from '../../message-of.ts';
 import { isPassing } from '../../outbound/failures.ts';
-import type { AdapterCapabilities, AdapterConfig, AdapterStatus, BotAdapter, BotInfo, InlineButton, SentMessageRef } from '../contract.ts';
+import type {
+  AdapterCapabilities,
+  AdapterConfig,
+  AdapterStatus,
+  BotAdapter,
+  BotInfo,
+  InlineButton,
+  SentMessageRef,
+} from '../contract.ts';
 import { RecentMap } from '../recent-map.ts';
 import { CONNECT_TIMEOUT_MS, SocketAdapter } from '../socket-adapter.ts';
 import { isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp } from './api.ts';

@@ -27,9 +27,13 @@ export async function testCredentials(
 
   const url = `${resolveLarkDomain(domain, endpoints)}/open-apis/auth/v3/tenant_access_token/internal`;
   const body = JSON.stringify({ app_id: appId, app_secret: appSecret });
-  return askPlatform(url, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body }, async (response) => {
-    const answer = (await response.json()) as { code?: number; msg?: string; tenant_access_token?: string };
-    if (answer.code === 0 && answer.tenant_access_token) return { success: true };
-    return { success: false, error: answer.msg || 'Invalid credentials' };
-  });
+  return askPlatform(
+    url,
+    { method: 'POST', headers: { 'Content-Type': 'application/json' }, body },
+    async (response) => {
+      const answer = (await response.json()) as { code?: number; msg?: string; tenant_access_token?: string };
+      if (answer.code === 0 && answer.tenant_access_token) return { success: true };
+      return { success: false, error: answer.msg || 'Invalid credentials' };
+    },
+  );
 }

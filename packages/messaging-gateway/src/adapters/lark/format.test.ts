@@ -19,7 +19,10 @@ it.each([
 
 it('keeps a code block with empty lines in one row', () => {
   const content = [[run('Run:')], [{ tag: 'code_block', language: 'sh', text: 'a\n\n**b**' }], [run('Done')]];
-  expect(formatForLarkPost('Run:\n\n```sh\na\n\n**b**\n```\nDone')).toEqual({ kind: 'post', post: { en_us: { content } } });
+  expect(formatForLarkPost('Run:\n\n```sh\na\n\n**b**\n```\nDone')).toEqual({
+    kind: 'post',
+    post: { en_us: { content } },
+  });
 });
 
 it('sends as text what has no markup, or is too large for a post', () => {

@@ -48,7 +48,7 @@ function readToken(text: string, position: number, isItalic: boolean): [InlineTo
 export function parseInline(paragraph: string): InlineElement[] {
   const elements: InlineElement[] = [];
   const open = new Set<Style>();
-  for (let position = 0; position < paragraph.length; ) {
+  for (let position = 0; position < paragraph.length;) {
     const [token, length] = readToken(paragraph, position, open.has('italic'));
     position += length;
     if (token.type === 'toggle') {

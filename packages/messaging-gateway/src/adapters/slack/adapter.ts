@@ -2,13 +2,28 @@ import { WebAPIRateLimitedError, WebClient, type KnownBlock } from '@slack/web-a
 import { silentLogger } from '../../logger.ts';
 import { messageOf } from '../../message-of.ts';
 import { FILLER } from '../button-layout.ts';
-import type { AdapterCapabilities, AdapterConfig, BotAdapter, BotInfo, InlineButton, SentMessageRef } from '../contract.ts';
+import type {
+  AdapterCapabilities,
+  AdapterConfig,
+  BotAdapter,
+  BotInfo,
+  InlineButton,
+  SentMessageRef,
+} from '../contract.ts';
 import { collectAttachments } from '../linked-files.ts';
 import { RecentMap } from '../recent-map.ts';
 import { SocketAdapter } from '../socket-adapter.ts';
 import { clientOptions } from './client-options.ts';
 import { parseSlackCredentials } from './credentials.ts';
-import { readFiles, readMessage, readPress, readSlashCommand, type Interaction, type MessageEvent, type SlashCommand } from './events.ts';
+import {
+  readFiles,
+  readMessage,
+  readPress,
+  readSlashCommand,
+  type Interaction,
+  type MessageEvent,
+  type SlashCommand,
+} from './events.ts';
 import { buildButtonBlocks, SLACK_MAX_BUTTONS, SLACK_MAX_MESSAGE, toSlackMrkdwn } from './format.ts';
 import { SlackSocket, type Envelope } from './socket.ts';
 

@@ -13,8 +13,10 @@ export const slackApiUrl = (endpoints?: MessagingEndpoints): string =>
 
 export function parseSlackCredentials(stored: string | undefined): SlackCredentials {
   const { botToken, appToken } = parseCredentialObject('Slack', stored);
-  if (!startsWith(botToken, BOT_PREFIX)) throw new Error(`Slack credentials \`botToken\` must start with "${BOT_PREFIX}"`);
-  if (!startsWith(appToken, APP_PREFIX)) throw new Error(`Slack credentials \`appToken\` must start with "${APP_PREFIX}"`);
+  if (!startsWith(botToken, BOT_PREFIX))
+    throw new Error(`Slack credentials \`botToken\` must start with "${BOT_PREFIX}"`);
+  if (!startsWith(appToken, APP_PREFIX))
+    throw new Error(`Slack credentials \`appToken\` must start with "${APP_PREFIX}"`);
   return { botToken, appToken };
 }
 
