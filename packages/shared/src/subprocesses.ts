@@ -4,6 +4,7 @@
  */
 export const SUBPROCESSES = {
   'bridge-mcp-server': 'packages/bridge-mcp-server/src/index.ts',
+  'messaging-whatsapp-worker': 'packages/messaging-whatsapp-worker/src/index.ts',
   'pi-agent-server': 'packages/pi-agent-server/src/index.js',
 } as const;
 

@@ -148,6 +148,7 @@ export interface WhatsAppWorkerOptions {
 export interface WhatsAppAdapterConfig extends WhatsAppWorkerOptions {
   authStateDir: string;
   selfChatMode?: boolean;
+  responsePrefix?: string;
   sendTimeoutMs?: number;
   logger?: MessagingLogger;
 }

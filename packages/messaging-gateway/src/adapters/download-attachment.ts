@@ -58,3 +58,9 @@ export async function saveAttachment(
   }
   return { localPath, fileSize };
 }
+
+/** What a sender is told whose file did not arrive. */
+export const explainDrop = (error: unknown): string =>
+  error instanceof AttachmentTooLargeError
+    ? `Attachment too large (>${Math.round(MAX_ATTACHMENT_BYTES / 2 ** 20)}MB). Not forwarded.`
+    : 'Failed to download your attachment. Please try again.';

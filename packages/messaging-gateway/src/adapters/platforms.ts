@@ -16,7 +16,7 @@ const unavailable = () => Promise.reject(new Error('This platform is not availab
 /** The only way into an adapter's folder: a platform's library costs up to 60 MB, so it is loaded on first use. */
 export const PLATFORM_LOADERS: PlatformLoaders = {
   telegram: () => import('./telegram/index.ts'),
-  whatsapp: unavailable,
+  whatsapp: () => import('./whatsapp/index.ts'),
 
   lark: () => import('./lark/index.ts'),
   discord: () => import('./discord/index.ts'),

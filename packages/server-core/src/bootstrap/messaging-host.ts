@@ -5,11 +5,10 @@ import { createMessagingLogger } from '@velto/messaging-gateway/logger';
 import { getWorkspaceDataPath } from '@velto/shared/config/paths';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
+import { SUBPROCESSES } from '@velto/shared/subprocesses';
 import type { HandlerDeps } from '../handlers/deps.ts';
 import { storeAttachment } from '../handlers/files/store-attachment.ts';
 import type { EventSink } from '../transport/types.ts';
-
-const WHATSAPP_WORKER = 'packages/messaging-whatsapp-worker/src/index.ts';
 
 export type MessagingHost = ReturnType<typeof createMessagingHost>;
 
@@ -28,7 +27,7 @@ export function createMessagingHost(
       const workspace = getWorkspaceByNameOrId(workspaceId);
       return workspace ? join(workspace.rootPath, 'messaging') : undefined;
     },
-    whatsapp: { workerEntry: join(import.meta.dirname, '../../../..', WHATSAPP_WORKER) },
+    whatsapp: { workerEntry: join(import.meta.dirname, '../../../..', SUBPROCESSES['messaging-whatsapp-worker']) },
     endpoints: parseEndpoints(process.env.VELTO_MESSAGING_ENDPOINTS),
     logger: createMessagingLogger(platform.logger),
     ...options,

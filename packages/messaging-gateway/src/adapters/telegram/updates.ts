@@ -2,7 +2,7 @@ import type { Bot, Context, Filter } from 'grammy/web';
 import type { MessagingLogger } from '../../logger.ts';
 import { messageOf } from '../../message-of.ts';
 import type { ButtonPress, ChatEvent, IncomingAttachment, IncomingMessage } from '../contract.ts';
-import { AttachmentTooLargeError, MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
+import { explainDrop } from '../download-attachment.ts';
 import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
 
 /** It passes from any chat, or no group could ever be paired. */
@@ -43,19 +43,11 @@ export class Updates {
     try {
       attachment = await downloadToTemp(context.api, fileRoot, context.message, type);
     } catch (error) {
-      await context.reply(this.#explainDrop(error, type)).catch(() => {});
+      this.log.warn('[telegram] attachment download failed:', { type, error: messageOf(error) });
+      await context.reply(explainDrop(error)).catch(() => {});
       return;
     }
     await this.messageHandler({ ...toIncomingMessage(context), attachments: [attachment] });
-  }
-
-  #explainDrop(error: unknown, type: MediaType): string {
-    if (error instanceof AttachmentTooLargeError) {
-      this.log.warn('[telegram] attachment too large, dropping', { type });
-      return `Attachment too large (>${Math.round(MAX_ATTACHMENT_BYTES / 2 ** 20)}MB). Not forwarded.`;
-    }
-    this.log.error('[telegram] attachment download failed:', { error: messageOf(error) });
-    return 'Failed to download your attachment. Please try again.';
   }
 
   async #onPress(context: Filter<Context, 'callback_query:data'>): Promise<void> {
