@@ -14,7 +14,7 @@ const SETTINGS_PAGE_COMPONENTS: Readonly<Record<SettingsSubpage, ComponentType |
   permissions: lazyExport(() => import('./permissions/PermissionsSettingsPage.tsx'), 'PermissionsSettingsPage'),
   statuses: lazyExport(() => import('./workspace/StatusesSettingsPage.tsx'), 'StatusesSettingsPage'),
   labels: lazyExport(() => import('./workspace/LabelsSettingsPage.tsx'), 'LabelsSettingsPage'),
-  messaging: null,
+  messaging: lazyExport(() => import('./messaging/MessagingSettingsPage.tsx'), 'MessagingSettingsPage'),
   triggers: lazyExport(
     () => import('../../components/automations/triggers/TriggersSettingsPage.tsx'),
     'TriggersSettingsPage',

@@ -21,6 +21,7 @@ import { navigate, routes } from '../../../../lib/navigate.ts';
 import { getFileManagerName } from '../../../../lib/platform.ts';
 import { getSessionStatus, hasMessagesMeta } from '../../../../lib/sessions/display/session-state.ts';
 import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
+import { MessagingSessionMenuItem } from '../../../messaging/MessagingSessionMenuItem.tsx';
 import { showFailure } from '../../../window/show-failure.ts';
 import { MenuAction, OrganiseItems, SendToWorkspaceItem } from './session-menu-items.tsx';
 import { ShareMenuItems } from './ShareMenuItems.tsx';
@@ -76,6 +77,7 @@ export function SessionMenu({ session, onRename }: SessionMenuProps) {
       )}
       <ShareMenuItems session={session} />
       <SendToWorkspaceItem sessionIds={[id]} />
+      <MessagingSessionMenuItem sessionId={id} />
       <StyledDropdownMenuSeparator />
       <OrganiseItems
         statusId={getSessionStatus(session)}
