@@ -3,6 +3,7 @@ export * from './preview/overlays/ActivityCardsOverlay.tsx';
 export * from './preview/overlays/file-overlays.tsx';
 export * from './preview/overlays/text-overlays.tsx';
 export { DocumentViewer, PdfViewer, WorkbookViewer } from './preview/lazy-viewers.ts';
+export * from './preview/PreviewHeader.tsx';
 export * from './preview/SideHandle.tsx';
 export * from './preview/tool-results.ts';
 export * from './preview/viewers/CodeEditor.tsx';

@@ -7,7 +7,7 @@ import { CollapsibleSections } from './collapsible.tsx';
 import { normaliseInlineMath } from './inline-math.ts';
 import { InlineCode } from './InlineCode.tsx';
 import { Link } from './Link.tsx';
-import { MarkdownActionsContext, MarkdownImageContext } from './MarkdownContext.tsx';
+import { MarkdownActionsContext, MarkdownImageContext, type MarkdownActions } from './MarkdownContext.tsx';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './use-math.ts';
@@ -15,15 +15,13 @@ import { usePacedText } from './use-paced-text.ts';
 
 export type RenderMode = 'minimal' | 'full';
 
-export interface MarkdownProps {
+export interface MarkdownProps extends MarkdownActions {
   children: string;
   mode?: RenderMode;
   isStreaming?: boolean;
   /** Each heading opens and closes its section. */
   collapsible?: boolean;
   className?: string;
-  onUrlClick?: (url: string) => void;
-  onFileClick?: (path: string) => void;
 }
 
 function Table({ children }: ComponentProps<'table'>) {
@@ -73,11 +71,12 @@ const COMPONENTS = {
   ),
 };
 
-function Formatted({ children, isStreaming = false, className, onUrlClick, onFileClick }: MarkdownProps) {
+function Formatted(props: MarkdownProps) {
+  const { children, isStreaming = false, className, onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand } = props;
   const text = useMemo(() => normaliseInlineMath(children), [children]);
   const math = useMathPlugin(text);
   const plugins = useMemo(() => (math ? { math } : undefined), [math]);
-  const actions = useMemo(() => ({ onUrlClick, onFileClick }), [onUrlClick, onFileClick]);
+  const actions = useMemo(() => ({ onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand }), [onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand]);
   return (
     <MarkdownActionsContext value={actions}>
       {/* Always the streaming mode: changing it when the text is complete would draw everything anew. */}

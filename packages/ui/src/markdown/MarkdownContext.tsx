@@ -1,10 +1,19 @@
-import { createContext, useContext, type ComponentProps, type ComponentType } from 'react';
+import { createContext, useContext, type ComponentProps, type ComponentType, type ReactNode } from 'react';
 import { ForeignImage } from '../foreign/ForeignImage.tsx';
 
 /** A pair of highlighter themes: for light and for dark windows. */
 export type HighlightThemes = readonly [light: string, dark: string];
 
+export type BlockKind = 'code' | 'datatable' | 'spreadsheet' | 'latex' | 'mermaid' | `${'html' | 'pdf' | 'image' | 'markdown'}-preview`;
+
+/** Counted within the piece of the text that was parsed with the block. */
+export type SourcePosition = Record<'start' | 'end', { line: number }>;
+
 export interface MarkdownActions {
+  /** What it answers is shown for a fenced block. Must stay the same function. */
+  wrapBlock?: (kind: BlockKind, text: string, block: ReactNode, position?: SourcePosition) => ReactNode;
+  /** The source of a diagram whose corner the surface needs for a button of its own. */
+  diagramWithoutExpand?: string;
   onUrlClick?: (url: string) => void;
   onFileClick?: (path: string) => void;
 }

@@ -50,8 +50,14 @@ async function draw(id: string, source: string, isDark: boolean): Promise<string
   return isSelfContained(svg) ? withoutLinks(svg) : undefined;
 }
 
+interface MermaidDiagramProps {
+  source: string;
+  isIncomplete: boolean;
+  canExpand?: boolean;
+}
+
 /** Shows the source until the diagram is drawn, and when it can't or must not be drawn. */
-export function MermaidDiagram({ source, isIncomplete }: { source: string; isIncomplete: boolean }) {
+export function MermaidDiagram({ source, isIncomplete, canExpand = true }: MermaidDiagramProps) {
   const id = `diagram-${useId().replaceAll(/\W/g, '')}`;
   const isDark = useIsDark();
   const [svg, setSvg] = useState<string>();
@@ -76,7 +82,7 @@ export function MermaidDiagram({ source, isIncomplete }: { source: string; isInc
         // The library cleans what it draws (security level "strict").
         dangerouslySetInnerHTML={{ __html: svg }}
       />
-      <ExpandButton className="absolute top-1 right-1" onClick={() => setExpanded(true)} />
+      {canExpand && <ExpandButton className="absolute top-1 right-1" onClick={() => setExpanded(true)} />}
       <Suspense>{isExpanded && <DiagramOverlay svg={svg} onClose={() => setExpanded(false)} />}</Suspense>
     </div>
   );

@@ -1,15 +1,15 @@
 import { Dialog } from '@base-ui/react/dialog';
-import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
-import { IconButton } from '../widgets/IconButton.tsx';
 import { FLOATING_SURFACE, POPUP_LAYER } from '../widgets/surface.ts';
+import { PreviewHeader } from './PreviewHeader.tsx';
 
 export interface PreviewOverlayProps {
   isOpen: boolean;
   onClose: () => void;
   title: ReactNode;
+  /** Stand behind the title. */
+  badges?: ReactNode;
   /** Stand before the close button. */
   actions?: ReactNode;
   /** Fills its parent instead of floating over the window. */
@@ -20,19 +20,15 @@ export interface PreviewOverlayProps {
 
 /** The frame of everything that is opened for a closer look. */
 export function PreviewOverlay(props: PreviewOverlayProps) {
-  const { isOpen, onClose, title, actions, embedded, className, children } = props;
-  const { t } = useTranslation();
+  const { isOpen, onClose, title, badges, actions, embedded, className, children } = props;
   if (!isOpen) return null;
   const Title = embedded ? 'h2' : Dialog.Title;
   const content = (
     <>
-      <header className="border-line flex h-12 shrink-0 items-center gap-1 border-b pr-2.5 pl-5">
-        <Title className="min-w-0 flex-1 truncate text-[15px] font-semibold">{title}</Title>
-        {actions}
-        <IconButton label={t('common.close')} tooltip={false} onClick={onClose}>
-          <X />
-        </IconButton>
-      </header>
+      <PreviewHeader actions={actions} onClose={onClose}>
+        <Title className="min-w-0 truncate text-[15px] font-semibold">{title}</Title>
+        {badges}
+      </PreviewHeader>
       <div className="min-h-0 flex-1 overflow-auto">{children}</div>
     </>
   );

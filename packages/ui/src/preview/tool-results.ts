@@ -1,3 +1,4 @@
+import { setbackOf } from '../chat/call-outcome.ts';
 import type { ActivityItem } from '../chat/turns.ts';
 import { isRecord, parseJsonContainer } from './json.ts';
 
@@ -69,4 +70,19 @@ export function extractOverlayData({ toolName = '', toolInput, content = '' }: A
   if (data) return { type: 'json', data };
   const isProse = ['webfetch', 'websearch', 'task', 'agent'].includes(tool);
   return isProse ? { type: 'markdown', content } : { type: 'terminal', output: content };
+}
+
+export interface OverlayCard {
+  kind: 'input' | 'output';
+  titleKey: 'activity.input' | 'activity.output' | 'activity.whyBlocked' | 'common.error';
+  textToCopy?: string;
+}
+
+/** A call that has said nothing yet has only its input. */
+export function extractOverlayCards(activity: ActivityItem): OverlayCard[] {
+  const input: OverlayCard = { kind: 'input', titleKey: 'activity.input' };
+  if (!activity.content) return [input];
+  const setback = setbackOf(activity);
+  const failureKey = setback === 'blocked' || setback === 'refused' ? 'activity.whyBlocked' : 'common.error';
+  return [input, { kind: 'output', titleKey: activity.error ? failureKey : 'activity.output', textToCopy: activity.content }];
 }

@@ -3,10 +3,12 @@ import { useIsCodeFenceIncomplete } from 'streamdown/core';
 import { DrawGuard } from '../../foreign/DrawGuard.tsx';
 import { usePlatform, type PlatformActions } from '../../platform/PlatformContext.tsx';
 import { CodeBlock } from '../CodeBlock.tsx';
+import { useMarkdownActions, type BlockKind, type SourcePosition } from '../MarkdownContext.tsx';
 import { MermaidDiagram } from '../MermaidDiagram.tsx';
 import { InPreviewedFileContext, type BlockProps } from './BlockFrame.tsx';
 
 interface RichBlock {
+  kind: BlockKind;
   Block: ComponentType<BlockProps>;
   /** Without this action the block is not offered. */
   needs?: keyof PlatformActions;
@@ -17,34 +19,36 @@ const LatexBlock = lazy(() => import('./LatexBlock.tsx'));
 const TableBlock = lazy(() => import('./TableBlock.tsx'));
 
 const RICH_BLOCKS = new Map<string, RichBlock>([
-  ['diff', { Block: lazy(() => import('./DiffBlock.tsx')) }],
-  ['json', { Block: lazy(() => import('./JsonBlock.tsx')) }],
-  ['datatable', { Block: TableBlock }],
-  ['spreadsheet', { Block: TableBlock }],
-  ['html-preview', { Block: FileBlock, needs: 'onReadFile' }],
-  ['pdf-preview', { Block: FileBlock, needs: 'onReadFileBinary' }],
-  ['image-preview', { Block: FileBlock, needs: 'onReadFileDataUrl' }],
-  ['markdown-preview', { Block: FileBlock, needs: 'onReadFile' }],
-  ['latex', { Block: LatexBlock }],
-  ['math', { Block: LatexBlock }],
+  ['diff', { kind: 'code', Block: lazy(() => import('./DiffBlock.tsx')) }],
+  ['json', { kind: 'code', Block: lazy(() => import('./JsonBlock.tsx')) }],
+  ['datatable', { kind: 'datatable', Block: TableBlock }],
+  ['spreadsheet', { kind: 'spreadsheet', Block: TableBlock }],
+  ['html-preview', { kind: 'html-preview', Block: FileBlock, needs: 'onReadFile' }],
+  ['pdf-preview', { kind: 'pdf-preview', Block: FileBlock, needs: 'onReadFileBinary' }],
+  ['image-preview', { kind: 'image-preview', Block: FileBlock, needs: 'onReadFileDataUrl' }],
+  ['markdown-preview', { kind: 'markdown-preview', Block: FileBlock, needs: 'onReadFile' }],
+  ['latex', { kind: 'latex', Block: LatexBlock }],
+  ['math', { kind: 'latex', Block: LatexBlock }],
 ]);
 
 const textOf = (children: ReactNode): string =>
   Array.isArray(children) ? children.map(textOf).join('') : typeof children === 'string' ? children : '';
 
 /** A fenced block. It stays plain code while it is written, while its viewer loads, and when that fails. */
-export function BlockCode({ className, children }: ComponentProps<'code'>) {
+export function BlockCode({ className, children, node }: ComponentProps<'code'> & { node?: { position?: SourcePosition } }) {
+  const { wrapBlock, diagramWithoutExpand } = useMarkdownActions();
   const isIncomplete = useIsCodeFenceIncomplete();
   const platform = usePlatform();
   const isInPreviewedFile = useContext(InPreviewedFileContext);
   const language = /language-([\w-]+)/.exec(className ?? '')?.[1] ?? '';
   const code = textOf(children).replace(/\n$/, '');
-  if (language === 'mermaid') return <MermaidDiagram source={code} isIncomplete={isIncomplete} />;
+  const wrap = (kind: BlockKind, block: ReactNode) => wrapBlock ? wrapBlock(kind, code, block, node?.position) : block;
+  if (language === 'mermaid') return wrap('mermaid', <MermaidDiagram source={code} isIncomplete={isIncomplete} canExpand={code !== diagramWithoutExpand} />);
   const plain = <CodeBlock code={code} language={language || undefined} isIncomplete={isIncomplete} />;
   const rich = RICH_BLOCKS.get(language);
-  if (!rich || isIncomplete || (rich.needs && !platform[rich.needs])) return plain;
-  if (language === 'markdown-preview' && isInPreviewedFile) return plain;
-  return (
+  if (!rich || isIncomplete || (rich.needs && !platform[rich.needs])) return wrap('code', plain);
+  if (language === 'markdown-preview' && isInPreviewedFile) return wrap('code', plain);
+  return wrap(rich.kind,
     <DrawGuard text={code} resetKey={code} fallback={plain}>
       <Suspense fallback={plain}>
         <rich.Block code={code} language={language} fallback={plain} />

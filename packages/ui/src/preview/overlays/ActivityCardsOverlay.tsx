@@ -1,14 +1,13 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { useMemo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { setbackOf } from '../../chat/call-outcome.ts';
 import { describeTool } from '../../chat/tool-label.ts';
 import type { ActivityItem } from '../../chat/turns.ts';
 import { ForeignBlock } from '../../foreign/ForeignText.tsx';
 import { toVisiblePieces } from '../../foreign/hidden-text.ts';
 import { CodeBlock } from '../../markdown/CodeBlock.tsx';
 import { CopyButton } from '../../markdown/CopyButton.tsx';
-import { extractOverlayData } from '../tool-results.ts';
+import { extractOverlayCards, extractOverlayData } from '../tool-results.ts';
 import { CodeViewer } from '../viewers/CodeViewer.tsx';
 import { JsonViewer } from '../viewers/JsonViewer.tsx';
 import { MarkdownDocument } from '../viewers/MarkdownDocument.tsx';
@@ -74,20 +73,19 @@ function Output({ activity }: { activity: ActivityItem }) {
 export function ActivityCardsOverlay({ activity, ...frame }: OverlayProps & { activity: ActivityItem }) {
   const { t } = useTranslation();
   const { labelKey, name, target } = describeTool(activity);
-  const setback = setbackOf(activity);
-  const failureKey = setback === 'blocked' || setback === 'refused' ? 'activity.whyBlocked' : 'common.error';
   return (
     <OverlayFrame {...frame} title={labelKey ? t(labelKey) : name} subtitle={target} fitsContent>
-      <Section title={t('activity.input')}>
-        <Input {...activity} />
-      </Section>
-      {activity.content && (
-        <Section title={t(activity.error ? failureKey : 'activity.output')} textToCopy={activity.content}>
-          <div className={CARD}>
-            <Output activity={activity} />
-          </div>
+      {extractOverlayCards(activity).map(({ kind, titleKey, textToCopy }) => (
+        <Section key={kind} title={t(titleKey)} textToCopy={textToCopy}>
+          {kind === 'input' ? (
+            <Input {...activity} />
+          ) : (
+            <div className={CARD}>
+              <Output activity={activity} />
+            </div>
+          )}
         </Section>
-      )}
+      ))}
     </OverlayFrame>
   );
 }

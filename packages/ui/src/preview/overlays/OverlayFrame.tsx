@@ -9,7 +9,7 @@ import { fileNameOf } from '../classify-file.ts';
 import { PreviewOverlay, type PreviewOverlayProps } from '../PreviewOverlay.tsx';
 import { ViewerBoundary } from '../viewers/Loaded.tsx';
 
-export interface OverlayProps extends Pick<PreviewOverlayProps, 'isOpen' | 'onClose' | 'embedded' | 'actions'> {
+export interface OverlayProps extends Pick<PreviewOverlayProps, 'isOpen' | 'onClose' | 'embedded' | 'badges' | 'actions'> {
   /** The file's name unless given. */
   title?: string;
   subtitle?: string;
@@ -45,7 +45,7 @@ function FileActions({ path }: { path: string }) {
 
 /** The frame with what most previews share: the file's name and ways out, copying, a failure. */
 export function OverlayFrame(props: OverlayFrameProps) {
-  const { isOpen, onClose, embedded, filePath, error, textToCopy, fitsContent, children } = props;
+  const { isOpen, onClose, embedded, badges, filePath, error, textToCopy, fitsContent, children } = props;
   const subtitle = props.subtitle ?? filePath;
   const title = (
     <span title={filePath && escapeToLine(filePath)}>
@@ -61,7 +61,7 @@ export function OverlayFrame(props: OverlayFrameProps) {
     </>
   );
   return (
-    <PreviewOverlay {...{ isOpen, onClose, embedded, title, actions }} className={fitsContent ? undefined : 'h-full'}>
+    <PreviewOverlay {...{ isOpen, onClose, embedded, title, badges, actions }} className={fitsContent ? undefined : 'h-full'}>
       <div className="flex h-full flex-col">
         {error && (
           <p role="alert" className="bg-destructive/8 text-destructive-ink px-5 py-2.5 [overflow-wrap:anywhere]">

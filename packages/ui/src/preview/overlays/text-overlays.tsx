@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ForeignBlock } from '../../foreign/ForeignText.tsx';
 import { ChangesView } from '../lazy-viewers.ts';
+import { PreviewHeaderBadge } from '../PreviewHeader.tsx';
 import type { ReadResult } from '../tool-results.ts';
 import type { ChangesViewProps } from '../viewers/ChangesView.tsx';
 import { CodeViewer } from '../viewers/CodeViewer.tsx';
@@ -14,9 +15,9 @@ export function CodePreviewOverlay(props: OverlayProps & ReadResult & { language
   const { t } = useTranslation();
   const { content, filePath, language, mode, startLine = 1, numLines, totalLines } = props;
   const range = numLines && totalLines && { from: startLine, to: startLine + numLines - 1, total: totalLines };
-  const note = mode === 'write' ? t('preview.written') : undefined;
+  const badges = mode === 'write' && <PreviewHeaderBadge variant="success" label={t('preview.written')} />;
   return (
-    <OverlayFrame {...props} subtitle={range ? t('preview.lineRange', range) : note} textToCopy={content}>
+    <OverlayFrame {...props} subtitle={range ? t('preview.lineRange', range) : undefined} badges={badges} textToCopy={content}>
       {(content || !props.error) && (
         <CodeViewer code={content} filePath={filePath} language={language} startLine={startLine} />
       )}

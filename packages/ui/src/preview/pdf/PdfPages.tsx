@@ -1,0 +1,77 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { useImperativeHandle, useMemo, type MouseEvent, type Ref } from 'react';
+import { Page } from 'react-pdf';
+import { isWebAddress } from '../../markdown/links.ts';
+import { usePlatform } from '../../platform/PlatformContext.tsx';
+import { markQuery } from './pdf-search.ts';
+
+export const PAGE_GAP = 12;
+const USUAL_PAGE_RATIO = 1.41;
+
+export interface PdfPagesHandle {
+  show: (index: number) => void;
+}
+
+interface PdfPagesProps {
+  count: number;
+  width: number;
+  scroller: HTMLElement;
+  query: string;
+  /** A page has its text, with the query's marks. */
+  onText: () => void;
+  ref: Ref<PdfPagesHandle>;
+}
+
+/** Only the pages in view are drawn. */
+export function PdfPages({ count, width, scroller, query, onText, ref }: PdfPagesProps) {
+  const { onOpenUrl } = usePlatform();
+  // oxlint-disable-next-line react/incompatible-library -- nothing of it is handed to a memoised child
+  const virtualizer = useVirtualizer({
+    count,
+    getScrollElement: () => scroller,
+    estimateSize: () => width * USUAL_PAGE_RATIO,
+    gap: PAGE_GAP,
+    paddingStart: PAGE_GAP,
+    paddingEnd: PAGE_GAP,
+  });
+  useImperativeHandle(ref, () => ({ show: (index) => virtualizer.scrollToIndex(index, { align: 'start' }) }));
+  const drawText = useMemo(
+    () => (query.trim() ? ({ str }: { str: string }) => markQuery(str, query) : undefined),
+    [query],
+  );
+  // A link of the file is foreign: it takes the way of a link in an answer, never the browser's own.
+  const openLink = (event: MouseEvent) => {
+    const address = (event.target as Element).closest('a')?.getAttribute('href');
+    if (!address) return;
+    event.preventDefault();
+    if (event.button <= 1 && isWebAddress(address)) onOpenUrl?.(address);
+  };
+  const waiting = <div style={{ height: width * USUAL_PAGE_RATIO }} />;
+  return (
+    <div
+      role="presentation"
+      className="relative mx-auto [&_mark]:bg-[rgb(255_200_0/0.4)] [&_mark]:text-transparent"
+      style={{ width, height: virtualizer.getTotalSize() }}
+      onClickCapture={openLink}
+      onAuxClickCapture={openLink}
+    >
+      {virtualizer.getVirtualItems().map(({ index, start }) => (
+        <div
+          key={index}
+          ref={virtualizer.measureElement}
+          data-index={index}
+          className="ring-line absolute w-full bg-[#fff] ring-1"
+          style={{ top: start }}
+        >
+          <Page
+            pageNumber={index + 1}
+            width={width}
+            loading={waiting}
+            customTextRenderer={drawText}
+            onRenderTextLayerSuccess={onText}
+          />
+        </div>
+      ))}
+    </div>
+  );
+}

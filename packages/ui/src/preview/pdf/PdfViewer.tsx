@@ -1,0 +1,85 @@
+import type { PDFDocumentProxy } from 'pdfjs-dist';
+// oxlint-disable-next-line import/default -- the bundler answers with the file's address
+import workerUrl from 'pdfjs-dist/build/pdf.worker.min.mjs?url';
+import { useCallback, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Document, PasswordResponses, pdfjs } from 'react-pdf';
+import 'react-pdf/dist/Page/AnnotationLayer.css';
+import 'react-pdf/dist/Page/TextLayer.css';
+import { FailureNotice, LoadingNotice } from '../viewers/Loaded.tsx';
+import { ZoomControls } from '../viewers/ZoomControls.tsx';
+import { PAGE_GAP, PdfPages, type PdfPagesHandle } from './PdfPages.tsx';
+import { PdfPassword, type PasswordRequest } from './PdfPassword.tsx';
+import { PdfSearch } from './PdfSearch.tsx';
+
+pdfjs.GlobalWorkerOptions.workerSrc = workerUrl;
+
+/** Without these, East Asian text and most scans stay blank. The build puts them beside the page. */
+const OPTIONS = {
+  cMapUrl: new URL('pdf/cmaps/', document.baseURI).href,
+  wasmUrl: new URL('pdf/wasm/', document.baseURI).href,
+};
+
+const MAX_FITTED_WIDTH = 860;
+
+/** Goes to a page, and on to its first match once the page has its text. */
+function usePageJumps(scroller: HTMLElement | null) {
+  const pages = useRef<PdfPagesHandle>(null);
+  const wanted = useRef<number>(undefined);
+  const revealMatch = useCallback(() => {
+    const mark = scroller?.querySelector(`[data-index="${wanted.current}"] mark`);
+    if (!scroller || !mark) return;
+    wanted.current = undefined;
+    const below = mark.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+    scroller.scrollBy({ top: below - scroller.clientHeight / 2 });
+  }, [scroller]);
+  const showMatch = useCallback(
+    (index: number) => {
+      wanted.current = index;
+      if (!scroller?.querySelector(`[data-index="${index}"] mark`)) pages.current?.show(index);
+      revealMatch();
+    },
+    [scroller, revealMatch],
+  );
+  return { pages, showMatch, revealMatch };
+}
+
+export default function PdfViewer({ bytes }: { bytes: Uint8Array }) {
+  const { t } = useTranslation();
+  // The library takes the buffer away to its worker.
+  const file = useMemo(() => ({ data: bytes.slice() }), [bytes]);
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const [pdf, setPdf] = useState<PDFDocumentProxy>();
+  const [scale, setScale] = useState(1);
+  const [query, setQuery] = useState('');
+  const [request, setRequest] = useState<PasswordRequest>();
+  const { pages, showMatch, revealMatch } = usePageJumps(scroller);
+  const width = Math.min((scroller?.clientWidth ?? 0) - 3 * PAGE_GAP, MAX_FITTED_WIDTH) * scale;
+  return (
+    <div className="bg-fill-1 relative h-full">
+      <div ref={setScroller} tabIndex={0} className="isolate h-full overflow-auto outline-none">
+        <Document
+          file={file}
+          options={OPTIONS}
+          suspense={false}
+          loading={<LoadingNotice />}
+          error={<FailureNotice reason={t('preview.pdfUnreadable')} />}
+          onPassword={(answer, why) => setRequest({ answer, wasWrong: why === PasswordResponses.INCORRECT_PASSWORD })}
+          onItemClick={({ pageIndex }) => pages.current?.show(pageIndex)}
+          onLoadError={() => setRequest(undefined)}
+          onLoadSuccess={(loaded) => {
+            setRequest(undefined);
+            setPdf(loaded);
+          }}
+        >
+          {scroller && pdf && (
+            <PdfPages ref={pages} count={pdf.numPages} onText={revealMatch} {...{ width, scroller, query }} />
+          )}
+        </Document>
+      </div>
+      {request && <PdfPassword {...request} />}
+      {pdf && <PdfSearch key={pdf.fingerprints[0]} pdf={pdf} query={query} onQueryChange={setQuery} onShowPage={showMatch} />}
+      {pdf && <ZoomControls scale={scale} onScale={(next) => setScale(Math.min(Math.max(next, 0.4), 3))} />}
+    </div>
+  );
+}
