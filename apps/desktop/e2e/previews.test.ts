@@ -19,6 +19,21 @@ const JAPANESE_FONT = `/Type0/BaseFont/HeiseiMin-W3/Encoding/UniJIS-UCS2-H/Desce
 /BaseFont/HeiseiMin-W3/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor<</FontName/HeiseiMin-W3/Flags 6>>>>]`;
 const JAPANESE_PDF = PDF.replace('/Type1/BaseFont/Helvetica', JAPANESE_FONT).replace('(Signed here)', '<59517D04>   ');
 
+/** Empty, under the password "sesame". */
+const LOCKED_PDF = PDF.replace('/Contents 4 0 R', '').replace(
+  'trailer<<',
+  `5 0 obj<</Filter/Standard/V 1/R 2/P -4/O<a7eeafaf9614be37787a6029de2461e9e2473b2b79fe59b9662c2cc2f506dd96>
+/U<758580b2d599019e99cb5d13e2e0277d2febde265e12a2dfad53dd77c7ea2753>>>endobj
+trailer<</Encrypt 5 0 R/ID[(id)(id)]`,
+);
+const LINKED_PDF = PDF.replace(
+  '/Kids[3 0 R]/Count 1>>endobj',
+  `/Kids[5 0 R 6 0 R 7 0 R 8 0 R 3 0 R]/Count 5/MediaBox[0 0 300 420]>>endobj
+5 0 obj<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link/Rect[20 300 200 340]/Dest[3 0 R/Fit]>>
+<</Subtype/Link/Rect[20 350 200 390]/A<</S/URI/URI(https://terms.example/)>>>>]>>endobj
+${[6, 7, 8].map((number) => `${number} 0 obj<</Type/Page/Parent 2 0 R>>endobj`).join('\n')}`,
+);
+
 const desktop = setUpDesktop({ prepare: (home) => void (home.env.SHELL = '/bin/sh') });
 const fetched: string[] = [];
 let page: Page;
@@ -65,6 +80,29 @@ test('files open in place, each in its viewer', async () => {
     await overlay().getByText(shownText[path]!).waitFor();
     await overlay().getByRole('button', { name: 'Close' }).click();
   }
+});
+
+test('a PDF asks for its password, follows its links and is searched', async () => {
+  await turnEnded(page);
+  await answer(`[locked](${file('locked.pdf', LOCKED_PDF)}) [linked](${file('linked.pdf', LINKED_PDF)}) Both.`);
+  await said(page, 'Both.').waitFor();
+  await page.getByRole('link', { name: 'locked' }).click();
+  await overlay().getByLabel('Password').fill('guess');
+  await page.keyboard.press('Enter');
+  await overlay().getByText('That password is wrong.').waitFor();
+  await overlay().getByLabel('Password').fill('sesame');
+  await page.keyboard.press('Enter');
+  await overlay().locator('canvas').waitFor();
+  await overlay().getByRole('button', { name: 'Close' }).click();
+
+  await page.getByRole('link', { name: 'linked' }).click();
+  await overlay().locator('a[href="https://terms.example/"]').waitFor();
+  await overlay().locator('[data-internal-link] a').click();
+  await overlay().getByText('Signed here').waitFor();
+  await overlay().getByLabel('Search…').fill('SIGNED');
+  await overlay().getByText('1 / 1').waitFor();
+  await overlay().locator('mark', { hasText: 'Signed' }).waitFor();
+  await overlay().getByRole('button', { name: 'Close' }).click();
 });
 
 test('a table of a file is sorted and filtered, and only its rows in view are drawn', async () => {

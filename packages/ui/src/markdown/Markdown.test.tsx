@@ -37,3 +37,11 @@ it('nests the sections of a collapsible text by their headings, which a comment 
   expect(headings('summary')).toEqual(['One', 'Inner', 'Two']);
   expect(headings('details details summary')).toEqual(['Inner']);
 });
+
+it('hands every fenced block to the wrapper, a preview that is not offered as code', () => {
+  const text = '`inline`\n\n```math\nx\n```\n\n```html-preview\n{}\n```';
+  const { container } = render(
+    <Markdown wrapBlock={(kind, code) => <output>{`${kind} ${code}`}</output>}>{text}</Markdown>,
+  );
+  expect([...container.querySelectorAll('output')].map((node) => node.textContent)).toEqual(['latex x', 'code {}']);
+});

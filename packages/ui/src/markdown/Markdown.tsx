@@ -76,7 +76,10 @@ function Formatted(props: MarkdownProps) {
   const text = useMemo(() => normaliseInlineMath(children), [children]);
   const math = useMathPlugin(text);
   const plugins = useMemo(() => (math ? { math } : undefined), [math]);
-  const actions = useMemo(() => ({ onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand }), [onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand]);
+  const actions = useMemo(
+    () => ({ onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand }),
+    [onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand],
+  );
   return (
     <MarkdownActionsContext value={actions}>
       {/* Always the streaming mode: changing it when the text is complete would draw everything anew. */}

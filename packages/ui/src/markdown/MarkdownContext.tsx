@@ -4,7 +4,13 @@ import { ForeignImage } from '../foreign/ForeignImage.tsx';
 /** A pair of highlighter themes: for light and for dark windows. */
 export type HighlightThemes = readonly [light: string, dark: string];
 
-export type BlockKind = 'code' | 'datatable' | 'spreadsheet' | 'latex' | 'mermaid' | `${'html' | 'pdf' | 'image' | 'markdown'}-preview`;
+export type BlockKind =
+  | 'code'
+  | 'datatable'
+  | 'spreadsheet'
+  | 'latex'
+  | 'mermaid'
+  | `${'html' | 'pdf' | 'image' | 'markdown'}-preview`;
 
 /** Counted within the piece of the text that was parsed with the block. */
 export type SourcePosition = Record<'start' | 'end', { line: number }>;

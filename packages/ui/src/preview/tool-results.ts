@@ -84,5 +84,8 @@ export function extractOverlayCards(activity: ActivityItem): OverlayCard[] {
   if (!activity.content) return [input];
   const setback = setbackOf(activity);
   const failureKey = setback === 'blocked' || setback === 'refused' ? 'activity.whyBlocked' : 'common.error';
-  return [input, { kind: 'output', titleKey: activity.error ? failureKey : 'activity.output', textToCopy: activity.content }];
+  return [
+    input,
+    { kind: 'output', titleKey: activity.error ? failureKey : 'activity.output', textToCopy: activity.content },
+  ];
 }

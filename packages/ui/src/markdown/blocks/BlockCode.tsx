@@ -35,24 +35,34 @@ const textOf = (children: ReactNode): string =>
   Array.isArray(children) ? children.map(textOf).join('') : typeof children === 'string' ? children : '';
 
 /** A fenced block. It stays plain code while it is written, while its viewer loads, and when that fails. */
-export function BlockCode({ className, children, node }: ComponentProps<'code'> & { node?: { position?: SourcePosition } }) {
+export function BlockCode({
+  className,
+  children,
+  node,
+}: ComponentProps<'code'> & { node?: { position?: SourcePosition } }) {
   const { wrapBlock, diagramWithoutExpand } = useMarkdownActions();
   const isIncomplete = useIsCodeFenceIncomplete();
   const platform = usePlatform();
   const isInPreviewedFile = useContext(InPreviewedFileContext);
   const language = /language-([\w-]+)/.exec(className ?? '')?.[1] ?? '';
   const code = textOf(children).replace(/\n$/, '');
-  const wrap = (kind: BlockKind, block: ReactNode) => wrapBlock ? wrapBlock(kind, code, block, node?.position) : block;
-  if (language === 'mermaid') return wrap('mermaid', <MermaidDiagram source={code} isIncomplete={isIncomplete} canExpand={code !== diagramWithoutExpand} />);
+  const wrap = (kind: BlockKind, block: ReactNode) =>
+    wrapBlock ? wrapBlock(kind, code, block, node?.position) : block;
+  if (language === 'mermaid')
+    return wrap(
+      'mermaid',
+      <MermaidDiagram source={code} isIncomplete={isIncomplete} canExpand={code !== diagramWithoutExpand} />,
+    );
   const plain = <CodeBlock code={code} language={language || undefined} isIncomplete={isIncomplete} />;
   const rich = RICH_BLOCKS.get(language);
   if (!rich || isIncomplete || (rich.needs && !platform[rich.needs])) return wrap('code', plain);
   if (language === 'markdown-preview' && isInPreviewedFile) return wrap('code', plain);
-  return wrap(rich.kind,
+  return wrap(
+    rich.kind,
     <DrawGuard text={code} resetKey={code} fallback={plain}>
       <Suspense fallback={plain}>
         <rich.Block code={code} language={language} fallback={plain} />
       </Suspense>
-    </DrawGuard>
+    </DrawGuard>,
   );
 }

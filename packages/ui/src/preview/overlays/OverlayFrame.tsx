@@ -9,7 +9,10 @@ import { fileNameOf } from '../classify-file.ts';
 import { PreviewOverlay, type PreviewOverlayProps } from '../PreviewOverlay.tsx';
 import { ViewerBoundary } from '../viewers/Loaded.tsx';
 
-export interface OverlayProps extends Pick<PreviewOverlayProps, 'isOpen' | 'onClose' | 'embedded' | 'badges' | 'actions'> {
+export interface OverlayProps extends Pick<
+  PreviewOverlayProps,
+  'isOpen' | 'onClose' | 'embedded' | 'badges' | 'actions'
+> {
   /** The file's name unless given. */
   title?: string;
   subtitle?: string;
@@ -61,7 +64,10 @@ export function OverlayFrame(props: OverlayFrameProps) {
     </>
   );
   return (
-    <PreviewOverlay {...{ isOpen, onClose, embedded, title, badges, actions }} className={fitsContent ? undefined : 'h-full'}>
+    <PreviewOverlay
+      {...{ isOpen, onClose, embedded, title, badges, actions }}
+      className={fitsContent ? undefined : 'h-full'}
+    >
       <div className="flex h-full flex-col">
         {error && (
           <p role="alert" className="bg-destructive/8 text-destructive-ink px-5 py-2.5 [overflow-wrap:anywhere]">

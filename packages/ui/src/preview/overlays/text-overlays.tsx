@@ -17,7 +17,12 @@ export function CodePreviewOverlay(props: OverlayProps & ReadResult & { language
   const range = numLines && totalLines && { from: startLine, to: startLine + numLines - 1, total: totalLines };
   const badges = mode === 'write' && <PreviewHeaderBadge variant="success" label={t('preview.written')} />;
   return (
-    <OverlayFrame {...props} subtitle={range ? t('preview.lineRange', range) : undefined} badges={badges} textToCopy={content}>
+    <OverlayFrame
+      {...props}
+      subtitle={range ? t('preview.lineRange', range) : undefined}
+      badges={badges}
+      textToCopy={content}
+    >
       {(content || !props.error) && (
         <CodeViewer code={content} filePath={filePath} language={language} startLine={startLine} />
       )}

@@ -78,7 +78,9 @@ export default function PdfViewer({ bytes }: { bytes: Uint8Array }) {
         </Document>
       </div>
       {request && <PdfPassword {...request} />}
-      {pdf && <PdfSearch key={pdf.fingerprints[0]} pdf={pdf} query={query} onQueryChange={setQuery} onShowPage={showMatch} />}
+      {pdf && (
+        <PdfSearch key={pdf.fingerprints[0]} pdf={pdf} query={query} onQueryChange={setQuery} onShowPage={showMatch} />
+      )}
       {pdf && <ZoomControls scale={scale} onScale={(next) => setScale(Math.min(Math.max(next, 0.4), 3))} />}
     </div>
   );

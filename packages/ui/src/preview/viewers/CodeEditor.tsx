@@ -1,11 +1,11 @@
-import { useContext, useEffect, useEffectEvent, type KeyboardEvent } from 'react';
+import { useContext, useEffect, useEffectEvent, type ComponentProps, type KeyboardEvent } from 'react';
 import { cn } from '../../cn.ts';
 import { LANGUAGE_MAP } from '../../language.ts';
 import { CodeLine } from '../../markdown/CodeLines.tsx';
 import { useHighlightedCode } from '../../markdown/highlight.ts';
 import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 
-export interface CodeEditorProps {
+export interface CodeEditorProps extends Pick<ComponentProps<'textarea'>, 'id' | 'aria-invalid' | 'aria-describedby'> {
   value: string;
   language?: string;
   onChange?: (value: string) => void;
@@ -27,10 +27,10 @@ function indent(event: KeyboardEvent): void {
 
 /** An invisible text area over the coloured text. */
 export function CodeEditor(props: CodeEditorProps) {
-  const { value, language = 'markdown', onChange, readOnly, className, placeholder } = props;
+  const { value, language = 'markdown', onChange, readOnly, className, onReady, ...field } = props;
   const name = language.toLowerCase();
   const lines = useHighlightedCode(value, LANGUAGE_MAP.get(name) ?? name, useContext(HighlightThemeContext), true);
-  const tellReady = useEffectEvent(() => props.onReady?.());
+  const tellReady = useEffectEvent(() => onReady?.());
   useEffect(() => {
     const frame = requestAnimationFrame(() => tellReady());
     return () => cancelAnimationFrame(frame);
@@ -46,9 +46,9 @@ export function CodeEditor(props: CodeEditorProps) {
           ))}
         </pre>
         <textarea
+          {...field}
           value={value}
           readOnly={readOnly}
-          placeholder={placeholder}
           spellCheck={false}
           onChange={({ target }) => !readOnly && onChange?.(target.value)}
           onKeyDown={readOnly ? undefined : indent}

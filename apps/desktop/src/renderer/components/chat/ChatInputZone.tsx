@@ -4,12 +4,15 @@ import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import type { FollowUpProps, FreeFormInputProps } from '../chat-input/composer/composer-props.ts';
-import { InputContainer } from '../chat-input/InputContainer.tsx';
-import { InputErrorBoundary } from '../chat-input/InputErrorBoundary.tsx';
-import { usePlanApproval } from '../chat-input/plan/use-plan-approval.ts';
-import { useStructuredInput } from '../chat-input/requests/use-structured-input.ts';
-import { useSessionComposer } from '../chat-input/use-session-composer.ts';
+import {
+  InputContainer,
+  InputErrorBoundary,
+  usePlanApproval,
+  useSessionComposer,
+  useStructuredInput,
+  type FollowUpProps,
+  type FreeFormInputProps,
+} from '../chat-input/index.ts';
 
 /** Inside another screen the host decides how the agent runs, and the chat may not exist yet. */
 const EMBEDDED: Partial<FreeFormInputProps> = {

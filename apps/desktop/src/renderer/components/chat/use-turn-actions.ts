@@ -11,7 +11,7 @@ import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { resolveFileLink } from '../../lib/file-link.ts';
 import { useLatest } from '../../lib/use-latest.ts';
-import { approvePlan } from '../chat-input/plan/use-plan-approval.ts';
+import { approvePlan } from '../chat-input/index.ts';
 import { toast } from '../ui/toaster.tsx';
 import { branchFrom } from './sharing/branch.ts';
 import { shareMessages } from './sharing/share.ts';

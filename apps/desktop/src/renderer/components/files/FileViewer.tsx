@@ -5,7 +5,6 @@ import {
   ImageLightbox,
   ImageViewer,
   Loaded,
-  MarkdownDocument,
   PdfViewer,
   WorkbookViewer,
 } from '@velto/ui/previews';
@@ -17,6 +16,7 @@ import { extOf } from '../../lib/workspace-files.ts';
 import { Button } from '../ui/button.tsx';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { OutlinedDocument } from './OutlinedDocument.tsx';
 import { readPicture } from './read-picture.ts';
 
 const MAX_PICTURE_EDGE = 2048;
@@ -80,7 +80,7 @@ function Content({ path }: { path: string }) {
     case 'markdown':
       return (
         <Loaded from={path} load={readText}>
-          {(text) => <MarkdownDocument content={text} filePath={path} />}
+          {(text) => <OutlinedDocument content={text} filePath={path} />}
         </Loaded>
       );
     default:

@@ -2,13 +2,16 @@ import type { FlowParam } from '@velto/shared/flows/spec';
 import { coerceToType } from '@velto/shared/flows/values';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
-import { useState } from 'react';
+import { lazy, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FlowListItem } from '../../atoms/flows.ts';
 import { Field } from '../ui/field.tsx';
 import { Input } from '../ui/input.tsx';
 import { Select } from '../ui/select.tsx';
 import { Textarea } from '../ui/textarea.tsx';
+
+const CodeEditor = lazy(async () => ({ default: (await import('@velto/ui/previews')).CodeEditor }));
+const JSON_BOX = 'border-line focus-within:border-accent h-28 rounded-md border [&_pre]:p-2.5 [&_textarea]:p-2.5';
 
 type Texts = Record<string, string>;
 
@@ -60,7 +63,11 @@ function Control({ param: { type, enum: choices = [] }, onChange, ...control }: 
   const edit = (event: { target: { value: string } }) => onChange(event.target.value);
   if (type === 'text') return <Textarea {...control} rows={3} onChange={edit} />;
   if (type === 'json')
-    return <Textarea {...control} rows={4} className="font-mono" spellCheck={false} onChange={edit} />;
+    return (
+      <Suspense fallback={<div className={JSON_BOX} />}>
+        <CodeEditor {...control} language="json" className={JSON_BOX} onChange={onChange} />
+      </Suspense>
+    );
   return <Input {...control} inputMode={type === 'number' ? 'decimal' : undefined} onChange={edit} />;
 }
 

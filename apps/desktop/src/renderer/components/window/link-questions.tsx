@@ -4,7 +4,7 @@ import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { cn, CountedScroll, escapeToLine, ForeignBlock, ForeignText } from '@velto/ui';
 import type { ReactNode } from 'react';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { MODE_KEYS } from '../chat-input/pickers/permission-modes.tsx';
+import { MODE_KEYS } from '../chat-input/index.ts';
 import { confirmUnlessAsking } from '../ui/confirm-dialog.tsx';
 
 const MAX_NAME_LENGTH = 80;

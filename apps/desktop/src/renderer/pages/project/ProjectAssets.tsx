@@ -6,7 +6,7 @@ import { Trash2, Upload } from 'lucide-react';
 import { useCallback, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { confirmDeletion } from '../../components/app-shell/dialogs/confirm-deletion.ts';
-import { toBase64 } from '../../components/chat-input/attachments/file-attachments.ts';
+import { toBase64 } from '../../components/chat-input/index.ts';
 import { Thumb } from '../../components/files/views/Thumb.tsx';
 import { Info_Alert, Info_Section } from '../../components/info/index.ts';
 import { Button } from '../../components/ui/button.tsx';

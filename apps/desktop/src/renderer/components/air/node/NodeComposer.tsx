@@ -8,11 +8,13 @@ import { sessionAtomFamily } from '../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
-import type { FreeFormInputProps } from '../../chat-input/composer/composer-props.ts';
-import { InputContainer } from '../../chat-input/InputContainer.tsx';
-import { StructuredInput } from '../../chat-input/requests/StructuredInput.tsx';
-import { useStructuredInput } from '../../chat-input/requests/use-structured-input.ts';
-import { useWorkspaceComposer } from '../../chat-input/use-session-composer.ts';
+import {
+  InputContainer,
+  StructuredInput,
+  useStructuredInput,
+  useWorkspaceComposer,
+  type FreeFormInputProps,
+} from '../../chat-input/index.ts';
 import { showFailure } from '../../window/show-failure.ts';
 import { useAirActions } from '../air-context.ts';
 import type { Card } from '../plane/cards.ts';

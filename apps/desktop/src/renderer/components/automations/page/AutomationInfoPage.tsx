@@ -2,7 +2,7 @@ import { Pause, Play, TriangleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useActiveWorkspace } from '../../../context/AppShellContext.tsx';
 import type { AutomationListItem, ExecutionEntry, TestResult } from '../../../lib/automations/types.ts';
-import { MODE_KEYS } from '../../chat-input/pickers/permission-modes.tsx';
+import { MODE_KEYS } from '../../chat-input/index.ts';
 import { getEditConfig } from '../../edit-popover/edit-config.ts';
 import { EditButton, EditPopover } from '../../edit-popover/EditPopover.tsx';
 import { Info_Alert, Info_Page, Info_Section, Info_Table } from '../../info/index.ts';

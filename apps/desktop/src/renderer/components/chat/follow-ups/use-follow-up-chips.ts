@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { FollowUpInputItem, FollowUpProps } from '../../chat-input/composer/composer-props.ts';
+import type { FollowUpInputItem, FollowUpProps } from '../../chat-input/index.ts';
 import { useSteadyCallback } from '../use-steady.ts';
 import { truncateForChipTooltip } from './follow-ups.ts';
 import type { useFollowUps } from './use-follow-ups.ts';

@@ -1,15 +1,15 @@
 import { IconButton } from '@velto/ui';
 import { useSetAtom } from 'jotai';
-import { Folder, Info, Pencil } from 'lucide-react';
+import { Folder, Pencil } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { kanbanEditorTargetAtom } from '../../../atoms/board.ts';
 import type { SessionMeta } from '../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
-import { WorkingDirectorySelector } from '../../chat-input/working-directory/WorkingDirectorySelector.tsx';
+import { WorkingDirectorySelector } from '../../chat-input/index.ts';
 import { showFailure } from '../../window/show-failure.ts';
-import { SessionInfoPopover } from '../SessionInfoPopover.tsx';
+import { FilesPopoverButton } from './FilesPopoverButton.tsx';
 import { ShareMenu } from './ShareMenu.tsx';
 import { StateBadgeFromStatus } from './StateBadge.tsx';
 
@@ -65,15 +65,7 @@ export function ChatActions({ meta, folderPath, onSelectMessages }: ChatActionsP
         />
       )}
       {!isCompactMode && <FolderButton meta={meta} folderPath={folderPath} />}
-      <SessionInfoPopover
-        sessionId={id}
-        side="bottom"
-        trigger={
-          <IconButton label={t('chat.sessionInfo')} side="bottom">
-            <Info />
-          </IconButton>
-        }
-      />
+      <FilesPopoverButton sessionId={id} />
       {!isCompactMode && <ShareMenu sessionId={id} sharedUrl={sharedUrl} onSelectMessages={onSelectMessages} />}
     </>
   );

@@ -14,7 +14,7 @@ import { useTranslation } from 'react-i18next';
 import { skillsAtom, sourcesAtom } from '../../../atoms/workspace-entities.ts';
 import { isAbsolutePath } from '../../../lib/drafts/drafts.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
-import { FreeFormInput } from '../../chat-input/composer/FreeFormInput.tsx';
+import { FreeFormInput } from '../../chat-input/index.ts';
 import { SelectButton } from '../../ui/pickers/select-button.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import type { EditorStep, FlowForm } from '../form/flow-form.ts';

@@ -3,7 +3,7 @@ import { IconButton } from '@velto/ui';
 import { X } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { MODE_KEYS, ModeIcon } from '../../../components/chat-input/pickers/permission-modes.tsx';
+import { MODE_KEYS, ModeIcon } from '../../../components/chat-input/index.ts';
 import { SourceAvatar } from '../../../components/entities/avatars/SourceAvatar.tsx';
 import { ServerDirectoryBrowser } from '../../../components/server-directory/ServerDirectoryBrowser.tsx';
 import {

@@ -3,7 +3,7 @@ import { extensionOf, usePlatform } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { useEffect, useState, type DragEvent } from 'react';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
-import { PATH_DRAG_TYPE } from '../../../chat-input/attachments/use-file-drop.ts';
+import { PATH_DRAG_TYPE } from '../../../chat-input/index.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
 
 /** A file travels in one message, and one of 100 MiB ends the connection. */

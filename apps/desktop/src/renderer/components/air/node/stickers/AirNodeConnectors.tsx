@@ -5,7 +5,7 @@ import { Globe, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
-import { SourceSelectorPopover } from '../../../chat-input/selectors/SlugSelectorPopover.tsx';
+import { SourceSelectorPopover } from '../../../chat-input/index.ts';
 import { SourceAvatar } from '../../../entities/avatars/SourceAvatar.tsx';
 import { toast } from '../../../ui/toaster.tsx';
 import { cliChipForMarker } from './cli-icons.ts';

@@ -5,9 +5,13 @@ import { Folder, Plug, Zap } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { projectsAtom, skillsAtom, sourcesAtom } from '../../../../atoms/workspace-entities.ts';
-import { MODE_KEYS, ModeIcon } from '../../../chat-input/pickers/permission-modes.tsx';
-import { SkillSelectorPopover, SourceSelectorPopover } from '../../../chat-input/selectors/SlugSelectorPopover.tsx';
-import { WorkingDirectorySelector } from '../../../chat-input/working-directory/WorkingDirectorySelector.tsx';
+import {
+  MODE_KEYS,
+  ModeIcon,
+  SkillSelectorPopover,
+  SourceSelectorPopover,
+  WorkingDirectorySelector,
+} from '../../../chat-input/index.ts';
 import { SkillAvatar } from '../../../entities/avatars/SkillAvatar.tsx';
 import { SourceAvatar } from '../../../entities/avatars/SourceAvatar.tsx';
 import { AvatarGroup } from '../../../ui/display/avatar.tsx';

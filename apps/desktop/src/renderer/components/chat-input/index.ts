@@ -1,0 +1,13 @@
+export { toBase64 } from './attachments/file-attachments.ts';
+export { PATH_DRAG_TYPE } from './attachments/use-file-drop.ts';
+export type { FollowUpInputItem, FollowUpProps, FreeFormInputProps } from './composer/composer-props.ts';
+export { FreeFormInput } from './composer/FreeFormInput.tsx';
+export { InputContainer } from './InputContainer.tsx';
+export { InputErrorBoundary } from './InputErrorBoundary.tsx';
+export { MODE_KEYS, ModeIcon } from './pickers/permission-modes.tsx';
+export { approvePlan, usePlanApproval } from './plan/use-plan-approval.ts';
+export { StructuredInput } from './requests/StructuredInput.tsx';
+export { useStructuredInput } from './requests/use-structured-input.ts';
+export { SkillSelectorPopover, SourceSelectorPopover } from './selectors/SlugSelectorPopover.tsx';
+export { useSessionComposer, useWorkspaceComposer } from './use-session-composer.ts';
+export { WorkingDirectorySelector } from './working-directory/WorkingDirectorySelector.tsx';
