@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render } from '@testing-library/react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { Markdown } from './Markdown.tsx';
+import { readFence } from './PiecewiseBlock.tsx';
 
 afterEach(cleanup);
 
@@ -44,4 +45,14 @@ it('hands every fenced block to the wrapper, a preview that is not offered as co
     <Markdown wrapBlock={(kind, code) => <output>{`${kind} ${code}`}</output>}>{text}</Markdown>,
   );
   expect([...container.querySelectorAll('output')].map((node) => node.textContent)).toEqual(['latex x', 'code {}']);
+});
+
+it.each([
+  ['```ts\na\n\n```\n\n', { language: 'ts', code: 'a\n' }],
+  ['```\nstill open\n', { language: '', code: 'still open' }],
+  ['```ts\n```', { language: 'ts', code: '' }],
+  ['```ts\na\n```\nText after it', undefined],
+  ['````md\n```\n````', undefined],
+])('reads the fence %j without the parser, or leaves it', (block, expected) => {
+  expect(readFence(block)).toEqual(expected);
 });

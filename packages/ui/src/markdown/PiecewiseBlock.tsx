@@ -1,5 +1,6 @@
 import { memo, useMemo, type ReactNode } from 'react';
 import { Block, type BlockProps } from 'streamdown/core';
+import { FencedBlock } from './blocks/BlockCode.tsx';
 
 const ROWS_PER_PIECE = 10;
 const TABLE_HEAD = /^[^\n`~]*\|[^\n]*\n(?=[^\n]*\|)[ |:]*-[ |:-]*\n/;
@@ -41,8 +42,22 @@ function LongTable({ pieces, ...block }: BlockProps & { pieces: string[] }) {
   );
 }
 
-/** Parsing a table takes longer with every row. In pieces, a new row costs only its own piece. */
+/** A block that is one plain fence and nothing else. Anything less usual is the parser's. */
+export function readFence(block: string): { language: string; code: string } | undefined {
+  const [opening, language = ''] = /^```([\w-]*)\n/.exec(block) ?? [];
+  if (!opening) return undefined;
+  const body = block.slice(opening.length - 1);
+  const code = body.replace(/\n```\n*$|\n$/, '').slice(1);
+  return /^ {0,3}```|[\r\0]/m.test(code) ? undefined : { language, code };
+}
+
+/**
+ * Parsing a table takes longer with every row. In pieces, a new row costs only its own piece.
+ * Code has nothing to parse, and yet the parser would walk through all of it for every new line.
+ */
 export const PiecewiseBlock = memo(function PiecewiseBlock(props: BlockProps) {
   const pieces = useMemo(() => splitTable(props.content), [props.content]);
+  const fence = readFence(props.content);
+  if (fence) return <FencedBlock {...fence} isIncomplete={props.isIncomplete} />;
   return pieces ? <LongTable {...props} pieces={pieces} /> : <Block {...props} />;
 });

@@ -136,7 +136,7 @@ export class Turns {
   /** Nothing when the turn was stopped before its agent was ready. */
   async #ask(session: ManagedSession, turn: Turn): Promise<AsyncIterable<AgentEvent> | undefined> {
     const isStopped = () => turn.ended || session.stopRequested;
-    await this.starts.next();
+    if (!session.agent) await this.starts.next();
     if (isStopped()) return undefined;
     const agent = await this.#engine.agents.getOrCreate(session);
     await this.#engine.sources.prepareTurn(session, turn.send.message);

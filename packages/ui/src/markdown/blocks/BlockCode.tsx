@@ -34,20 +34,19 @@ const RICH_BLOCKS = new Map<string, RichBlock>([
 const textOf = (children: ReactNode): string =>
   Array.isArray(children) ? children.map(textOf).join('') : typeof children === 'string' ? children : '';
 
-/** A fenced block. It stays plain code while it is written, while its viewer loads, and when that fails. */
-export function BlockCode({
-  className,
-  children,
-  node,
-}: ComponentProps<'code'> & { node?: { position?: SourcePosition } }) {
+interface FencedBlockProps {
+  code: string;
+  language: string;
+  isIncomplete: boolean;
+  position?: SourcePosition;
+}
+
+/** It stays plain code while it is written, while its viewer loads, and when that fails. */
+export function FencedBlock({ code, language, isIncomplete, position }: FencedBlockProps) {
   const { wrapBlock, diagramWithoutExpand } = useMarkdownActions();
-  const isIncomplete = useIsCodeFenceIncomplete();
   const platform = usePlatform();
   const isInPreviewedFile = useContext(InPreviewedFileContext);
-  const language = /language-([\w-]+)/.exec(className ?? '')?.[1] ?? '';
-  const code = textOf(children).replace(/\n$/, '');
-  const wrap = (kind: BlockKind, block: ReactNode) =>
-    wrapBlock ? wrapBlock(kind, code, block, node?.position) : block;
+  const wrap = (kind: BlockKind, block: ReactNode) => (wrapBlock ? wrapBlock(kind, code, block, position) : block);
   if (language === 'mermaid')
     return wrap(
       'mermaid',
@@ -65,4 +64,15 @@ export function BlockCode({
       </Suspense>
     </DrawGuard>,
   );
+}
+
+export function BlockCode({
+  className,
+  children,
+  node,
+}: ComponentProps<'code'> & { node?: { position?: SourcePosition } }) {
+  const isIncomplete = useIsCodeFenceIncomplete();
+  const language = /language-([\w-]+)/.exec(className ?? '')?.[1] ?? '';
+  const code = textOf(children).replace(/\n$/, '');
+  return <FencedBlock code={code} language={language} isIncomplete={isIncomplete} position={node?.position} />;
 }

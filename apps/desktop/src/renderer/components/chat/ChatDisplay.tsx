@@ -33,7 +33,7 @@ import { useTurnSelection } from './sharing/use-turn-selection.ts';
 import { Transcript } from './Transcript.tsx';
 import { useChatSending, type SendMessage } from './use-chat-sending.ts';
 import { useEscapeInterrupt } from './use-escape-interrupt.ts';
-import { useSteadySession } from './use-steady.ts';
+import { isSameForInput, useSteadySession } from './use-steady.ts';
 import { useTurnActions } from './use-turn-actions.ts';
 import { useTurnWindow } from './use-turn-window.ts';
 
@@ -159,7 +159,7 @@ export function ChatDisplay(props: ChatDisplayProps) {
   const { session, view, followUps } = chat;
   const { viewport, setContent, visibleCount } = view;
   const { actions, overlay, closeOverlay } = useTurnActions(session);
-  const steadySession = useSteadySession(session);
+  const steadySession = useSteadySession(session, isSameForInput);
   const chips = useFollowUpChips(followUps);
   const isEmpty = session.messages.length === 0;
   const { ref: _ref, ...inputOptions } = props;

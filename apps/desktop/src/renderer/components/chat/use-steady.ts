@@ -15,10 +15,29 @@ export function hasOnlyStreamed(before: Session, after: Session): boolean {
   );
 }
 
+/** Every message moves these, and the input shows none of them. */
+const BOOKKEEPING = new Set<keyof Session>([
+  'messages',
+  'messageCount',
+  'lastMessageAt',
+  'lastMessageRole',
+  'lastFinalMessageId',
+]);
+
+/** Of the conversation the input knows only whether it has begun, and the calls that a request may be about. */
+export function isSameForInput(before: Session, after: Session): boolean {
+  const fields = Object.keys({ ...before, ...after }) as (keyof Session)[];
+  if (!fields.every((field) => BOOKKEEPING.has(field) || before[field] === after[field])) return false;
+  if (before.messages.length === 0 || after.messages.length === 0) return false;
+  const callsOf = ({ messages }: Session) => messages.filter(({ role }) => role === 'tool');
+  const [earlier, later] = [callsOf(before), callsOf(after)];
+  return earlier.length === later.length && later.every((call, index) => call === earlier[index]);
+}
+
 /** For what stands around the conversation: redrawn for every word, it would cost more than the word. */
-export function useSteadySession(session: Session): Session {
+export function useSteadySession(session: Session, isSame = hasOnlyStreamed): Session {
   const [steady, setSteady] = useState(session);
-  if (steady === session || hasOnlyStreamed(steady, session)) return steady;
+  if (steady === session || isSame(steady, session)) return steady;
   setSteady(session);
   return session;
 }

@@ -5,6 +5,7 @@ import { truncateForChipTooltip } from './follow-ups.ts';
 import type { useFollowUps } from './use-follow-ups.ts';
 
 const TOOLTIP_LENGTH = 260;
+const NO_ITEMS: FollowUpInputItem[] = [];
 
 /** The waiting notes as the composer shows them. The number leads to the passage, the text opens the note. */
 export function useFollowUpChips({ pending, show }: ReturnType<typeof useFollowUps>): FollowUpProps {
@@ -24,7 +25,8 @@ export function useFollowUpChips({ pending, show }: ReturnType<typeof useFollowU
     [pending],
   );
   return {
-    followUpItems,
+    // A new empty list for every message would redraw the composer.
+    followUpItems: pending.length > 0 ? followUpItems : NO_ITEMS,
     onFollowUpClick: useSteadyCallback(showing(true)),
     onFollowUpIndexClick: useSteadyCallback(showing(false)),
   };

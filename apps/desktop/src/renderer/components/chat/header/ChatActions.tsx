@@ -1,6 +1,7 @@
 import { IconButton } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { Folder, Pencil } from 'lucide-react';
+import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { kanbanEditorTargetAtom } from '../../../atoms/board.ts';
 import type { SessionMeta } from '../../../atoms/sessions.ts';
@@ -13,8 +14,18 @@ import { FilesPopoverButton } from './FilesPopoverButton.tsx';
 import { ShareMenu } from './ShareMenu.tsx';
 import { StateBadgeFromStatus } from './StateBadge.tsx';
 
+const SHOWN_FIELDS = [
+  'id',
+  'workspaceId',
+  'workingDirectory',
+  'taskSlug',
+  'parentSessionId',
+  'sessionStatus',
+  'sharedUrl',
+] as const;
+
 interface ChatActionsProps {
-  meta: SessionMeta;
+  meta: Pick<SessionMeta, (typeof SHOWN_FIELDS)[number]>;
   folderPath?: string;
   onSelectMessages: () => void;
 }
@@ -40,8 +51,14 @@ function FolderButton({ meta, folderPath }: Pick<ChatActionsProps, 'meta' | 'fol
   );
 }
 
+/** Every message changes the chat's record, and none of what is shown here. */
+const showTheSame = (before: ChatActionsProps, after: ChatActionsProps) =>
+  before.folderPath === after.folderPath &&
+  before.onSelectMessages === after.onSelectMessages &&
+  SHOWN_FIELDS.every((field) => before.meta[field] === after.meta[field]);
+
 /** The right side of a chat's header. */
-export function ChatActions({ meta, folderPath, onSelectMessages }: ChatActionsProps) {
+export const ChatActions = memo(function ChatActions({ meta, folderPath, onSelectMessages }: ChatActionsProps) {
   const { t } = useTranslation();
   const { isCompactMode, onSessionStatusChange } = useAppShellContext();
   const setEditorTarget = useSetAtom(kanbanEditorTargetAtom);
@@ -69,4 +86,4 @@ export function ChatActions({ meta, folderPath, onSelectMessages }: ChatActionsP
       {!isCompactMode && <ShareMenu sessionId={id} sharedUrl={sharedUrl} onSelectMessages={onSelectMessages} />}
     </>
   );
-}
+}, showTheSame);
