@@ -11,8 +11,6 @@ export interface PlatformModules {
 
 export type PlatformLoaders = { [P in PlatformId]: () => Promise<PlatformModules[P]> };
 
-const unavailable = () => Promise.reject(new Error('This platform is not available in this build.'));
-
 /** The only way into an adapter's folder: a platform's library costs up to 60 MB, so it is loaded on first use. */
 export const PLATFORM_LOADERS: PlatformLoaders = {
   telegram: () => import('./telegram/index.ts'),
