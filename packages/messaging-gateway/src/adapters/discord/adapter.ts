@@ -9,9 +9,9 @@ import type {
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
-import { FENCE_ROOM, keepCodeFenced } from '../button-layout.ts';
-import { collectAttachments } from '../linked-files.ts';
-import { SocketAdapter } from '../socket-adapter.ts';
+import { FENCE_ROOM, keepCodeFenced } from '../socket/button-layout.ts';
+import { collectAttachments } from '../socket/linked-files.ts';
+import { SocketAdapter } from '../socket/socket-adapter.ts';
 import { createClient, describeClose } from './client.ts';
 import { buildButtonRows, chunkMessage, decodeCustomId, DISCORD_MAX_BUTTONS, DISCORD_MAX_MESSAGE } from './format.ts';
 
@@ -35,27 +35,25 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
     webhookSupport: false,
   };
 
+  readonly #closing = new AbortController();
   #client?: Client;
   #botUsername?: string;
 
   async initialize({ token, logger = silentLogger, endpoints }: AdapterConfig): Promise<void> {
     this.log = logger;
     if (!token) throw new Error('Discord bot token is missing');
-    const client = createClient(endpoints);
+    const client = createClient(this.#closing.signal, endpoints);
     this.#client = client;
     client.on(Events.MessageCreate, (message) => this.inBackground('message', this.#handleMessage(message)));
     client.on(Events.InteractionCreate, (event) => this.inBackground('interaction', this.#handleInteraction(event)));
     this.#watchLink(client);
-    await this.open('Discord', async () => {
-      await client.login(token);
-      // A login that was under way outlives `destroy`.
-      if (this.#client !== client) await client.destroy();
-    });
+    await this.open('Discord', () => client.login(token));
     this.log.info('[discord] connected', { event: 'discord_connected', identity: client.user?.tag });
   }
 
   async destroy(): Promise<void> {
     this.end();
+    this.#closing.abort();
     const client = this.#client;
     this.#client = undefined;
     await client?.destroy().catch(() => {});

@@ -1,5 +1,6 @@
 import { Client, GatewayCloseCodes, GatewayIntentBits, Options, Partials, type RESTOptions } from 'discord.js';
 import type { MessagingEndpoints } from '../../endpoints.ts';
+import { closingStrategy } from './closing-strategy.ts';
 import { discordApiUrl, INVALID_TOKEN } from './credentials.ts';
 
 const CLOSE_REASONS: Record<number, string> = {
@@ -10,7 +11,7 @@ const CLOSE_REASONS: Record<number, string> = {
 
 export const describeClose = (code: number): string => CLOSE_REASONS[code] ?? `Discord closed the connection (${code})`;
 
-export function createClient(endpoints?: MessagingEndpoints): Client {
+export function createClient(closed: AbortSignal, endpoints?: MessagingEndpoints): Client {
   const { Guilds, GuildMessages, MessageContent, DirectMessages } = GatewayIntentBits;
   return new Client({
     intents: [Guilds, GuildMessages, MessageContent, DirectMessages],
@@ -21,6 +22,7 @@ export function createClient(endpoints?: MessagingEndpoints): Client {
     // The library repeats a request whose answer was lost; with a nonce Discord posts it once.
     enforceNonce: true,
     makeCache: Options.cacheWithLimits({ ...Options.DefaultMakeCacheSettings, MessageManager: 0 }),
+    ws: { buildStrategy: closingStrategy(closed) },
     // Node's own fetch follows the application's proxy settings.
     rest: { api: discordApiUrl(endpoints), makeRequest: fetch as unknown as RESTOptions['makeRequest'] },
   });

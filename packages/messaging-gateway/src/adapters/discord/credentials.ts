@@ -1,6 +1,6 @@
 import type { MessagingTestResult } from '@velto/shared/protocol/messaging';
 import type { MessagingEndpoints } from '../../endpoints.ts';
-import { askPlatform, fitsHeader } from '../credential-checks.ts';
+import { askPlatform, fitsHeader } from '../socket/credential-checks.ts';
 
 export const INVALID_TOKEN = 'Invalid bot token';
 

@@ -1,5 +1,5 @@
 import { ButtonStyle, ComponentType, type APIActionRowComponent, type APIButtonComponent } from 'discord.js';
-import { cutLabel, inRows } from '../button-layout.ts';
+import { cutLabel, inRows } from '../socket/button-layout.ts';
 import type { ButtonPress, InlineButton } from '../contract.ts';
 
 export const DISCORD_MAX_MESSAGE = 2000;

@@ -11,8 +11,8 @@ import type {
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
-import { RecentMap } from '../recent-map.ts';
-import { CONNECT_TIMEOUT_MS, SocketAdapter } from '../socket-adapter.ts';
+import { RecentMap } from '../socket/recent-map.ts';
+import { CONNECT_TIMEOUT_MS, SocketAdapter } from '../socket/socket-adapter.ts';
 import { isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp } from './api.ts';
 import { findAppIdProblem, parseLarkCredentials, resolveLarkDomain } from './credentials.ts';
 import { readMessage, readPress, type CardAction, type MessageEvent } from './events.ts';

@@ -1,7 +1,7 @@
 import { Client, defaultHttpInstance } from '@larksuiteoapi/node-sdk';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { saveAttachment, type DownloadedFile } from '../download-attachment.ts';
-import { REQUEST_TIMEOUT_MS } from '../socket-adapter.ts';
+import { REQUEST_TIMEOUT_MS } from '../socket/socket-adapter.ts';
 
 /** The message was recalled or deleted, is too old, or was edited too often. */
 const LARK_EDIT_EXPIRED_CODES = new Set([230011, 230031, 230072, 230075, 230110]);

@@ -1,6 +1,6 @@
 import type { LarkCredentials, MessagingTestResult } from '@velto/shared/protocol/messaging';
 import type { MessagingEndpoints } from '../../endpoints.ts';
-import { askPlatform, parseCredentialObject } from '../credential-checks.ts';
+import { askPlatform, parseCredentialObject } from '../socket/credential-checks.ts';
 
 export function resolveLarkDomain(domain: LarkCredentials['domain'], endpoints?: MessagingEndpoints): string {
   return endpoints?.lark ?? (domain === 'feishu' ? 'https://open.feishu.cn' : 'https://open.larksuite.com');

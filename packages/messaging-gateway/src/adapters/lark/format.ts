@@ -1,4 +1,4 @@
-import { cutLabel, FILLER } from '../button-layout.ts';
+import { cutLabel, FILLER } from '../socket/button-layout.ts';
 import type { InlineButton } from '../contract.ts';
 import { parseInline, type InlineElement } from './inline.ts';
 

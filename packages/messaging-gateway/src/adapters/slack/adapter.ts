@@ -1,7 +1,7 @@
 import { WebAPIRateLimitedError, WebClient, type KnownBlock } from '@slack/web-api';
 import { silentLogger } from '../../logger.ts';
 import { messageOf } from '../../message-of.ts';
-import { FILLER } from '../button-layout.ts';
+import { FILLER } from '../socket/button-layout.ts';
 import type {
   AdapterCapabilities,
   AdapterConfig,
@@ -10,9 +10,9 @@ import type {
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
-import { collectAttachments } from '../linked-files.ts';
-import { RecentMap } from '../recent-map.ts';
-import { SocketAdapter } from '../socket-adapter.ts';
+import { collectAttachments } from '../socket/linked-files.ts';
+import { RecentMap } from '../socket/recent-map.ts';
+import { SocketAdapter } from '../socket/socket-adapter.ts';
 import { clientOptions } from './client-options.ts';
 import { parseSlackCredentials } from './credentials.ts';
 import {

@@ -1,6 +1,6 @@
 import { LogLevel, type Logger, type WebClientOptions } from '@slack/web-api';
 import type { MessagingEndpoints } from '../../endpoints.ts';
-import { REQUEST_TIMEOUT_MS } from '../socket-adapter.ts';
+import { REQUEST_TIMEOUT_MS } from '../socket/socket-adapter.ts';
 import { slackApiUrl } from './credentials.ts';
 
 /** The library would write to the console; whatever matters reaches us as an error or an event. */

@@ -1,6 +1,6 @@
 import type { MessagingTestResult, SlackCredentials } from '@velto/shared/protocol/messaging';
 import type { MessagingEndpoints } from '../../endpoints.ts';
-import { askPlatform, fitsHeader, parseCredentialObject } from '../credential-checks.ts';
+import { askPlatform, fitsHeader, parseCredentialObject } from '../socket/credential-checks.ts';
 
 const BOT_PREFIX = 'xoxb-';
 const APP_PREFIX = 'xapp-';

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { ButtonPress, IncomingMessage } from '../contract.ts';
-import type { LinkedFile } from '../linked-files.ts';
+import type { LinkedFile } from '../socket/linked-files.ts';
 import { decodeActionId, unescapeMarkup } from './format.ts';
 
 interface SlackFile {

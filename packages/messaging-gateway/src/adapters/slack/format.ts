@@ -1,6 +1,6 @@
 import type { KnownBlock } from '@slack/web-api';
 import { splitText } from '../../split-text.ts';
-import { cutLabel, FENCE_ROOM, FILLER, inRows, keepCodeFenced } from '../button-layout.ts';
+import { cutLabel, FENCE_ROOM, FILLER, inRows, keepCodeFenced } from '../socket/button-layout.ts';
 import type { InlineButton } from '../contract.ts';
 
 /** What one section takes. */

@@ -3,7 +3,7 @@ import { WebAPIPlatformError } from '@slack/web-api';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import { messageOf } from '../../message-of.ts';
 import type { AdapterStatus } from '../contract.ts';
-import { CONNECT_TIMEOUT_MS } from '../socket-adapter.ts';
+import { CONNECT_TIMEOUT_MS } from '../socket/socket-adapter.ts';
 import { clientOptions, noLibraryLog } from './client-options.ts';
 
 const FIRST_RETRY_MS = 250;

@@ -1,8 +1,8 @@
 import type { PlatformId } from '@velto/shared/protocol/messaging';
-import type { MessagingLogger } from '../logger.ts';
-import { messageOf } from '../message-of.ts';
-import type { IncomingAttachment } from './contract.ts';
-import { downloadAttachment, MAX_ATTACHMENT_BYTES } from './download-attachment.ts';
+import type { MessagingLogger } from '../../logger.ts';
+import { messageOf } from '../../message-of.ts';
+import type { IncomingAttachment } from '../contract.ts';
+import { downloadAttachment, MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
 
 /** A file that a message names by its address. */
 export interface LinkedFile extends Pick<IncomingAttachment, 'fileId' | 'fileName' | 'mimeType' | 'fileSize'> {

@@ -3,10 +3,10 @@ import { FAKE_DISCORD_TOKEN, startFakeDiscord } from '@velto/test-kit/fake-disco
 import { FAKE_LARK_CREDENTIALS, startFakeLark } from '@velto/test-kit/fake-lark';
 import { FAKE_SLACK_CREDENTIALS, startFakeSlack } from '@velto/test-kit/fake-slack';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { isRateLimit } from '../outbound/failures.ts';
-import type { AdapterStatus, BotModule, ButtonPress, IncomingMessage } from './contract.ts';
-import { MAX_ATTACHMENT_BYTES } from './download-attachment.ts';
-import { PLATFORM_LOADERS } from './platforms.ts';
+import { isRateLimit } from '../../outbound/failures.ts';
+import type { AdapterStatus, BotModule, ButtonPress, IncomingMessage } from '../contract.ts';
+import { MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
+import { PLATFORM_LOADERS } from '../platforms.ts';
 
 const PLATFORMS = {
   slack: { start: startFakeSlack, credentials: FAKE_SLACK_CREDENTIALS, refusal: 'invalid_auth' },
@@ -151,6 +151,19 @@ it('Discord: names the missing intent', async () => {
   const { fake, connect } = await prepare('discord');
   fake.hasContentIntent = false;
   await expect(connect()).rejects.toThrow('Message Content Intent');
+});
+
+it('Discord: stays away when it is destroyed while it reconnects', async () => {
+  const [gone, control] = await Promise.all([connected('discord'), connected('discord')]);
+  gone.adapter.onStatus!(() => void gone.adapter.destroy());
+  gone.fake.cutSockets();
+  // By the time another bot has come back twice, this one would have too.
+  for (const count of [1, 2]) {
+    control.fake.cutSockets();
+    control.fake.say(1, 'Back?');
+    await eventually(() => expect(control.messages).toHaveLength(count));
+  }
+  expect(gone.fake.openSockets).toBe(0);
 });
 
 it('Discord: drops what bots and the system write', async () => {

@@ -1,7 +1,7 @@
 import type { PlatformId } from '@velto/shared/protocol/messaging';
-import { silentLogger } from '../logger.ts';
-import { messageOf } from '../message-of.ts';
-import type { AdapterStatus, ButtonPress, IncomingMessage, SentMessageRef } from './contract.ts';
+import { silentLogger } from '../../logger.ts';
+import { messageOf } from '../../message-of.ts';
+import type { AdapterStatus, ButtonPress, IncomingMessage, SentMessageRef } from '../contract.ts';
 
 export const CONNECT_TIMEOUT_MS = 15_000;
 export const REQUEST_TIMEOUT_MS = 60_000;
