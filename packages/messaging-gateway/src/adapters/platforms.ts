@@ -15,7 +15,6 @@ export type PlatformLoaders = { [P in PlatformId]: () => Promise<PlatformModules
 export const PLATFORM_LOADERS: PlatformLoaders = {
   telegram: () => import('./telegram/index.ts'),
   whatsapp: () => import('./whatsapp/index.ts'),
-
   lark: () => import('./lark/index.ts'),
   discord: () => import('./discord/index.ts'),
   slack: () => import('./slack/index.ts'),

@@ -5,7 +5,10 @@ import type { MessagingBinding, MessagingConfigInfo, PlatformId } from '@velto/s
 import type { Session, SessionEvent } from '@velto/shared/protocol/sessions';
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import type { FakeChatPlatform } from '@velto/test-kit/fake-chat-platform';
+import { FAKE_DISCORD_TOKEN, startFakeDiscord } from '@velto/test-kit/fake-discord';
+import { FAKE_LARK_CREDENTIALS, startFakeLark } from '@velto/test-kit/fake-lark';
 import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
+import { FAKE_SLACK_CREDENTIALS, startFakeSlack } from '@velto/test-kit/fake-slack';
 import { FAKE_TELEGRAM_TOKEN, startFakeTelegram } from '@velto/test-kit/fake-telegram';
 import { startFakeWhatsApp, type FakeWhatsApp } from '@velto/test-kit/fake-whatsapp';
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/scripted-turn';
@@ -27,6 +30,8 @@ interface Row {
   connect(fake: FakeChatPlatform): Promise<unknown>;
   /** Strangers' messages never leave the worker, so they are not even refused. */
   ignoresStrangers?: boolean;
+  /** Where a paired chat admits all its members until it is given a list: the owner's id for that list. */
+  ownerId?: string;
 }
 
 const ROWS: Row[] = [
@@ -34,6 +39,24 @@ const ROWS: Row[] = [
     platform: 'telegram',
     start: startFakeTelegram,
     connect: () => invoke(C.messaging.SAVE_TELEGRAM, FAKE_TELEGRAM_TOKEN),
+  },
+  {
+    platform: 'discord',
+    start: startFakeDiscord,
+    connect: () => invoke(C.messaging.SAVE_DISCORD, FAKE_DISCORD_TOKEN),
+    ownerId: `${OWNER}`,
+  },
+  {
+    platform: 'slack',
+    start: startFakeSlack,
+    connect: () => invoke(C.messaging.SAVE_SLACK, FAKE_SLACK_CREDENTIALS),
+    ownerId: `U${OWNER}`,
+  },
+  {
+    platform: 'lark',
+    start: startFakeLark,
+    connect: () => invoke(C.messaging.SAVE_LARK, FAKE_LARK_CREDENTIALS),
+    ownerId: `ou_${OWNER}`,
   },
   {
     platform: 'whatsapp',
@@ -105,6 +128,12 @@ const read = (fake: FakeChatPlatform, person: number, text: string) =>
 
 const history = async (sessionId: string) => (await invoke<Session>(C.sessions.GET_MESSAGES, sessionId)).messages;
 
+async function admitOnly(sessionId: string, senderId: string): Promise<void> {
+  const bindings = await invoke<MessagingBinding[]>(C.messaging.GET_BINDINGS);
+  const { id } = bindings.find((binding) => binding.sessionId === sessionId)!;
+  await invoke(C.messaging.SET_BINDING_ACCESS, id, { mode: 'allow-list', allowedSenderIds: [senderId] });
+}
+
 beforeAll(async () => {
   home = makeTestHome();
   model = await startFakeAnthropic(answer);
@@ -120,7 +149,7 @@ afterAll(async () => {
 });
 
 // The platforms go side by side, each through its steps in order.
-describe.concurrent.each(ROWS)('$platform', ({ platform, connect, ignoresStrangers }) => {
+describe.concurrent.each(ROWS)('$platform', ({ platform, connect, ignoresStrangers, ownerId }) => {
   let fake: FakeChatPlatform;
   let sessionId: string;
 
@@ -152,6 +181,7 @@ describe.concurrent.each(ROWS)('$platform', ({ platform, connect, ignoresStrange
   });
 
   it('lets only the owner allow a tool, while the turn runs', IN_TURN, async () => {
+    if (ownerId) await admitOnly(sessionId, ownerId);
     const path = join(home.path, `${platform}.txt`);
     fake.say(OWNER, `please write ${path}`);
     const prompt = await read(fake, OWNER, 'Permission required');
@@ -201,5 +231,7 @@ it('has done nothing for the strangers, and logged no token', async () => {
   expect(bindings.map(({ sessionId }) => sessionId).toSorted()).toEqual([...sessionIds.values()].toSorted());
   expect(await invoke<Session[]>(C.sessions.GET)).toHaveLength(ROWS.length);
   expect(JSON.stringify(model.requests)).not.toContain('of the stranger');
-  expect(server.output()).not.toContain(FAKE_TELEGRAM_TOKEN);
+  const { botToken, appToken } = FAKE_SLACK_CREDENTIALS;
+  const secrets = [FAKE_TELEGRAM_TOKEN, FAKE_DISCORD_TOKEN, botToken, appToken, FAKE_LARK_CREDENTIALS.appSecret];
+  expect(secrets.filter((secret) => server.output().includes(secret))).toEqual([]);
 });
