@@ -34,6 +34,7 @@ function makeSocket(port: number, { creds }: AuthState['state']): LibrarySocket 
   write({ isLinked: creds.account !== undefined });
   readFrames<{ name: string; event: object }>(socket, ({ name, event }) => {
     if (name === 'creds.update') Object.assign(creds, event);
+    if (name === 'messages.upsert') write({ hasReceived: true });
     ev.emit(name, event);
   });
   socket.on('error', () => {}).on('close', () => ev.emit('connection.update', { connection: 'close' }));

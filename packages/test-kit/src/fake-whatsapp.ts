@@ -9,7 +9,7 @@ import type { FakeBotMessage, FakeChatPlatform } from './fake-chat-platform.ts';
 const OWNER = 1;
 const RESTART_REQUIRED = 515;
 
-type DeviceFrame = { isLinked: boolean } | { chatId: string; message: FakeBotMessage };
+type DeviceFrame = { isLinked: boolean } | { hasReceived: true } | { chatId: string; message: FakeBotMessage };
 
 const chatOf = (person: number) => `${person}@s.whatsapp.net`;
 
@@ -30,12 +30,13 @@ export async function startFakeWhatsApp(configDir: string): Promise<FakeWhatsApp
 export class FakeWhatsApp implements FakeChatPlatform {
   readonly endpoint = '';
   readonly #server = createServer((socket) => {
-    this.#device = socket.on('error', () => {}).on('close', () => this.#device === socket && (this.#isOpen = false));
+    this.#device = socket.on('error', () => {});
     this.#isOpen = false;
     readFrames<DeviceFrame>(socket, (frame) => this.#onFrame(frame));
   });
   readonly #sent: { chatId: string; message: FakeBotMessage }[] = [];
-  readonly #waiting: object[] = [];
+  /** Repeated for the next connection, until the device has confirmed them. */
+  readonly #unconfirmed: object[] = [];
   #device?: Socket;
   #isOpen = false;
   #lastId = 0;
@@ -82,6 +83,7 @@ export class FakeWhatsApp implements FakeChatPlatform {
   }
 
   #onFrame(frame: DeviceFrame): void {
+    if ('hasReceived' in frame) return void this.#unconfirmed.shift();
     if ('message' in frame) {
       this.#sent.push(frame);
       // A device hears its own messages too.
@@ -90,12 +92,12 @@ export class FakeWhatsApp implements FakeChatPlatform {
     }
     this.#isOpen = frame.isLinked;
     this.#tell('connection.update', frame.isLinked ? { connection: 'open' } : { qr: 'fake-qr' });
-    for (const message of this.#waiting.splice(0)) this.#deliver(message);
+    for (const message of this.#unconfirmed.splice(0)) this.#deliver(message);
   }
 
   #deliver(message: object): void {
+    this.#unconfirmed.push(message);
     if (this.#isOpen) this.#tell('messages.upsert', { messages: [message] });
-    else this.#waiting.push(message);
   }
 
   #tell(name: string, event: object): void {
