@@ -14,6 +14,8 @@ type SurfaceModule = typeof Surface;
 
 let loaded: SurfaceModule | undefined;
 const loadSurface = async () => (loaded = await import('./surface/AirSurface.tsx'));
+/** While the window is busy with other things. A failure shows when the surface is drawn. */
+const loadAhead = () => void loadSurface().catch(() => undefined);
 
 /** Not `lazy`: React holds back for 300 ms what has once suspended, even if its code was there at once. */
 function AirSurface(props: ComponentProps<SurfaceModule['default']>) {
@@ -28,8 +30,7 @@ function AirSurface(props: ComponentProps<SurfaceModule['default']>) {
 export function chooseStartingSurface(): void {
   const showsOnePage = new URLSearchParams(location.search).get('focused') === 'true';
   if (showsOnePage || getClassicModeEnabled() || !openAirAtStart()) return;
-  // While the window waits for its data. A failure shows when the surface is drawn.
-  loadSurface().catch(() => undefined);
+  loadAhead();
 }
 
 /** Lays the canvas over the shell, and takes it away after its exit. */
@@ -40,7 +41,11 @@ export function AirMode() {
   // A window that starts on the canvas must not show the shell through it.
   const [hasEntrance, setHasEntrance] = useState(!isOpen);
   const close = useCallback(() => setOpen(false), [setOpen]);
-  useAction('app.canvas', () => setOpen(true), { enabled: hasCanvas });
+  const open = () => {
+    loadAhead();
+    setOpen(true);
+  };
+  useAction('app.canvas', open, { enabled: hasCanvas });
   useEffect(() => {
     if (!hasCanvas()) close();
   }, [close]);

@@ -10,7 +10,7 @@ import {
 import { useReactFlow } from '@xyflow/react';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { CalendarClock, Copy, Ellipsis, Pencil, Play, Square, SquareDashed, Star } from 'lucide-react';
-import { memo, useState, type PointerEvent } from 'react';
+import { memo, useState, type FocusEvent, type PointerEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airSchedulesAtom, airSchedulingAtom } from '../../../atoms/air.ts';
 import { sourcesAtom } from '../../../atoms/workspace-entities.ts';
@@ -20,6 +20,7 @@ import { Button } from '../../ui/button.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 import { useAirActions } from '../air-context.ts';
 import { blockIdsOf, type Card } from '../plane/cards.ts';
+import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { usePlaneState } from '../plane/plane-state.ts';
 import { commitDrag } from '../plane/use-plane-pointer.ts';
 import { FrameColour, FrameInstructions } from './frame-panels.tsx';
@@ -121,6 +122,13 @@ export const FrameLabel = memo(function FrameLabel({ frame, members }: FrameLabe
   const air = useAirActions();
   const [isRenaming, setRenaming] = useState(false);
   const startDrag = useFrameDrag(members);
+  const plane = usePlaneCommands();
+  // The browser can't scroll the plane to what Tab has reached.
+  const comeIntoView = ({ currentTarget, target }: FocusEvent<HTMLElement>) => {
+    const { left, top, right, bottom } = target.getBoundingClientRect();
+    const isOutside = right < 0 || bottom < 0 || left > innerWidth || top > innerHeight;
+    if (isOutside && currentTarget.contains(target)) plane.showAll();
+  };
   const busy = members.flatMap(({ blocks }) => blocks.filter(({ status }) => isBusy(status)));
   const name = frame.name?.trim() || t('air.frame.untitled');
   const stop = () => busy.toReversed().forEach(({ id }) => void air.cancelBlock(id));
@@ -130,6 +138,7 @@ export const FrameLabel = memo(function FrameLabel({ frame, members }: FrameLabe
       aria-label={name}
       className="nopan bg-paper pointer-events-auto absolute bottom-[calc(100%-48px)] left-7 flex origin-bottom-left scale-[min(var(--air-unit),3)] cursor-grab touch-none items-center gap-1 rounded-lg p-0.5 whitespace-nowrap shadow-xs ring-1 ring-(--tone)/45 select-none"
       onPointerDown={startDrag}
+      onFocus={comeIntoView}
       onDoubleClick={({ target, currentTarget }) => target === currentTarget && setRenaming(true)}
     >
       <FrameColour frame={frame} />
