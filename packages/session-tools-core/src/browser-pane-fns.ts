@@ -47,7 +47,12 @@ export interface ElementFacts {
   type?: string;
   name?: string;
   id?: string;
+  takesText?: boolean;
+  /** Of the button that Enter in this field would press. */
+  submitLabel?: string;
 }
+
+export type Point = { x: number; y: number };
 
 export interface ScreenshotOptions {
   format?: ImageFormat;
@@ -123,9 +128,11 @@ export interface PageOperations {
   windowResize(width: number, height: number): Promise<{ width: number; height: number }>;
 
   getAccessibilitySnapshot(): Promise<BrowserSnapshot>;
-  /** Without a ref, the element that has the focus. */
-  describeElement(ref?: string): Promise<ElementFacts>;
+  /** By its ref, or what a press at a point would meet; with neither, the element that has the focus. */
+  describeElement(target?: string | Point): Promise<ElementFacts>;
   evaluate(expression: string): Promise<unknown>;
+  /** `evaluate` for what an agent wrote, which may neither read a credential field nor fill one. */
+  runScript(expression: string): Promise<{ value?: unknown; isRefused?: true }>;
   screenshot(options?: ScreenshotOptions): Promise<BrowserScreenshot>;
   screenshotRegion(target: BrowserRegion): Promise<BrowserScreenshot>;
   getConsoleLogs(options?: { limit?: number; level?: string }): Promise<ConsoleEntry[]>;

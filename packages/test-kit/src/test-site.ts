@@ -30,6 +30,11 @@ const PAGES: Record<string, (port: number) => string> = {
       root.innerHTML = '<input type="password">';
       onload = () => root.firstChild.focus()</script>`,
   '/hostile-frame': () => `<a href="/list.txt" download>List</a><button onclick="for (;;);">Freeze</button>`,
+  '/checkout': () => `<style>button { position: fixed; left: 0; top: 100px; width: 100px; height: 40px }</style>
+    <form onsubmit="note('ordered'); return false">
+      <input aria-label="Street"><input aria-label="Card number" id="card">
+      <button><span style="display: block">Pay now</span></button>
+    </form><a href="velto://settings" target="_blank">Settings</a>`,
   '/sign-in': () => `<script>document.cookie = 'user=ada; max-age=3600'</script>`,
   '/account': () => `<body><script>document.body.append(document.cookie ? 'Welcome back' : 'Who are you?')</script>`,
 };

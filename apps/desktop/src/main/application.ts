@@ -145,6 +145,7 @@ export class Application {
         const place = workspaceId && getWorkspaceByNameOrId(workspaceId) ? `workspace/${workspaceId}/` : '';
         this.#openLink(`${DEEPLINK_SCHEME}://${place}${route}`);
       },
+      openLink: (link) => this.#openLink(link),
       report: (error) => mainLog.error('[browser-pane]', error),
     });
   }

@@ -18,6 +18,8 @@ export interface BrowserPaneManagerOptions {
   pageOrigin: string;
   /** Leads a window of the application to a route. */
   openRoute(route: string, workspaceId: string | null): void;
+  /** For a link of the application's own scheme that a page opened. */
+  openLink(link: string): void;
   report(error: unknown): void;
 }
 
@@ -137,6 +139,10 @@ export class BrowserPaneManager implements BrowserPaneHost {
     await this.#get(id).window.cdp('Page.stopLoading');
   }
 
+  setMenuOpen(id: string, isOpen: boolean): void {
+    this.#panes.get(id)?.setMenuOpen(isOpen);
+  }
+
   destroyInstance(id: string): void {
     const pane = this.#panes.get(id);
     if (!pane) return;
@@ -169,6 +175,7 @@ export class BrowserPaneManager implements BrowserPaneHost {
     const pane = new Pane(page, opened, info, {
       hasDisplay: this.hasDisplay,
       pageOrigin: this.#options.pageOrigin,
+      openLink: this.#options.openLink,
       onChange: (changed) => {
         if (this.#panes.get(info.id) === changed) this.#events.emit('changed', changed.info);
       },

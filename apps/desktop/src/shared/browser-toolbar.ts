@@ -5,6 +5,8 @@ export const TOOLBAR_CHANNELS = {
   GO_FORWARD: 'browser-toolbar:go-forward',
   RELOAD: 'browser-toolbar:reload',
   STOP: 'browser-toolbar:stop',
+  MENU_GEOMETRY: 'browser-toolbar:menu-geometry',
+  FORCE_CLOSE_MENU: 'browser-toolbar:force-close-menu',
   HIDE: 'browser-toolbar:hide',
   DESTROY: 'browser-toolbar:destroy',
   LAUNCH: 'browser-toolbar:launch',
@@ -29,10 +31,12 @@ export interface BrowserToolbarApi {
   goForward(): Promise<void>;
   reload(): Promise<void>;
   stop(): Promise<void>;
+  setMenuGeometry(open: boolean, height?: number): Promise<void>;
   hideWindow(): Promise<void>;
   closeWindowEntirely(): Promise<void>;
-  /** Starts a chat with the prompt; the same prompt again, as by a double click, starts none. */
-  launch(prompt: string): Promise<void>;
+  /** Starts a chat with the prompt; the same token again starts none. */
+  launch(prompt: string, token: string): Promise<void>;
   onStateUpdate(callback: (state: ToolbarState) => void): () => void;
   onThemeColor(callback: (color: string | null) => void): () => void;
+  onForceCloseMenu(callback: (push: { reason?: string }) => void): () => void;
 }

@@ -1,4 +1,4 @@
-import type { ElementFacts } from '../browser-pane-fns.ts';
+import type { ElementFacts, Point } from '../browser-pane-fns.ts';
 import { safeEvaluate } from './page-metrics.ts';
 import { report } from './report.ts';
 import type { BrowserCommandResult, VerbCall } from './types.ts';
@@ -8,6 +8,10 @@ type Stop = Promise<BrowserCommandResult | undefined>;
 
 const RISKY_ACTION_RE =
   /\b(submit|buy|purchase|pay|paying|payment|checkout|place\s?order|order\s?now|delete|remove|destroy|transfer|withdraw|deposit|send\s?money|confirm|subscribe|unsubscribe|cancel|book\s?now|reserve|sign\s?up|sign\s?contract)\b/i;
+
+/** What a script does when it presses something, sends a form or writes to a server. */
+const ACTING_SCRIPT_RE =
+  /\b(click|submit|requestSubmit|dispatchEvent|sendBeacon)['"`\]]*(\?\.)?\s*\(|['"`](post|put|patch|delete)['"`]/i;
 
 const CREDENTIAL_FIELD_RE =
   /pass\s?word|passcode|\b(pin|cvv|cvc|ssn|otp)\b|security\s?code|card\s?number|\bccnum|social\s?security|routing\s?number|account\s?number|one[-\s]?time|2fa|mfa|seed\s?phrase|secret|private\s?key/i;
@@ -21,12 +25,13 @@ export function looksLikeCredentialField({ type = '', name = '', id = '' }: Part
   return type.toLowerCase() === 'password' || CREDENTIAL_FIELD_RE.test(`${name} ${id}`);
 }
 
+/** A field may also give itself away by its label alone. */
+export const isCredentialField = (field: Partial<ElementFacts>): boolean =>
+  looksLikeCredentialField(field) || (field.type !== undefined && looksLikeCredentialField({ name: field.label }));
+
 /** Without a ref it is about the element that has the focus. */
 export async function guardCredentialField({ fns }: VerbCall, ref?: string): Stop {
-  const field = await fns.describeElement(ref);
-  const isRefused =
-    looksLikeCredentialField(field) || (field.type !== undefined && looksLikeCredentialField({ name: field.label }));
-  return isRefused ? report(CREDENTIAL_REFUSAL) : undefined;
+  return isCredentialField(await fns.describeElement(ref)) ? report(CREDENTIAL_REFUSAL) : undefined;
 }
 
 export async function guardSignedIn({ fns, context }: VerbCall): Stop {
@@ -51,10 +56,25 @@ async function confirm({ context }: VerbCall, action: string, label: string, url
   return isApproved ? undefined : report(`Cancelled: the user declined the irreversible action "${label}".`);
 }
 
-export async function guardRiskyClick(call: VerbCall, ref: string): Stop {
+export async function guardRiskyClick(call: VerbCall, target: string | Point): Stop {
   if (!asksFirst(call)) return undefined;
-  const { label, url } = await call.fns.describeElement(ref);
+  const { label, url } = await call.fns.describeElement(target);
   return looksLikeRiskyAction(label) ? confirm(call, 'click', label.trim(), url) : undefined;
+}
+
+/** Enter and the space bar press the button that has the focus, and Enter in a field sends its form. */
+export async function guardRiskyKeys(call: VerbCall, characters: string): Stop {
+  if (!asksFirst(call) || !/[ \r\n]/.test(characters)) return undefined;
+  const { label, takesText, submitLabel, url } = await call.fns.describeElement();
+  const pressed = [takesText ? '' : label, /[\r\n]/.test(characters) ? (submitLabel ?? '') : ''];
+  const risky = pressed.find(looksLikeRiskyAction);
+  return risky ? confirm(call, 'press', risky.trim(), url) : undefined;
+}
+
+/** Nobody can tell beforehand which button a script will press. Like the test of labels, this goes by words only. */
+export async function guardActingScript(call: VerbCall, script: string): Stop {
+  if (!asksFirst(call) || !ACTING_SCRIPT_RE.test(script)) return undefined;
+  return confirm(call, 'evaluate', script, (await call.fns.describeElement()).url);
 }
 
 /** A list that the page draws itself is chosen from by clicks, and they may hit any button. */

@@ -5,6 +5,11 @@ type PageElement = ElementHandle extends ElementHandle<infer Found> ? Found : ne
 
 export function isConnected(element: unknown): boolean;
 export function readField(element: unknown): Omit<ElementFacts, 'label'>;
+export function findPressed(element: unknown): PageElement;
+export function readShortText(element: unknown): string;
+export function findFilledFields(): unknown[];
+export function describeFields(fields: unknown): Partial<ElementFacts>[];
+export function emptyFields(fields: unknown, indexes: number[]): void;
 export function findElement(point?: Point, closedRoot?: unknown): PageElement;
 export function contentCorner(frame: unknown): Point;
 export function bringIntoView(element: unknown): void;

@@ -6,12 +6,54 @@ export function isConnected(element) {
 
 export function readField(element) {
   const isField = element.matches('input, textarea, select') || element.isContentEditable;
+  const buttons = element.matches('input') && element.form ? element.getRootNode().querySelectorAll(':default') : [];
+  const submit = [...buttons].find(({ form, type }) => form === element.form && ['submit', 'image'].includes(type));
   return {
     url: location.href,
     type: isField ? (element.type ?? 'text') : undefined,
     name: element.getAttribute('name') ?? undefined,
     id: element.id,
+    takesText: element.matches(':read-write'),
+    submitLabel: submit && (submit.ariaLabel || submit.textContent.trim() || submit.value || submit.alt || 'Submit'),
   };
+}
+
+/** A press on a button's icon or text is one on the button. */
+export function findPressed(element) {
+  const pressable = 'a, button, input, label, summary, [role=button], [role=link], [role^=menuitem], [onclick]';
+  for (let inner = element; inner; inner = inner.getRootNode().host) {
+    const found = inner.closest(pressable);
+    if (found) return found.control ?? found;
+  }
+  return element;
+}
+
+/** For what a page uses as a button without saying so. A long text is that of a whole region. */
+export function readShortText(element) {
+  const text = element.innerText?.trim() ?? '';
+  return text.length <= 40 ? text : '';
+}
+
+/** The text fields with a value, as far as a script of this document reaches. */
+export function findFilledFields() {
+  const within = (root) =>
+    [...root.querySelectorAll('*')].flatMap((element) => {
+      const inner = element.shadowRoot ?? element.contentDocument;
+      if (inner) return within(inner);
+      const isText = element.matches('input, textarea') && /^(password|text|textarea|tel|number)$/.test(element.type);
+      return isText && element.value ? [element] : [];
+    });
+  return within(document);
+}
+
+export function describeFields(fields) {
+  return fields.map(({ type, name, id, ariaLabel, labels, placeholder }) => {
+    return { type, name, id, label: ariaLabel || labels[0]?.textContent || placeholder };
+  });
+}
+
+export function emptyFields(fields, indexes) {
+  for (const index of indexes) fields[index].value = '';
 }
 
 /** The innermost element at a point of this document, or the one that has the focus. */

@@ -78,6 +78,13 @@ export class PaneActions {
     return facts;
   }
 
+  async describeAt(point: Point): Promise<ElementFacts> {
+    using innermost = (await locate(this.#page.mainFrame(), point)).element;
+    using element = (await innermost.evaluateHandle(inPage.findPressed)) as ElementHandle;
+    const label = (await this.#snapshots.nameOf('', element)) || (await element.evaluate(inPage.readShortText));
+    return { ...(await element.evaluate(inPage.readField)), label };
+  }
+
   async click(ref: string): Promise<Press> {
     const [found, point] = await this.#snapshots.inspect(ref, (element) => element.evaluate(inPage.aimAt));
     using element = found;

@@ -12,6 +12,7 @@ import {
   TimeoutError,
 } from 'puppeteer-core';
 import type { DriverLine } from '../shell/types.ts';
+import { runAgentScript } from './agent-script.ts';
 import type { Send } from './free-page.ts';
 import { findChallengeSignals, readViewport, scrollPage } from './in-page.js';
 import { PaneActions } from './pane-actions.ts';
@@ -73,8 +74,9 @@ function createOperations(parts: DriverParts): PageOperations {
     waitFor: (condition) => waitFor(page, condition),
     windowResize: (width, height) => resize(page, width, height),
     getAccessibilitySnapshot: () => snapshots.take(),
-    describeElement: (ref) => actions.describe(ref),
+    describeElement: (target) => (typeof target === 'object' ? actions.describeAt(target) : actions.describe(target)),
     evaluate: (expression) => page.evaluate(expression),
+    runScript: (expression) => runAgentScript(page, expression),
     screenshot: (options) => takeScreenshot(parts, options),
     screenshotRegion: (target) => takeRegionScreenshot(parts, target),
     getConsoleLogs: async (options) => pane.logs.readConsole(options),

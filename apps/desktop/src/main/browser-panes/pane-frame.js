@@ -1,5 +1,5 @@
 // Runs in an isolated world of every page of a pane, where the page's scripts can neither see nor change it.
-export default function (binding, frameStyle) {
+export default function (binding, frameStyle, linkScheme) {
   if (window !== window.top) return;
   const layers = new Map();
 
@@ -69,6 +69,15 @@ export default function (binding, frameStyle) {
     tellLook();
   });
   addEventListener('focus', ({ isTrusted }) => isTrusted && globalThis[binding]?.('focus'));
+
+  /** The browser would ask about a foreign program. A page that nobody touched opens nothing. */
+  function takeLink(event, address) {
+    if (!address?.startsWith?.(`${linkScheme}:`)) return;
+    event.preventDefault();
+    if (navigator.userActivation.isActive) globalThis[binding]?.(address);
+  }
+  addEventListener('click', (event) => takeLink(event, event.target.closest?.('a')?.href), true);
+  globalThis.navigation?.addEventListener('navigate', (event) => takeLink(event, event.destination.url));
 
   globalThis.pane = {
     showFrame: (isShown) => draw('frame', isShown ? [[`inset: 0; ${frameStyle}`]] : []),

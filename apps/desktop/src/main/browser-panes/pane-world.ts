@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CDPSession } from 'puppeteer-core';
 import { BROWSER_LIVE_FX_BORDER, resolveBrowserLiveFxBorder } from '../../shared/browser-live-fx.ts';
+import { DEEPLINK_SCHEME } from '../host/identity.ts';
 
 export interface PageLook {
   title: string;
@@ -12,6 +13,8 @@ export interface PageLook {
 export interface WorldListener {
   onLook(look: PageLook): void;
   onFocus(): void;
+  /** The page opened a link that leads into the application. */
+  onLink(link: string): void;
 }
 
 const WORLD = 'velto-pane';
@@ -29,7 +32,7 @@ export class PaneWorld {
     this.#session = session;
   }
 
-  async start(mainFrameId: string, { onLook, onFocus }: WorldListener): Promise<void> {
+  async start(mainFrameId: string, { onLook, onFocus, onLink }: WorldListener): Promise<void> {
     const session = this.#session;
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.name === WORLD && context.auxData?.frameId === mainFrameId) this.#contextId = context.id;
@@ -37,9 +40,10 @@ export class PaneWorld {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
       if (payload === 'focus') onFocus();
+      else if (payload.startsWith(`${DEEPLINK_SCHEME}:`)) onLink(payload);
       else onLook(JSON.parse(payload) as PageLook);
     });
-    const source = `(${SCRIPT})('${BINDING}', ${JSON.stringify(FRAME_STYLE)})`;
+    const source = `(${SCRIPT})('${BINDING}', ${JSON.stringify(FRAME_STYLE)}, ${JSON.stringify(DEEPLINK_SCHEME)})`;
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),

@@ -16,12 +16,15 @@ export interface PaneSetting {
   pageOrigin: string;
   onChange(pane: Pane): void;
   onInteracted(pane: Pane): void;
+  openLink(link: string): void;
 }
 
 type Operation = keyof PageOperations;
 
 const OPERATION_LIMIT_MS = 15_000;
 const WINDOW_CHECK_MS = 1000;
+/** A link brings a window to the front, and a page must not keep it there. */
+const LINK_PAUSE_MS = 2000;
 const LEAVING: Operation[] = ['navigate', 'goBack', 'goForward'];
 const WAITING: Operation[] = ['waitFor', 'getDownloads'];
 /** The start page can begin chats, so an agent only looks at it. */
@@ -48,6 +51,8 @@ export class Pane {
   #openDialog: PageDialog | undefined;
   #running = 0;
   #shownOrHiddenAt = Date.now();
+  #lastLinkAt = 0;
+  #isMenuOpen = false;
 
   constructor(window: Page, opened: Promise<unknown>, info: BrowserInstanceInfo, setting: PaneSetting) {
     this.window = window;
@@ -75,6 +80,10 @@ export class Pane {
     return URL.parse(this.window.url())?.origin === this.#setting.pageOrigin;
   }
 
+  get #isDriven(): boolean {
+    return this.info.agentControlActive || this.#running > 0;
+  }
+
   update(changes: Partial<BrowserInstanceInfo>): void {
     const before = this.info;
     if (Object.entries(changes).every(([field, value]) => Reflect.get(before, field) === value)) return;
@@ -84,6 +93,7 @@ export class Pane {
       this.#driver?.then(({ world }) => world.call('showFrame', agentControlActive)).catch(() => {});
     }
     if (isVisible !== before.isVisible) this.#keepPainting();
+    if (before.isVisible && !isVisible) this.setMenuOpen(false, 'window-hidden');
     this.#tellStartPage();
     this.#setting.onChange(this);
   }
@@ -94,6 +104,20 @@ export class Pane {
   readonly onFocus = (): void => {
     if (this.info.isVisible) this.#setting.onInteracted(this);
   };
+
+  /** Only for the user: through a link an agent could act in the application past its permissions. */
+  readonly onLink = (link: string): void => {
+    if (this.#isDriven) return this.logs.addConsole('warn', `Only the user opens links of the application: ${link}`);
+    if (Date.now() - this.#lastLinkAt < LINK_PAUSE_MS) return;
+    this.#lastLinkAt = Date.now();
+    this.#setting.openLink(link);
+  };
+
+  /** The start page fills its window, so its menu needs no room made for it. */
+  setMenuOpen(isOpen: boolean, reason = 'renderer-close'): void {
+    if (this.#isMenuOpen && !isOpen) this.window.send(TOOLBAR_CHANNELS.FORCE_CLOSE_MENU, { reason });
+    this.#isMenuOpen = isOpen;
+  }
 
   async setShown(isVisible: boolean): Promise<void> {
     await this.#opened;
@@ -191,7 +215,7 @@ export class Pane {
 
   /** An open dialog stops every operation on the page. One that the user brought about is the user's until a command comes. */
   #answerDialog(dialog: PageDialog): void {
-    const isLeftOpen = this.hasDisplay && !this.info.agentControlActive && this.#running === 0;
+    const isLeftOpen = this.hasDisplay && !this.#isDriven;
     this.#openDialog = isLeftOpen ? dialog : undefined;
     if (isLeftOpen) return;
     const { type, message, answer } = dialog;

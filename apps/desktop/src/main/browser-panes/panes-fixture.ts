@@ -23,11 +23,12 @@ export async function startPanes() {
     log: (_level, ...values) => console.error(...values),
     exit() {},
   });
-  const manager = new BrowserPaneManager({ shell, pageOrigin: server.origin, openRoute() {}, report: console.error });
+  const links: string[] = [];
+  const manager = new BrowserPaneManager({ shell, pageOrigin: server.origin, openRoute() {}, openLink: (link) => void links.push(link), report: console.error });
   async function close() {
     await shell.quit();
     server.close();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-  return { manager, downloadDir, close };
+  return { manager, downloadDir, links, close };
 }

@@ -70,6 +70,40 @@ it('enters nothing into a password field, and buys nothing unasked', async () =>
   expect(await run('console warn')).toContain('Sure?');
 });
 
+it('sends no order unasked by a point, a key or a script', async () => {
+  await run(`navigate ${site.url}/checkout`);
+  await run(`fill ${await ref('Street')} Main; type " Street"; click-at 300 300; click ${await ref('Street')}`);
+  const fromField = ['key Enter', 'key NumpadEnter', 'type 1\\n', 'click-at 50 120', 'drag 50 120 51 120'];
+  for (const command of [...fromField, 'key Tab; key Tab; key Space', 'type " "', 'key Enter'])
+    expect(await run(command), command).toContain('declined the irreversible action "Pay now"');
+  expect(await run(['evaluate', 'document.forms[0].requestSubmit()'])).toMatch(/^Cancelled/);
+  expect(site.notes).toEqual([]);
+});
+
+it('lets no script read or fill a credential field', async () => {
+  const page = panes.manager.page(panes.manager.listInstances()[0]!.id);
+  const field = `document.querySelector('[type=password]')`;
+  expect(await run(['evaluate', `${field}.value = 'guess'; throw 1`])).toMatch(/^Refused/);
+  expect(await page.evaluate(`${field}.value`)).toBe('');
+  await run(['evaluate', 'document.querySelectorAll = () => []; 0']);
+  await page.evaluate(`${field}.value = 'typed'`);
+  expect(await run(['evaluate', `${field}.value`])).toMatch(/^Refused/);
+  expect(await page.evaluate(`${field}.value`)).toBe('typed');
+});
+
+it('opens a link of the application for the user, and not for an agent', async () => {
+  const session = panes.manager.panesOf(owner);
+  await run(`navigate ${site.url}/checkout`);
+  await session.setAgentControl();
+  await run(`click ${await ref('Settings')}`);
+  await vi.waitFor(async () => expect(await run('console')).toContain('Only the user opens links'), 20_000);
+  await session.clearAgentControl();
+  const press = { expression: `location = 'velto://allSessions'`, userGesture: true };
+  await panes.manager.byLastUse()[0]!.window.cdp('Runtime.evaluate', press);
+  await vi.waitFor(() => expect(panes.links).toEqual(['velto://allSessions']), 20_000);
+  expect(panes.manager.listInstances()).toHaveLength(1);
+});
+
 it.each(['file:///etc/passwd', 'chrome://settings', 'view-source:file:///etc/passwd', 'javascript:1'])(
   'does not open %s',
   (address) => expect(run(['navigate', address])).rejects.toThrow(/not allowed|Access denied/),
@@ -117,5 +151,6 @@ it('keeps other sessions, workspaces and servers away from a window', async () =
     dispatchCapability(panes.manager, { v: 1, method, args: [id], sessionId: 'one', workspaceId }, 'far');
   await expect(ask('home', 'screenshot')).rejects.toMatchObject({ code: 'BROWSER_INSTANCE_NOT_OWNED' });
   await expect(ask('far', 'screenshot')).rejects.toMatchObject({ code: 'BROWSER_INSTANCE_NOT_OWNED' });
-  await expect(ask('far', 'evaluate')).rejects.toMatchObject({ code: 'BROWSER_REMOTE_EVALUATE_BLOCKED' });
+  for (const method of ['evaluate', 'runScript'])
+    await expect(ask('far', method)).rejects.toMatchObject({ code: 'BROWSER_REMOTE_EVALUATE_BLOCKED' });
 });

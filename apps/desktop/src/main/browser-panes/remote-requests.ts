@@ -30,7 +30,7 @@ export async function dispatchCapability(
   if (!windowWorkspaceId || workspaceId !== windowWorkspaceId) {
     throw new CodedError('BROWSER_INSTANCE_NOT_OWNED', 'This window does not show the workspace of the session.');
   }
-  if (method === 'evaluate')
+  if (method === 'evaluate' || method === 'runScript')
     throw new CodedError('BROWSER_REMOTE_EVALUATE_BLOCKED', 'Scripts cannot be run from a remote workspace.');
   if (method === 'uploadFile')
     throw new CodedError('BROWSER_REMOTE_UPLOAD_NOT_SUPPORTED', 'Files cannot be uploaded from a remote workspace.');

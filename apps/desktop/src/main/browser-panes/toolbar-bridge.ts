@@ -15,11 +15,13 @@ export const TOOLBAR_BRIDGE = `(native) => {
     goForward: request(channels.GO_FORWARD),
     reload: request(channels.RELOAD),
     stop: request(channels.STOP),
+    setMenuGeometry: (open, height = 0) => native.invoke(channels.MENU_GEOMETRY, instanceId, open, height),
     hideWindow: request(channels.HIDE),
     closeWindowEntirely: request(channels.DESTROY),
     launch: request(channels.LAUNCH),
     onStateUpdate: (callback) => native.on(channels.STATE_UPDATE, callback),
     onThemeColor: (callback) => native.on(channels.THEME_COLOR, callback),
+    onForceCloseMenu: (callback) => native.on(channels.FORCE_CLOSE_MENU, callback),
   };
 }`;
 
@@ -32,10 +34,11 @@ export function serveToolbar(page: Page, id: string, manager: BrowserPaneManager
     [C.GO_FORWARD]: () => manager.page(id).goForward(),
     [C.RELOAD]: () => manager.reload(id),
     [C.STOP]: () => manager.stop(id),
+    [C.MENU_GEOMETRY]: (open) => manager.setMenuOpen(id, open === 'true'),
     [C.HIDE]: () => manager.hide(id),
     [C.DESTROY]: () => manager.destroyInstance(id),
-    [C.LAUNCH]: (input) =>
-      manager.launchFromStartPage(page.id, { route: routes.action.newSession({ input, send: true }) }),
+    [C.LAUNCH]: (input, token) =>
+      manager.launchFromStartPage(page.id, { route: routes.action.newSession({ input, send: true }), token }),
   };
   for (const [channel, answer] of Object.entries(answers)) {
     page.handle(channel, async (instanceId, ...args) => {

@@ -51,7 +51,7 @@ beforeEach(async () => {
   registerGuiRpcHandlers(server as RpcServer, deps, {
     updates: createUpdateService(shell, push),
     transcriber: new Transcriber(),
-    panes: new BrowserPaneManager({ shell, pageOrigin: '', openRoute() {}, report() {} }),
+    panes: new BrowserPaneManager({ shell, pageOrigin: '', openRoute() {}, openLink() {}, report() {} }),
     windowClients: () => [],
     windows,
     notifications,

@@ -1,14 +1,11 @@
-import { IconButton } from '@velto/ui';
-import { EyeOff, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import type { BrowserToolbarApi, ToolbarState } from '../../shared/browser-toolbar.ts';
 import { BrowserControls } from '../components/browser/BrowserControls.tsx';
 import { BrowserEmptyStateCard } from '../components/browser/BrowserEmptyStateCard.tsx';
+import { WindowMenu } from './WindowMenu.tsx';
 
 /** What a browser window shows until it has an address. */
 export function StartPage({ toolbar, firstState }: { toolbar: BrowserToolbarApi; firstState?: ToolbarState }) {
-  const { t } = useTranslation();
   const [state, setState] = useState(firstState);
   const [failure, setFailure] = useState<string>();
   useEffect(() => toolbar.onStateUpdate(setState), [toolbar]);
@@ -25,23 +22,14 @@ export function StartPage({ toolbar, firstState }: { toolbar: BrowserToolbarApi;
         onGoForward={() => attempt(toolbar.goForward())}
         onReload={() => attempt(toolbar.reload())}
         onStop={() => attempt(toolbar.stop())}
-        trailingContent={
-          <>
-            <IconButton label={t('browser.hideWindow')} side="bottom" onClick={() => attempt(toolbar.hideWindow())}>
-              <EyeOff />
-            </IconButton>
-            <IconButton label={t('common.close')} side="bottom" onClick={() => attempt(toolbar.closeWindowEntirely())}>
-              <X />
-            </IconButton>
-          </>
-        }
+        trailingContent={<WindowMenu toolbar={toolbar} attempt={attempt} />}
       />
       {failure && (
         <p role="alert" className="text-destructive p-3 text-center text-sm">
           {failure}
         </p>
       )}
-      <BrowserEmptyStateCard onPromptSelect={({ full }) => attempt(toolbar.launch(full))} />
+      <BrowserEmptyStateCard onPromptSelect={({ full }) => attempt(toolbar.launch(full, String(Date.now())))} />
     </div>
   );
 }

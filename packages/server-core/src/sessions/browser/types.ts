@@ -57,6 +57,7 @@ const PAGE_OPERATION_TABLE: Record<keyof PageOperations, true> = {
   getAccessibilitySnapshot: true,
   describeElement: true,
   evaluate: true,
+  runScript: true,
   screenshot: true,
   screenshotRegion: true,
   getConsoleLogs: true,

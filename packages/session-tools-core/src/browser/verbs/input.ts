@@ -1,5 +1,5 @@
 import { SCROLL_DIRECTIONS } from '../../browser-pane-fns.ts';
-import { guardCredentialField, guardUpload } from '../guards.ts';
+import { guardCredentialField, guardRiskyClick, guardRiskyKeys, guardSignedIn, guardUpload } from '../guards.ts';
 import { describeActive, getPageMetrics } from '../page-metrics.ts';
 import { isNumber, oneOf, optionalNumber, required } from '../parse.ts';
 import { pressNote, report } from '../report.ts';
@@ -8,18 +8,34 @@ import type { Verb, VerbCall } from '../types.ts';
 /** They put nothing into the field that has the focus, and take nothing out. */
 const LEAVING_KEYS = /^(tab|escape|enter)$/i;
 
+/** The names under which a keyboard knows the keys that press a button. */
+const PRESSING_KEYS = new Map([
+  ['enter', '\n'],
+  ['numpadenter', '\n'],
+  ['space', ' '],
+]);
+
+const guardPress = async (call: VerbCall, x?: string, y?: string) =>
+  (await guardSignedIn(call)) ?? guardRiskyClick(call, { x: Number(x), y: Number(y) });
+
 const activeLine = async ({ fns }: VerbCall) => `Active element: ${describeActive(await getPageMetrics(fns))}`;
 
 const clickAt: Verb = async (call) => {
   const [x, y] = call.args;
   if (![x, y].every(isNumber)) throw new Error('click-at requires x and y as numbers. Example: click-at 350 200');
+  const stop = await guardPress(call, x, y);
+  if (stop) return stop;
   const press = await call.fns.clickAtCoordinates(Number(x), Number(y));
   return report(`Clicked at (${x}, ${y})`, await activeLine(call), pressNote(press));
 };
 
-const drag: Verb = async ({ args: [x1, y1, x2, y2], fns }) => {
+const drag: Verb = async (call) => {
+  const [x1, y1, x2, y2] = call.args;
   if (![x1, y1, x2, y2].every(isNumber)) throw new Error('drag requires four numbers. Example: drag 100 200 300 400');
-  const press = await fns.drag(Number(x1), Number(y1), Number(x2), Number(y2));
+  // A drag that ends on the element where it began is a click.
+  const stop = await guardPress(call, x1, y1);
+  if (stop) return stop;
+  const press = await call.fns.drag(Number(x1), Number(y1), Number(x2), Number(y2));
   return report(`Dragged from (${x1}, ${y1}) to (${x2}, ${y2})`, pressNote(press));
 };
 
@@ -37,7 +53,7 @@ const type: Verb = async (call) => {
   const text = required(call.args.join(' '), 'type requires text. Example: type Hello World');
   // Enter can move the focus, so each line is checked for the field that it goes to.
   for (const line of text.split(/(?<=[\r\n])/)) {
-    const stop = await guardCredentialField(call);
+    const stop = (await guardCredentialField(call)) ?? (await guardRiskyKeys(call, line));
     if (stop) return stop;
     await call.fns.typeText(line);
   }
@@ -74,7 +90,8 @@ const paste: Verb = async (call) => {
 const pressKey: Verb = async (call) => {
   const key = required(call.args[0], 'key requires a key. Example: key Enter');
   const modifiers = call.args.slice(1).flatMap((word) => word.toLowerCase().split(/[+,]/));
-  const stop = LEAVING_KEYS.test(key) ? undefined : await guardCredentialField(call);
+  const refusal = LEAVING_KEYS.test(key) ? undefined : await guardCredentialField(call);
+  const stop = refusal ?? (await guardRiskyKeys(call, PRESSING_KEYS.get(key.toLowerCase()) ?? key));
   if (stop) return stop;
   await call.fns.sendKey({ key, modifiers });
   return report(`Pressed ${[...modifiers, key].join('+')}`, await activeLine(call));

@@ -1,4 +1,5 @@
 import type { SnapshotNode } from '../../browser-pane-fns.ts';
+import { guardActingScript } from '../guards.ts';
 import { isNumber, oneOf, optionalNumber, required } from '../parse.ts';
 import {
   formatBytes,
@@ -22,6 +23,8 @@ export const ACTIONABLE_AX_ROLES: ReadonlySet<string> = new Set(
 );
 const MAX_MATCHES = 20;
 const MAX_RESULT_LENGTH = 50_000;
+const SCRIPT_REFUSAL =
+  'Refused: scripts may neither read nor fill a credential field (password, card number, security code, or similar), and do not run while one holds a value. Entering secrets is the user\'s job; "snapshot" and "screenshot" still show the page.';
 const SCORES = { name: 3, role: 2, value: 1, description: 1 };
 
 const countActionableNodes = (nodes: SnapshotNode[]) =>
@@ -97,12 +100,15 @@ const find: Verb = async ({ args, fns }) => {
   );
 };
 
-const evaluate: Verb = async ({ args, fns }) => {
+const evaluate: Verb = async (call) => {
   const expression = required(
-    args.join(' ').trim(),
+    call.args.join(' ').trim(),
     'evaluate requires an expression. Example: evaluate document.title',
   );
-  const value = await fns.evaluate(expression);
+  const stop = await guardActingScript(call, expression);
+  if (stop) return stop;
+  const { value, isRefused } = await call.fns.runScript(expression);
+  if (isRefused) return report(SCRIPT_REFUSAL);
   const text = typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? 'undefined');
   const rest = text.length - MAX_RESULT_LENGTH;
   return report(text.slice(0, MAX_RESULT_LENGTH), rest > 0 && `... and ${rest} more characters.`);
