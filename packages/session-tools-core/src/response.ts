@@ -16,3 +16,12 @@ export const errorResponse = (message: string): ToolResult => textResponse(`[ERR
 export const jsonResponse = (value: unknown): ToolResult => successResponse(JSON.stringify(value, null, 2));
 
 export const errorText = (error: unknown): string => (error instanceof Error ? error.message : 'Unknown error');
+
+/** What the work throws becomes the answer "Failed to <what>: …". */
+export async function attempt(what: string, work: () => ToolResult | Promise<ToolResult>): Promise<ToolResult> {
+  try {
+    return await work();
+  } catch (error) {
+    return errorResponse(`Failed to ${what}: ${errorText(error)}`);
+  }
+}

@@ -173,11 +173,11 @@ export const SetSessionLabelsSchema = z.object({
 export const SetSessionStatusSchema = z.object({ sessionId, status: text.describe('Id or name of a status') });
 export const GetSessionInfoSchema = z.object({ sessionId });
 export const ListSessionsSchema = z.object({
-  status: text.optional(),
-  label: text.optional(),
+  status: text.optional().describe('Id of a status'),
+  label: text.optional().describe('Id of a label'),
   search: text.optional().describe('Part of the name'),
   sortBy: z.enum(['recent', 'name', 'status']).optional(),
-  limit: z.number().int().min(1).max(100).optional(),
+  limit: z.number().int().min(1).optional().describe('20 by default; no page holds more than 100'),
   offset: z.number().int().min(0).optional(),
 });
 export const ListBackgroundTasksSchema = z.object({ sessionId });
@@ -187,31 +187,33 @@ export const SendAgentMessageSchema = z.object({
   attachments: z.array(z.object({ path: text, name: text.optional() })).optional(),
 });
 
-export const ListFlowsSchema = z.object({ search: text.optional() });
+export const ListFlowsSchema = z.object({ search: text.optional().describe('Part of the slug, title or description') });
 export const GetFlowRunSchema = z.object({
   flow: text.describe("The flow's slug"),
   run_id: text.optional().describe('The latest run when left out'),
 });
 export const RunFlowSchema = z.object({
   flow: text.describe("The flow's slug"),
-  params: z.record(text, z.unknown()).optional(),
+  params: z.record(text, z.unknown()).optional().describe("Values for the flow's parameters, by their names"),
   input: text.optional().describe('Text for the whole run'),
   wait: z.boolean().optional().describe('Whether to wait for the end of the run'),
-  timeout_seconds: z.number().positive().optional(),
+  timeout_seconds: z.number().positive().optional().describe('How long to wait; the run goes on afterwards'),
 });
 
-const canvasMode = z.enum(['explore', 'ask', 'execute']).optional();
+const blockSettings = {
+  model: text.optional().describe('Model ID'),
+  permission_mode: z.enum(['explore', 'ask', 'execute']).optional(),
+  sources: texts.optional().describe('Slugs of the sources that the block may use'),
+  enabled: z.boolean().optional().describe('False mutes the block'),
+};
 
 export const BuildAirProcessSchema = z.object({
   steps: z.array(
     z.object({
-      id: text.optional().describe('Name of the step within this call, for "after"'),
+      id: text.optional().describe('Name of the step within this call; every step needs one'),
       prompt: text,
       after: texts.optional().describe('The steps that it follows'),
-      model: text.optional(),
-      permission_mode: canvasMode,
-      sources: texts.optional(),
-      enabled: z.boolean().optional(),
+      ...blockSettings,
     }),
   ),
 });
@@ -223,10 +225,7 @@ export const EditAirCanvasSchema = z.object({
       block: text.optional(),
       prompt: text.optional(),
       after: texts.optional(),
-      model: text.optional(),
-      permission_mode: canvasMode,
-      sources: texts.optional(),
-      enabled: z.boolean().optional(),
+      ...blockSettings,
       from: text.optional(),
       to: text.optional(),
       group: text.optional(),

@@ -177,7 +177,7 @@ export interface WorkspaceServices {
   getFlowRun?: (flow: string, runId?: string) => unknown;
   buildAirProcess?: (request: { steps: CanvasStep[] }) => Promise<{ id: string; prompt: string }[]>;
   /** Gives a line for each edit. */
-  editAirCanvas?: (request: { edits: Record<string, unknown>[] }) => Promise<string[]>;
+  editAirCanvas?: (request: { edits: { op: string }[] }) => Promise<string[]>;
   readAirCanvas?: () => Promise<CanvasView>;
 }
 

@@ -1,15 +1,7 @@
-import { errorResponse, errorText, jsonResponse, successResponse, type ToolResult } from '../response.ts';
+import { attempt, errorResponse, jsonResponse, successResponse, type ToolResult } from '../response.ts';
 import type { FlowRequest, SessionToolContext } from '../types.ts';
 
 const unavailable = (tool: string) => errorResponse(`${tool} is not available in this context.`);
-
-async function attempt(what: string, work: () => Promise<ToolResult>): Promise<ToolResult> {
-  try {
-    return await work();
-  } catch (error) {
-    return errorResponse(`Failed to ${what}: ${errorText(error)}`);
-  }
-}
 
 export async function handleListFlows(
   { listFlows }: SessionToolContext,

@@ -1,4 +1,4 @@
-import { errorResponse, errorText, successResponse, type ToolResult } from '../response.ts';
+import { attempt, errorResponse, successResponse, type ToolResult } from '../response.ts';
 import type { MessagingBinding, SessionToolContext } from '../types.ts';
 
 const NOT_CONFIGURED = 'Messaging is not configured for this workspace.';
@@ -13,13 +13,11 @@ export async function handleListMessagingChannels(
   { sessionId = ownId }: { sessionId?: string },
 ): Promise<ToolResult> {
   if (!getMessagingBindings) return errorResponse(NOT_CONFIGURED);
-  try {
+  return attempt('list messaging channels', () => {
     const lines = getMessagingBindings(sessionId).map(describeBinding);
     if (lines.length === 0) return successResponse(`No messaging channels bound to session ${sessionId}.`);
     return successResponse([`Messaging bindings for session ${sessionId}:`, ...lines].join('\n'));
-  } catch (error) {
-    return errorResponse(`Failed to list messaging channels: ${errorText(error)}`);
-  }
+  });
 }
 
 export async function handleUnbindMessagingChannel(
@@ -27,11 +25,9 @@ export async function handleUnbindMessagingChannel(
   { platform }: { platform?: string },
 ): Promise<ToolResult> {
   if (!unbindMessagingChannel) return errorResponse(NOT_CONFIGURED);
-  try {
+  return attempt('unbind messaging channel', () => {
     const count = unbindMessagingChannel(sessionId, platform);
     if (count === 0) return successResponse('No messaging channels were bound to this session.');
     return successResponse(`Unbound ${count} messaging channel(s) for ${platform || 'all platforms'}.`);
-  } catch (error) {
-    return errorResponse(`Failed to unbind messaging channel: ${errorText(error)}`);
-  }
+  });
 }

@@ -1,4 +1,4 @@
-import { errorResponse, errorText, successResponse } from '../response.ts';
+import { attempt, errorResponse, successResponse } from '../response.ts';
 import type { PreferencesUpdate, ToolHandler } from '../types.ts';
 
 const givenText = (value: unknown): value is string => typeof value === 'string' && value !== '';
@@ -23,12 +23,10 @@ export const handleUpdatePreferences: ToolHandler = async ({ updatePreferences }
   if (places.length) update.location = location;
   const changed = [...fields, ...places.map((place) => `location.${place}`)];
   if (!changed.length) return successResponse('No preferences were updated (no valid fields provided)');
-  try {
+  return attempt('update preferences', () => {
     updatePreferences(update);
     return successResponse(`Updated user preferences: ${changed.join(', ')}`);
-  } catch (error) {
-    return errorResponse(`Failed to update preferences: ${errorText(error)}`);
-  }
+  });
 };
 
 export const handleSendDeveloperFeedback: ToolHandler = async ({ submitFeedback, sessionId }, args) => {
@@ -37,10 +35,8 @@ export const handleSendDeveloperFeedback: ToolHandler = async ({ submitFeedback,
   if (!message) return errorResponse('Feedback message cannot be empty.');
   const now = Date.now();
   const id = `fb_${now}_${Math.random().toString(36).slice(2, 8)}`;
-  try {
+  return attempt('send feedback', () => {
     submitFeedback({ id, timestamp: new Date(now).toISOString(), sessionId, message });
     return successResponse('Feedback sent to the development team. Thanks for sharing!');
-  } catch (error) {
-    return errorResponse(`Failed to send feedback: ${errorText(error)}`);
-  }
+  });
 };

@@ -1,4 +1,4 @@
-import { errorResponse, errorText, jsonResponse, successResponse } from '../response.ts';
+import { attempt, errorResponse, jsonResponse, successResponse } from '../response.ts';
 import type {
   AttachmentRequest,
   LabelResolution,
@@ -27,11 +27,7 @@ function withMember<Name extends keyof SelfManagement>(
   return async (context, args) => {
     const use = context[member] as NonNullable<SelfManagement[Name]> | undefined;
     if (!use) return errorResponse(`${tool} is not available in this context.`);
-    try {
-      return await run(use, args, context);
-    } catch (error) {
-      return errorResponse(`Failed to ${failure}: ${errorText(error)}`);
-    }
+    return attempt(failure, () => run(use, args, context));
   };
 }
 

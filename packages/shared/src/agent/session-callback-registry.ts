@@ -1,4 +1,4 @@
-import type { BrowserPaneFns } from '@velto/session-tools-core/types';
+import type { BrowserPaneFns, SelfManagement, WorkspaceServices } from '@velto/session-tools-core/types';
 import { createLogger } from '../utils/debug.ts';
 import { getSessionPlansPath } from '../sessions/paths.ts';
 import type { LLMQueryRequest, LLMQueryResult, SpawnSessionHelp, SpawnSessionResult } from './backend/types.ts';
@@ -7,13 +7,15 @@ import type { AuthRequest, QuestionRequest } from './user-requests.ts';
 
 const log = createLogger('session-scoped-tools');
 
-type Late = (...args: never[]) => unknown;
+type Services = SelfManagement & WorkspaceServices;
+/** The members of a tool's context, each under its name with "Fn". */
+type ServiceCallbacks = { [Name in keyof Services as `${Name}Fn`]: Services[Name] };
 
 /**
  * Session tools are built once and cached, while the agent and the engine behind them change; they look their
- * callbacks up here when they run. Who writes a function casts its own type to the reader's.
+ * callbacks up here when they run.
  */
-export interface SessionScopedToolCallbacks {
+export interface SessionScopedToolCallbacks extends ServiceCallbacks {
   onPlanSubmitted?: (planPath: string) => void | Promise<void>;
   onAuthRequest?: (request: AuthRequest) => void | Promise<void>;
   onQuestionAsked?: (request: QuestionRequest) => void | Promise<void>;
@@ -22,23 +24,6 @@ export interface SessionScopedToolCallbacks {
   browserPaneFns?: BrowserPaneFns;
   confirmBrowserActionFn?: (action: BrowserActionInfo) => Promise<boolean>;
   getBrowserSignedInMarker?: () => Promise<string | undefined>;
-  setSessionLabelsFn?: Late;
-  setSessionStatusFn?: Late;
-  listSessionsFn?: Late;
-  listBackgroundTasksFn?: Late;
-  resolveLabelsFn?: Late;
-  resolveStatusFn?: Late;
-  sendAgentMessageFn?: Late;
-  activateSourceInSessionFn?: Late;
-  getMessagingBindingsFn?: Late;
-  unbindMessagingChannelFn?: Late;
-  listFlowsFn?: Late;
-  runFlowFn?: Late;
-  getFlowRunFn?: Late;
-  getSessionInfoFn?: Late;
-  buildAirProcessFn?: Late;
-  readAirCanvasFn?: Late;
-  editAirCanvasFn?: Late;
 }
 
 export const sessionScopedToolCallbackRegistry = new Map<string, SessionScopedToolCallbacks>();

@@ -41,7 +41,8 @@ async function findInnermost(frame: Frame, point: Point | undefined): Promise<El
 async function locate(frame: Frame, point?: Point): Promise<{ element: ElementHandle; point?: Point }> {
   const element = await findInnermost(frame, point);
   const inner = await element.contentFrame();
-  if (!inner) return { element, point };
+  // A document's root element names its own frame.
+  if (!inner || inner === frame) return { element, point };
   const corner = await element.evaluate(inPage.contentCorner);
   return locate(inner, point && { x: point.x - corner.x, y: point.y - corner.y });
 }

@@ -24,7 +24,13 @@ export async function startPanes() {
     exit() {},
   });
   const links: string[] = [];
-  const manager = new BrowserPaneManager({ shell, pageOrigin: server.origin, openRoute() {}, openLink: (link) => void links.push(link), report: console.error });
+  const manager = new BrowserPaneManager({
+    shell,
+    pageOrigin: server.origin,
+    openRoute() {},
+    openLink: (link) => void links.push(link),
+    report: console.error,
+  });
   async function close() {
     await shell.quit();
     server.close();

@@ -1,4 +1,10 @@
-import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent, StyledDropdownMenuItem } from '@velto/ui';
+import {
+  DropdownMenu,
+  DropdownMenuTrigger,
+  IconButton,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuItem,
+} from '@velto/ui';
 import { CircleX, Ellipsis, EyeOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
