@@ -29,6 +29,8 @@ export function PermissionRequest({ request, changes, takesFocus, onResponse }: 
   const { t } = useTranslation();
   const card = useRef<HTMLDivElement>(null);
   const answer = (allowed: boolean, alwaysAllow: boolean) => onResponse({ type: 'permission', allowed, alwaysAllow });
+  // What can't be taken back in a browser is asked about every time.
+  const canRemember = request.toolName !== 'browser_tool';
   useEffect(() => {
     // The card and not a button: a key that was meant for the text must not answer.
     const field = document.activeElement?.closest('input, textarea, [contenteditable="true"]');
@@ -54,10 +56,12 @@ export function PermissionRequest({ request, changes, takesFocus, onResponse }: 
               <Check />
               {t('permission.allow')}
             </Button>
-            <Button variant="outline" size="sm" className="bg-paper" onClick={() => answer(true, true)}>
-              <Repeat />
-              {t('permission.alwaysAllow')}
-            </Button>
+            {canRemember && (
+              <Button variant="outline" size="sm" className="bg-paper" onClick={() => answer(true, true)}>
+                <Repeat />
+                {t('permission.alwaysAllow')}
+              </Button>
+            )}
             <Button
               variant="ghost"
               size="sm"
@@ -67,7 +71,7 @@ export function PermissionRequest({ request, changes, takesFocus, onResponse }: 
               <X />
               {t('permission.deny')}
             </Button>
-            <span className="text-faint text-sm sm:ml-auto">{t('permission.alwaysAllowHint')}</span>
+            {canRemember && <span className="text-faint text-sm sm:ml-auto">{t('permission.alwaysAllowHint')}</span>}
           </>
         }
       >
