@@ -39,6 +39,7 @@ test('a chat, and the list with a label in it', async () => {
 
 test.each<[route: string, lastDrawn: (page: Page) => Locator]>([
   ['settings/app', (page) => page.getByRole('switch', { name: 'Notifications' })],
+  ['settings/shortcuts', (page) => page.locator('[data-panel-role=content] kbd')],
   ['sources/catalog', (page) => button(page, 'Add GitHub')],
   ['sources/source/docs', (page) => page.getByText('127.0.0.1:1')],
   ['board', (page) => page.getByRole('article')],

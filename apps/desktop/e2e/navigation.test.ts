@@ -1,3 +1,4 @@
+import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -34,6 +35,16 @@ test('chats made in one window appear in the other', async () => {
   for (const name of ['One', 'Two', 'Three']) chats.push(await createChat(other, name));
   for (const id of chats) await row(id).waitFor();
   await other.evaluate(() => void desktopAPI.confirmCloseWindow());
+});
+
+test('the steps of a search reach the log of the application', async () => {
+  const { page, home } = desktop;
+  await page.keyboard.press('Control+f');
+  await page.getByPlaceholder(/Search titles/).fill('Three');
+  const readLog = () =>
+    globSync(join(home.path, '{.local,Library}/**/main.log')).map((path) => readFileSync(path, 'utf8'));
+  await expect.poll(() => readLog().join()).toMatch(/"scope":"search","message":\["render:complete"/);
+  await page.keyboard.press('Escape');
 });
 
 test('one navigation is one entry, with two panels and over a reload', async () => {

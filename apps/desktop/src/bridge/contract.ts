@@ -73,7 +73,8 @@ export interface BridgeNative {
 export interface BridgeMessages {
   '__transport:status': [report: TransportStatusReport];
   /** An error that nothing in the page caught. */
-  '__window:error': [error: { message: string; stack?: string }];
+  '__window:error': [error: { message: string; stack?: string; tags?: Record<string, string> }];
+  '__window:log': [record: { scope: string; level: 'info' | 'warn' | 'error'; values: unknown[] }];
 }
 
 /** Page to main process, answered. */

@@ -1,11 +1,12 @@
 import type { BridgeNative } from './contract.ts';
 
-/** Keeps the title that the shell gives the window, and reports what nothing in the page caught. */
+/** Keeps the title that the shell gives the window, and passes on the page's log and what nothing in it caught. */
 export function keepWindow(native: Pick<BridgeNative, 'send' | 'on'>): void {
   native.on('__window:title', pinTitle);
-  window.addEventListener('error', ({ message, error }) => {
-    native.send('__window:error', { message, stack: stackOf(error) });
+  window.addEventListener('error', ({ message, error, tags }: ErrorEvent & { tags?: Record<string, string> }) => {
+    native.send('__window:error', { message, stack: stackOf(error), tags });
   });
+  window.addEventListener('velto:log', (event) => native.send('__window:log', (event as CustomEvent).detail));
   window.addEventListener('unhandledrejection', ({ reason }) => {
     native.send('__window:error', { message: String(reason), stack: stackOf(reason) });
   });

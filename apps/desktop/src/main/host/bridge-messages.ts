@@ -3,7 +3,7 @@ import { getSetAsideFiles } from '@velto/shared/utils/json-store';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
 import type { BridgeMessages, BridgeRequests, TransportStatusReport } from '../../bridge/contract.ts';
 import { errorReports } from '../errors/error-reports.ts';
-import { mainLog, unscopedLog } from '../logger/index.ts';
+import { createScope, mainLog, unscopedLog } from '../logger/index.ts';
 import type { Page, Shell } from '../shell/types.ts';
 import { changeLanguage } from './language.ts';
 import { invokeOnServer } from './remote-call.ts';
@@ -35,10 +35,11 @@ export function serveBridgeMessages(
 ): void {
   const answers: Answers & Notices = {
     '__transport:status': logTransportStatus,
-    '__window:error': ({ message, stack }) => {
+    '__window:error': ({ message, stack, tags }) => {
       unscopedLog.error(`[window ${page.id}]`, stack ?? message);
-      void errorReports.capture({ message, stack }, { errorSource: 'window' });
+      void errorReports.capture({ message, stack }, { errorSource: 'window', ...tags });
     },
+    '__window:log': ({ scope, level, values }) => createScope(scope)[level](...values),
     '__dialog:showMessageBox': async (spec) => ({
       response: await shell.messageBox({ ...spec, type: spec.type as 'question' }, page),
     }),

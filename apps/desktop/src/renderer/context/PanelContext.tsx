@@ -2,6 +2,8 @@ import { createContext, useContext, type ReactNode } from 'react';
 
 export interface PanelContextValue {
   isFocusedPanel: boolean;
+  /** Absent for a page that is shown outside the panels. */
+  route?: string;
   leadingAction?: ReactNode;
   rightSidebarButton?: ReactNode;
 }

@@ -23,6 +23,7 @@ export function setErrorSink(next: ErrorSink): () => void {
 export function passErrorsToHost(): void {
   setErrorSink((error, context) => {
     writeToConsole(error, context);
-    window.dispatchEvent(new ErrorEvent('error', { error, message: String(error) }));
+    const event = new ErrorEvent('error', { error, message: String(error) });
+    window.dispatchEvent(Object.assign(event, { tags: context.tags }));
   });
 }

@@ -1,5 +1,6 @@
 import type { createStore } from 'jotai';
 import { focusedPanelIndexAtom, panelStackAtom } from '../atoms/panel-stack.ts';
+import { noteArrival } from './reading-places.ts';
 import { KEYS, set } from './storage.ts';
 import { addressedWorkspaceId, writeAddress } from './window-address.ts';
 
@@ -16,6 +17,7 @@ function pushEntry(search: string): void {
   const seq = currentSeq() + 1;
   history.pushState({ seq }, '', search);
   sessionStorage.setItem(NEWEST_ENTRY_KEY, String(seq));
+  noteArrival('anew');
 }
 
 /** Begins the page anew at an address, from which Back leads to this one. */
@@ -94,6 +96,7 @@ export class WindowHistory {
 
   #travel(): void {
     clearTimeout(this.#resizeTimer);
+    noteArrival('returning');
     const addressed = addressedWorkspaceId(location.search);
     if (addressed && addressed !== this.#options.workspaceId) location.reload();
     else this.amend(() => this.#options.restore(location.search));

@@ -20,6 +20,7 @@ import { LeftSidebar } from './sidebar/LeftSidebar.tsx';
 import { TopBar } from './top-bar/TopBar.tsx';
 import { useShellCommands } from './use-shell-commands.ts';
 import { useShellLayout } from './use-shell-layout.ts';
+import { useSteppedBack } from './use-stepped-back.ts';
 import { useStrayFiles } from './use-stray-files.ts';
 import { useUnusedChats } from './use-unused-chats.ts';
 import { useToastAfterReload } from './workspaces/toast-after-reload.ts';
@@ -60,6 +61,7 @@ export function AppShell() {
   const [wasSeen, setSeen] = useState(!isCovered);
   if (!isCovered && !wasSeen) setSeen(true);
   const layout = useShellLayout();
+  const pose = useSteppedBack();
   const { showsSidebar, isRail, isSidebarFloating } = layout;
   useShellCommands(layout.toggleSidebar, layout.toggleFocusMode);
   useStrayFiles();
@@ -68,7 +70,11 @@ export function AppShell() {
   useRemovedWorkspaces();
   const sidebarResize = { label: t('sidebar.resize'), min: 180, max: 320, onCommit: layout.setSidebarWidth };
   return (
-    <div className="flex h-full flex-col" inert={isCovered}>
+    <div
+      className="flex h-full flex-col transition-none motion-safe:transition-transform"
+      style={pose}
+      inert={isCovered}
+    >
       <TopBar
         isCompact={isCompactMode}
         sidebarHostsWorkspaceSwitcher={showsSidebar}

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { get, KEYS, set } from '../../lib/storage.ts';
 
 export const MAX_SESSIONS = 100;
@@ -23,7 +23,7 @@ function load(sessionId?: string): Expansion {
   return { sessionId, turns: new Set(stored?.turns), groups: new Set(stored?.groups) };
 }
 
-/** Keeps the sessions that were changed last; one with nothing expanded needs no entry. */
+/** Keeps the sessions that were opened or changed last; one with nothing expanded needs no entry. */
 function save({ sessionId, turns, groups }: Expansion): void {
   if (!sessionId) return;
   const { [sessionId]: _old, ...others } = readStore();
@@ -37,6 +37,10 @@ function save({ sessionId, turns, groups }: Expansion): void {
 export function useTurnCardExpansion(sessionId?: string) {
   const [expansion, setExpansion] = useState(() => load(sessionId));
   if (expansion.sessionId !== sessionId) setExpansion(load(sessionId));
+  useEffect(() => {
+    // A chat that is still being read must not be the next to be forgotten.
+    if (sessionId && readStore()[sessionId]) save(load(sessionId));
+  }, [sessionId]);
 
   const change = useCallback((update: (known: Expansion) => Partial<Expansion>) => {
     setExpansion((known) => {

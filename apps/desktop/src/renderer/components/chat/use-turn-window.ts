@@ -3,6 +3,7 @@ import { startTransition, useCallback, useEffect, useLayoutEffect, useState } fr
 import { useLatest } from '../../lib/use-latest.ts';
 import { findTurnElement, getTurnKey } from './turn-key.ts';
 import { useStickToEnd } from './use-stick-to-end.ts';
+import { useTurnPlace } from './use-turn-place.ts';
 
 const SCREENFUL = 4;
 const TURNS_PER_PAGE = 20;
@@ -23,6 +24,13 @@ interface TurnWindowOptions {
 /** Hears that the turn is drawn, and may name the place in it to show. */
 type FindPlace = (turn: HTMLElement) => Range | undefined;
 
+interface Wanted {
+  key: string;
+  findPlace?: FindPlace;
+  /** Where the turn has to stand, from the top of the view. */
+  offset?: number;
+}
+
 function bringIntoView(viewport: HTMLElement, place: Range | HTMLElement): void {
   // Code blocks and tables scroll by themselves.
   const holder = place instanceof Range ? place.startContainer.parentElement : undefined;
@@ -30,6 +38,10 @@ function bringIntoView(viewport: HTMLElement, place: Range | HTMLElement): void 
   const [box, frame] = [place.getBoundingClientRect(), viewport.getBoundingClientRect()];
   if (box.top >= frame.top + EDGE && box.bottom <= frame.bottom - EDGE) return;
   viewport.scrollTop += box.top - frame.top - Math.max(0, frame.height - box.height) / 2;
+}
+
+function standAt(viewport: HTMLElement, turn: HTMLElement, offset: number): void {
+  viewport.scrollTop += turn.getBoundingClientRect().top - viewport.getBoundingClientRect().top - offset;
 }
 
 /** How many turns reach up to the one that was drawn first. Were it dropped, all that is read would move up. */
@@ -45,7 +57,7 @@ export type TurnWindow = ReturnType<typeof useTurnWindow>;
 /** Which of a chat's turns are drawn: one screenful at once, a page when idle, more as the reader goes back. */
 export function useTurnWindow({ sessionId, turns, isFocusedPanel, isHeld }: TurnWindowOptions) {
   const [visibleCount, setVisibleCount] = useState(SCREENFUL);
-  const [wanted, setWanted] = useState<{ key: string; findPlace?: FindPlace }>();
+  const [wanted, setWanted] = useState<Wanted>();
   const [counted, setCounted] = useState(turns);
   if (counted.length !== turns.length) {
     setCounted(turns);
@@ -75,19 +87,22 @@ export function useTurnWindow({ sessionId, turns, isFocusedPanel, isHeld }: Turn
   }, [content, viewport, visibleCount, hasOlder]);
 
   const turnsNow = useLatest(turns);
-  const reveal = useCallback(
-    (key: string, findPlace?: FindPlace) => {
-      const index = turnsNow().findLastIndex((turn) => getTurnKey(turn) === key);
+  const show = useCallback(
+    (next: Wanted) => {
+      const index = turnsNow().findLastIndex((turn) => getTurnKey(turn) === next.key);
       if (index < 0) return;
       setVisibleCount((count) => Math.max(count, turnsNow().length - index + TURNS_ABOVE));
-      setWanted({ key, findPlace });
+      setWanted(next);
     },
     [turnsNow],
   );
+  const reveal = useCallback((key: string, findPlace?: FindPlace) => show({ key, findPlace }), [show]);
+  useTurnPlace(sessionId, content, show);
   useEffect(() => {
     const turn = wanted && findTurnElement(content, wanted.key);
     if (!turn || !viewport.current) return;
-    bringIntoView(viewport.current, wanted.findPlace?.(turn) ?? turn);
+    if (wanted.offset === undefined) bringIntoView(viewport.current, wanted.findPlace?.(turn) ?? turn);
+    else standAt(viewport.current, turn, wanted.offset);
     release();
   }, [wanted, content, viewport, release]);
 

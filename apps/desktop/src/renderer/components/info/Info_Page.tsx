@@ -6,6 +6,7 @@ import { PanelHeader, type PanelHeaderProps } from '../app-shell/panels/PanelHea
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/display/empty.tsx';
 import { LoadingIndicator } from '../ui/display/loading-indicator.tsx';
 import { ScrollArea } from '../ui/display/scroll-area.tsx';
+import { usePagePlace } from './use-page-place.ts';
 
 export interface Info_PageProps {
   children: ReactNode;
@@ -15,10 +16,22 @@ export interface Info_PageProps {
   className?: string;
 }
 
+interface PageColumnProps {
+  children: ReactNode;
+  className?: string;
+  /** Names a page without controls: the keyboard reaches it as a whole, to scroll it. */
+  textLabel?: string;
+}
+
 /** Fades at both ends, so that it can scroll over a picture. */
-export function PageColumn({ children, className }: { children: ReactNode; className?: string }) {
+export function PageColumn({ children, className, textLabel }: PageColumnProps) {
+  const viewport = usePagePlace();
   return (
-    <ScrollArea className="flex-1 scroll-py-8 mask-y-from-[calc(100%-24px)]">
+    <ScrollArea
+      viewportRef={viewport}
+      {...(textLabel && { role: 'group', 'aria-label': textLabel, tabIndex: 0 })}
+      className="flex-1 scroll-py-8 mask-y-from-[calc(100%-24px)] -outline-offset-2"
+    >
       <div className={cn('mx-auto flex flex-col gap-6 px-5 py-7 @max-md/panel:px-3', CHAT_LAYOUT.maxWidth, className)}>
         {children}
       </div>

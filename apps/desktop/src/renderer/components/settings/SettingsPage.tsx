@@ -19,14 +19,22 @@ export interface SettingsPageProps {
   id: SettingsSubpage;
   /** What must be read before the page shows: a default in its place could be saved over what is stored. */
   needs?: readonly Load[];
+  /** The page has no controls that the keyboard could scroll it by. */
+  isText?: boolean;
   children: ReactNode;
 }
 
-function Body({ needs = [], children }: SettingsPageProps) {
+function Body({ id, needs = [], isText, children }: SettingsPageProps) {
   const { t } = useTranslation();
   const error = needs.find((load) => load.error)?.error;
   if (needs.some(({ isLoading }) => isLoading)) return <LoadingIndicator className="flex-1" />;
-  if (!error) return <PageColumn className="gap-8">{children}</PageColumn>;
+  const textLabel = isText ? t(getSettingsPage(id).labelKey) : undefined;
+  if (!error)
+    return (
+      <PageColumn className="gap-8" textLabel={textLabel}>
+        {children}
+      </PageColumn>
+    );
   return (
     <PageFailure error={error}>
       <Button variant="outline" onClick={() => needs.forEach((load) => load.reload())}>

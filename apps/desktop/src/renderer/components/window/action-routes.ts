@@ -130,24 +130,23 @@ export function createActionRouteHandler(store: Store, getShell: () => ShellOper
     await desktopApi().sessionCommand(sessionId, { type: 'setPermissionMode', mode });
   }
 
+  const commandsWithId: Record<string, (id: string, params: Params) => unknown> = {
+    'rename-session': (id, params) =>
+      params.name ? desktopApi().sessionCommand(id, { type: 'rename', name: params.name }) : undefined,
+    'delete-session': (id) => deleteSession(id),
+    'delete-source': (id) => deleteSource(id),
+    oauth: (id) => signIn(id),
+    'flag-session': (id) => desktopApi().sessionCommand(id, { type: 'flag' }),
+    'unflag-session': (id) => desktopApi().sessionCommand(id, { type: 'unflag' }),
+    'set-mode': (id, params) => (params.mode ? setMode(id, params.mode) : undefined),
+  };
+
   return async ({ name, id, params }: ParsedRoute, options: NavigateOptions = {}): Promise<void> => {
     if (name === 'new-session') return startSession(params, options);
     if (name === 'add-source') return getShell().openAddSource?.();
     if (name === 'copy') return params.text ? navigator.clipboard.writeText(params.text) : undefined;
-    const command =
-      id &&
-      {
-        'rename-session': () =>
-          params.name ? desktopApi().sessionCommand(id, { type: 'rename', name: params.name }) : undefined,
-        'delete-session': () => deleteSession(id),
-        'delete-source': () => deleteSource(id),
-        oauth: () => signIn(id),
-        'flag-session': () => desktopApi().sessionCommand(id, { type: 'flag' }),
-        'unflag-session': () => desktopApi().sessionCommand(id, { type: 'unflag' }),
-        'set-mode': () => (params.mode ? setMode(id, params.mode) : undefined),
-      }[name];
-    if (command) await command();
-    else console.warn('[Navigation] Unknown action:', name);
+    if (!Object.hasOwn(commandsWithId, name)) console.warn('[Navigation] Unknown action:', name);
+    else if (id) await commandsWithId[name]?.(id, params);
     return undefined;
   };
 }

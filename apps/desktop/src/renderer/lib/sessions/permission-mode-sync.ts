@@ -2,6 +2,7 @@ import type { PermissionModeState } from '@velto/shared/protocol/sessions';
 import type { createStore } from 'jotai';
 import { changeSessionOptionsAtom, sessionOptionsAtom } from '../../atoms/session-requests.ts';
 import { desktopApi } from '../desktop-api.ts';
+import { rendererLog } from '../diagnostics/logger.ts';
 
 type Store = ReturnType<typeof createStore>;
 
@@ -10,9 +11,15 @@ export function applyPermissionModeState(
   store: Store,
   sessionId: string,
   state: Pick<PermissionModeState, 'permissionMode' | 'modeVersion'>,
+  source: 'event' | 'reconcile' = 'event',
 ): void {
-  const known = store.get(sessionOptionsAtom).get(sessionId)?.permissionModeVersion ?? -1;
-  if (state.modeVersion < known) return;
+  const options = store.get(sessionOptionsAtom).get(sessionId);
+  const known = options?.permissionModeVersion ?? -1;
+  const record = { sessionId, source, known, received: state.modeVersion };
+  if (state.modeVersion < known) return rendererLog.info('Ignored an older permission mode', record);
+  if (state.modeVersion === known && state.permissionMode !== options?.permissionMode) {
+    rendererLog.info('The same version names another permission mode', record);
+  }
   store.set(changeSessionOptionsAtom, sessionId, {
     permissionMode: state.permissionMode,
     permissionModeVersion: state.modeVersion,
@@ -22,5 +29,5 @@ export function applyPermissionModeState(
 /** Asks the server which mode a session is in. */
 export async function reconcilePermissionMode(store: Store, sessionId: string): Promise<void> {
   const state = await desktopApi().getSessionPermissionModeState(sessionId);
-  if (state) applyPermissionModeState(store, sessionId, state);
+  if (state) applyPermissionModeState(store, sessionId, state, 'reconcile');
 }

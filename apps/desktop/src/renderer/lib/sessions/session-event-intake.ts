@@ -131,6 +131,9 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     }
     if (event.type === 'session_deleted') {
       store.set(removeSessionAtom, sessionId);
+      // No end of its turn will come.
+      store.set(clearRequestsAtom, sessionId);
+      processor.clearStreamingState(sessionId);
       return;
     }
     options.trackSessionActivity(sessionId);

@@ -22,6 +22,7 @@ import { desktopApi } from '../desktop-api.ts';
 import { get, KEYS } from '../storage.ts';
 import { readAddress } from '../window-address.ts';
 import { settleByMessages } from './background-task-events.ts';
+import { fetchSessionList } from './fetch-session-list.ts';
 import { reconcilePermissionMode } from './permission-mode-sync.ts';
 import { mergeSessionOptions, type SessionOptions } from './session-options.ts';
 
@@ -94,7 +95,8 @@ export function applySessionList(store: Store, sessions: Session[], removeMissin
 }
 
 export async function refreshSessionList(store: Store): Promise<void> {
-  applySessionList(store, await desktopApi().getSessions(), true);
+  const sessions = await fetchSessionList(store, { reason: 'manual-or-authoritative', removeMissing: true });
+  applySessionList(store, sessions, true);
   await reconcileModes(store);
 }
 

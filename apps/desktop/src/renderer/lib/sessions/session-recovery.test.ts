@@ -1,8 +1,9 @@
 import type { Message } from '@velto/core/index';
 import { createStore } from 'jotai';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { backgroundTasksAtomFamily, type BackgroundTask } from '../../atoms/background-tasks.ts';
 import { addSessionAtom, sessionMetaMapAtom } from '../../atoms/sessions.ts';
+import { rendererLog } from '../diagnostics/logger.ts';
 import { createSessionRecovery } from './session-recovery.ts';
 
 const chat = { id: 's', workspaceId: 'w', workspaceName: '', lastMessageAt: 0, isProcessing: false, messages: [] };
@@ -41,4 +42,19 @@ it('a recovery that was cut is repeated at the next connection, stale or not', a
   expect(store.get(sessionMetaMapAtom).size).toBe(0);
   await recovery.onConnected(false);
   expect(store.get(sessionMetaMapAtom).has('s')).toBe(true);
+});
+
+it('the log tells which chats a refresh missed, by the first 25 of them', async () => {
+  serve();
+  const warn = vi.spyOn(rendererLog, 'warn').mockImplementation(() => undefined);
+  onTestFinished(() => warn.mockRestore());
+  const store = createStore();
+  for (let index = 0; index < 30; index++) store.set(addSessionAtom, { ...chat, id: `gone-${index}` });
+  await createSessionRecovery(store).onConnected(true);
+  expect(warn.mock.calls[0]?.[1]).toMatchObject({
+    reason: 'stale-reconnect',
+    before: { workspaces: { w: 30 } },
+    missing: { count: 30, ids: { length: 25 }, truncated: true },
+    added: { ids: ['s'] },
+  });
 });

@@ -9,11 +9,13 @@ import {
   sessionMetaMapAtom,
 } from '../../atoms/sessions.ts';
 import { getSessionsToRefreshAfterStaleReconnect } from '../connection/index.ts';
-import { desktopApi } from '../desktop-api.ts';
+import { rendererLog } from '../diagnostics/logger.ts';
+import { fetchSessionList } from './fetch-session-list.ts';
 import { applySessionList, findUnsentMessages, reconcileModes, refreshSession } from './session-list.ts';
 
 type Store = ReturnType<typeof createStore>;
 
+const STALE_REFRESH = { reason: 'stale-reconnect', removeMissing: false } as const;
 const RETRY_DELAYS_MS = [2000, 4000];
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -40,9 +42,7 @@ function dropOldRequests(store: Store): void {
  * and reads them when it is opened. Answers whether all of it came through.
  */
 export async function recoverAfterStaleReconnect(store: Store): Promise<boolean> {
-  const sessions = await desktopApi()
-    .getSessions()
-    .catch(() => undefined);
+  const sessions = await fetchSessionList(store, STALE_REFRESH).catch(() => undefined);
   if (!sessions) return false;
   const loaded = [...store.get(loadedSessionsAtom)];
   const hasUnsent = (id: string) => findUnsentMessages(store.get(sessionAtomFamily(id))?.messages ?? []).length > 0;
@@ -71,7 +71,7 @@ export function createSessionRecovery(store: Store) {
       if (isStale || isBehind) {
         isBehind = false;
         if (!(await recoverAfterStaleReconnect(store))) noteLoss();
-      }
+      } else rendererLog.info('Connected without a loss of events, no refresh needed');
       // A cut may have taken the first load of a chat with it.
       const visible = [...store.get(visibleSessionIdsAtom)];
       await Promise.allSettled(visible.map((id) => store.set(ensureSessionMessagesLoadedAtom, id)));

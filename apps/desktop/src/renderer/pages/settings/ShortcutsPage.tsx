@@ -8,7 +8,7 @@ const Card = ({ title, children }: ShortcutsFrameProps) => (
 );
 
 export const ShortcutsPage = () => (
-  <SettingsPage id="shortcuts">
+  <SettingsPage id="shortcuts" isText>
     <ShortcutsReference Frame={Card} className="gap-8" />
   </SettingsPage>
 );

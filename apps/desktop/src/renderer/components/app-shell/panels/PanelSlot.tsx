@@ -40,6 +40,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
     return {
       // Under the canvas it takes no focus, files or keys, and nothing in it counts as read.
       isFocusedPanel: isFocused && !isCovered,
+      route: entry.route,
       leadingAction: isCompact && (
         <IconButton label={t('common.backToList')} tooltip={false} onClick={backToList}>
           <ChevronLeft />
@@ -51,7 +52,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
         </IconButton>
       ),
     };
-  }, [entry.id, state, isFocused, isCovered, isOnly, isCompact, closePanel, t]);
+  }, [entry.id, entry.route, state, isFocused, isCovered, isOnly, isCompact, closePanel, t]);
   return (
     <section
       ref={section}

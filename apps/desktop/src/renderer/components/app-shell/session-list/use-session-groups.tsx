@@ -1,7 +1,7 @@
 import type { LoadedFolder } from '@velto/shared/folders/types';
 import { useAtom, useAtomValue } from 'jotai';
 import { Folder } from 'lucide-react';
-import { useMemo, type ReactNode } from 'react';
+import { useEffect, useMemo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionFilter } from '../../../../shared/navigation-state.ts';
 import { collapsedGroupsAtomFamily, type ChatGroupingMode } from '../../../atoms/session-list.ts';
@@ -10,8 +10,10 @@ import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useViews } from '../../../hooks/use-workspace-entities.ts';
 import { formatDay } from '../../../lib/dates.ts';
+import { searchLog } from '../../../lib/diagnostics/logger.ts';
 import { buildCollapsedGroupsScopeSuffix } from '../../../lib/sessions/display/collapse-scope.ts';
 import { createSessionTest, type ListFilters } from '../../../lib/sessions/session-filter.ts';
+import { useLatest } from '../../../lib/use-latest.ts';
 import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
 import type { EntityListGroup } from '../../ui/entity/entity-list.tsx';
 import { ARCHIVED_GROUP, groupSessions, type SessionGroup } from './session-groups.ts';
@@ -19,6 +21,12 @@ import { rankSessions, type ContentHits } from './session-ranking.ts';
 import { useSessionPlaces } from './use-session-places.ts';
 
 type Group = EntityListGroup<SessionMeta>;
+
+interface Found {
+  groups: Group[];
+  rows: SessionMeta[];
+  total: number;
+}
 
 export interface SessionListSettings {
   filter: SessionFilter;
@@ -102,6 +110,19 @@ function useCollapsedGroups({ filter, groupingMode }: SessionListSettings) {
   return [useMemo(() => new Set(Array.isArray(keys) ? keys : [ARCHIVED_GROUP]), [keys]), setKeys] as const;
 }
 
+/** Once for each answer: the list is grouped again whenever any chat changes. */
+function useGroupingLog({ filter, filters }: SessionListSettings, query: string, hits: ContentHits, found: Found) {
+  const latest = useLatest(found);
+  useEffect(() => {
+    const { groups, rows, total } = latest();
+    if (!query || total === 0) return;
+    searchLog.info('search:grouping', { searchQuery: query, currentFilter: filter, filters, itemCount: total });
+    const othersCount = groups.find(({ key }) => key === 'others')?.items.length ?? 0;
+    const exceeded = total > rows.length;
+    searchLog.info('search:grouping:result', { matchingCount: rows.length - othersCount, othersCount, exceeded });
+  }, [filter, filters, query, hits, latest]);
+}
+
 /** What the list draws. `rows` is the drawn order, so a range never holds a row that lies elsewhere. */
 export function useSessionGroups(settings: SessionListSettings, { query, hits }: { query: string; hits: ContentHits }) {
   const { t } = useTranslation();
@@ -145,6 +166,8 @@ export function useSessionGroups(settings: SessionListSettings, { query, hits }:
     if (archived.length > 0) groups.push({ label: t('sidebar.archived'), ...fold(ARCHIVED_GROUP, archived) });
     return { groups, rows: rowsOf(groups), total: fitting.length };
   }, [all, fits, isArchive, query, hits, groupingMode, ids, headerOf, collapsed, t]);
+
+  useGroupingLog(settings, query, hits, content);
 
   const folding = {
     collapsedGroups: collapsed,

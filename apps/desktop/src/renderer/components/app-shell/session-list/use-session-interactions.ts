@@ -6,6 +6,7 @@ import { isBatchRunningAtom } from '../../../atoms/session-list.ts';
 import type { SessionMeta } from '../../../atoms/sessions.ts';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { useEntityListInteractions } from '../../../hooks/use-entity-list-interactions.ts';
+import { rendererPerf } from '../../../lib/diagnostics/perf.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
 import { createInitialState, singleSelect } from '../../../lib/multi-select.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
@@ -32,7 +33,10 @@ export function useSessionInteractions(rows: readonly SessionMeta[], viewKey: st
     multiSelect: true,
     selectionStore,
     selectedIdOverride: openId,
-    onPress: ({ id }) => navigateToSession(id),
+    onPress: ({ id }) => {
+      rendererPerf.startSessionSwitch(id);
+      navigateToSession(id);
+    },
     keyboard: {
       onActivate: ({ id }) => {
         navigateToSession(id);

@@ -91,5 +91,10 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
     [store, recovery],
   );
   useEffect(() => void load(), [load]);
-  return { isLoaded, loadError, reload: load };
+  const reload = () => {
+    setLoadError(undefined);
+    setLoaded(false);
+    return load();
+  };
+  return { isLoaded, loadError, reload };
 }

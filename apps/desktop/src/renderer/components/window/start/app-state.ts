@@ -13,6 +13,8 @@ export async function decideAppState(connections: Connections): Promise<AppState
     .getAuthState()
     .catch(() => undefined);
   if (state?.setupNeeds.isFullyConfigured) return 'ready';
+  // A server that can't be reached is no first start; the workspace says what is wrong, and catches up by itself.
+  if (!state && connections.length === 0) return 'ready';
   return connections.length === 0 ? 'onboarding' : 'reauth';
 }
 

@@ -18,7 +18,7 @@ export function WhatsNewPage() {
   const release = releases[Number(chosen)];
   const options = releases.map(({ version }, index) => ({ value: String(index), label: version }));
   return (
-    <SettingsPage id="whatsNew" needs={[notes]}>
+    <SettingsPage id="whatsNew" isText needs={[notes]}>
       {release ? (
         <article className="mx-auto w-full max-w-[600px] px-1">
           <header className="border-line mb-6 flex flex-col items-start gap-2 border-b pb-6">

@@ -11,6 +11,7 @@ import { useSetAtom } from 'jotai';
 import { KeyRound, Plus, Settings2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { airSettingsAtom } from '../../../../atoms/air.ts';
+import { settingsFocusAtom } from '../../../../atoms/overlays.ts';
 import { connectionWizardAtom } from '../../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
@@ -34,6 +35,11 @@ export function ConnectionItems() {
   const { change } = useConnectionChange();
   const openWizard = useSetAtom(connectionWizardAtom);
   const openSettings = useSetAtom(airSettingsAtom);
+  const landOn = useSetAtom(settingsFocusAtom);
+  const manage = () => {
+    landOn('ai.connections');
+    openSettings('ai');
+  };
   return (
     <>
       {llmConnections.length > 0 && (
@@ -57,7 +63,7 @@ export function ConnectionItems() {
         </>
       )}
       <MenuEntry icon={Plus} label={t('settings.ai.addConnection')} onClick={() => openWizard({ kind: 'add' })} />
-      <MenuEntry icon={Settings2} label={t('air.connections.manage')} onClick={() => openSettings('ai')} />
+      <MenuEntry icon={Settings2} label={t('air.connections.manage')} onClick={manage} />
     </>
   );
 }
