@@ -67,6 +67,15 @@ test('Shift+click selects the rows between the clicks as they are drawn, and a s
   await page.keyboard.press('Escape');
 });
 
+test('the row of the open chat counts the matches that can be stepped through', async () => {
+  const { page } = desktop;
+  await row(0).click();
+  await page.keyboard.press('ControlOrMeta+f');
+  await page.getByRole('searchbox').fill('paid items');
+  await row(0).getByText('2', { exact: true }).waitFor();
+  await page.keyboard.press('Escape');
+});
+
 test('a row is dragged into a folder without being opened', async () => {
   const { page } = desktop;
   await button(page.getByRole('group', { name: 'Group by' }), 'Folder').click();

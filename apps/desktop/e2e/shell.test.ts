@@ -46,7 +46,9 @@ test('the keyboard reaches the projects; a deleted project leaves its chats', as
   await page.keyboard.press('Control+1');
   await page.keyboard.press('Home');
   await page.keyboard.press('Enter');
-  await button('New project').first().click();
+  await button('New project').first().waitFor();
+  await entry('Projects').click({ button: 'right' });
+  await item('Add project').click();
   await enterName('Garden');
   await row('Garden').click({ button: 'right' });
   await item('New chat').click();

@@ -12,6 +12,8 @@ export const shortcutsDialogOpenAtom = atom(false);
 
 /** Opens the wizard of connections. Without a slug, "edit" and "reauth" mean the one that new chats use. */
 export const connectionWizardAtom = atom<{ kind: 'add' | 'edit' | 'reauth'; slug?: string } | null>(null);
+/** Asks for a project's name: without a project, that of a new one. */
+export const projectNamingAtom = atom<{ project?: { slug: string; name: string } } | null>(null);
 export const newLabelAtom = atom<{ parentId?: string } | null>(null);
 
 /** Set to add a workspace, or to give a remote one whose server is gone a new address. */

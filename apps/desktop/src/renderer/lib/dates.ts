@@ -7,6 +7,15 @@ const DAY_MS = 86_400_000;
 /** Groups sessions by local day; the text is stable, since it names a collapsed group in the store. */
 export const dayKey = (time = 0): string => new Date(startOfDay(time)).toISOString();
 
+const dateFormats = new Map<string, Intl.DateTimeFormat>();
+
+/** Making a format takes a hundred times as long as using it. */
+function dateFormat(locale: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const key = JSON.stringify([locale, options, new Date().getTimezoneOffset()]);
+  if (!dateFormats.has(key)) dateFormats.set(key, new Intl.DateTimeFormat(locale, options));
+  return dateFormats.get(key)!;
+}
+
 /** "Today", "Yesterday", a weekday of the last days, else the date. */
 export function formatDay(time: number, language: string, now = Date.now()): string {
   const locale = getDateLocale(language);
@@ -14,10 +23,10 @@ export function formatDay(time: number, language: string, now = Date.now()): str
   const asHeading = (text: string) => text.charAt(0).toLocaleUpperCase(locale) + text.slice(1);
   const days = Math.round((startOfDay(now) - startOfDay(time)) / DAY_MS);
   if (days < 2) return asHeading(new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(-days, 'day'));
-  if (days < 7) return asHeading(new Intl.DateTimeFormat(locale, { weekday: 'long' }).format(time));
+  if (days < 7) return asHeading(dateFormat(locale, { weekday: 'long' }).format(time));
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
   const year = isThisYear ? {} : ({ year: 'numeric' } as const);
-  return new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'long', ...year }).format(time);
+  return dateFormat(locale, { day: 'numeric', month: 'long', ...year }).format(time);
 }
 
 const UNITS: readonly [key: string, seconds: number][] = [

@@ -27,7 +27,7 @@ import { useFollowUps } from './follow-ups/use-follow-ups.ts';
 import { EmptyStateHint } from './messages/EmptyStateHint.tsx';
 import { LoadState } from './messages/LoadState.tsx';
 import { MatchStepper } from './search/MatchStepper.tsx';
-import { useChatSearch } from './search/use-chat-search.ts';
+import { useChatSearch, useReportedMatches } from './search/use-chat-search.ts';
 import { SelectionBar } from './sharing/SelectionBar.tsx';
 import { useTurnSelection } from './sharing/use-turn-selection.ts';
 import { Transcript } from './Transcript.tsx';
@@ -108,6 +108,7 @@ function useChat({ session: given, compactMode, onSendMessage, onContentHeightCh
   const selection = useTurnSelection(session, turns);
   const view = useTurnWindow({ sessionId: id, turns, isFocusedPanel, isHeld: Boolean(query || selection.selected) });
   const search = useChatSearch(turns, query, view);
+  useReportedMatches(id, search.count);
   const followUps = useFollowUps(session, turns, view);
   const { submit, stop } = useChatSending(session, view.scrollToEnd, onSendMessage);
   const isEscapeArmed = useEscapeInterrupt(isProcessing && isFocusedPanel, stop);

@@ -53,9 +53,17 @@ export function iconOfSetting(value: unknown): ResolvedEntityIcon | undefined {
   return isIconUrl(value) ? { kind: 'file', value, colorable: false } : undefined;
 }
 
-export function iconOfFile({ path, content, rawSvg }: IconFile, color?: string): ResolvedEntityIcon {
+/** The rows of a list all draw the same few files. */
+const lastDrawn = new WeakMap<IconFile, { color: string; icon: ResolvedEntityIcon }>();
+
+export function iconOfFile(file: IconFile, color?: string): ResolvedEntityIcon {
+  const known = lastDrawn.get(file);
+  if (known && known.color === color) return known.icon;
+  const { path, content, rawSvg } = file;
   const value = isSvgPath(path) ? svgToThemedDataUrl(content, color) : content;
-  return { kind: 'file', value, colorable: rawSvg !== undefined, ...(rawSvg && { rawSvg }) };
+  const icon: ResolvedEntityIcon = { kind: 'file', value, colorable: rawSvg !== undefined, ...(rawSvg && { rawSvg }) };
+  if (color) lastDrawn.set(file, { color, icon });
+  return icon;
 }
 
 /** The files that could be the icon, the best first. */

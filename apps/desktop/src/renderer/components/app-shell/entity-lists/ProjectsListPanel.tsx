@@ -2,17 +2,16 @@ import type { LoadedProject } from '@velto/shared/projects/types';
 import { StyledDropdownMenuSeparator } from '@velto/ui';
 import { useStore } from 'jotai';
 import { FolderKanban, MessagesSquare, Pencil, Plus, Trash2 } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { createEntitySelection } from '../../../atoms/entity-selection.ts';
-import { projectDeletionAtom, scopedProjectIdAtom } from '../../../atoms/shell.ts';
+import { projectDeletionAtom, projectNamingAtom, scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useProjectFolders, useProjects } from '../../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { EntityPanel } from '../../entities/EntityPanel.tsx';
 import type { FolderStore } from '../../entities/use-entity-folder-groups.tsx';
-import { NameDialog } from '../dialogs/NameDialog.tsx';
 import type { NavigatorProps } from '../screens/navigators.tsx';
 import { hasPage } from '../screens/pages.tsx';
 import { AddButton, ListPlaceholder } from './list-parts.tsx';
@@ -41,33 +40,13 @@ function useProjectFolderStore(workspaceId: string, projects: readonly LoadedPro
   };
 }
 
-/** Without a project, for a new one. */
-function ProjectNameDialog({ project, onClose }: { project?: LoadedProject; onClose: () => void }) {
-  const { t } = useTranslation();
-  const { activeWorkspaceId } = useAppShellContext();
-  const save = (name: string) =>
-    project
-      ? desktopApi().updateProject(activeWorkspaceId, project.config.slug, { name })
-      : desktopApi().createProject(activeWorkspaceId, { name });
-  return (
-    <NameDialog
-      title={t(project ? 'common.rename' : 'projectsList.createDialogTitle')}
-      confirmLabel={t(project ? 'common.save' : 'projectsList.createButton')}
-      initialValue={project?.config.name}
-      onSave={save}
-      onClose={onClose}
-    />
-  );
-}
-
 export function ProjectsListPanel({ state: { details } }: NavigatorProps<'projects'>) {
   const { t } = useTranslation();
   const store = useStore();
   const { activeWorkspaceId } = useAppShellContext();
   const { projects, ...load } = useProjects(activeWorkspaceId);
   const folderStore = useProjectFolderStore(activeWorkspaceId, projects);
-  const [naming, setNaming] = useState<{ project?: LoadedProject }>();
-  const add = { addLabel: t('projectsList.createDialogTitle'), onAdd: () => setNaming({}) };
+  const add = { addLabel: t('projectsList.createDialogTitle'), onAdd: () => store.set(projectNamingAtom, {}) };
   const showChats = ({ config }: LoadedProject) => {
     store.set(scopedProjectIdAtom, config.id);
     navigate(routes.view.allSessions(), { skipAutoSelect: true });
@@ -87,7 +66,7 @@ export function ProjectsListPanel({ state: { details } }: NavigatorProps<'projec
             onClick={() => navigate(routes.action.newSession({ project: id }))}
           />
           <MenuEntry icon={MessagesSquare} label={t('projectsList.showChats')} onClick={() => showChats(project)} />
-          <MenuEntry icon={Pencil} label={t('common.rename')} onClick={() => setNaming({ project })} />
+          <MenuEntry icon={Pencil} label={t('common.rename')} onClick={() => store.set(projectNamingAtom, { project: { slug, name } })} />
           <StyledDropdownMenuSeparator />
           <MenuEntry
             icon={Trash2}
@@ -100,7 +79,6 @@ export function ProjectsListPanel({ state: { details } }: NavigatorProps<'projec
     };
   };
   return (
-    <>
       <EntityPanel
         searchable
         items={projects}
@@ -126,7 +104,5 @@ export function ProjectsListPanel({ state: { details } }: NavigatorProps<'projec
           />
         }
       />
-      {naming && <ProjectNameDialog {...naming} onClose={() => setNaming(undefined)} />}
-    </>
   );
 }

@@ -14,26 +14,20 @@ export type ContentHits = ReadonlyMap<string, ContentSearchResult>;
 
 const NOT_ASCII = /[^ -~]/;
 
-function holdsInOrder(text: string, letters: string): boolean {
-  let from = 0;
-  for (const letter of letters) if ((from = text.indexOf(letter, from) + 1) === 0) return false;
-  return true;
+/** Finds the letters of a word in their order, whatever stands between them. */
+function patternOf(word: string): RegExp {
+  const letters = word.match(/[a-z\d]/gi) ?? [];
+  return new RegExp(`^${letters.map((letter) => `[^${letter}]*${letter}`).join('')}`, 'i');
 }
 
 /** Preparing a title for scoring is slow, and most can't match. Accents are left to the scoring, which ignores them. */
-function mayMatch(title: string, query: string): boolean {
-  if (NOT_ASCII.test(title) || NOT_ASCII.test(query)) return true;
-  const text = title.toLowerCase();
-  return query
-    .toLowerCase()
-    .split(' ')
-    .every((word) => holdsInOrder(text, word));
-}
-
-function scoreTitle(session: SessionMeta, query: string): number {
-  const title = getSessionTitle(session, '');
-  const score = mayMatch(title, query) ? (fuzzysort.single(query, title)?.score ?? 0) : 0;
-  return score < WEAKEST_TITLE_SCORE ? 0 : score;
+function createTitleScorer(query: string): (title: string) => number {
+  const patterns = NOT_ASCII.test(query) ? [] : query.split(' ').map(patternOf);
+  return (title) => {
+    if (!patterns.every((pattern) => pattern.test(title)) && !NOT_ASCII.test(title)) return 0;
+    const score = fuzzysort.single(query, title)?.score ?? 0;
+    return score < WEAKEST_TITLE_SCORE ? 0 : score;
+  };
 }
 
 /** Title matches first, then by matches in the content; what lies in the current view is never cut for the rest. */
@@ -43,11 +37,14 @@ export function rankSessions(
   hits: ContentHits,
   isInView: (session: SessionMeta) => boolean,
 ) {
-  const ranked = sessions
-    .map((session) => ({ session, score: scoreTitle(session, query), count: hits.get(session.id)?.matchCount ?? 0 }))
-    .filter(({ session, score }) => score > 0 || hits.has(session.id))
-    .toSorted((a, b) => b.score - a.score || b.count - a.count)
-    .map(({ session }) => session);
+  const scoreOf = createTitleScorer(query);
+  const found: { session: SessionMeta; score: number; count: number }[] = [];
+  for (const session of sessions) {
+    const score = scoreOf(getSessionTitle(session, ''));
+    const hit = hits.get(session.id);
+    if (score > 0 || hit) found.push({ session, score, count: hit?.matchCount ?? 0 });
+  }
+  const ranked = found.toSorted((a, b) => b.score - a.score || b.count - a.count).map(({ session }) => session);
   const matching = ranked.filter(isInView).slice(0, MAX_SEARCH_RESULTS);
   const others = ranked.filter((session) => !isInView(session)).slice(0, MAX_SEARCH_RESULTS - matching.length);
   return { matching, others, total: ranked.length };

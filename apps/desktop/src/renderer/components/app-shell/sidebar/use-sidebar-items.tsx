@@ -7,7 +7,7 @@ import { routes, type Route } from '../../../../shared/routes.ts';
 import { resolveSettingsScope, type SettingsScope } from '../../../../shared/settings-pages.ts';
 import { airOpenAtom } from '../../../atoms/air.ts';
 import { NEW_FLOW, unseenFinishedRunsAtom } from '../../../atoms/flows.ts';
-import { scopedProjectIdAtom, settingsScopeAtom } from '../../../atoms/shell.ts';
+import { projectNamingAtom, scopedProjectIdAtom, settingsScopeAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { hasCanvas } from '../../../lib/air-focus.ts';
@@ -39,7 +39,13 @@ function getCurrentPlaceId(state: NavigationState, scope: SettingsScope): string
 function usePlaceMenus(): Partial<Record<string, ReactNode>> {
   const { openAddSource, openAddSkill, openAddAutomation } = useAppShellContext();
   const { navigate } = useNavigation();
+  const askForName = useSetAtom(projectNamingAtom);
+  const addProject = () => {
+    navigate(routes.view.projects());
+    askForName({});
+  };
   return {
+    'nav:projects': <AddItem labelKey="sidebarMenu.addProject" onAdd={addProject} />,
     'nav:chats': <AllChatsMenu />,
     'nav:sources': openAddSource && <AddItem labelKey="sidebarMenu.addSource" onAdd={openAddSource} />,
     'nav:skills': openAddSkill && <AddItem labelKey="sidebarMenu.addSkill" onAdd={openAddSkill} />,

@@ -1,6 +1,8 @@
 import type { Turn } from '@velto/ui';
+import { useSetAtom } from 'jotai';
 import { useEffect, useMemo, useState } from 'react';
 import { useAction } from '../../../actions/registry.tsx';
+import { activeChatMatchAtom } from '../../../atoms/session-list.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { keepPainted } from '../marks/paint.ts';
 import { VisibleText } from '../marks/visible-text.ts';
@@ -21,6 +23,17 @@ const rangeOfMatch = (turn: Element | undefined, query: string, match: SearchMat
   rangesIn(turn, query)
     .slice(0, match.matchIndexInTurn + 1)
     .at(-1);
+
+/** Tells the chat's row in the list how many matches there are to step through. */
+export function useReportedMatches(sessionId: string, count: number): void {
+  const report = useSetAtom(activeChatMatchAtom);
+  useEffect(() => {
+    if (count === 0) return undefined;
+    const info = { sessionId, count };
+    report(info);
+    return () => report((latest) => (latest === info ? null : latest));
+  }, [sessionId, count, report]);
+}
 
 /** Marks what the session list searches for, and steps from match to match. An empty query is no search. */
 export function useChatSearch(turns: Turn[], query: string, view: TurnWindow) {

@@ -1,9 +1,11 @@
 import { findLabelById, parseLabelEntry } from '@velto/shared/labels/tree';
 import { cn } from '@velto/ui';
+import { useAtomValue } from 'jotai';
 import { CloudUpload, Flag, ShieldAlert } from 'lucide-react';
 import { memo, type MouseEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useProjectColorTreatment } from '../../../../atoms/appearance.ts';
+import { activeChatMatchAtom } from '../../../../atoms/session-list.ts';
 import type { SessionMeta } from '../../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../../lib/navigate.ts';
@@ -62,6 +64,12 @@ function SessionBadges({ sessionId, entries }: { sessionId: string; entries: str
   });
 }
 
+function MatchCount({ session, hit }: SessionItemProps) {
+  const own = useAtomValue(activeChatMatchAtom);
+  const count = own?.sessionId === session.id ? own.count : hit?.matchCount;
+  return count ? <EntityListBadge colorClass="bg-info/25 text-info-ink">{count}</EntityListBadge> : null;
+}
+
 function SessionProjectColorWrapper({ color, children }: { color: string; children: ReactNode }) {
   const isTinted = useProjectColorTreatment() === 'stripe-tint';
   return (
@@ -109,7 +117,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       titleSuffix={<StateMarks {...props} />}
       titleTrailing={age}
       badges={(preview || labels.length > 0) && secondLine}
-      trailing={hit && <EntityListBadge colorClass="bg-info/25 text-info-ink">{hit.matchCount}</EntityListBadge>}
+      trailing={query && (hit || isSelected) && <MatchCount session={session} hit={hit} />}
     />
   );
   return projectColor ? <SessionProjectColorWrapper color={projectColor}>{row}</SessionProjectColorWrapper> : row;

@@ -1,0 +1,26 @@
+import { useAtom } from 'jotai';
+import { useTranslation } from 'react-i18next';
+import { projectNamingAtom } from '../../../atoms/shell.ts';
+import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { desktopApi } from '../../../lib/desktop-api.ts';
+import { NameDialog } from './NameDialog.tsx';
+
+export function ProjectNameDialog() {
+  const { t } = useTranslation();
+  const { activeWorkspaceId } = useAppShellContext();
+  const [request, setRequest] = useAtom(projectNamingAtom);
+  const project = request?.project;
+  const save = (name: string) =>
+    project
+      ? desktopApi().updateProject(activeWorkspaceId, project.slug, { name })
+      : desktopApi().createProject(activeWorkspaceId, { name });
+  return (
+    <NameDialog
+      title={t(project ? 'common.rename' : 'projectsList.createDialogTitle')}
+      confirmLabel={t(project ? 'common.save' : 'projectsList.createButton')}
+      initialValue={project?.name}
+      onSave={save}
+      onClose={() => setRequest(null)}
+    />
+  );
+}
