@@ -125,6 +125,7 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
     <div ref={zoneRef} className="flex min-h-0 flex-1 flex-col">
       <EntityList
         {...folding}
+        reusesRows
         items={rows}
         groups={groups}
         getKey={getSessionId}

@@ -1,10 +1,11 @@
-import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual';
+import { defaultRangeExtractor, useVirtualizer, type Range, type VirtualItem } from '@tanstack/react-virtual';
 import { cn } from '@velto/ui';
-import { useCallback, useLayoutEffect, useMemo, useRef, type ComponentType, type ReactNode } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, type ComponentType, type ReactNode } from 'react';
 import { animateFold } from './fold-animation.ts';
 import { GroupHeader } from './group-header.tsx';
 import { ListMenu } from './list-menu.tsx';
 import type { EntityListProps, Line } from './list-model.ts';
+import { useRowSlots } from './use-row-slots.ts';
 
 const ESTIMATED_HEIGHTS = { header: 32, row: 54 };
 /** What is drawn before the list knows its size. */
@@ -34,7 +35,7 @@ function useLinesInView<Item>({ lines, list: { activeKey, scrollKey } }: ListLin
   // oxlint-disable-next-line react/incompatible-library -- its functions are called at each drawing, never remembered
   const view = useVirtualizer({
     count: lines.length,
-    overscan: 4,
+    overscan: 2,
     initialRect: FIRST_VIEW,
     rangeExtractor,
     getScrollElement: () => scroller.current,
@@ -45,6 +46,28 @@ function useLinesInView<Item>({ lines, list: { activeKey, scrollKey } }: ListLin
     if (scroller.current) scroller.current.scrollTop = 0;
   }, [scrollKey]);
   return [scroller, view] as const;
+}
+
+interface PlacedLineProps extends LineFrameProps {
+  place: VirtualItem;
+  measure: (element: Element | null) => void;
+}
+
+function PlacedLine({ line, place: { key, index, start }, measure, children }: PlacedLineProps) {
+  const element = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => measure(element.current), [key, measure]);
+  useEffect(() => () => measure(null), [measure]);
+  return (
+    <div
+      ref={element}
+      data-index={index}
+      data-row-of={line.kind === 'row' ? line.group?.key : undefined}
+      className="absolute inset-x-0 top-0 duration-0 ease-in-out group-data-folding/lines:transition-transform group-data-folding/lines:duration-200"
+      style={{ transform: `translateY(${start}px)` }}
+    >
+      {children}
+    </div>
+  );
 }
 
 /** The scrolling part of a list. */
@@ -63,23 +86,17 @@ export function ListLines<Item>(props: ListLinesProps<Item>) {
       <GroupHeader group={group} isCollapsed={isCollapsed} onToggle={onToggleCollapse && (() => toggle(group.key))} />
     );
   };
+  const inView = view.getVirtualItems().map((place) => ({ place, line: lines[place.index]! }));
+  const rowKeys = inView.filter(({ line }) => line.kind === 'row').map(({ line }) => line.key);
+  const slots = useRowSlots(lines, rowKeys, Boolean(list.reusesRows) && !Frame);
   const drawLines = (kind: Line<Item>['kind']) =>
-    view.getVirtualItems().map(({ key, index, start }) => {
-      const line = lines[index]!;
-      if (line.kind !== kind) return null;
-      return (
-        <div
-          key={key}
-          ref={view.measureElement}
-          data-index={index}
-          data-row-of={line.kind === 'row' ? line.group?.key : undefined}
-          className="absolute inset-x-0 top-0 duration-0 ease-in-out group-data-folding/lines:transition-transform group-data-folding/lines:duration-200"
-          style={{ transform: `translateY(${start}px)` }}
-        >
+    inView
+      .filter(({ line }) => line.kind === kind)
+      .map(({ place, line }) => (
+        <PlacedLine key={slots.get(line.key) ?? line.key} line={line} place={place} measure={view.measureElement}>
           {Frame ? <Frame line={line}>{draw(line)}</Frame> : draw(line)}
-        </div>
-      );
-    });
+        </PlacedLine>
+      ));
   return (
     <div
       ref={scroller}

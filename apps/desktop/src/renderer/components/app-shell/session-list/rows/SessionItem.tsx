@@ -101,7 +101,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   };
   const secondLine = (
     <>
-      {labels.length > 0 && <SessionBadges sessionId={id} entries={labels} />}
+      {labels.length > 0 && <SessionBadges key={id} sessionId={id} entries={labels} />}
       <span className="truncate">{highlightMatch(preview, query)}</span>
     </>
   );

@@ -45,7 +45,9 @@ function StatusPopover({ session, anchor, close }: { session: SessionMeta; ancho
 /** Its popover exists only while it is open: rows come and go by the hundred while the list scrolls. */
 export function SessionStatusIcon({ session }: { session: SessionMeta }) {
   const { t } = useTranslation();
-  const [anchor, setAnchor] = useState<Element>();
+  // The row may be given another session while the popover is open.
+  const [opened, setOpened] = useState<{ id: string; anchor: Element }>();
+  if (opened && opened.id !== session.id) setOpened(undefined);
   const labelOf = useStatusLabel();
   const status = getState(getSessionStatus(session), useSessionStatuses());
   return (
@@ -59,11 +61,11 @@ export function SessionStatusIcon({ session }: { session: SessionMeta }) {
         className="hover:bg-fill-3 -ml-0.5 grid size-5 place-items-center rounded-full"
         onMouseDown={keepPress}
         onContextMenu={keepPress}
-        onClick={({ currentTarget }: MouseEvent) => setAnchor(currentTarget)}
+        onClick={({ currentTarget }: MouseEvent) => setOpened({ id: session.id, anchor: currentTarget })}
       >
-        {session.isProcessing ? <Spinner className="text-accent" /> : <StatusMark status={status} />}
+        {session.isProcessing ? <Spinner className="text-accent" /> : <StatusMark key={status?.id} status={status} />}
       </span>
-      {anchor && <StatusPopover session={session} anchor={anchor} close={() => setAnchor(undefined)} />}
+      {opened && <StatusPopover session={session} anchor={opened.anchor} close={() => setOpened(undefined)} />}
     </>
   );
 }
