@@ -25,6 +25,9 @@ const SCROLL_TO_END = `(async () => {
   return frames.sort((a, b) => a - b);
 })()`;
 
+const LABEL_SOME = `Promise.all(Array.from({ length: 50 }, (_, age) =>
+  desktopAPI.sessionCommand('260101-used-' + age, { type: 'setLabels', labels: ['priority'] })))`;
+
 export default async function run(): Promise<string[]> {
   const home = makeTestHome();
   try {
@@ -96,5 +99,12 @@ async function measureAnswers(page: Page): Promise<string> {
   await page.keyboard.insertText('invoice');
   const shown = await page.waitForFunction(`document.querySelector('[role=option] mark') && performance.now()`);
   const search = Number(await shown.jsonValue()) - began;
-  return `with ${CHATS} chats: grouping ${group}, filtering ${filter}, first titles of a search ${search.toFixed(0)} ms (processor ${await processorMs()})`;
+  const titles = `${search.toFixed(0)} ms (processor ${await processorMs()})`;
+  await page.keyboard.press('Escape');
+  await page.evaluate(LABEL_SOME);
+  const labels = page.locator('[data-sidebar-item="nav:labels"]');
+  await labels.scrollIntoViewIfNeeded();
+  const entry = (await labels.boundingBox())!;
+  const label = await time(() => page.mouse.click(entry.x + 40, entry.y + 10));
+  return `with ${CHATS} chats: grouping ${group}, filtering ${filter}, a label ${label}, first titles of a search ${titles}`;
 }

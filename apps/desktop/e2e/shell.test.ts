@@ -59,6 +59,8 @@ test('the keyboard reaches the projects; a deleted project leaves its chats', as
   await page.getByText('This project has 1 chat.').waitFor();
   await button('Delete').click();
   await page.getByText('No projects yet').waitFor();
+  await entry('Automations').click();
+  await page.locator('[data-panel-role=content]').getByText('Let work start on a schedule').waitFor();
   await entry('All chats').click();
   await page.getByText('Planted.').last().waitFor();
 });

@@ -25,6 +25,8 @@ export const collapsedGroupsAtomFamily = atomFamily((scope: string) =>
 /** The text of the list's search; null while the search is closed. */
 export const sessionSearchTextAtom = atom<string | null>(null);
 
+export const isSessionSearchOpenAtom = atom((get) => get(sessionSearchTextAtom) !== null);
+
 /** What the open chat has found of that text. It counts what it can show, where the server counts in the file. */
 export const activeChatMatchAtom = atom<{ sessionId: string; count: number } | null>(null);
 

@@ -1,7 +1,5 @@
 import { cn, CHAT_LAYOUT, groupMessagesByTurn } from '@velto/ui';
-import { useAtomValue } from 'jotai';
 import {
-  useDeferredValue,
   useEffect,
   useImperativeHandle,
   useMemo,
@@ -12,10 +10,9 @@ import {
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
-import { sessionSearchTextAtom } from '../../atoms/session-list.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
-import { MIN_QUERY_LENGTH } from '../app-shell/session-list/use-session-search.ts';
+import { useSettledQuery } from '../app-shell/session-list/use-session-search.ts';
 import { FlowRunChips } from '../flows/runs/FlowRunChips.tsx';
 import { ActivityOverlay } from './activity/ActivityOverlay.tsx';
 import { ActiveOptionBadges } from './badges/ActiveOptionBadges.tsx';
@@ -103,8 +100,8 @@ function useChat({ session: given, compactMode, onSendMessage, onContentHeightCh
     () => groupMessagesByTurn(messages, { isSessionProcessing: isProcessing }),
     [messages, isProcessing],
   );
-  const searchText = useDeferredValue(useAtomValue(sessionSearchTextAtom)?.trim() ?? '');
-  const query = isFocusedPanel && !compactMode && searchText.length >= MIN_QUERY_LENGTH ? searchText : '';
+  const searchText = useSettledQuery();
+  const query = isFocusedPanel && !compactMode ? searchText : '';
   const selection = useTurnSelection(session, turns);
   const view = useTurnWindow({ sessionId: id, turns, isFocusedPanel, isHeld: Boolean(query || selection.selected) });
   const search = useChatSearch(turns, query, view);

@@ -9,6 +9,10 @@ const HINT_KEYS: Partial<Record<NavigatorType, string>> = {
   sources: 'sourcesList.emptyDescription',
   skills: 'skillsList.emptyDescription',
   projects: 'projectsList.emptyDescription',
+  colleagues: 'colleagues.emptyDescription',
+  automations: 'automations.emptyDescription',
+  flows: 'flows.emptyDescription',
+  terminals: 'terminal.emptyDescription',
 };
 
 /** Beside a list that has no page to show; without a navigator, for a route that leads nowhere. */

@@ -1,11 +1,11 @@
 import { findLabelById } from '@velto/shared/labels/tree';
 import { DropdownMenuRadioGroup, IconButton, StyledDropdownMenuRadioItem } from '@velto/ui';
-import { useAtom, useAtomValue } from 'jotai';
+import { useAtomValue, useSetAtom } from 'jotai';
 import { FolderPlus, Search } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { SessionFilter } from '../../../../shared/navigation-state.ts';
 import { useHotkeyLabel } from '../../../actions/registry.tsx';
-import { sessionSearchTextAtom } from '../../../atoms/session-list.ts';
+import { isSessionSearchOpenAtom, sessionSearchTextAtom } from '../../../atoms/session-list.ts';
 import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useViews } from '../../../hooks/use-workspace-entities.ts';
@@ -55,7 +55,8 @@ function useViewTitle(filter: SessionFilter, views: SessionView[]): string {
 export function SessionsNavigator({ filter }: { filter: SessionFilter }) {
   const { t } = useTranslation();
   const { isCompactMode } = useAppShellContext();
-  const [searchText, setSearchText] = useAtom(sessionSearchTextAtom);
+  const isSearchOpen = useAtomValue(isSessionSearchOpenAtom);
+  const setSearchText = useSetAtom(sessionSearchTextAtom);
   const { general, byStatus } = useSessionViews();
   const views = [...general, ...byStatus];
   const title = useViewTitle(filter, views);
@@ -64,7 +65,6 @@ export function SessionsNavigator({ filter }: { filter: SessionFilter }) {
   const folders = useSessionFolderEditing();
   const hotkey = useHotkeyLabel('app.search') ?? undefined;
   const Filter = isCompactMode ? CompactSessionListFilter : SessionFilterMenu;
-  const isSearchOpen = searchText !== null;
   return (
     <section aria-label={title} className="flex h-full flex-col">
       <header className="border-line flex h-[42px] shrink-0 items-center gap-0.5 border-b pr-2 pl-4.5">

@@ -15,17 +15,26 @@ export type ContentHits = ReadonlyMap<string, ContentSearchResult>;
 const NOT_ASCII = /[^ -~]/;
 
 /** Finds the letters of a word in their order, whatever stands between them. */
-function patternOf(word: string): RegExp {
+function patternOf(word: string): string {
   const letters = word.match(/[a-z\d]/gi) ?? [];
-  return new RegExp(`^${letters.map((letter) => `[^${letter}]*${letter}`).join('')}`, 'i');
+  return letters.map((letter) => `[^${letter}]*${letter}`).join('');
 }
 
-/** Preparing a title for scoring is slow, and most can't match. Accents are left to the scoring, which ignores them. */
-function createTitleScorer(query: string): (title: string) => number {
-  const patterns = NOT_ASCII.test(query) ? [] : query.split(' ').map(patternOf);
+/** Above every fuzzy score: best at the start of a word, and in a title that holds little else. */
+function scoreLiteral(title: string, query: string): number {
+  const place = title.toLowerCase().indexOf(query);
+  if (place < 0) return 0;
+  return (place === 0 || title[place - 1] === ' ' ? 2 : 1) + query.length / title.length;
+}
+
+/** Fuzzy scoring is slow, and most titles can't match. Accents are left to it, since it ignores them. */
+function createTitleScorer(text: string): (title: string) => number {
+  const query = text.toLowerCase();
+  const words = NOT_ASCII.test(query) ? [] : query.split(' ');
+  const mayMatch = new RegExp(`^${words.map((word) => `(?=${patternOf(word)})`).join('')}`, 'i');
   return (title) => {
-    if (!patterns.every((pattern) => pattern.test(title)) && !NOT_ASCII.test(title)) return 0;
-    const score = fuzzysort.single(query, title)?.score ?? 0;
+    if (!mayMatch.test(title) && !NOT_ASCII.test(title)) return 0;
+    const score = scoreLiteral(title, query) || (fuzzysort.single(query, title)?.score ?? 0);
     return score < WEAKEST_TITLE_SCORE ? 0 : score;
   };
 }

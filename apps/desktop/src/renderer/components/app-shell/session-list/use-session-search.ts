@@ -1,4 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useStore } from 'jotai';
+import { startTransition, useEffect, useState } from 'react';
+import { sessionSearchTextAtom } from '../../../atoms/session-list.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { searchLog } from '../../../lib/diagnostics/logger.ts';
 import type { ContentHits } from './session-ranking.ts';
@@ -7,6 +9,8 @@ export const MIN_QUERY_LENGTH = 2;
 const SEARCH_DELAY_MS = 100;
 const MISSING_TOOL = /SearchUnavailableError|ripgrep/;
 const NO_HITS: ContentHits = new Map();
+
+const toQuery = (text: string) => (text.length >= MIN_QUERY_LENGTH ? text.trim() : '');
 
 async function searchContent(workspaceId: string, query: string, searchId: string) {
   const start = performance.now();
@@ -26,9 +30,30 @@ async function searchContent(workspaceId: string, query: string, searchId: strin
   }
 }
 
+/** The search for the open chat, which follows after a pause: the list answers first, and no key makes the chat jump. */
+export function useSettledQuery(): string {
+  const store = useStore();
+  const [settled, setSettled] = useState('');
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const follow = () => {
+      const query = toQuery(store.get(sessionSearchTextAtom)?.trim() ?? '');
+      clearTimeout(timer);
+      timer = setTimeout(() => startTransition(() => setSettled(query)), query ? SEARCH_DELAY_MS : 0);
+    };
+    const stop = store.sub(sessionSearchTextAtom, follow);
+    follow();
+    return () => {
+      stop();
+      clearTimeout(timer);
+    };
+  }, [store]);
+  return settled;
+}
+
 /** What was said is searched on the server after a pause in typing. `query` is empty while the text is too short. */
 export function useSessionSearch(workspaceId: string, text: string) {
-  const query = text.length >= MIN_QUERY_LENGTH ? text.trim() : '';
+  const query = toQuery(text);
   const [found, setFound] = useState<Awaited<ReturnType<typeof searchContent>>>();
   useEffect(() => {
     if (!query) return undefined;

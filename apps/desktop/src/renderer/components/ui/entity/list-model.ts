@@ -59,9 +59,11 @@ export function toLines<Item>({ items = [], groups = [], getKey, collapsedGroups
   const rowsOf = (members: readonly Item[], group?: EntityListGroup<Item>) =>
     members.map((item, index): Line<Item> => ({ kind: 'row', key: getKey(item), group, item, index }));
   if (groups.length === 0) return rowsOf(items);
-  return groups.flatMap((group) => {
+  const parts = groups.map((group) => {
     const isCollapsed = Boolean(group.collapsible && collapsedGroups?.has(group.key));
     const header: Line<Item> = { kind: 'header', key: `group:${group.key}`, group, isCollapsed };
     return isCollapsed ? [header] : [header, ...rowsOf(group.items, group)];
   });
+  // Faster than `flatMap`, which takes the rows one by one.
+  return ([] as Line<Item>[]).concat(...parts);
 }
