@@ -69,10 +69,10 @@ test('Shift+click selects the rows between the clicks as they are drawn, and a s
 
 test('the row of the open chat counts the matches that can be stepped through', async () => {
   const { page } = desktop;
-  await row(0).click();
+  await row(4).click();
   await page.keyboard.press('ControlOrMeta+f');
   await page.getByRole('searchbox').fill('paid items');
-  await row(0).getByText('2', { exact: true }).waitFor();
+  await row(4).getByText('2', { exact: true }).waitFor();
   await page.keyboard.press('Escape');
 });
 

@@ -244,6 +244,8 @@ export class Connection {
   #socketFailed(detail: string | undefined): void {
     // After the acceptance the close tells, and an error that is known already says more.
     if (this.#connected || this.#connectError) return;
+    // Closing a socket that is still opening counts as an error too.
+    if (this.#reconnectAtClose) return;
     const message = detail ? `WebSocket error: ${detail}` : 'WebSocket error during connection setup';
     this.#connectError = new ConnectionError(message, 'WS_ERROR');
     this.state.publish({ status: 'failed', attempt: this.#backoff.attempt, lastError: this.#connectError.toState() });

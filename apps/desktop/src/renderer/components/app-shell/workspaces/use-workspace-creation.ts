@@ -41,7 +41,7 @@ export function useWorkspaceCreation() {
     const done = i18n.t('toast.workspaceReconnected');
     await replaceRemoteServer(workspaceId, server);
     if (workspaceId !== activeWorkspaceId) return withToastAfterReload(done, () => onSelectWorkspace(workspaceId));
-    await desktopApi().reconnectTransport();
+    // Storing the address has begun a new connection already.
     await waitForTransportConnected(desktopApi());
     await onRefreshWorkspaces();
     toast.success(done);
