@@ -103,7 +103,7 @@ async function measureAnswers(page: Page): Promise<string> {
   await page.keyboard.press('Escape');
   await page.evaluate(LABEL_SOME);
   const labels = page.locator('[data-sidebar-item="nav:labels"]');
-  await labels.scrollIntoViewIfNeeded();
+  await labels.hover();
   const entry = (await labels.boundingBox())!;
   const label = await time(() => page.mouse.click(entry.x + 40, entry.y + 10));
   return `with ${CHATS} chats: grouping ${group}, filtering ${filter}, a label ${label}, first titles of a search ${titles}`;

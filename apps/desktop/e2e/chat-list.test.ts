@@ -69,11 +69,12 @@ test('Shift+click selects the rows between the clicks as they are drawn, and a s
 
 test('the row of the open chat counts the matches that can be stepped through', async () => {
   const { page } = desktop;
-  await row(4).click();
   await page.keyboard.press('ControlOrMeta+f');
   await page.getByRole('searchbox').fill('paid items');
-  await row(4).getByText('2', { exact: true }).waitFor();
-  await page.keyboard.press('Escape');
+  // Four answers hold the words, each of them twice.
+  await row(3).getByText('4', { exact: true }).click();
+  await row(3).getByText('8', { exact: true }).waitFor();
+  await page.getByRole('searchbox').press('Escape');
 });
 
 test('a row is dragged into a folder without being opened', async () => {

@@ -42,34 +42,33 @@ function useCursor() {
 }
 
 /** No batch action may reach a row that was filtered out, folded away or deleted elsewhere. */
-function useListedOnly({ state, setState }: SelectionStore, indexById: ReadonlyMap<string, number>): void {
+function useListedOnly({ state, setState }: SelectionStore, ids: readonly string[]): void {
+  const isMulti = select.isMultiSelectActive(state);
+  // Hashing the ids of a long list is slow, so it waits until several rows are selected.
+  const listed = useMemo(() => (isMulti ? new Set(ids) : undefined), [isMulti, ids]);
   useEffect(() => {
-    if (!select.isMultiSelectActive(state)) return;
-    const gone = [...state.selectedIds].filter((id) => !indexById.has(id));
+    const gone = listed ? [...state.selectedIds].filter((id) => !listed.has(id)) : [];
     if (gone.length > 0) setState((latest) => select.removeFromSelection(latest, gone));
-  }, [state, setState, indexById]);
+  }, [state, setState, listed]);
 }
 
 function useListedItems<Item>({ items: all, getId, search }: UseEntityListInteractionsOptions<Item>) {
   const { query = '', fn } = search ?? {};
   return useMemo(() => {
     const items = fn && query.trim() ? all.filter((item) => fn(item, query)) : all;
-    const ids = items.map((item) => getId(item));
-    const indexById = new Map<string, number>();
-    ids.forEach((id, index) => indexById.set(id, index));
-    return { items, ids, indexById };
+    return { items, ids: items.map((item) => getId(item)) };
   }, [all, getId, fn, query]);
 }
 
 /** Search, keyboard and selection of one list; the result is spread onto the list, its rows and its search field. */
 export function useEntityListInteractions<Item>(options: UseEntityListInteractionsOptions<Item>) {
   const { getId, keyboard = {}, multiSelect = false, selectedIdOverride, onPress } = options;
-  const { items, ids, indexById } = useListedItems(options);
+  const { items, ids } = useListedItems(options);
   const [ownState, setOwnState] = useState(select.createInitialState);
   const store = options.selectionStore ?? { state: ownState, setState: setOwnState };
   const { state, setState } = store;
   const isMulti = multiSelect && select.isMultiSelectActive(state);
-  useListedOnly(store, indexById);
+  useListedOnly(store, ids);
 
   const selection = {
     state,
@@ -110,8 +109,8 @@ export function useEntityListInteractions<Item>(options: UseEntityListInteractio
 
   const pressRow = useLatest((event: MouseEvent) => {
     const id = event.currentTarget.id.slice(ROW_ID_PREFIX.length);
-    const index = indexById.get(id);
-    if (index === undefined) return;
+    const index = ids.indexOf(id);
+    if (index < 0) return;
     if (event.button === 2) {
       if (isMulti && !state.selectedIds.has(id)) selection.toggle(id, index);
     } else if (multiSelect && (event.metaKey || event.ctrlKey || event.shiftKey)) {
@@ -128,7 +127,7 @@ export function useEntityListInteractions<Item>(options: UseEntityListInteractio
   });
   const onMouseDown = useCallback((event: MouseEvent) => pressRow()(event), [pressRow]);
 
-  const getRowProps = (item: Item, index = indexById.get(getId(item)) ?? -1) => {
+  const getRowProps = (item: Item, index = items.indexOf(item)) => {
     const id = getId(item);
     const ownChoice = multiSelect ? state.selected : ids[roving.activeIndex];
     const isSelected = id === (selectedIdOverride === undefined ? ownChoice : selectedIdOverride);
@@ -149,7 +148,7 @@ export function useEntityListInteractions<Item>(options: UseEntityListInteractio
 
   return {
     items,
-    indexById,
+    ids,
     listProps: {
       activeKey: ids[roving.activeIndex],
       containerProps: { role, 'aria-multiselectable': multiSelect },

@@ -1,13 +1,5 @@
 import { cn, CHAT_LAYOUT, groupMessagesByTurn } from '@velto/ui';
-import {
-  useEffect,
-  useImperativeHandle,
-  useMemo,
-  useRef,
-  type ComponentProps,
-  type ReactNode,
-  type Ref,
-} from 'react';
+import { useEffect, useImperativeHandle, useMemo, useRef, type ComponentProps, type ReactNode, type Ref } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';

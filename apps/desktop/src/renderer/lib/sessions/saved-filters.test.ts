@@ -8,7 +8,10 @@ afterEach(() => localStorage.clear());
 test.each([
   [{ flagged: { statuses: ['todo'], labels: [] } }, { flagged: { statuses: { todo: 'include' }, labels: {} } }],
   [{ flagged: { labels: { bug: 'exclude' } } }, { flagged: { labels: { bug: 'exclude' } } }],
-  [{ flagged: { labels: null }, archived: null }, { flagged: { labels: {} }, archived: {} }],
+  [
+    { flagged: { labels: null }, archived: null },
+    { flagged: { labels: {} }, archived: {} },
+  ],
   [null, {}],
 ])('reads the saved filters %j', (stored, filters) => {
   expect(toViewFilters(stored)).toEqual(filters);

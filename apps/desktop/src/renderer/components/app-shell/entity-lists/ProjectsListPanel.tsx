@@ -66,7 +66,11 @@ export function ProjectsListPanel({ state: { details } }: NavigatorProps<'projec
             onClick={() => navigate(routes.action.newSession({ project: id }))}
           />
           <MenuEntry icon={MessagesSquare} label={t('projectsList.showChats')} onClick={() => showChats(project)} />
-          <MenuEntry icon={Pencil} label={t('common.rename')} onClick={() => store.set(projectNamingAtom, { project: { slug, name } })} />
+          <MenuEntry
+            icon={Pencil}
+            label={t('common.rename')}
+            onClick={() => store.set(projectNamingAtom, { project: { slug, name } })}
+          />
           <StyledDropdownMenuSeparator />
           <MenuEntry
             icon={Trash2}
@@ -79,30 +83,30 @@ export function ProjectsListPanel({ state: { details } }: NavigatorProps<'projec
     };
   };
   return (
-      <EntityPanel
-        searchable
-        items={projects}
-        getId={getId}
-        getLabel={getName}
-        getSearchText={getSearchText}
-        searchPlaceholder={t('projectsList.searchPlaceholder')}
-        mapItem={mapItem}
-        selection={projectSelection}
-        selectedId={details?.projectSlug}
-        onItemClick={open}
-        folderStore={folderStore}
-        workspaceId={activeWorkspaceId}
-        containerProps={{ 'aria-label': t('sidebar.projects'), 'data-list-role': 'projects' }}
-        addSlot={<AddButton {...add} />}
-        emptyState={
-          <ListPlaceholder
-            {...add}
-            load={load}
-            icon={<FolderKanban />}
-            title={t('projectsList.empty')}
-            description={t('projectsList.emptyDescription')}
-          />
-        }
-      />
+    <EntityPanel
+      searchable
+      items={projects}
+      getId={getId}
+      getLabel={getName}
+      getSearchText={getSearchText}
+      searchPlaceholder={t('projectsList.searchPlaceholder')}
+      mapItem={mapItem}
+      selection={projectSelection}
+      selectedId={details?.projectSlug}
+      onItemClick={open}
+      folderStore={folderStore}
+      workspaceId={activeWorkspaceId}
+      containerProps={{ 'aria-label': t('sidebar.projects'), 'data-list-role': 'projects' }}
+      addSlot={<AddButton {...add} />}
+      emptyState={
+        <ListPlaceholder
+          {...add}
+          load={load}
+          icon={<FolderKanban />}
+          title={t('projectsList.empty')}
+          description={t('projectsList.emptyDescription')}
+        />
+      }
+    />
   );
 }

@@ -48,7 +48,7 @@ export function useSessionInteractions(rows: readonly SessionMeta[], viewKey: st
 
   const returnToOpenChat = useLatest(() => {
     if (store.get(isBatchRunningAtom)) return;
-    const index = list.indexById.get(openId ?? '') ?? -1;
+    const index = list.ids.indexOf(openId ?? '');
     store.set(stateAtom, openId ? singleSelect(openId, index) : createInitialState());
     list.keyboard.setActiveIndex(index);
   });
