@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { seedUsedHome } from '@velto/test-kit/used-home';
 import { expect, test } from 'vitest';
@@ -82,6 +82,20 @@ test('files are dragged into a folder together, and previewed in the order of th
   await button('Close').click();
 });
 
+test('a composer picks its attachment from the grouped files', async () => {
+  const { page } = desktop;
+  await button('Attach files').click();
+  await page.getByRole('menuitem', { name: 'From Files' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Group by' }).click();
+  await page.getByRole('menuitemradio', { name: 'Type' }).click();
+  await button('Document 3 items').click();
+  await button(/^c\.md/).waitFor({ state: 'detached' });
+  await button('Document 3 items').click();
+  await button(/^c\.md/).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.getByRole('main').getByText('c.md').waitFor();
+});
+
 test('a connector with a secret is added at the second try, works in a chat and leaves no secret', async () => {
   const { page } = desktop;
   await page.reload();
@@ -141,6 +155,19 @@ test('a text is saved however its field is left', async () => {
   await field('Details').fill('Water daily');
   await openSettings('House');
   await poll(() => stored('projects', 'garden')).toMatchObject({ description: 'Beans', details: 'Water daily' });
+  // A folder in the file's place makes saving fail, after the field has gone.
+  const config = join(root, 'projects', 'house', 'config.json');
+  const text = readFileSync(config);
+  await field('Description').fill('Red roof');
+  rmSync(config);
+  mkdirSync(config);
+  await openSettings('Garden');
+  await page.locator('[data-slot=toast]').getByText('Red roof').waitFor();
+  rmdirSync(config);
+  writeFileSync(config, text);
+  await button('Try again').click();
+  await poll(() => stored('projects', 'house').description).toBe('Red roof');
+  await openSettings('House');
   await field('Details').fill('Paint it');
   await page.close({ runBeforeUnload: true });
   await poll(() => stored('projects', 'house').details).toBe('Paint it');

@@ -1,17 +1,19 @@
 import type { LoadedSkill } from '@velto/shared/skills/types';
+import { useAtomValue } from 'jotai';
 import { Check, Minus, X } from 'lucide-react';
-import { useCallback } from 'react';
 import { useTranslation } from 'react-i18next';
+import { sessionMetaAtomFamily } from '../atoms/sessions.ts';
 import { READ_ONLY_SKILL, SkillMenu } from '../components/app-shell/entity-lists/ResourceMenus.tsx';
 import { useResourceActions } from '../components/app-shell/entity-lists/use-resource-actions.tsx';
 import { EditButton, EditPopover, getEditConfig } from '../components/edit-popover/EditPopover.tsx';
 import { SkillAvatar } from '../components/entities/avatars/SkillAvatar.tsx';
 import { Info_Page, Info_Section, Info_Table } from '../components/info/index.ts';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
+import { useAnswer } from '../hooks/use-answer.ts';
 import { useSkills } from '../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
+import { get, KEYS } from '../lib/storage.ts';
 import { MarkdownSection } from './MarkdownSection.tsx';
-import { useAnswer } from './use-answer.ts';
 
 const ORIGIN_KEYS = {
   project: 'skillInfo.sourceProject',
@@ -78,13 +80,18 @@ function PermissionModes() {
   );
 }
 
-export function SkillInfoPage({ skillSlug, workingDirectory }: { skillSlug: string; workingDirectory?: string }) {
+/** The list shows no project's skills, so a project's namesake must not take the place of the one clicked there. */
+async function findSkill(workspaceId: string, skillSlug: string, workingDirectory?: string) {
+  const findIn = async (folder?: string) =>
+    (await desktopApi().getSkills(workspaceId, folder)).find(({ slug }) => slug === skillSlug);
+  return (await findIn()) ?? (workingDirectory ? findIn(workingDirectory) : undefined);
+}
+
+export function SkillInfoPage({ skillSlug }: { skillSlug: string }) {
   const { t } = useTranslation();
   const { activeWorkspaceId } = useAppShellContext();
-  const find = useCallback(async () => {
-    const skills = await desktopApi().getSkills(activeWorkspaceId, workingDirectory);
-    return skills.find(({ slug }) => slug === skillSlug);
-  }, [activeWorkspaceId, workingDirectory, skillSlug]);
+  const lastChat = useAtomValue(sessionMetaAtomFamily(get(KEYS.lastSelectedSessionId, '', activeWorkspaceId)));
+  const find = () => findSkill(activeWorkspaceId, skillSlug, lastChat?.workingDirectory);
   // The pushed list only says when to look again: it lacks a project's skills, and may hold a namesake.
   const { value: skill, error, isLoading } = useAnswer(find, useSkills(activeWorkspaceId).skills);
   const { actionsOf, dialog } = useResourceActions('skill');

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { unpackFiles } from '@velto/shared/protocol/packed-files';
 import { atomicWriteFileSync } from '@velto/shared/utils/files';
 import type { RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
@@ -34,14 +35,15 @@ export function registerSessionFileHandlers(server: Pick<RpcServer, 'handle' | '
     });
   });
 
-  server.handle(RPC_CHANNELS.file.LIST_WORKSPACE_FILES, async (context, workspaceId) => {
+  server.handle(RPC_CHANNELS.file.LIST_WORKSPACE_FILES, async (context, workspaceId, options) => {
     const folders = sessions.getSessions(workspaceId ?? callerWorkspace(deps, context)).flatMap(({ id, name }) => {
       const folder = sessions.getSessionPath(id);
       return folder ? [{ folder, sessionId: id, sessionTitle: name }] : [];
     });
-    return listWorkspaceFiles(folders, (sessionId, error) =>
+    const packed = await listWorkspaceFiles(folders, (sessionId, error) =>
       logger.error(`Failed to scan session ${sessionId} for workspace files:`, error),
     );
+    return options?.packed ? packed : unpackFiles(packed);
   });
 
   server.handle(C.WATCH_FILES, ({ clientId }, sessionId) => {

@@ -2,7 +2,8 @@ import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import type { SessionFile, WorkspaceFile } from '@velto/shared/protocol/sessions';
+import type { PackedFiles } from '@velto/shared/protocol/packed-files';
+import type { SessionFile } from '@velto/shared/protocol/sessions';
 
 const isShown = ({ name }: Dirent): boolean => name !== 'session.jsonl' && !name.startsWith('.');
 
@@ -52,14 +53,14 @@ function statOf(path: string): Stats | undefined {
 }
 
 /**
- * The same files as entries of the workspace's list, the newest first. Read synchronously, in short stretches: each
+ * The same files for the workspace's list, folder by folder. Read synchronously, in short stretches: each
  * trip through the thread pool costs more than the call itself, and a workspace has thousands of folders.
  */
 export async function listWorkspaceFiles(
   sessions: readonly SessionFolder[],
   onUnreadable: (sessionId: string, error: unknown) => void,
-): Promise<WorkspaceFile[]> {
-  const files: WorkspaceFile[] = [];
+): Promise<PackedFiles[]> {
+  const found: PackedFiles[] = [];
   // The category is the first folder on the way down. The list grows while it is walked.
   const folders: (SessionFolder & { category?: string })[] = [...sessions];
   let pauseAt = performance.now() + STRETCH_MS;
@@ -78,10 +79,12 @@ export async function listWorkspaceFiles(
   for (const place of folders) {
     const { folder, sessionId, sessionTitle, category = 'other' } = place;
     const origin = category === 'attachments' ? 'upload' : 'generated';
+    const prefix = folder + sep;
+    const files: PackedFiles['files'] = [];
     if (performance.now() > pauseAt) await pause();
     for (const entry of entriesOf(place)) {
       const { name } = entry;
-      const path = folder + sep + name;
+      const path = prefix + name;
       if (entry.isDirectory()) {
         // The engine's own records, two for every chat, would crowd out what the user looks for.
         if (place.category || name !== 'meta')
@@ -89,10 +92,10 @@ export async function listWorkspaceFiles(
         continue;
       }
       const stats = name.endsWith('_thumb.png') ? undefined : statOf(path);
-      if (stats?.isFile())
-        files.push({ name, path, size: stats.size, mtime: stats.mtimeMs, sessionId, sessionTitle, origin, category });
+      if (stats?.isFile()) files.push([name, stats.size, stats.mtimeMs]);
       if (performance.now() > pauseAt) await pause();
     }
+    if (files.length > 0) found.push({ prefix, sessionId, sessionTitle, origin, category, files });
   }
-  return files.toSorted((a, b) => (b.mtime ?? 0) - (a.mtime ?? 0));
+  return found;
 }

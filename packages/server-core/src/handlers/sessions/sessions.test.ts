@@ -2,6 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { unpackFiles } from '@velto/shared/protocol/packed-files';
 import type {
   Session,
   SessionEvent,
@@ -76,6 +77,8 @@ it('lists the files of a session as a tree, and those of the workspace by what t
     ['out.txt', 'other', 'generated'],
     ['p.md', 'plans', 'generated'],
   ]);
+  expect(files.find(({ name }) => name === 'p.md')).toMatchObject({ path: join(folder, 'plans', 'p.md'), size: 1 });
+  expect(unpackFiles(files)).toEqual(files);
 });
 
 it('answers a message when it is accepted, and changes sessions only by commands it knows', async () => {

@@ -1,3 +1,4 @@
+import type { PackedFiles } from '../packed-files.ts';
 import type { DirectoryListingResult, FileSearchResult } from '../host.ts';
 import type { WorkspaceFile } from '../sessions.ts';
 
@@ -15,7 +16,7 @@ export interface FilesContract {
   'file:readPreviewDataUrl': (path: string, maxSize?: number) => string;
   'file:write': (path: string, content: string) => void;
   'file:generateThumbnail': (base64: string, mimeType: string) => string | null;
-  'file:listWorkspaceFiles': (workspaceId?: string) => WorkspaceFile[];
+  'file:listWorkspaceFiles': (workspaceId?: string, options?: { packed?: boolean }) => WorkspaceFile[] | PackedFiles[];
   'fs:listDirectory': (path: string) => DirectoryListingResult;
   'fs:search': (basePath: string, query: string) => FileSearchResult[];
   /** The text of an SVG, the data URL of any other image, or null. */

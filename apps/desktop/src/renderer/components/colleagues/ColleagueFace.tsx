@@ -2,7 +2,7 @@ import type { Colleague } from '@velto/shared/colleagues/types';
 import { isEmoji } from '@velto/shared/icons/constants';
 import { IconButton } from '@velto/ui';
 import { Camera, User } from 'lucide-react';
-import { useState } from 'react';
+import { useState, type ChangeEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useActiveWorkspace } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -23,12 +23,18 @@ function EmojiField({ colleague, save }: ColleagueFaceProps) {
   const field = useSavedField(colleague.icon ?? '', (icon) =>
     save(() => (!icon || isEmoji(icon) ? { icon } : undefined)),
   );
+  // A length would count code units, and cut a joined emoji in half.
+  const keepLastCharacter = (event: ChangeEvent<HTMLInputElement>) => {
+    const characters = [...new Intl.Segmenter().segment(event.target.value)];
+    if (characters.length > 1) event.target.value = characters.at(-1)!.segment;
+    field.onChange(event);
+  };
   return (
     <>
       <input
         {...field}
         aria-label={t('colleagues.icon')}
-        maxLength={4}
+        onChange={keepLastCharacter}
         className="peer bg-fill-2 size-14 rounded-full text-center text-[26px]"
       />
       {!field.value && <User className="text-faint pointer-events-none absolute inset-4 size-6 peer-focus:hidden" />}

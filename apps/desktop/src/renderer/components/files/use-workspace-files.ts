@@ -1,3 +1,4 @@
+import { unpackFiles } from '@velto/shared/protocol/packed-files';
 import { useEffect } from 'react';
 import { entityListFamily } from '../../atoms/entity-list.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
@@ -6,7 +7,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 
 const fileLists = entityListFamily({
   name: 'workspace files',
-  load: (id) => desktopApi().listWorkspaceFiles(id),
+  load: async (id) => unpackFiles(await desktopApi().listWorkspaceFiles(id, { packed: true })),
   listen: (onChange, id) => desktopApi().onSessionEvent(({ type }) => type === 'complete' && onChange(id)),
 });
 
@@ -24,4 +25,10 @@ export function useWorkspaceFiles() {
   }, [activeWorkspaceId]);
   const [files, load] = useEntityList(fileLists, activeWorkspaceId);
   return { files, load };
+}
+
+/** Has the server list the files while the code that shows them is still on its way. */
+export function WorkspaceFilesPreload(): null {
+  useWorkspaceFiles();
+  return null;
 }

@@ -3,11 +3,27 @@ import { i18n } from '@velto/shared/i18n/instance';
 import { useCallback, useEffect, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react';
 import { useLatest } from '../../lib/use-latest.ts';
 import { toast } from '../ui/toaster.tsx';
+import { showFailure } from '../window/show-failure.ts';
 import { BEFORE_CLOSE } from '../window/use-window-close.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
 const LEAVING = [BEFORE_CLOSE, 'pagehide'];
+
+/** The field of this text is gone, so a toast keeps it until it is saved or the user gives it up. */
+function holdUnsaved(text: string, save: (text: string) => Promise<unknown>, error: unknown): void {
+  const retry = () => {
+    toast.dismiss(id);
+    save(text).catch((next: unknown) => holdUnsaved(text, save, next));
+  };
+  const copy = () => void navigator.clipboard.writeText(text).catch(showFailure);
+  const id = toast.error(i18n.t('toast.notSaved'), {
+    description: [describeFailure(error), text].filter(Boolean).join('\n\n'),
+    duration: 0,
+    action: { label: i18n.t('common.retry'), onClick: retry },
+    secondAction: { label: i18n.t('common.copy'), onClick: copy },
+  });
+}
 
 /**
  * The properties of a text field that is saved however it is left. `save` settles once `saved` is up to date; a text
@@ -16,26 +32,34 @@ const LEAVING = [BEFORE_CLOSE, 'pagehide'];
 export function useSavedField(saved: string, save: (text: string) => Promise<unknown>) {
   const [draft, setDraft] = useState<string>();
   const unsent = useRef<string>(undefined);
+  const lastSent = useRef<string>(undefined);
+  const isGone = useRef(false);
   const latestSave = useLatest(save);
 
   const commit = useCallback(async () => {
     const text = unsent.current;
     if (text === undefined) return;
     unsent.current = undefined;
+    lastSent.current = text;
     try {
       await latestSave()(text);
       setDraft((shown) => (shown === text && unsent.current === undefined ? undefined : shown));
     } catch (error) {
+      // A later text is on its way, and takes this one's place.
+      if (lastSent.current !== text) return;
+      if (isGone.current) return holdUnsaved(text, latestSave(), error);
       unsent.current ??= text;
       toast.error(i18n.t('toast.notSaved'), { description: describeFailure(error) });
     }
   }, [latestSave]);
 
   useEffect(() => {
+    isGone.current = false;
     const leave = () => void commit();
     for (const name of LEAVING) window.addEventListener(name, leave);
     return () => {
       for (const name of LEAVING) window.removeEventListener(name, leave);
+      isGone.current = true;
       // Rows open on the press, so the field is gone before it could lose the focus.
       leave();
     };

@@ -5,6 +5,11 @@ import { useTranslation } from 'react-i18next';
 
 type ToastType = 'plain' | 'success' | 'error' | 'warning' | 'info' | 'loading';
 
+interface ToastAction {
+  label: string;
+  onClick: () => void;
+}
+
 interface ToastOptions {
   /** A second toast with the same id takes the place of the first. */
   id?: string;
@@ -15,7 +20,9 @@ interface ToastOptions {
   onClose?: () => void;
   /** Only when the user sends it away, by its button or a swipe. */
   onDismiss?: () => void;
-  action?: { label: string; onClick: () => void };
+  action?: ToastAction;
+  /** Stands beside `action`. */
+  secondAction?: ToastAction;
 }
 
 const manager = Toast.createToastManager();
@@ -30,14 +37,14 @@ function noteRelease(id: string, { target }: React.PointerEvent): void {
 }
 
 function show(type: ToastType, title: string, options: ToastOptions = {}): string {
-  const { duration = type === 'loading' ? 0 : 5000, description, action, onClose, onDismiss } = options;
+  const { duration = type === 'loading' ? 0 : 5000, description, action, secondAction, onClose, onDismiss } = options;
   const id: string = manager.add({
     id: options.id,
     title,
     description,
     type,
     timeout: duration,
-    data: { onDismiss },
+    data: { onDismiss, secondAction },
     actionProps: action && { children: action.label, onClick: action.onClick },
     onClose: () => {
       if (releasedId === id) onDismiss?.();
@@ -67,6 +74,8 @@ const TINTS: Record<string, string> = {
   success: 'text-success-ink',
 };
 
+const ACTION = 'bg-fill-2 hover:bg-fill-3 h-6 rounded-sm px-2 text-sm font-medium';
+
 interface ToasterProps {
   /** On the canvas toasts are quieter, and stand in the one corner that its controls leave free. */
   onCanvas?: boolean;
@@ -74,7 +83,7 @@ interface ToasterProps {
 
 function ToastList({ onCanvas }: ToasterProps) {
   const { t } = useTranslation();
-  const { toasts } = Toast.useToastManager<Pick<ToastOptions, 'onDismiss'>>();
+  const { toasts } = Toast.useToastManager<Pick<ToastOptions, 'onDismiss' | 'secondAction'>>();
   return toasts.map((item) => (
     <Toast.Root
       key={item.id}
@@ -96,7 +105,14 @@ function ToastList({ onCanvas }: ToasterProps) {
         <Toast.Description className="text-muted mt-0.5 line-clamp-6 text-sm whitespace-pre-line" />
       </Toast.Content>
       {item.actionProps && (
-        <Toast.Action className="bg-fill-2 hover:bg-fill-3 mb-0.5 h-6 rounded-sm px-2 text-sm font-medium" />
+        <div className="mb-0.5 flex gap-1.5">
+          <Toast.Action className={ACTION} />
+          {item.data?.secondAction && (
+            <button type="button" className={ACTION} onClick={item.data.secondAction.onClick}>
+              {item.data.secondAction.label}
+            </button>
+          )}
+        </div>
       )}
       <Toast.Close
         onClick={() => item.data?.onDismiss?.()}

@@ -23,6 +23,23 @@ export function useFlowRunSubscription(workspaceId: string): void {
       }),
     [store, workspaceId],
   );
+  // The push that told of a run's end may have been lost with the connection.
+  useEffect(() => {
+    const readAgain = async (known: FlowRunSnapshotDto) => {
+      const { slug, runId } = known;
+      const snapshot = await desktopApi()
+        .getFlowRun(workspaceId, slug, runId)
+        .catch(() => null);
+      store.set(flowRunsAtom, (runs) => {
+        if (runs[runId] !== known) return runs;
+        const { [runId]: _stale, ...others } = runs;
+        return snapshot ? { ...others, [runId]: snapshot } : others;
+      });
+    };
+    return desktopApi().onReconnected(() => {
+      for (const run of Object.values(store.get(flowRunsAtom))) if (!hasFinished(run)) void readAgain(run);
+    });
+  }, [store, workspaceId]);
 }
 
 /** Tells once of each run that ends, and of each step that waits for a permission. */

@@ -3,7 +3,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import type { ProjectAsset } from '@velto/shared/projects/types';
 import { escapeToLine, IconButton, Spinner } from '@velto/ui';
 import { Trash2, Upload } from 'lucide-react';
-import { useCallback, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { confirmDeletion } from '../../components/app-shell/dialogs/confirm-deletion.ts';
 import { toBase64 } from '../../components/chat-input/index.ts';
@@ -13,9 +13,9 @@ import { Button } from '../../components/ui/button.tsx';
 import { toast } from '../../components/ui/toaster.tsx';
 import { showFailure } from '../../components/window/show-failure.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useAnswer } from '../../hooks/use-answer.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { formatDate, formatSize, joinFacts } from '../../lib/workspace-files.ts';
-import { useAnswer } from '../use-answer.ts';
 import type { ProjectTabProps } from './ProjectSettings.tsx';
 
 /** The content travels in one message, and a message that is too long ends the connection. */
@@ -60,7 +60,7 @@ function AssetRow({ asset, onRemove }: { asset: ProjectAsset; onRemove: () => vo
 export function ProjectAssets({ workspaceId, project }: ProjectTabProps) {
   const { t } = useTranslation();
   const { slug } = project.config;
-  const list = useCallback(() => desktopApi().listProjectAssets(workspaceId, slug), [workspaceId, slug]);
+  const list = () => desktopApi().listProjectAssets(workspaceId, slug);
   // Pushes hold no assets, but each brings a new record.
   const { value: assets, error, isLoading } = useAnswer(list, project);
   const [isUploading, setUploading] = useState(false);

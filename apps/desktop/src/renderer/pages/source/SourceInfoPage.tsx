@@ -1,4 +1,3 @@
-import { useCallback } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SourceMenu } from '../../components/app-shell/entity-lists/ResourceMenus.tsx';
 import { getBrowserSignIn } from '../../components/app-shell/entity-lists/source-sign-in.ts';
@@ -13,10 +12,10 @@ import {
   ToolsDataTable,
 } from '../../components/info/index.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useAnswer } from '../../hooks/use-answer.ts';
 import { useSources } from '../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { MarkdownSection } from '../MarkdownSection.tsx';
-import { useAnswer } from '../use-answer.ts';
 import { ConnectionSection, type SourceSectionProps } from './ConnectionSection.tsx';
 import {
   buildApiPermissionsData,
@@ -29,10 +28,10 @@ const NO_ROWS: never[] = [];
 
 function ToolsSection({ workspaceId, source: { config }, rules }: SourceSectionProps & { rules: unknown }) {
   const { t } = useTranslation();
-  const list = useCallback(async () => {
+  const list = async () => {
     const { success, tools = [], error } = await desktopApi().getSourceMcpTools(workspaceId, config.slug);
     return { rows: buildToolsData(tools), refusal: success ? undefined : error };
-  }, [workspaceId, config.slug]);
+  };
   // A listing connects, or starts a program: only what changes its answer repeats it.
   const version = JSON.stringify([config.mcp, config.isAuthenticated, config.connectionStatus, rules]);
   const { value, error, isLoading } = useAnswer(list, version);
@@ -47,10 +46,10 @@ function Access({ workspaceId, source }: SourceSectionProps) {
   const { t } = useTranslation();
   const { config, folderPath } = source;
   const isMcp = config.type === 'mcp';
-  const read = useCallback(async () => {
+  const read = async () => {
     const file = (await desktopApi().getSourcePermissions(workspaceId, config.slug)) ?? {};
     return isMcp ? buildMcpPermissionsData(file) : buildApiPermissionsData(file);
-  }, [workspaceId, config.slug, isMcp]);
+  };
   const { value: rules = NO_ROWS, error } = useAnswer(read, source);
   const edit = folderPath && (
     <EditPopover trigger={<EditButton />} {...getEditConfig('source-permissions', folderPath)} />

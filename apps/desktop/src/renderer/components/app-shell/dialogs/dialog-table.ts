@@ -15,12 +15,15 @@ import {
   shortcutsDialogOpenAtom,
   workspaceCreationAtom,
 } from '../../../atoms/shell.ts';
+import { WorkspaceFilesPreload } from '../../files/use-workspace-files.ts';
 import { lazyExport } from '../screens/lazy-export.ts';
 
 export interface ShellDialogRow {
   /** The dialog is mounted while this holds something. It reads the atom itself, and clears it to close. */
   request: Atom<unknown>;
   Dialog: ComponentType;
+  /** Mounted at once, to ask for what the dialog will show. */
+  Preload?: ComponentType;
 }
 
 function row<Name extends string>(
@@ -39,7 +42,10 @@ export const SHELL_DIALOGS: readonly ShellDialogRow[] = [
     'WorkspaceCreationHost',
     () => import('../../workspace-creation/WorkspaceCreationScreen.tsx'),
   ),
-  row(filesMediaOverlayAtom, 'FilesMediaOverlay', () => import('../../files/browser/FilesMediaOverlay.tsx')),
+  {
+    ...row(filesMediaOverlayAtom, 'FilesMediaOverlay', () => import('../../files/browser/FilesMediaOverlay.tsx')),
+    Preload: WorkspaceFilesPreload,
+  },
   row(addEntityAtom, 'AddEntityPopovers', () => import('./AddEntityPopovers.tsx')),
   row(newLabelAtom, 'NewLabelDialog', () => import('./NewLabelDialog.tsx')),
   row(shareManagerOpenAtom, 'ShareManagerDialog', () => import('./ShareManagerDialog.tsx')),

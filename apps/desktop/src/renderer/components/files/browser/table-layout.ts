@@ -1,6 +1,6 @@
 /* oxlint-disable velto-agent/no-localstorage -- the key of a stored layout has another form than those of lib/storage.ts */
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
-import { z } from 'zod';
+import { isRecord } from '@velto/shared/utils/is-record';
 import { byExtension, byOrigin, kindLabel, ownName } from '../../../lib/workspace-files.ts';
 
 export const COLUMNS = {
@@ -13,23 +13,46 @@ export const COLUMNS = {
 export type ColumnId = keyof typeof COLUMNS;
 
 const COLUMN_IDS = Object.keys(COLUMNS) as ColumnId[];
-const Id = z.enum(COLUMN_IDS);
-const LayoutSchema = z.object({
-  sorting: z.array(z.object({ id: Id, desc: z.boolean() })).catch([]),
-  columnVisibility: z.partialRecord(Id, z.boolean()).catch({}),
-  columnOrder: z.array(Id).catch([]),
-  columnSizing: z.partialRecord(Id, z.number().positive()).catch({}),
-});
-export type TableLayout = z.infer<typeof LayoutSchema>;
-type Sorting = TableLayout['sorting'];
 
-export const isColumnId = (id: unknown): id is ColumnId => Id.safeParse(id).success;
+type Sorting = { id: ColumnId; desc: boolean }[];
+
+export interface TableLayout {
+  sorting: Sorting;
+  columnVisibility: Partial<Record<ColumnId, boolean>>;
+  columnOrder: ColumnId[];
+  columnSizing: Partial<Record<ColumnId, number>>;
+}
+
+export const isColumnId = (id: unknown): id is ColumnId => COLUMN_IDS.includes(id as ColumnId);
+
+const isSort = (sort: unknown): sort is Sorting[number] =>
+  isRecord(sort) && isColumnId(sort.id) && typeof sort.desc === 'boolean';
+const isFlag = (value: unknown): value is boolean => typeof value === 'boolean';
+const isWidth = (value: unknown): value is number => typeof value === 'number' && value > 0;
+
+const listOf = <Item>(list: unknown, isItem: (item: unknown) => item is Item): Item[] =>
+  Array.isArray(list) ? list.filter(isItem) : [];
+
+function byColumn<Value>(record: unknown, isValue: (value: unknown) => value is Value) {
+  const entries = Object.entries(isRecord(record) ? record : {});
+  return Object.fromEntries(entries.filter(([, value]) => isValue(value))) as Partial<Record<ColumnId, Value>>;
+}
+
+/** By hand, since loading a schema library for this would delay the first screen. */
+function toLayout(stored: Record<string, unknown>): TableLayout {
+  return {
+    sorting: listOf(stored.sorting, isSort),
+    columnVisibility: byColumn(stored.columnVisibility, isFlag),
+    columnOrder: listOf(stored.columnOrder, isColumnId),
+    columnSizing: byColumn(stored.columnSizing, isWidth),
+  };
+}
 
 export function readLayout(storageKey: string): TableLayout {
   try {
-    return LayoutSchema.parse(JSON.parse(localStorage.getItem(`velto.filesTable.${storageKey}`) ?? '{}'));
+    return toLayout(JSON.parse(localStorage.getItem(`velto.filesTable.${storageKey}`) ?? '{}'));
   } catch {
-    return { sorting: [], columnVisibility: {}, columnOrder: [], columnSizing: {} };
+    return toLayout({});
   }
 }
 

@@ -1,5 +1,5 @@
 import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
-import { useAtomValue, useStore } from 'jotai';
+import { useAtomValue } from 'jotai';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { flowRunsAtom } from '../../../atoms/flows.ts';
@@ -14,19 +14,10 @@ export type RunControl = 'pauseFlow' | 'resumeFlow' | 'stopFlow';
 /** The pushed snapshot of a run, else the stored one. */
 export function useFlowRun(workspaceId: string, slug: string, runId: string) {
   const { t } = useTranslation();
-  const store = useStore();
   const stored = useAnswer(() => desktopApi().getFlowRun(workspaceId, slug, runId));
   const run: FlowRunSnapshotDto | undefined = useAtomValue(flowRunsAtom)[runId] ?? stored.value ?? undefined;
   const { reload } = stored;
-  // The push that told of its end may have been lost with the connection.
-  useEffect(
-    () =>
-      desktopApi().onReconnected(() => {
-        store.set(flowRunsAtom, ({ [runId]: _stale, ...others }) => others);
-        reload();
-      }),
-    [store, runId, reload],
-  );
+  useEffect(() => desktopApi().onReconnected(reload), [reload]);
   // A control is confirmed by the next status, never by the answer to its call.
   const [pending, setPending] = useState<{ control: RunControl; status?: string }>();
   if (pending && pending.status !== run?.status) setPending(undefined);

@@ -1,0 +1,79 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { CATALOG_AUTOMATIONS } from '@velto/shared/catalog/built-in/automations';
+import { CATALOG_FLOWS } from '@velto/shared/catalog/built-in/flows';
+import { startOAuthMcpServer } from '@velto/test-kit/oauth-mcp-server';
+import { seedUsedHome } from '@velto/test-kit/used-home';
+import { afterAll, expect, test, vi } from 'vitest';
+import { fakeOpeners, openedIn, setUpDesktop } from './support/index.ts';
+
+let root: string;
+let workspaceId: string;
+const tracker = await startOAuthMcpServer();
+const desktop = setUpDesktop({
+  prepare(home) {
+    fakeOpeners(home);
+    ({ workspaceRoot: root, workspaceId } = seedUsedHome(home, { chats: 1, longChats: [] }));
+    const mcp = { transport: 'http', url: tracker.url, authType: 'oauth' };
+    const names = { id: 'tracker', slug: 'tracker', name: 'Tracker', provider: 'tracker' };
+    const tools = [{ ...names, tagline: 'Issues', category: 'Work', mcp }];
+    const entries = { skills: [], tools, automations: CATALOG_AUTOMATIONS, flows: CATALOG_FLOWS };
+    const catalog = { version: 1e6, updatedAt: '2026-01-01T00:00:00Z', ...entries };
+    writeFileSync(join(home.configDir, 'catalog.json'), JSON.stringify(catalog));
+  },
+});
+afterAll(() => tracker.close());
+
+const button = (name: string | RegExp) => desktop.page.getByRole('button', { name, exact: true }).first();
+const open = (name: string) => desktop.page.getByRole('navigation').getByRole('button', { name, exact: true }).click();
+const row = (name: string) => desktop.page.getByRole('option', { name });
+
+async function add(name: string): Promise<void> {
+  await button(`Add ${name}`).click();
+  await button('Add').click();
+  await button(`Added ${name}`)
+    .or(desktop.page.getByText(`Added ${name}`))
+    .first()
+    .waitFor();
+}
+
+test('a flow and an automation join their lists, and the catalog knows them afterwards', async () => {
+  const { page } = desktop;
+  await button(/^Experience level/).click();
+  await page.getByRole('menuitemradio', { name: 'Adds tasks' }).click();
+  await open('Flows');
+  await button('Select from catalog').click();
+  await add('Research report');
+  await row('Research report').waitFor();
+  await open('Automations');
+  await button('Add automation').click();
+  await page.getByRole('menuitem', { name: 'Select from catalog' }).click();
+  await add('Weekly review');
+  await row('Weekly review').waitFor();
+  await page.reload();
+  await button('Added Weekly review').waitFor();
+});
+
+test('a connector with a sign-in sends the user to its consent page, and then shows its tools', async () => {
+  await open('Sources');
+  await button('Browse the catalog').click();
+  await add('Tracker');
+  const consentPage = await vi.waitUntil(() => /http\S+/.exec(openedIn(desktop.home))?.[0], { timeout: 30_000 });
+  await fetch(await tracker.consent(consentPage));
+  await row('Tracker').click();
+  await desktop.page.getByText('list_issues').waitFor();
+});
+
+test('a joined emoji becomes the face of a colleague whole', async () => {
+  const { page } = desktop;
+  const { id } = await page.evaluate<{ id: string }>(
+    `desktopAPI.createColleague('${workspaceId}', { name: 'Ada', role: '' })`,
+  );
+  await open('Colleagues');
+  await row('Ada').click();
+  await page.getByLabel('Emoji').fill('🙂');
+  await page.keyboard.insertText('👩‍💻');
+  await page.keyboard.press('Enter');
+  const stored = () => readFileSync(join(root, 'colleagues', id, 'colleague.json'), 'utf8');
+  await expect.poll(stored, { timeout: 40_000 }).toContain('"👩‍💻"');
+});
