@@ -61,6 +61,14 @@ test('a stranger waits in the settings until allowed, and a chat and the bot are
   await button(card(), `Remove Person ${STRANGER}`).click();
   await card().getByText('1 person may use this bot').waitFor();
 
+  await button(card(), 'More').click();
+  await page.getByRole('menuitem', { name: 'Open to anyone' }).click();
+  await button(card(), 'Lock down').click();
+  await card().getByText('1 person may use this bot').waitFor();
+  telegram.say(STRANGER, '/new');
+  await button(card(), 'Ignore').click();
+  await card().getByText('Pending requests').waitFor({ state: 'detached' });
+
   await button(card(), 'Disconnect').click();
   await card().getByText('Direct message session').waitFor({ state: 'detached' });
   await button(card(), 'More').click();

@@ -23,7 +23,7 @@ function fakeSessions() {
     cancelProcessing: vi.fn(async () => {}),
     getOpenPermissionRequests: vi.fn((): { requestId: string }[] => []),
     respondToPermission: vi.fn(() => true),
-    isAwaitingAnswer: () => false,
+    isAwaitingAnswer: (): boolean => false,
     answerQuestion: async () => {},
     acceptPlan: vi.fn(async () => {}),
     setPendingPlanExecution: async () => {},

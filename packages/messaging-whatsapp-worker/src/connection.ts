@@ -28,6 +28,9 @@ const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 60_000;
 const VERSION_TIMEOUT_MS = 5000;
 
+const NOT_LINKED = 'The code has expired, or WhatsApp cannot be reached. Connect again for a new one.';
+const THROWN_OUT = 'WhatsApp has ended the connection. Another program may be using this link.';
+
 const ignore = () => {};
 /** The library's own would write messages and keys to the stream of our frames. */
 const silence = { level: 'silent', trace: ignore, debug: ignore, info: ignore, warn: ignore, error: ignore };
@@ -146,7 +149,8 @@ export class Connection {
     }
     this.#emit({ type: 'disconnected', loggedOut: false, reason: error?.message });
     // Codes that nobody scans would come for ever, and two holders of one link would throw each other out.
-    if (!auth.state.creds.account || code === REPLACED || code === FORBIDDEN) return;
+    if (!auth.state.creds.account) return this.#emit({ type: 'error', message: NOT_LINKED });
+    if (code === REPLACED || code === FORBIDDEN) return this.#emit({ type: 'error', message: THROWN_OUT });
     this.#reconnect(auth, Math.min(FIRST_RETRY_MS * 2 ** this.#failures++, LONGEST_RETRY_MS));
   }
 

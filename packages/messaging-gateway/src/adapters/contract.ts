@@ -27,7 +27,10 @@ export interface ChatEvent {
 export interface IncomingMessage extends ChatEvent {
   /** The text, or the caption of a file; empty when there is none. */
   text: string;
+  /** Files that are on this machine already. */
   attachments?: IncomingAttachment[];
+  /** Fetches its files, once the sender is let in. When it fails, the sender is told and the message goes no further. */
+  download?(): Promise<IncomingAttachment[]>;
   /** Others talk here too, so the bot of an unbound chat answers commands only. */
   isGroup: boolean;
   timestamp: number;
@@ -68,11 +71,16 @@ export interface SendOptions {
   threadId?: number;
 }
 
+/** The proxy through which an address is reached; nothing for a direct connection. */
+export type ProxyFor = (url: string) => string | undefined;
+
 export interface AdapterConfig {
   /** From the credential store; for Slack and Lark the JSON text of their credentials. */
   token: string;
   logger?: MessagingLogger;
   endpoints?: MessagingEndpoints;
+  /** For the connections that a library does not make with Node's `fetch`, which follows the user's proxy by itself. */
+  proxyFor?: ProxyFor;
   /** Telegram. */
   acceptedSupergroupChatId?: string;
 }

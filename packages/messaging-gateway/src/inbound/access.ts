@@ -12,6 +12,10 @@ type Sender = Pick<ChatEvent, 'platform' | 'senderId' | 'senderIsBot'>;
 export const isOwner = ({ platform, senderId }: Sender, config: MessagingConfig): boolean =>
   config.platforms[platform]?.owners?.some(({ userId }) => userId === senderId) ?? false;
 
+/** An owner, or somebody who has redeemed a code. */
+const isTrusted = (sender: Sender, config: MessagingConfig): boolean =>
+  isOwner(sender, config) || (config.platforms[sender.platform]?.pairedSenderIds?.includes(sender.senderId) ?? false);
+
 /** For commands, and for everything in a chat without a binding. */
 export function evaluatePreBindingAccess(sender: Sender, config: MessagingConfig): AccessVerdict {
   if (sender.senderIsBot) return 'bot-sender';
@@ -24,9 +28,7 @@ export function evaluatePreBindingAccess(sender: Sender, config: MessagingConfig
  * unless the user has opened it to everybody themselves.
  */
 export function evaluateSessionAccess(sender: Sender, config: MessagingConfig): AccessVerdict {
-  const entry = config.platforms[sender.platform];
-  const isKnown =
-    entry?.accessMode === 'open' || isOwner(sender, config) || entry?.pairedSenderIds?.includes(sender.senderId);
+  const isKnown = config.platforms[sender.platform]?.accessMode === 'open' || isTrusted(sender, config);
   return evaluatePreBindingAccess(sender, config) ?? (isKnown ? undefined : 'not-paired');
 }
 
@@ -38,4 +40,14 @@ export function evaluateBindingAccess(
   if (sender.senderIsBot) return 'bot-sender';
   if (accessMode === 'inherit') return evaluatePreBindingAccess(sender, config);
   return accessMode === 'open' || allowedSenderIds.includes(sender.senderId) ? undefined : 'not-on-binding-allowlist';
+}
+
+/** For commands about the chat's own session: who may not write to it may not stop it or take it away either. */
+export function evaluateChatCommandAccess(
+  sender: Sender,
+  config: MessagingConfig,
+  binding?: BindingConfig,
+): AccessVerdict {
+  const verdict = evaluatePreBindingAccess(sender, config);
+  return verdict || !binding || isTrusted(sender, config) ? verdict : evaluateBindingAccess(sender, config, binding);
 }

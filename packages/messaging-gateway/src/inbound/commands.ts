@@ -3,7 +3,12 @@ import type { ChatAdapter, IncomingMessage } from '../adapters/contract.ts';
 import { chatOf, reply } from '../chat.ts';
 import { displayName, findSession, type GatewayContext } from '../context.ts';
 import { messageOf } from '../message-of.ts';
-import { evaluatePreBindingAccess, evaluateSessionAccess, type AccessVerdict } from './access.ts';
+import {
+  evaluateChatCommandAccess,
+  evaluatePreBindingAccess,
+  evaluateSessionAccess,
+  type AccessVerdict,
+} from './access.ts';
 import { runBindCommand, shortName } from './bind-command.ts';
 import { runPairCommand, type PairingConsumer } from './pair-command.ts';
 import { Rejections } from './rejections.ts';
@@ -26,7 +31,7 @@ const helpText = (platform: PlatformId) => `Commands:
 /help — show this message`;
 
 interface Command {
-  access: typeof evaluatePreBindingAccess;
+  access: typeof evaluateChatCommandAccess;
   /** Gives the reply. */
   run(message: IncomingMessage, argument: string, adapter: ChatAdapter): string | Promise<string | undefined>;
 }
@@ -57,9 +62,9 @@ export class Commands {
         run: (message, argument, adapter) => runBindCommand(context, adapter, message, argument),
       },
       '/pair': { access: anyPerson, run: (message, code) => runPairCommand(context, pairing, message, code) },
-      '/unbind': { access: evaluatePreBindingAccess, run: (message) => this.#unbind(message) },
-      '/status': { access: evaluatePreBindingAccess, run: (message) => this.#status(message) },
-      '/stop': { access: evaluatePreBindingAccess, run: (message) => this.#stop(message) },
+      '/unbind': { access: evaluateChatCommandAccess, run: (message) => this.#unbind(message) },
+      '/status': { access: evaluateChatCommandAccess, run: (message) => this.#status(message) },
+      '/stop': { access: evaluateChatCommandAccess, run: (message) => this.#stop(message) },
       '/help': { access: evaluatePreBindingAccess, run: ({ platform }) => helpText(platform) },
     };
   }
@@ -70,15 +75,15 @@ export class Commands {
     const parsed = parseCommand(message.text);
     if (!parsed) return false;
     const command = this.#table[parsed.word];
+    const binding = bindings.findByChannel(message);
     if (!command) {
       // In a bound chat it would be one of the agent's own commands.
-      const isBound = bindings.findByChannel(message) !== undefined;
-      return isBound && this.#refuse(adapter, message, evaluatePreBindingAccess(message, config.get()));
+      return binding !== undefined && this.#refuse(adapter, message, evaluatePreBindingAccess(message, config.get()));
     }
 
     const fields = { ...chatOf(message), senderId: message.senderId, command: parsed.word };
     log.info('handling chat command', { event: 'command_received', ...fields });
-    if (await this.#refuse(adapter, message, command.access(message, config.get()))) return true;
+    if (await this.#refuse(adapter, message, command.access(message, config.get(), binding?.config))) return true;
     const answer = await command.run(message, parsed.argument, adapter);
     if (answer) await reply(adapter, message, answer);
     return true;
@@ -92,7 +97,8 @@ export class Commands {
   }
 
   async #refuse(adapter: ChatAdapter, message: IncomingMessage, verdict: AccessVerdict): Promise<boolean> {
-    if (verdict) await this.#rejections.execute(adapter, message, verdict);
+    const binding = verdict === 'not-on-binding-allowlist' ? this.#context.bindings.findByChannel(message) : undefined;
+    if (verdict) await this.#rejections.execute(adapter, message, verdict, binding);
     return verdict !== undefined;
   }
 

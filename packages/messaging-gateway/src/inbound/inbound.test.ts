@@ -1,6 +1,7 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { PLATFORM_IDS } from '@velto/shared/protocol/messaging';
 import { expect, it, vi } from 'vitest';
+import { AttachmentTooLargeError } from '../adapters/download-attachment.ts';
 import { TestMessaging } from '../gateway-fixture.ts';
 import { MAX_WRONG_GUESSES, PAIRING_TTL_MS } from '../registry/pairing-codes.ts';
 
@@ -119,4 +120,51 @@ it('tells when a file cannot be kept, and deletes the download of anybody', asyn
     expect(existsSync(localPath)).toBe(false);
   }
   expect(chat.texts().at(-1)).toBe('Failed to send message to session: The disk is full');
+});
+
+it.each(PLATFORM_IDS)('keeps the commands of a %s chat from who is not on its list', async (platform) => {
+  const test = new TestMessaging();
+  const { registry, sessions } = test;
+  const chat = await test.paired(platform);
+  registry.setBindingAccess('w', registry.getBindings('w')[0]!.id, { mode: 'allow-list', allowedSenderIds: ['bob'] });
+  const before = registry.getBindings('w');
+  sessions.isAwaitingAnswer = () => true;
+  const answerQuestion = vi.spyOn(sessions, 'answerQuestion');
+  for (const text of ['/status', '/stop', '/compact', 'yes', '/bind s1', '/new', '/unbind']) {
+    await chat.write(text, { senderId: 'eve', isGroup: true });
+  }
+  expect([registry.getBindings('w'), chat.texts().join().includes('First')]).toEqual([before, false]);
+  for (const call of [sessions.cancelProcessing, sessions.sendMessage, answerQuestion])
+    expect(call).not.toHaveBeenCalled();
+
+  await chat.write('/stop');
+  expect(sessions.cancelProcessing).toHaveBeenCalledOnce();
+});
+
+it('fetches no file of a stranger, and tells of one that did not arrive', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  const download = vi.fn(() => Promise.reject(new AttachmentTooLargeError()));
+  for (const from of [EVE, { senderId: 'eve' }, { channelId: 'unbound' }]) await chat.write('', { ...from, download });
+  expect(download).not.toHaveBeenCalled();
+
+  await chat.write('Look', { download });
+  await chat.write('', { download: async () => [] });
+  expect(chat.texts().slice(-2)).toEqual([
+    'Attachment too large (>20MB). Not forwarded.',
+    'Failed to download your attachment. Please try again.',
+  ]);
+  expect(test.sessions.sendMessage).not.toHaveBeenCalled();
+});
+
+it('lets no text overtake a slow file, and neither reach a session that was unbound meanwhile', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  const files = Promise.withResolvers<[]>();
+  const writing = [chat.write('A file', { download: () => files.promise }), chat.write('And a text')];
+  await vi.advanceTimersByTimeAsync(0);
+  test.registry.unbindSession('w', 's1');
+  files.resolve([]);
+  await Promise.all(writing);
+  expect(test.sessions.sendMessage).not.toHaveBeenCalled();
 });

@@ -1,5 +1,6 @@
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
-import type { ChatAdapter, IncomingMessage } from '../adapters/contract.ts';
+import type { ChatAdapter, IncomingAttachment, IncomingMessage } from '../adapters/contract.ts';
+import { explainDrop } from '../adapters/download-attachment.ts';
 import { chatOf, reply } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
 import { messageOf } from '../message-of.ts';
@@ -42,12 +43,35 @@ export class Router {
     if (!binding) return this.#commands.handleUnbound(adapter, message);
     const verdict = evaluateBindingAccess(message, config.get(), binding.config);
     if (verdict) return this.#rejections.execute(adapter, message, verdict, binding);
+    if (message.download) return this.#routeWithFiles(adapter, message, message.download);
 
     try {
       await this.#sendToSession(binding, message);
     } catch (error) {
       this.#logFailure(binding, error);
       await reply(adapter, message, `Failed to send message to session: ${messageOf(error)}`);
+    }
+  }
+
+  /** The message is judged once more when its files are here: the chat may have been unbound or locked meanwhile. */
+  async #routeWithFiles(
+    adapter: ChatAdapter,
+    message: IncomingMessage,
+    download: () => Promise<IncomingAttachment[]>,
+  ): Promise<void> {
+    let attachments: IncomingAttachment[];
+    try {
+      attachments = await download();
+      if (attachments.length === 0 && !message.text.trim()) throw new Error('none of the files arrived');
+    } catch (error) {
+      const fields = { event: 'attachment_download_failed', ...chatOf(message), error: messageOf(error) };
+      this.#context.log.warn('attachment download failed', fields);
+      return reply(adapter, message, explainDrop(error));
+    }
+    try {
+      await this.#route(adapter, { ...message, attachments, download: undefined });
+    } finally {
+      await discardDownloads(attachments);
     }
   }
 

@@ -2,7 +2,7 @@ import { isRecord } from '@velto/shared/utils/is-record';
 
 const RATE_LIMIT = /\b429\b|too many requests|rate.?limit/i;
 const LOST_CONNECTION =
-  /fetch failed|network|socket|timed? ?out|not connected|ECONN|EPIPE|EAI_AGAIN|ENOTFOUND|E(HOST|NET)UNREACH|\b50[0234]\b/i;
+  /fetch failed|network|socket|timed? ?out|answer in time|not connected|Slack closed|ECONN|EPIPE|EAI_AGAIN|ENOTFOUND|E(HOST|NET)UNREACH|\b50[0234]\b/i;
 
 /** Libraries wrap what really happened, each in its own field. */
 function describe(error: unknown, depth = 0): string {

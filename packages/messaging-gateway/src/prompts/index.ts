@@ -20,6 +20,7 @@ export class Prompts {
     const { sessionId } = event;
     if (event.type === 'info' && event.statusType === 'compaction_complete') void this.plans.onCompacted(sessionId);
     if (event.type === 'question_answered' || event.type === 'session_deleted') this.questions.forget(sessionId);
+    if (event.type === 'user_message' || event.type === 'session_deleted') this.plans.withdraw(sessionId);
     this.permissions.sweep(sessionId);
   }
 }

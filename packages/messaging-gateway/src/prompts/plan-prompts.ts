@@ -84,6 +84,11 @@ export class PlanPrompts {
     }
   }
 
+  /** The conversation has gone on: the plan was accepted in a window or is to be changed, and must not run again. */
+  withdraw(sessionId: string): void {
+    this.#revoke((prompt) => prompt.sessionId === sessionId);
+  }
+
   async onCompacted(sessionId: string): Promise<void> {
     const { sessions, log } = this.#context;
     const prompt = this.#compacting.get(sessionId);
@@ -107,6 +112,7 @@ export class PlanPrompts {
 
   async #show(prompt: Prompt, token: string, content: string, { inlineButtons }: AdapterCapabilities): Promise<void> {
     const { outbox } = prompt;
+    if (!this.#byToken.has(token)) return;
     if (!inlineButtons) {
       return outbox.send('📝 A plan is ready for review. Open the desktop app to inspect and approve it.');
     }
@@ -127,7 +133,7 @@ export class PlanPrompts {
   #claim(press: ButtonPress, token: string): Prompt | undefined {
     const prompt = this.#byToken.get(token);
     if (!prompt || !isSameChat(prompt.outbox.binding, press)) return undefined;
-    this.#revoke(({ sessionId }) => sessionId === prompt.sessionId);
+    this.withdraw(prompt.sessionId);
     return Date.now() - prompt.createdAt > PLAN_TTL_MS ? undefined : prompt;
   }
 

@@ -71,3 +71,14 @@ it('accepts the latest plan only, and once for all chats', async () => {
     '✅ Plan accepted. Agent resuming.',
   ]);
 });
+
+it('does not run a plan again that was accepted in a window', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  await test.emit('plan_submitted', { message: { content: 'A plan', planPath: '/plan.md' } as Message });
+  const [accept] = chat.buttonIds();
+  await test.emit('user_message', { status: 'accepted' });
+  expect(chat.buttonIds()).toEqual([]);
+  await chat.press(accept!);
+  expect(test.sessions.acceptPlan).not.toHaveBeenCalled();
+});

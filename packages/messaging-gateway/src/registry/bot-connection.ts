@@ -1,17 +1,25 @@
 import type { BotAdapter } from '../adapters/contract.ts';
 import { messageOf } from '../message-of.ts';
+import { isPassing } from '../outbound/failures.ts';
 import { credentialId, MISSING_CREDENTIALS, withoutSecrets, type BotPlatform } from './bot-credentials.ts';
 import type { StatusChange, WorkspaceMessagingState } from './workspace.ts';
+
+const FIRST_RETRY_MS = 5000;
+const LONGEST_RETRY_MS = 60_000;
 
 export async function readCredential(workspace: WorkspaceMessagingState, platform: BotPlatform): Promise<string> {
   const stored = await workspace.options.credentialManager.get(credentialId(workspace.id, platform)).catch(() => null);
   return stored?.value ?? '';
 }
 
-/** Connects from the stored credential. Gives the reason when that fails, which the status then shows too. */
+/**
+ * Connects from the stored credential. Gives the reason when that fails, which the status then shows too. A platform
+ * that can't be reached is tried again, since an application often starts before the network is up.
+ */
 export async function connectBot(
   workspace: WorkspaceMessagingState,
   platform: BotPlatform,
+  retryMs = FIRST_RETRY_MS,
 ): Promise<string | undefined> {
   const { gateway, options, log } = workspace;
   const isCurrent = workspace.beginLink(platform);
@@ -34,6 +42,8 @@ export async function connectBot(
     log.error(`failed to connect ${platform}`, { event: `${platform}_connect_failed`, error });
     if (isCurrent()) {
       workspace.setStatus(platform, { state: 'error', lastError: error });
+      const retry = () => void connectBot(workspace, platform, Math.min(retryMs * 2, LONGEST_RETRY_MS));
+      if (isPassing(failure)) workspace.retryLink(platform, retry, retryMs);
       await gateway.unregisterAdapter(platform);
     } else if (adapter) await gateway.destroyAdapter(adapter);
     return error;
@@ -51,6 +61,7 @@ async function startAdapter(
   await adapter.initialize({
     token,
     endpoints: workspace.options.endpoints,
+    proxyFor: workspace.options.proxyFor,
     acceptedSupergroupChatId: entry?.supergroup?.chatId,
     logger: workspace.log.child({ component: `${platform}-adapter`, platform }),
   });

@@ -1,6 +1,6 @@
 import type { CredentialBackend } from '@velto/shared/credentials/backend';
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
-import type { WhatsAppWorkerOptions } from '../adapters/contract.ts';
+import type { ProxyFor, WhatsAppWorkerOptions } from '../adapters/contract.ts';
 import type { PlatformLoaders } from '../adapters/platforms.ts';
 import type { MessagingEndpoints } from '../endpoints.ts';
 import type { MessagingLogger } from '../logger.ts';
@@ -25,6 +25,7 @@ export interface MessagingRegistryOptions {
   getLegacyMessagingDir?(workspaceId: string): string | undefined;
   whatsapp?: WhatsAppWorkerOptions;
   endpoints?: MessagingEndpoints;
+  proxyFor?: ProxyFor;
   platforms: PlatformLoaders;
   logger: MessagingLogger;
   publishEvent: Publish;

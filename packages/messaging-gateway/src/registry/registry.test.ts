@@ -24,6 +24,25 @@ it('stores nothing of a refused token, and tells a failed connection without its
   expect(statusOf(test)).toMatchObject({ connected: false, lastError: 'The token was revoked' });
 });
 
+it.each([
+  ['fetch failed', 'waits', 'connected'],
+  ['Telegram did not answer in time (bot.init)', 'waits', 'connected'],
+  ['401: Unauthorized', 'waits', 'error'],
+  ['fetch failed', 'disconnects', 'disconnected'],
+])('after a start with "%s", a user who %s finds the bot %s', async (reason, user, state) => {
+  const test = new TestMessaging();
+  await test.connect();
+  test.onAdapter = (adapter) => (adapter.beforeConnect = () => Promise.reject(new Error(reason)));
+  await test.restart();
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(statusOf(test)).toMatchObject({ state: 'error', lastError: reason });
+
+  test.onAdapter = undefined;
+  if (user === 'disconnects') await test.registry.disconnectPlatform('w', 'telegram');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(statusOf(test).state).toBe(state);
+});
+
 it('lets a disconnect win over a connection that is still being made', async () => {
   const test = new TestMessaging();
   const answer = Promise.withResolvers<void>();

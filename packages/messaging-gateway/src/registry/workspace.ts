@@ -30,6 +30,7 @@ export class WorkspaceMessagingState {
   isInitialized = false;
   readonly #runtime: Record<PlatformId, MessagingPlatformRuntimeInfo>;
   readonly #links = new Map<PlatformId, symbol>();
+  readonly #retries = new Map<PlatformId, NodeJS.Timeout>();
   #isStopped = false;
 
   constructor(id: string, options: MessagingRegistryOptions, pairing: PairingConsumer) {
@@ -76,11 +77,18 @@ export class WorkspaceMessagingState {
   beginLink(platform: PlatformId): () => boolean {
     const link = Symbol(platform);
     this.#links.set(platform, link);
+    clearTimeout(this.#retries.get(platform));
     if (!this.#isStopped) this.setStatus(platform, { state: 'connecting' });
     return () => !this.#isStopped && this.#links.get(platform) === link;
   }
 
+  /** Unless another link is begun or the platform is taken down before. */
+  retryLink(platform: PlatformId, retry: () => void, delayMs: number): void {
+    this.#retries.set(platform, setTimeout(retry, delayMs));
+  }
+
   async takeDown(platform: PlatformId): Promise<void> {
+    clearTimeout(this.#retries.get(platform));
     this.#links.delete(platform);
     this.botUsernames.delete(platform);
     this.gateway.dropUnservedOutput();
@@ -100,6 +108,7 @@ export class WorkspaceMessagingState {
 
   stop(): Promise<void> {
     this.#isStopped = true;
+    for (const timer of this.#retries.values()) clearTimeout(timer);
     return this.gateway.stop();
   }
 }

@@ -3,14 +3,21 @@ import { createMessagingBootstrap, type MessagingBootstrapOptions } from '@velto
 import { parseEndpoints } from '@velto/messaging-gateway/endpoints';
 import { createMessagingLogger } from '@velto/messaging-gateway/logger';
 import { getWorkspaceDataPath } from '@velto/shared/config/paths';
+import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { SUBPROCESSES } from '@velto/shared/subprocesses';
+import { chooseProxy } from '@velto/shared/utils/proxy-choice';
 import type { HandlerDeps } from '../handlers/deps.ts';
 import { storeAttachment } from '../handlers/files/store-attachment.ts';
 import type { EventSink } from '../transport/types.ts';
 
 export type MessagingHost = ReturnType<typeof createMessagingHost>;
+
+function proxyFor(url: string): string | undefined {
+  const settings = getNetworkProxySettings();
+  return settings?.enabled ? chooseProxy(url, settings) : undefined;
+}
 
 /** The messaging gateway as every host runs it. */
 export function createMessagingHost(
@@ -29,6 +36,7 @@ export function createMessagingHost(
     },
     whatsapp: { workerEntry: join(import.meta.dirname, '../../../..', SUBPROCESSES['messaging-whatsapp-worker']) },
     endpoints: parseEndpoints(process.env.VELTO_MESSAGING_ENDPOINTS),
+    proxyFor,
     logger: createMessagingLogger(platform.logger),
     ...options,
   });

@@ -1,6 +1,7 @@
 import { Events, type Client, type Interaction, type Message, type SendableChannels, type User } from 'discord.js';
 import { silentLogger } from '../../logger.ts';
 import { messageOf } from '../../message-of.ts';
+import { splitText } from '../../split-text.ts';
 import type {
   AdapterCapabilities,
   AdapterConfig,
@@ -9,8 +10,7 @@ import type {
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
-import { FENCE_ROOM, keepCodeFenced } from '../socket/button-layout.ts';
-import { collectAttachments } from '../socket/linked-files.ts';
+import { downloadOf } from '../socket/linked-files.ts';
 import { SocketAdapter } from '../socket/socket-adapter.ts';
 import { createClient, describeClose } from './client.ts';
 import { buildButtonRows, chunkMessage, decodeCustomId, DISCORD_MAX_BUTTONS, DISCORD_MAX_MESSAGE } from './format.ts';
@@ -70,9 +70,8 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
   /** A long text goes out whole, with the buttons under its end: what is to be approved must not be cut. */
   async sendButtons(channelId: string, text: string, buttons: InlineButton[]): Promise<SentMessageRef> {
     const channel = await this.#fetchSendableChannel(channelId);
-    const fits = text.length <= DISCORD_MAX_MESSAGE;
-    const chunks = fits ? [text || EMPTY_TEXT] : keepCodeFenced(chunkMessage(text, DISCORD_MAX_MESSAGE - FENCE_ROOM));
-    const last = chunks.pop();
+    const chunks = splitText(text, DISCORD_MAX_MESSAGE);
+    const last = chunks.pop() ?? EMPTY_TEXT;
     for (const content of chunks) await channel.send({ content });
     const { id } = await channel.send({ content: last, components: buildButtonRows(buttons) });
     return this.sent(channelId, id);
@@ -143,7 +142,7 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
       messageId: message.id,
       ...senderOf(author),
       text: message.content ?? '',
-      attachments: await collectAttachments('discord', files, this.log),
+      download: downloadOf('discord', files, this.log),
       isGroup: message.inGuild(),
       timestamp: message.createdTimestamp,
       raw: message,

@@ -1,3 +1,4 @@
+import type { Agent } from 'node:http';
 import { EventDispatcher, WSClient } from '@larksuiteoapi/node-sdk';
 import { silentLogger } from '../../logger.ts';
 import { messageOf } from '../../message-of.ts';
@@ -17,6 +18,7 @@ import { isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp } from './a
 import { findAppIdProblem, parseLarkCredentials, resolveLarkDomain } from './credentials.ts';
 import { readMessage, readPress, type CardAction, type MessageEvent } from './events.ts';
 import { buildClearedCard, buildLarkCard, formatForLarkPost, LARK_MAX_BUTTONS, wrapAsTrivialPost } from './format.ts';
+import { applyProxy } from './proxy.ts';
 
 const IMAGE_NAME = /\.(jpe?g|png|gif|webp|bmp)$/i;
 const CARD_FALLBACK_NOTE = "(Open the desktop app to respond — the in-chat buttons couldn't be sent.)";
@@ -42,14 +44,14 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
   #client?: LarkApi;
   #socket?: WSClient;
 
-  async initialize({ token, logger = silentLogger, endpoints }: AdapterConfig): Promise<void> {
+  async initialize({ token, logger = silentLogger, endpoints, proxyFor }: AdapterConfig): Promise<void> {
     this.log = logger;
     const { appId, appSecret, domain } = parseLarkCredentials(token);
     const problem = findAppIdProblem(appId);
     if (problem) throw new Error(problem);
 
     const app = { appId, appSecret, domain: resolveLarkDomain(domain, endpoints) };
-    const socket = this.#createSocket(app);
+    const socket = this.#createSocket(app, applyProxy(app.domain, proxyFor?.(app.domain)));
     this.#client = new LarkApi(app);
     this.#socket = socket;
     await this.open('Lark', () => socket.start({ eventDispatcher: this.#createDispatcher() }));
@@ -153,13 +155,14 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
     }
   }
 
-  #createSocket(app: LarkApp): WSClient {
+  #createSocket(app: LarkApp, agent?: Agent): WSClient {
     const reporter = (name: string, status: AdapterStatus) => () => {
       this.log.info(`[lark] ws ${name}`, { event: `lark_ws_${name}` });
       this.report(status);
     };
     return new WSClient({
       ...app,
+      agent,
       logger: noLibraryLog,
       handshakeTimeoutMs: CONNECT_TIMEOUT_MS,
       wsConfig: { pingTimeout: PONG_TIMEOUT_SECONDS },
@@ -194,7 +197,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
 
   async #handleMessage(event: MessageEvent): Promise<void> {
     if (!this.messageHandler || !this.#client || this.#isRepeated(event.message.message_id)) return;
-    const message = await readMessage(event, this.#client, this.log);
+    const message = readMessage(event, this.#client, this.log);
     if (message) await this.messageHandler(message);
   }
 

@@ -1,8 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { parseJsonLine } from '@velto/shared/utils/json-lines';
 import type { MessagingLogger } from '../../logger.ts';
-import { messageOf } from '../../message-of.ts';
-import type { ButtonPress, IncomingAttachment, IncomingMessage } from '../contract.ts';
+import type { ButtonPress, IncomingMessage } from '../contract.ts';
 import type { LarkApi } from './api.ts';
 import { stripMentionPrefix, type ButtonValue } from './format.ts';
 
@@ -37,12 +36,12 @@ export interface CardAction {
 const senderIdOf = (ids?: UserIds) => ids?.user_id || ids?.open_id || ids?.union_id || '';
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** Nothing for a kind of message that is not supported, or a file that can't be had. */
-export async function readMessage(
+/** Nothing for a kind of message that is not supported, or a file without its key. */
+export function readMessage(
   { sender, message }: MessageEvent,
   api: LarkApi,
   log: MessagingLogger,
-): Promise<IncomingMessage | undefined> {
+): IncomingMessage | undefined {
   const { message_id: messageId, chat_id: chatId, chat_type: chatType, message_type: messageType } = message;
   log.info('[lark] event received', { event: 'lark_event_received', messageType, chatType, chatId, messageId });
   const incoming: IncomingMessage = {
@@ -59,19 +58,19 @@ export async function readMessage(
     return { ...incoming, text: stripMentionPrefix(textOf(parseJsonLine(message.content)?.text)) };
   }
   if (messageType === 'image' || messageType === 'file') {
-    const attachment = await readAttachment(message, api, log);
-    return attachment && { ...incoming, attachments: [attachment] };
+    const download = downloadOf(message, api, log);
+    return download && { ...incoming, download };
   }
   const fields = { event: 'lark_unsupported_msg_type', messageType, messageId, chatId };
   log.info('[lark] dropped unsupported message type', fields);
   return undefined;
 }
 
-async function readAttachment(
+function downloadOf(
   { message_id: messageId, message_type: type, content: json }: LarkMessage,
   api: LarkApi,
   log: MessagingLogger,
-): Promise<IncomingAttachment | undefined> {
+): IncomingMessage['download'] {
   const content = parseJsonLine(json);
   const isImage = type === 'image';
   const fileKey = textOf(isImage ? content?.image_key : content?.file_key);
@@ -82,14 +81,10 @@ async function readAttachment(
 
   const mark = randomBytes(4).toString('hex');
   const fileName = isImage ? `image-${mark}.jpg` : textOf(content?.file_name) || `file-${mark}.bin`;
-  try {
+  return async () => {
     const downloaded = await api.download(messageId, encodeURIComponent(fileKey), type, fileName);
-    return { type: isImage ? 'photo' : 'document', fileId: fileKey, fileName, ...downloaded };
-  } catch (error) {
-    const fields = { event: 'lark_resource_download_failed', messageId, fileKey, error: messageOf(error) };
-    log.warn('[lark] resource download failed', fields);
-    return undefined;
-  }
+    return [{ type: isImage ? 'photo' : 'document', fileId: fileKey, fileName, ...downloaded }];
+  };
 }
 
 export function readPress(event: CardAction, log: MessagingLogger): ButtonPress | undefined {

@@ -10,7 +10,7 @@ import type {
   InlineButton,
   SentMessageRef,
 } from '../contract.ts';
-import { collectAttachments } from '../socket/linked-files.ts';
+import { downloadOf } from '../socket/linked-files.ts';
 import { RecentMap } from '../socket/recent-map.ts';
 import { SocketAdapter } from '../socket/socket-adapter.ts';
 import { clientOptions } from './client-options.ts';
@@ -50,13 +50,14 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
   #botUserId?: string;
   #botName?: string;
 
-  async initialize({ token, logger = silentLogger, endpoints }: AdapterConfig): Promise<void> {
+  async initialize({ token, logger = silentLogger, endpoints, proxyFor }: AdapterConfig): Promise<void> {
     this.log = logger;
     const { botToken, appToken } = parseSlackCredentials(token);
     const web = new WebClient(botToken, clientOptions(endpoints));
     const socket = new SlackSocket({
       appToken,
       endpoints,
+      proxyFor,
       onEnvelope: (envelope) => this.#receive(envelope),
       onStatus: (status) => this.report(status),
     });
@@ -154,7 +155,7 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
     if (this.#seen.has(key)) return;
     if (message.messageId) this.#seen.set(key, true);
     const files = readFiles(event, this.#web.token, this.#web.slackApiUrl);
-    await this.messageHandler({ ...message, attachments: await collectAttachments('slack', files, this.log) });
+    await this.messageHandler({ ...message, download: downloadOf('slack', files, this.log) });
   }
 
   async #handleCommand(command: SlashCommand): Promise<void> {

@@ -1,6 +1,6 @@
 import type { KnownBlock } from '@slack/web-api';
 import { splitText } from '../../split-text.ts';
-import { cutLabel, FENCE_ROOM, FILLER, inRows, keepCodeFenced } from '../socket/button-layout.ts';
+import { cutLabel, FILLER, inRows } from '../socket/button-layout.ts';
 import type { InlineButton } from '../contract.ts';
 
 /** What one section takes. */
@@ -46,7 +46,7 @@ export const decodeActionId = (actionId = ''): string | undefined =>
 
 /** The text fills as many sections as it needs: what is to be approved must not be cut. */
 export function buildButtonBlocks(mrkdwn: string, buttons: InlineButton[]): KnownBlock[] {
-  const sections = keepCodeFenced(splitText(mrkdwn.trim() || FILLER, SLACK_MAX_MESSAGE - FENCE_ROOM));
+  const sections = splitText(mrkdwn.trim() || FILLER, SLACK_MAX_MESSAGE);
   const elements = buttons.slice(0, SLACK_MAX_BUTTONS).map(({ id, label, data }) => ({
     type: 'button' as const,
     action_id: encodeActionId(id),

@@ -1,10 +1,12 @@
 import { SocketModeClient } from '@slack/socket-mode';
 import { WebAPIPlatformError } from '@slack/web-api';
+import { ProxyAgent } from 'undici';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import { messageOf } from '../../message-of.ts';
-import type { AdapterStatus } from '../contract.ts';
+import type { AdapterStatus, ProxyFor } from '../contract.ts';
 import { CONNECT_TIMEOUT_MS } from '../socket/socket-adapter.ts';
 import { clientOptions, noLibraryLog } from './client-options.ts';
+import { slackApiUrl } from './credentials.ts';
 
 const FIRST_RETRY_MS = 250;
 const LONGEST_RETRY_MS = 30_000;
@@ -19,6 +21,7 @@ export interface Envelope {
 interface SlackSocketOptions {
   appToken: string;
   endpoints?: MessagingEndpoints;
+  proxyFor?: ProxyFor;
   onEnvelope(envelope: Envelope): void;
   onStatus(status: AdapterStatus): void;
 }
@@ -40,11 +43,13 @@ export class SlackSocket {
 
   async open(): Promise<void> {
     if (this.#isClosed) return;
-    const { appToken, endpoints, onEnvelope, onStatus } = this.#options;
+    const { appToken, endpoints, proxyFor, onEnvelope, onStatus } = this.#options;
+    const proxy = proxyFor?.(slackApiUrl(endpoints));
     const client = new SocketModeClient({
       appToken,
       logger: noLibraryLog,
       autoReconnectEnabled: false,
+      dispatcher: proxy ? new ProxyAgent(proxy) : undefined,
       clientOptions: clientOptions(endpoints),
     });
     this.#client = client;

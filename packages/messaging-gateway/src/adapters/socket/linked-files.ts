@@ -1,7 +1,7 @@
 import type { PlatformId } from '@velto/shared/protocol/messaging';
 import type { MessagingLogger } from '../../logger.ts';
 import { messageOf } from '../../message-of.ts';
-import type { IncomingAttachment } from '../contract.ts';
+import type { IncomingAttachment, IncomingMessage } from '../contract.ts';
 import { downloadAttachment, MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
 
 /** A file that a message names by its address. */
@@ -10,12 +10,18 @@ export interface LinkedFile extends Pick<IncomingAttachment, 'fileId' | 'fileNam
   headers?: Record<string, string>;
 }
 
-/** Downloads what can be had. A file that is too large or fails is left out, and its message still arrives. */
-export async function collectAttachments(
+export const downloadOf = (
   platform: PlatformId,
   files: LinkedFile[],
   log: MessagingLogger,
-): Promise<IncomingAttachment[] | undefined> {
+): IncomingMessage['download'] => (files.length > 0 ? () => collectAttachments(platform, files, log) : undefined);
+
+/** Downloads what can be had. A file that is too large or fails is left out, and its message still arrives. */
+async function collectAttachments(
+  platform: PlatformId,
+  files: LinkedFile[],
+  log: MessagingLogger,
+): Promise<IncomingAttachment[]> {
   const attachments: IncomingAttachment[] = [];
   for (const { url, headers, ...file } of files) {
     const size = file.fileSize ?? 0;
@@ -31,5 +37,5 @@ export async function collectAttachments(
       log.warn(`[${platform}] attachment download failed`, { event, error: messageOf(error) });
     }
   }
-  return attachments.length > 0 ? attachments : undefined;
+  return attachments;
 }

@@ -1,9 +1,12 @@
+import { once } from 'node:events';
 import { readFile, rm } from 'node:fs/promises';
+import { createConnection, createServer, type AddressInfo, type Server } from 'node:net';
+import { pipeline } from 'node:stream';
 import { FAKE_DISCORD_TOKEN, startFakeDiscord } from '@velto/test-kit/fake-discord';
 import { FAKE_LARK_CREDENTIALS, startFakeLark } from '@velto/test-kit/fake-lark';
 import { FAKE_SLACK_CREDENTIALS, startFakeSlack } from '@velto/test-kit/fake-slack';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { isRateLimit } from '../../outbound/failures.ts';
+import { isPassing, isRateLimit } from '../../outbound/failures.ts';
 import type { AdapterStatus, BotModule, ButtonPress, IncomingMessage } from '../contract.ts';
 import { MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
 import { PLATFORM_LOADERS } from '../platforms.ts';
@@ -19,6 +22,11 @@ type Fake<P extends Platform> = Awaited<ReturnType<(typeof PLATFORMS)[P]['start'
 const ALLOW = { id: 'perm:allow:1', label: 'Allow' };
 const eventually = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
 
+async function listen(server: Server): Promise<string> {
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
 async function prepare<P extends Platform>(platform: P) {
   const { start, credentials } = PLATFORMS[platform];
   const fake = (await start()) as Fake<P>;
@@ -33,14 +41,13 @@ async function prepare<P extends Platform>(platform: P) {
   onTestFinished(async () => {
     await adapter.destroy();
     await fake.close();
-    for (const { localPath } of messages.flatMap(({ attachments = [] }) => attachments)) await rm(localPath!);
   });
 
   const endpoints = { [platform]: fake.endpoint };
   const token = typeof credentials === 'string' ? credentials : JSON.stringify(credentials);
-  const connect = () => adapter.initialize({ token, endpoints });
+  const connect = (proxy?: string) => adapter.initialize({ token, endpoints, proxyFor: () => proxy });
   const test = () => module.testCredentials(credentials, endpoints);
-  return { fake, adapter, messages, presses, statuses, connect, test, chat: fake.chatOf(1) };
+  return { fake, adapter, messages, presses, statuses, token, connect, test, chat: fake.chatOf(1) };
 }
 
 async function connected<P extends Platform>(platform: P) {
@@ -56,10 +63,12 @@ describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform
     fake.say(1, '/pair 123456');
     fake.sendFile(1, 'huge.bin', 'x'.repeat(MAX_ATTACHMENT_BYTES + 1), '');
     fake.sendFile(1, '../notes.txt', 'the notes', '');
-    await eventually(() => expect(messages.flatMap(({ attachments = [] }) => attachments)).toHaveLength(1));
+    await eventually(() => expect(messages).toHaveLength(3));
 
     expect(messages[0]).toMatchObject({ platform, channelId: chat, text: '/pair 123456', isGroup: false });
-    const [file] = messages.find(({ attachments }) => attachments)!.attachments!;
+    expect(await messages[1]!.download!().catch(() => [])).toEqual([]);
+    const [file] = await messages[2]!.download!();
+    onTestFinished(() => rm(file!.localPath!));
     expect(await readFile(file!.localPath!, 'utf8')).toBe('the notes');
   });
 
@@ -127,9 +136,38 @@ describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform
     expect(await test()).toMatchObject({ success: true });
     fake.isRevoked = true;
     expect(await test()).toEqual({ success: false, error: PLATFORMS[platform].refusal });
-    await expect(connect()).rejects.toThrow(/invalid/i);
+    await expect(connect()).rejects.toSatisfy((error) => /invalid/i.test(String(error)) && !isPassing(error));
     expect(adapter.isConnected()).toBe(false);
   });
+});
+
+it.each(['slack', 'discord'] as const)('%s: tells a start without a network from a refusal', async (platform) => {
+  const { adapter, token } = await prepare(platform);
+  const gone = createServer();
+  const endpoints = { [platform]: await listen(gone) };
+  await once(gone.close(), 'close');
+  await expect(adapter.initialize({ token, endpoints })).rejects.toSatisfy(isPassing);
+});
+
+it.each(['slack', 'lark'] as const)('%s: opens its socket through the proxy', async (platform) => {
+  const { fake, messages, connect } = await prepare(platform);
+  let passed = '';
+  // Passes on whatever it is sent, tunnelled or not.
+  const proxy = createServer((client) => {
+    const server = createConnection(Number(new URL(fake.endpoint).port), '127.0.0.1');
+    client.on('data', (data) => {
+      passed += data;
+      if (String(data).startsWith('CONNECT')) client.write('HTTP/1.1 200 OK\r\n\r\n');
+      else server.write(Buffer.from(data.toString('latin1').replace(/^(\w+) http:\/\/[^/]+/, '$1 '), 'latin1'));
+    });
+    pipeline(server, client, () => client.destroy());
+    client.on('close', () => server.destroy());
+  });
+  onTestFinished(() => void proxy.close());
+  await connect(await listen(proxy));
+  fake.say(1, 'Through the proxy');
+  await eventually(() => expect(messages).toHaveLength(1));
+  expect(passed).toMatch(/POST [^]*upgrade: websocket/i);
 });
 
 it('Slack: drops bots, edits and repeats, and shows its token to no other server', async () => {
@@ -144,7 +182,7 @@ it('Slack: drops bots, edits and repeats, and shows its token to no other server
   fake.post(1, twice);
   fake.post(1, { text: 'last', files: [{ url_private: `${elsewhere.endpoint}/files/1` }] });
   await eventually(() => expect(messages.at(-1)?.text).toBe('last'));
-  expect(messages).toMatchObject([{ text: 'a && b', timestamp: 5002, isGroup: true }, { attachments: undefined }]);
+  expect(messages).toMatchObject([{ text: 'a && b', timestamp: 5002, isGroup: true }, { download: undefined }]);
 });
 
 it('Discord: names the missing intent', async () => {

@@ -1,9 +1,9 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { FAKE_TELEGRAM_TOKEN as token, startFakeTelegram, type FakeTelegram } from '@velto/test-kit/fake-telegram';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { isPassing, retryAfterMs } from '../../outbound/failures.ts';
 import type { AdapterStatus, ButtonPress, IncomingMessage } from '../contract.ts';
-import { MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
+import { AttachmentTooLargeError, MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
 import { reconnectDelayMs } from './polling.ts';
 import { TelegramAdapter } from './telegram-adapter.ts';
 import { testCredentials } from './test-credentials.ts';
@@ -32,6 +32,7 @@ beforeEach(async () => {
   adapter = new TelegramAdapter();
   adapter.onMessage(async (message) => {
     if (message.text === 'fail') throw new Error('The handler failed');
+    if (message.text === 'hang') await new Promise(() => {});
     messages.push(message);
   });
   adapter.onButtonPress(async (press) => void presses.push(press));
@@ -43,7 +44,6 @@ afterEach(async () => {
   vi.useRealTimers();
   await adapter.destroy();
   await telegram.close();
-  for (const { localPath } of messages.flatMap(({ attachments = [] }) => attachments)) rmSync(localPath!);
 });
 
 it.each([
@@ -62,7 +62,7 @@ it('takes only attempts to pair from a group that is not the paired one', async 
   await settle();
   expect(messages.map(({ text }) => text)).toEqual(['/pair 1', '/PAIR@fake_bot']);
   expect(presses).toEqual([]);
-  expect(callsOf('answerCallbackQuery')).toHaveLength(1);
+  await until(() => expect(callsOf('answerCallbackQuery')).toHaveLength(1));
 });
 
 it('keeps the topics of the paired forum apart', async () => {
@@ -79,7 +79,7 @@ it('keeps the topics of the paired forum apart', async () => {
   expect(callsOf('sendDocument')).toMatchObject([{ message_thread_id: `${threadId}` }]);
 });
 
-it('downloads the largest photo, and tells the sender of a file that did not arrive', async () => {
+it('downloads the largest photo, and fails for a file that is too large or lost', async () => {
   const lost = telegram.store('lost');
   telegram.failNext(lost.file_id, 404);
   telegram.post(1, 1, { photo: [telegram.store('small'), telegram.store('large')] });
@@ -87,12 +87,12 @@ it('downloads the largest photo, and tells the sender of a file that did not arr
   telegram.post(1, 1, { document: lost });
   await settle();
   const photo = { type: 'photo', mimeType: 'image/jpeg', fileName: expect.stringMatching(/^photo-\d+\.jpg$/) };
-  expect(messages).toMatchObject([{ text: '', attachments: [photo] }]);
-  expect(readFileSync(messages[0]!.attachments![0]!.localPath!, 'utf8')).toBe('large');
-  expect(telegram.received(1).map(({ text }) => text)).toEqual([
-    'Attachment too large (>20MB). Not forwarded.',
-    'Failed to download your attachment. Please try again.',
-  ]);
+  expect(callsOf('getFile')).toEqual([]);
+  const [file] = await messages[0]!.download!();
+  onTestFinished(() => rmSync(file!.localPath!));
+  expect([file, readFileSync(file!.localPath!, 'utf8')]).toMatchObject([photo, 'large']);
+  await expect(messages[1]!.download!()).rejects.toThrow(AttachmentTooLargeError);
+  await expect(messages[2]!.download!()).rejects.toThrow('404');
 });
 
 it('sends plain text when the markup is refused, and leaves other failures to be tried again', async () => {
@@ -105,7 +105,8 @@ it('sends plain text when the markup is refused, and leaves other failures to be
   expect(telegram.received(1).map(({ text }) => text)).toEqual(['**hello**']);
 });
 
-it('goes on polling after a handler has failed', async () => {
+it('goes on polling after a handler has failed, and while one takes long', async () => {
+  telegram.say(1, 'hang');
   telegram.say(1, 'fail');
   await settle();
   expect(statuses).toEqual([]);

@@ -1,8 +1,7 @@
 import type { Bot, Context, Filter } from 'grammy/web';
 import type { MessagingLogger } from '../../logger.ts';
 import { messageOf } from '../../message-of.ts';
-import type { ButtonPress, ChatEvent, IncomingAttachment, IncomingMessage } from '../contract.ts';
-import { explainDrop } from '../download-attachment.ts';
+import type { ButtonPress, ChatEvent, IncomingMessage } from '../contract.ts';
 import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
 
 /** It passes from any chat, or no group could ever be paired. */
@@ -24,11 +23,18 @@ export class Updates {
   listen(bot: Bot, fileRoot: string): void {
     // Telegram repeats what is left of a batch after a stop; handled now, it would be handled twice.
     const updates = bot.filter(() => bot.isRunning());
-    updates.on('message:text', (context) => this.#onText(context));
-    for (const type of MEDIA_TYPES) updates.on(`message:${type}`, (context) => this.#onMedia(context, type, fileRoot));
-    updates.on('callback_query:data', (context) => this.#onPress(context));
-    // Without it, one failed handler would end the polling.
-    bot.catch(({ error }) => this.log.error('[telegram] update handler failed:', { error: messageOf(error) }));
+    updates.on('message:text', (context) => this.#inBackground(this.#onText(context)));
+    for (const type of MEDIA_TYPES) {
+      updates.on(`message:${type}`, (context) => this.#inBackground(this.#onMedia(context, type, fileRoot)));
+    }
+    updates.on('callback_query:data', (context) => this.#inBackground(this.#onPress(context)));
+  }
+
+  /** The library takes no update while a handler runs, and ends the polling when one fails. */
+  #inBackground(handling: Promise<void>): void {
+    handling.catch((error: unknown) =>
+      this.log.error('[telegram] update handler failed:', { error: messageOf(error) }),
+    );
   }
 
   async #onText(context: Filter<Context, 'message:text'>): Promise<void> {
@@ -38,23 +44,16 @@ export class Updates {
   }
 
   async #onMedia(context: MessageContext, type: MediaType, fileRoot: string): Promise<void> {
-    if (!this.#isAcceptedChat(context, `message:${type}`) || !this.messageHandler) return;
-    let attachment: IncomingAttachment;
-    try {
-      attachment = await downloadToTemp(context.api, fileRoot, context.message, type);
-    } catch (error) {
-      this.log.warn('[telegram] attachment download failed:', { type, error: messageOf(error) });
-      await context.reply(explainDrop(error)).catch(() => {});
-      return;
-    }
-    await this.messageHandler({ ...toIncomingMessage(context), attachments: [attachment] });
+    if (!this.#isAcceptedChat(context, `message:${type}`)) return;
+    const download = async () => [await downloadToTemp(context.api, fileRoot, context.message, type)];
+    await this.messageHandler?.({ ...toIncomingMessage(context), download });
   }
 
   async #onPress(context: Filter<Context, 'callback_query:data'>): Promise<void> {
     if (!this.buttonHandler) return;
     const began = Date.now();
     // Also in a chat that is refused: the button spins until it is answered.
-    await context.answerCallbackQuery().catch(() => {});
+    context.answerCallbackQuery().catch(() => {});
     if (!this.#isAcceptedChat(context, 'callback_query:data')) return;
 
     const { data } = context.callbackQuery;

@@ -33,11 +33,15 @@ export function SessionPairingDialog({ sessionId, platform, onClose }: SessionPa
     toast.success(t('toast.messagingPaired'));
     onClose();
   }, [isPaired, onClose, t]);
+  // Telegram has its list of owners, and on WhatsApp only the user's own notes count.
+  const admitsMembers = platform !== 'telegram' && platform !== 'whatsapp';
   return (
     <PairingCodeDialog
       platform={platform}
       title={t('dialog.pairingCode.title', { platform: PLATFORMS[platform].name })}
-      description={t('dialog.pairingCode.instructions')}
+      description={[t('dialog.pairingCode.instructions'), admitsMembers && t('dialog.pairingCode.sharedChannel')]
+        .filter(Boolean)
+        .join(' ')}
       hint={t(`dialog.pairingCode.sendCommand.${platform}`)}
       pairing={value?.pairing}
       error={error && classifyMessagingError(error, platform)}

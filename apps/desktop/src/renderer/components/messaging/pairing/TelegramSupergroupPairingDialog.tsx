@@ -9,7 +9,7 @@ import { PairingCodeDialog } from './PairingCodeDialog.tsx';
 
 const POLL_MS = 1500;
 
-/** Asks again and again, since the server pushes nothing when a supergroup is paired. */
+/** Shows a code for the group, and closes once the workspace has a supergroup. */
 export function TelegramSupergroupPairingDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation();
   const { value: pairing, error } = useAnswer(() => desktopApi().generateMessagingSupergroupCode('telegram'));

@@ -44,8 +44,9 @@ function buildDescription(runtime: MessagingPlatformRuntimeInfo, t: TFunction): 
     return t('settings.messaging.telegram.validBot', { username: identity });
   }
   if (connected) return t('settings.messaging.connected');
-  if (state === 'connecting') return t('dialog.whatsapp.starting');
-  return state === 'error' && lastError ? translateEngineText(lastError) : t('settings.messaging.notConnected');
+  const reason = lastError && translateEngineText(lastError);
+  if (state === 'connecting') return [t('dialog.whatsapp.starting'), reason].filter(Boolean).join(' ');
+  return state === 'error' && reason ? reason : t('settings.messaging.notConnected');
 }
 
 function useCommands({ runtime: { platform }, onChanged }: PlatformCardProps) {
