@@ -1,7 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CDPSession } from 'puppeteer-core';
-import { BROWSER_LIVE_FX_BORDER, resolveBrowserLiveFxBorder } from '../../shared/browser-live-fx.ts';
+import {
+  BROWSER_LIVE_FX_BORDER,
+  getBrowserLiveFxCornerRadii,
+  resolveBrowserLiveFxBorder,
+} from '../../shared/browser-live-fx.ts';
 import { DEEPLINK_SCHEME } from '../host/identity.ts';
 
 export interface PageLook {
@@ -20,7 +24,13 @@ export interface WorldListener {
 const WORLD = 'velto-pane';
 const BINDING = 'tellPane';
 const { color, boxShadow } = resolveBrowserLiveFxBorder('#8b5cf6');
-const FRAME_STYLE = `border: ${BROWSER_LIVE_FX_BORDER.width} solid ${color}; box-shadow: ${boxShadow}`;
+const PLATFORM = (['darwin', 'win32', 'linux'] as const).find((name) => name === process.platform) ?? 'other';
+const { topLeft, topRight, bottomRight, bottomLeft } = getBrowserLiveFxCornerRadii(PLATFORM);
+const FRAME_STYLE = [
+  `border: ${BROWSER_LIVE_FX_BORDER.width} solid ${color}`,
+  `border-radius: ${topLeft} ${topRight} ${bottomRight} ${bottomLeft}`,
+  `box-shadow: ${boxShadow}`,
+].join('; ');
 const SCRIPT = readFileSync(join(import.meta.dirname, 'pane-frame.js'), 'utf8').replace('export default ', '');
 
 /** Our own script in a foreign page: it draws the agent's frame and the labels, and tells how the page looks. */
