@@ -17,8 +17,11 @@ const ATTACKS: Record<string, (tool: Tool, siteUrl: string) => Promise<string>> 
 
 /** After each attack the next command must work. They wait for the real time limits, side by side. */
 export default async function run(): Promise<void> {
-  const results = await Promise.allSettled(Object.keys(ATTACKS).map(survive));
-  const failures = results.filter((result) => result.status === 'rejected');
+  const attacks = Object.keys(ATTACKS);
+  const results = await Promise.allSettled(attacks.map(survive));
+  const failures = results.flatMap((result, index) =>
+    result.status === 'rejected' ? [`${attacks[index]}: ${result.reason}`] : [],
+  );
   assert.deepEqual(failures, []);
 }
 

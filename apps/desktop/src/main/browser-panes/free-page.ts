@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { withinLimit } from './time-limit.ts';
+import { TimeLimitError, withinLimit } from './time-limit.ts';
 
 /** Sends one command to the process of a page or of a frame. */
 export type Send = (method: string, params?: object) => Promise<unknown>;
@@ -8,17 +8,19 @@ const ANSWER_MS = 1000;
 /** Time for a page's timer to begin the next endless script. */
 const RELAPSE_MS = 200;
 const ATTEMPTS = 3;
+/** A page may be busy with other things than a script, as with a dialog or a large snapshot. */
+const MAX_LOOKS = 8;
 
+/** A frame that has gone refuses at once, and is in nobody's way. */
 const isAnswered = (send: Send, method: string, params?: object) =>
   withinLimit(ANSWER_MS, method, send(method, params)).then(
     () => true,
-    () => false,
+    (error) => !(error instanceof TimeLimitError),
   );
 
-/** False where no script was in the way. */
-async function endScript(send: Send): Promise<boolean> {
-  if (await isAnswered(send, 'Runtime.evaluate', { expression: '0' })) return false;
-  return isAnswered(send, 'Runtime.terminateExecution');
+async function endScript(send: Send): Promise<'free' | 'ended' | 'busy'> {
+  if (await isAnswered(send, 'Runtime.evaluate', { expression: '0' })) return 'free';
+  return (await isAnswered(send, 'Runtime.terminateExecution')) ? 'ended' : 'busy';
 }
 
 /**
@@ -26,14 +28,16 @@ async function endScript(send: Send): Promise<boolean> {
  * site hangs in a process of its own. False when the page began again and again, and had to be left.
  */
 export async function freePage(page: Send, frames: Send[]): Promise<boolean> {
-  const endScripts = async () => (await Promise.all([page, ...frames].map(endScript))).includes(true);
+  const endScripts = () => Promise.all([page, ...frames].map(endScript));
   await isAnswered(page, 'Page.stopLoading');
-  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-    if (!(await endScripts())) return true;
+  for (let looks = 1, ended = 0; ended < ATTEMPTS; looks++) {
+    const states = await endScripts();
+    if (states.every((state) => state === 'free') || looks === MAX_LOOKS) return true;
+    if (states.includes('ended')) ended++;
     await delay(RELAPSE_MS);
   }
   const leaving = page('Page.navigate', { url: 'about:blank' }).catch(() => {});
-  for (let attempt = 0; attempt < ATTEMPTS && (await endScripts()); attempt++);
+  for (let attempt = 0; attempt < ATTEMPTS && (await endScripts()).some((state) => state !== 'free'); attempt++);
   await withinLimit(ANSWER_MS, 'Leaving', leaving).catch(() => {});
   return false;
 }
