@@ -111,6 +111,7 @@ export default defineConfig({
     },
   },
   // Found ahead, or the playground's first visit would fail on libraries that are prepared while it loads.
-  optimizeDeps: { entries: ['*.html'] },
+  // The search doesn't look into workers, where the highlighter lives.
+  optimizeDeps: { entries: ['*.html'], include: ['shiki', 'shiki/engine/javascript'] },
   server: { port: DEV_SERVER_PORT, strictPort: true, open: false },
 });

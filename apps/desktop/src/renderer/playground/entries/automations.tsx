@@ -9,8 +9,10 @@ import { AutomationEventTimeline } from '../../components/automations/page/Autom
 import { AutomationInfoPage } from '../../components/automations/page/AutomationInfoPage.tsx';
 import { AutomationTestPanel } from '../../components/automations/page/AutomationTestPanel.tsx';
 import type { TestResult } from '../../lib/automations/types.ts';
+import { answerAutomations } from '../mock/mock-automations.ts';
 import { entry } from '../registry/entry.ts';
-import { mockAutomations, mockConfig, mockExecutions } from '../samples/automations.ts';
+import { mockAutomations, mockExecutions, mockWebhookExecutions } from '../samples/automations.ts';
+import { log } from './log.ts';
 
 const category = 'Automations';
 const sample = { options: mockAutomations.map(({ name }) => name) };
@@ -35,6 +37,8 @@ function Page({ name }: { name: string }) {
         executions={mockExecutions}
         testResult={result}
         onTest={test}
+onDuplicate={log('Duplicate')}
+onDelete={log('Delete')}
         onToggleEnabled={() => setEnabled(!automation.enabled)}
       />
     </div>
@@ -43,7 +47,7 @@ function Page({ name }: { name: string }) {
 
 function Card({ name, defaultExpanded }: { name: string; defaultExpanded: boolean }) {
   const [automation, setEnabled] = useCopy(name);
-  return <AutomationCard automation={automation} defaultExpanded={defaultExpanded} onToggleEnabled={setEnabled} />;
+  return <AutomationCard automation={automation} defaultExpanded={defaultExpanded} onToggleEnabled={setEnabled} onTest={() => log('Test automation:')(automation.id)} />;
 }
 
 const List = (_props: { empty: boolean }) => (
@@ -55,11 +59,13 @@ const List = (_props: { empty: boolean }) => (
 function Avatars() {
   return (
     <div className="grid grid-cols-4 gap-3">
+<h3 className="col-span-4 font-semibold">Sizes</h3>
       <div className="col-span-4 flex items-end gap-3">
         {(['xs', 'sm', 'md', 'lg'] as const).map((size) => (
-          <AutomationAvatar key={size} event="SchedulerTick" size={size} />
+<span key={size} className="text-faint flex flex-col items-center gap-1 text-xs"><AutomationAvatar event="SchedulerTick" size={size} />{size}</span>
         ))}
       </div>
+<h3 className="col-span-4 font-semibold">All Events</h3>
       {VALID_EVENTS.map((event) => (
         <span key={event} className="flex items-center gap-2">
           <AutomationAvatar event={event} />
@@ -80,13 +86,9 @@ export const entries = [
     name: 'AutomationsListPanel',
     category,
     description: 'The navigator of the automations.',
-    controls: { empty: false },
-    seed: ({ empty }, { mock }) =>
-      mock.answer({
-        getAutomations: async () => (empty ? null : mockConfig),
-        getAutomationLastExecuted: async () => ({ 'automation-1': mockExecutions[0]!.timestamp }),
-        getEntityFolders: async () => [],
-      }),
+    sample: { empty: false },
+variants: { Empty: { empty: true } },
+    seed: ({ empty }, { mock }) => answerAutomations(mock, empty),
   }),
   entry(Page, {
     id: 'automation-info-page',
@@ -131,5 +133,6 @@ export const entries = [
     description: 'Past runs; those of webhooks fold open.',
     sample: { entries: mockExecutions },
     events: { onReplay: 'log' },
+variants: { Webhooks: { entries: mockWebhookExecutions }, Empty: { entries: [] } },
   }),
 ];

@@ -13,6 +13,10 @@ export const Box = ({ children }: Children) => (
   </div>
 );
 
+export const ListFrame = ({ children }: Children) => (
+  <div className="border-line-strong flex h-120 w-80 max-w-full flex-col overflow-hidden rounded-lg border">{children}</div>
+);
+
 export const ChatColumn = ({ children }: Children) => (
   <div className="mx-auto w-[760px] max-w-full p-8">{children}</div>
 );

@@ -17,11 +17,16 @@ const CARDS = [
   { label: 'Lake', ratio: 4 / 3, src: samplePicture('#38bdf8', '#1e3a8a') },
   { label: 'Forest', ratio: 3 / 4, src: samplePicture('#86efac', '#14532d') },
   { label: 'Dunes', ratio: 14 / 9, src: samplePicture('#fde68a', '#b45309') },
+{ label: 'Dusk', ratio: 4 / 3, src: samplePicture('#f9a8d4', '#581c87') },
+{ label: 'Rocks', ratio: 4 / 3, src: samplePicture('#cbd5e1', '#334155') },
 ];
 const GALLERY = CARDS.map(({ label }, index) => ({ label, src: `/mock/images/gallery-${index + 1}.png` }));
 
+const READ_MS = 120;
+
 const ACTIONS: PlatformActions = {
   async onReadFileDataUrl(path) {
+    await new Promise((resolve) => setTimeout(resolve, READ_MS));
     const card = CARDS[GALLERY.findIndex(({ src }) => src === path)];
     if (!card) throw new Error(`Mock image not found for: ${path}`);
     return card.src;
@@ -52,20 +57,54 @@ const INVOICES = {
 
 const block = (language: string, fields: object) => ({ children: fenced(language, JSON.stringify(fields, null, 2)) });
 
-function CardStackDemo({ maxRotate }: { maxRotate: number }) {
+function parseCards(json: string): typeof CARDS {
+  try {
+    const parsed: unknown = JSON.parse(json);
+    return Array.isArray(parsed) ? parsed.filter((card) => typeof card?.src === 'string') : [];
+  } catch {
+    return [];
+  }
+}
+
+function CardStack({ cards, maxRotate }: { cards: typeof CARDS; maxRotate: number }) {
   const [index, setIndex] = useState(0);
   return (
     <>
       <p className="text-muted mb-6 flex justify-between">
         <span>
-          Active card: {index + 1} / {CARDS.length}
+          Active card: {index + 1} / {cards.length}
         </span>
         <span>Swipe left/right on top card</span>
       </p>
-      <ImageCardStack items={CARDS} currentIndex={index} onIndexChange={setIndex} maxRotate={maxRotate} />
+      {cards.length > 0 ? (
+        <ImageCardStack items={cards} currentIndex={index} onIndexChange={setIndex} maxRotate={maxRotate} maxHeight={320} />
+      ) : (
+        <p className="text-faint p-12 text-center">Invalid or empty items JSON</p>
+      )}
     </>
   );
 }
+
+const ImageCardStackPlayground = ({ items, maxRotate }: { items: string; maxRotate: number }) => (
+  <CardStack key={items} cards={parseCards(items)} maxRotate={maxRotate} />
+);
+
+const MANIFEST = JSON.stringify({ name: 'shop', version: '1.0.0', dependencies: { react: '^19', zod: '^4' }, scripts: { start: 'vite', test: 'vitest' } }, null, 2);
+const CODE_HEAVY = ['# One request, three languages', 'The manifest:', fenced('json', MANIFEST), 'The model:', fenced('python', PYTHON), 'The store:', fenced('typescript', TYPESCRIPT)].join('\n\n');
+const PARITY = `# Rich block parity
+
+Both blocks should behave alike:
+
+- A tap or a click opens it fullscreen.
+- There the wheel or a pinch zooms, dragging pans and a double click resets.
+- Cmd or Ctrl with plus, minus and zero do the same.
+
+## Diagram
+
+${fenced('mermaid', 'graph LR\n  Ask --> Plan --> Check{Approved?}\n  Check -->|yes| Do\n  Check -->|no| Revise')}
+## Images
+
+${block('image-preview', { title: 'Parity Check', items: GALLERY.slice(0, 2) }).children}`;
 
 export const entries = [
   entry(Markdown, {
@@ -74,6 +113,7 @@ export const entries = [
     name: 'Markdown',
     description: 'The text of an answer.',
     controls: { children: MARKDOWN_TOUR, isStreaming: false },
+variants: { 'Code-heavy': { children: CODE_HEAVY }, 'Rich block parity': { children: PARITY } },
     events: { onUrlClick: 'log', onFileClick: 'log' },
   }),
   entry(Markdown, {
@@ -116,7 +156,7 @@ export const entries = [
     name: 'Code block',
     description: 'Coloured code that can be copied.',
     controls: { code: TYPESCRIPT, language: 'typescript' },
-    variants: { Python: { code: PYTHON, language: 'python' } },
+    variants: { Python: { code: PYTHON, language: 'python' }, JSON: { code: MANIFEST, language: 'json' } },
   }),
   entry(InlineCode, {
     ...IN_COLUMN,
@@ -133,11 +173,12 @@ export const entries = [
     controls: { value: TYPESCRIPT, language: 'ts', readOnly: false },
     events: { onChange: (_, value) => ({ value }) },
   }),
-  entry(CardStackDemo, {
+  entry(ImageCardStackPlayground, {
     ...IN_COLUMN,
     id: 'image-card-stack',
     name: 'Image cards',
     description: 'Pictures to swipe through.',
-    controls: { maxRotate: { value: 5, min: 0, max: 20 } },
+    controls: { items: JSON.stringify(CARDS, null, 2), maxRotate: { value: 5, min: 0, max: 20 } },
+variants: { 'Not JSON': { items: 'Lake, Forest' } },
   }),
 ];

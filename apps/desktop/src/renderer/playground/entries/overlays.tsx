@@ -8,45 +8,11 @@ import {
   MultiDiffPreviewOverlay,
   TerminalPreviewOverlay,
 } from '@velto/ui/previews';
-import { useState, type ReactNode } from 'react';
-import { Button } from '../../components/ui/button.tsx';
 import { entry } from '../registry/entry.ts';
 import { MARKDOWN_TOUR, PLAN, PYTHON, TYPESCRIPT } from '../samples/texts.ts';
 
-const Box = ({ children }: { children: ReactNode }) => (
-  <div className="border-line h-[500px] w-full overflow-hidden rounded-lg border">{children}</div>
-);
-const IN_BOX = { category: 'Fullscreen', layout: 'top', wrapper: Box, events: { onClose: 'log' } } as const;
-const EMBEDDED = { isOpen: true, embedded: true };
-
-function Launcher({
-  label,
-  children,
-}: {
-  label: string;
-  children: (frame: { isOpen: boolean; onClose: () => void }) => ReactNode;
-}) {
-  const [isOpen, setOpen] = useState(true);
-  return (
-    <>
-      <Button onClick={() => setOpen(true)}>{label}</Button>
-      {children({ isOpen, onClose: () => setOpen(false) })}
-    </>
-  );
-}
-
-function DocumentLauncher(props: {
-  content: string;
-  variant: 'response' | 'plan';
-  onOpenUrl?: (url: string) => void;
-  onOpenFile?: (path: string) => void;
-}) {
-  return (
-    <Launcher label="Open Document Overlay">
-      {(frame) => <DocumentFormattedMarkdownOverlay {...frame} {...props} />}
-    </Launcher>
-  );
-}
+const OPEN = { category: 'Fullscreen', layout: 'full', events: { onClose: 'log' } } as const;
+const isOpen = true;
 
 const PERMISSION_LOOKS = {
   allowed: 'bg-success/12 text-success-ink',
@@ -89,18 +55,6 @@ function SampleDataTable() {
   );
 }
 
-function TableLauncher(props: { title: string; subtitle?: string }) {
-  return (
-    <Launcher label="Open Data Table">
-      {(frame) => (
-        <DataTableOverlay {...frame} {...props}>
-          <SampleDataTable />
-        </DataTableOverlay>
-      )}
-    </Launcher>
-  );
-}
-
 const CHANGES: FileChange[] = [
   {
     id: 'change-1',
@@ -126,22 +80,32 @@ const CHANGES: FileChange[] = [
   },
 ];
 
+const SEARCH_RESULTS = {
+  status: 'success',
+  data: {
+    results: ['Signing in', 'Refreshing tokens', 'Rate limits'].map((title, id) => ({ id, title, score: (9 - id) / 10, tags: ['auth', 'guide'] })),
+    pagination: { page: 1, perPage: 3, total: 42, totalPages: 14 },
+    meta: { requestId: 'req_01', durationMs: 38, cacheHit: true },
+  },
+};
+
 export const entries = [
-  entry(DocumentLauncher, {
+  entry(DocumentFormattedMarkdownOverlay, {
+...OPEN,
     id: 'document-overlay',
     name: 'Document',
-    category: 'Fullscreen',
+sample: { isOpen },
     description: 'A response or a plan, laid out as a page.',
     controls: { content: MARKDOWN_TOUR, variant: { options: ['response', 'plan'] } },
-    events: { onOpenUrl: 'log', onOpenFile: 'log' },
+    events: { onClose: 'log', onOpenUrl: 'log', onOpenFile: 'log' },
     variants: { Plan: { content: PLAN, variant: 'plan' } },
   }),
   entry(CodePreviewOverlay, {
-    ...IN_BOX,
+    ...OPEN,
     id: 'code-overlay',
     name: 'Code',
     description: 'A file with colours and line numbers.',
-    sample: EMBEDDED,
+    sample: { isOpen },
     controls: { content: TYPESCRIPT, filePath: 'src/auth/tokens.ts', mode: { options: ['read', 'write'] } },
     variants: {
       Python: { content: PYTHON, filePath: 'users.py', mode: 'write' },
@@ -150,11 +114,11 @@ export const entries = [
     },
   }),
   entry(MultiDiffPreviewOverlay, {
-    ...IN_BOX,
+    ...OPEN,
     id: 'multi-diff-overlay',
     name: 'Changes',
     description: 'What a turn changed, by file or change by change.',
-    sample: { ...EMBEDDED, changes: CHANGES },
+    sample: { isOpen, changes: CHANGES },
     controls: { consolidated: true },
     variants: {
       Focused: { consolidated: false, focusedChangeId: 'change-3' },
@@ -162,11 +126,11 @@ export const entries = [
     },
   }),
   entry(TerminalPreviewOverlay, {
-    ...IN_BOX,
+    ...OPEN,
     id: 'terminal-overlay',
     name: 'Command',
     description: 'A command or a search with its output.',
-    sample: EMBEDDED,
+    sample: { isOpen },
     controls: {
       command: 'npm test',
       output: '\u001B[32m✓\u001B[0m tokens.test.ts (5 tests)\n\n5 passed, 0 failed',
@@ -189,29 +153,30 @@ export const entries = [
     },
   }),
   entry(JSONPreviewOverlay, {
-    ...IN_BOX,
+    ...OPEN,
     id: 'json-overlay',
     name: 'JSON',
     description: 'A value as a tree, with JSON inside its texts opened up.',
     sample: {
-      ...EMBEDDED,
+      isOpen,
       data: { user: { name: 'Ada', roles: ['admin'], settings: '{"theme":"dark"}' }, seats: 12, trial: null },
     },
     controls: { title: 'Account' },
-    variants: { 'Long list': { data: Array.from({ length: 2000 }, (_, id) => ({ id })) }, Empty: { data: undefined } },
+    variants: { 'Search results': { title: 'Search results', data: SEARCH_RESULTS }, 'Long list': { data: Array.from({ length: 2000 }, (_, id) => ({ id })) }, Empty: { data: undefined } },
   }),
   entry(GenericOverlay, {
-    ...IN_BOX,
+    ...OPEN,
     id: 'generic-overlay',
     name: 'Result',
     description: 'Any other result, as Markdown.',
-    sample: EMBEDDED,
+    sample: { isOpen },
     controls: { title: 'Fetched page', content: MARKDOWN_TOUR },
   }),
-  entry(TableLauncher, {
+  entry(DataTableOverlay, {
+...OPEN,
     id: 'data-table-overlay',
     name: 'Data table',
-    category: 'Fullscreen',
+sample: { isOpen, children: <SampleDataTable /> },
     description: 'A table at full size.',
     controls: { title: 'Permissions', subtitle: '8 tools' },
   }),

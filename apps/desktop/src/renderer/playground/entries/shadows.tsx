@@ -1,9 +1,10 @@
 import { useState } from 'react';
+import { BROWSER_LIVE_FX_BORDER } from '../../../shared/browser-live-fx.ts';
 import { Button } from '../../components/ui/button.tsx';
 import { Badge } from '../../components/ui/display/badge.tsx';
-import { Tabs, TabsList, TabsTrigger } from '../../components/ui/display/tabs.tsx';
 import styleSheet from '../../styles/index.css?raw';
 import { entry } from '../registry/entry.ts';
+import { Segments } from './Segments.tsx';
 
 const category = 'Custom Shadows';
 const GRID = 'grid gap-4 md:grid-cols-2 xl:grid-cols-3';
@@ -33,6 +34,7 @@ const Surface = ({ boxShadow }: { boxShadow?: string }) => (
 
 const ShadowShowcase = () => (
   <div className={GRID}>
+<p className="text-muted col-span-full">Use these classes instead of arbitrary shadow values or inline box-shadow styles.</p>
     {APPROVED.map(([name = '', value]) => (
       <section key={name} className={CARD}>
         <code className="font-mono">{name}</code>
@@ -55,34 +57,61 @@ async function findCustomShadows() {
   );
 }
 
-function CustomShadowsAudit() {
-  const [found, setFound] = useState<Awaited<ReturnType<typeof findCustomShadows>>>();
-  const [filter, setFilter] = useState('all');
-  if (!found) return <Button onClick={() => void findCustomShadows().then(setFound)}>Search the sources</Button>;
-  const shown = found.filter(({ hasExplicitBorder }) => filter === 'all' || !hasExplicitBorder);
+type ShadowSpec = Awaited<ReturnType<typeof findCustomShadows>>[number];
+
+const RUNTIME_SHADOWS: ShadowSpec[] = [
+  { file: 'main/browser-panes + shared/browser-live-fx', kind: 'runtime', shadow: BROWSER_LIVE_FX_BORDER.boxShadow, hasExplicitBorder: true },
+];
+const FILTERS = { all: 'All', 'shadow-only': 'Shadow-only (no explicit border)' };
+
+const ShadowSpecCard = ({ file, kind, shadow, hasExplicitBorder }: ShadowSpec) => (
+  <section className={CARD}>
+    <p className="truncate font-medium">{file.split('/').at(-1)}</p>
+    <p className="text-faint truncate text-xs">{file}</p>
+    <p className="flex gap-1">
+      <Badge variant={kind === 'arbitrary' ? 'destructive' : 'secondary'}>{kind.toUpperCase()}</Badge>
+      <Badge variant="secondary">Border: {hasExplicitBorder ? 'Yes' : 'No'}</Badge>
+    </p>
+    <code className="bg-fill-1 rounded-md p-2 font-mono text-sm wrap-anywhere">{shadow}</code>
+    <Surface boxShadow={shadow} />
+  </section>
+);
+
+function Section({ title, specs, isShadowOnly }: { title: string; specs: ShadowSpec[]; isShadowOnly: boolean }) {
+  const shown = specs.filter(({ hasExplicitBorder }) => !(isShadowOnly && hasExplicitBorder));
   return (
     <>
-      <Tabs value={filter} onValueChange={setFilter} className="mb-4 flex items-center justify-between">
-        <TabsList>
-          <TabsTrigger value="all">All</TabsTrigger>
-          <TabsTrigger value="shadow-only">Shadow-only (no explicit border)</TabsTrigger>
-        </TabsList>
-        {shown.length}/{found.length} items
-      </Tabs>
+      <h3 className="mt-5 mb-2 flex justify-between font-semibold">
+        {title}
+        <span className="text-faint font-normal">{shown.length}/{specs.length} items</span>
+      </h3>
+      {shown.length === 0 && <p className={`${CARD} text-muted`}>No items in this section match the current filter.</p>}
       <div className={GRID}>
-        {shown.map(({ file, kind, shadow, hasExplicitBorder }, index) => (
-          <section key={index} className={CARD}>
-            <p className="truncate font-medium">{file}</p>
-            <p className="flex gap-1">
-              <Badge variant="destructive">{kind}</Badge>
-              <Badge variant="secondary">Border: {hasExplicitBorder ? 'Yes' : 'No'}</Badge>
-            </p>
-            <code className="font-mono text-sm wrap-anywhere">{shadow}</code>
-            <Surface boxShadow={shadow} />
-          </section>
+        {shown.map((spec, index) => (
+          <ShadowSpecCard key={index} {...spec} />
         ))}
       </div>
     </>
+  );
+}
+
+function CustomShadowsAudit() {
+  const [found, setFound] = useState<ShadowSpec[]>();
+  const [filter, setFilter] = useState<keyof typeof FILTERS>('all');
+  const isShadowOnly = filter === 'shadow-only';
+  return (
+    <div className="mx-auto max-w-300">
+      <p className="text-muted mb-3">What still draws a shadow of its own, with its value and its border. An item leaves the list once it uses an approved class.</p>
+      <div className="mb-3 flex items-center gap-2">
+        Filter: <Segments labels={FILTERS} value={filter} onChange={setFilter} />
+      </div>
+      {found ? (
+        <Section title="Active UI components" specs={found} isShadowOnly={isShadowOnly} />
+      ) : (
+        <Button onClick={() => void findCustomShadows().then(setFound)}>Search the sources</Button>
+      )}
+      <Section title="Runtime overlays (main process)" specs={RUNTIME_SHADOWS} isShadowOnly={isShadowOnly} />
+    </div>
   );
 }
 
@@ -99,6 +128,6 @@ export const entries = [
     name: 'Custom Shadows Audit',
     category,
     layout: 'top',
-    description: 'Review remaining components with unresolved custom shadow styles and border strategies.',
+    description: 'Review remaining components/runtime overlays with unresolved custom shadow styles and border strategies.',
   }),
 ];

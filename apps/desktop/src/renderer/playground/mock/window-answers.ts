@@ -2,12 +2,15 @@ import type { Message } from '@velto/core/index';
 import type { SessionCommand, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { Session } from '../../../shared/types.ts';
 import { loadStoredTheme } from '../../lib/theme/stored-theme.ts';
+import { mockSources } from '../samples/composer.ts';
+import { SAMPLE_LABELS } from '../samples/labels.ts';
 import { longChat, sampleSessions } from '../samples/sessions.ts';
 import { PLAYGROUND_WORKSPACE, SAMPLE_CONNECTION } from '../samples/workspace.ts';
 import type { Answers, MockClient } from './mock-client.ts';
 import { playTurn } from './mock-turn.ts';
+import { getPiProviderModels } from './provider-models.ts';
 
-const STATUSES = ['backlog', 'todo', 'needs-review', 'done', 'cancelled'];
+const STATUSES = ['backlog', 'todo', 'in-progress', 'needs-review', 'done', 'cancelled'];
 
 function startingSessions(scene: string): Session[] {
   if (scene === 'empty') return [];
@@ -136,8 +139,8 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     respondToPermission: async (_id, requestId, isAllowed) => server.answer(requestId, isAllowed),
     searchSessionContent: async () => [],
     getAllDrafts: async () => ({}),
-    listLabels: async () => [],
-    getSources: async () => [],
+    listLabels: async () => SAMPLE_LABELS,
+    getSources: async () => mockSources,
     getSourceProblems: async () => [],
     getSkills: async () => [],
     listColleagues: async () => [],
@@ -159,7 +162,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     },
     isCursorInstalled: async () => ({ installed: true }),
     checkGitBash: async () => ({ found: true, path: null, platform: 'linux' }),
-    getPiProviderModels: async () => ({ models: [], totalCount: 0 }),
+    getPiProviderModels,
     setupLlmConnection: async () => {
       isConnected = true;
       return { success: true };

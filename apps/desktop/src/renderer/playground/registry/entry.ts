@@ -8,28 +8,38 @@ type Events<P> = {
 };
 type Control<Value> =
   | Value
-  | { options: readonly Value[] }
-  | { value: Value; min?: number; max?: number; step?: number };
+  | { options: readonly Value[] | Record<string, Value>; value?: Value }
+  | { value: Value; min?: number; max?: number; step?: number; placeholder?: string };
 /** The field can be left out when nothing in it is required. */
 type Field<Name extends string, Value> = object extends Value ? { [K in Name]?: Value } : { [K in Name]: Value };
 
 type EntryOptions<P, C extends keyof P> = EntryFacts & {
-  /** The kind of the default gives the control; of `options`, the first is the default. */
+  /** The kind of the default gives the control; `options` may go by their labels; the first, or `value`, is the default. */
   controls?: { [K in C]: Control<P[K]> };
   variants?: Record<string, Partial<P>>;
+  /** What controls and variants are for, by their names. */
+  notes?: Record<string, string>;
   /** Sets atoms and answers of the mock before the entry is drawn. */
   seed?: (props: P, surroundings: Surroundings) => void;
 } & Field<'sample', NoInfer<Omit<P, C | On>>> &
   Field<'events', Events<P>>;
 
 function define([name, given]: [string, unknown]): PropDefinition {
-  if (typeof given === 'boolean') return { name, control: { type: 'boolean' }, defaultValue: given };
-  if (typeof given === 'number') return { name, control: { type: 'number' }, defaultValue: given };
-  if (typeof given === 'string')
-    return { name, control: { type: given.includes('\n') ? 'textarea' : 'string' }, defaultValue: given };
-  const { options, value, ...bounds } = given as { options?: unknown[]; value?: unknown };
-  if (options) return { name, control: { type: 'select', options }, defaultValue: options[0] };
-  if (typeof value === 'number') return { name, control: { type: 'number', ...bounds }, defaultValue: value };
+  const { options, value, ...settings } = (typeof given === 'object' ? given : { value: given }) as {
+    options?: unknown[] | Props;
+    value?: unknown;
+  };
+  if (options) {
+    const labelled = Array.isArray(options)
+      ? options.map((option) => ({ label: String(option), value: option }))
+      : Object.entries(options).map(([label, option]) => ({ label, value: option }));
+    return { name, control: { type: 'select', options: labelled }, defaultValue: value ?? labelled[0]?.value };
+  }
+  if (typeof value === 'boolean') return { name, control: { type: 'boolean' }, defaultValue: value };
+  if (typeof value === 'string')
+    return { name, control: { type: value.includes('\n') ? 'textarea' : 'string', ...settings }, defaultValue: value };
+  if (typeof value === 'number' || 'min' in settings)
+    return { name, control: { type: 'number', ...settings }, defaultValue: value };
   throw new Error(`No control can edit "${name}": it belongs into the sample`);
 }
 
@@ -46,13 +56,17 @@ export function entry<P extends object, C extends keyof P = never>(
     variants = {},
     sample = {},
     events = {},
+    notes = {},
     ...facts
   } = options as EntryFacts & Record<string, Props | undefined>;
+  const stray = Object.keys(notes).find((name) => !(name in controls || name in variants));
+  if (stray) throw new Error(`The note "${stray}" of ${facts.id} names no control and no variant`);
+  const described = <Named extends { name: string }>(named: Named) => ({ ...named, description: notes[named.name] as string | undefined });
   return {
     ...facts,
     component: component as ComponentType<Props>,
-    props: Object.entries(controls).map(define),
-    variants: Object.entries(variants).map(([name, props]) => ({ name, props: props as Props })),
+    props: Object.entries(controls).map(define).map(described),
+    variants: Object.entries(variants).map(([name, props]) => described({ name, props: props as Props })),
     sample,
     events: events as ComponentEntry['events'],
   };

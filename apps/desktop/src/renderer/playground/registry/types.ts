@@ -40,18 +40,21 @@ export type Category = (typeof CATEGORIES)[number];
 export type Props = Record<string, unknown>;
 
 export type ControlType =
-  | { type: 'boolean' | 'string' | 'textarea' }
+  | { type: 'boolean' }
+  | { type: 'string' | 'textarea'; placeholder?: string }
   | { type: 'number'; min?: number; max?: number; step?: number }
-  | { type: 'select'; options: readonly unknown[] };
+  | { type: 'select'; options: { label: string; value: unknown }[] };
 
 export interface PropDefinition {
   name: string;
+  description?: string;
   control: ControlType;
   defaultValue: unknown;
 }
 
 export interface ComponentVariant {
   name: string;
+  description?: string;
   props: Props;
 }
 
@@ -67,6 +70,8 @@ export interface EntryFacts {
   description: string;
   /** "centered" unless said; "top" for what scrolls, "full" for what fills the stage. */
   layout?: 'centered' | 'top' | 'full';
+  /** Unless said, "full" clips and the other layouts scroll. */
+  previewOverflow?: 'auto' | 'hidden' | 'visible';
   /** In place of the size that the user has dragged, such as a phone's. */
   stageWidth?: number;
   wrapper?: ComponentType<{ children: ReactNode }>;

@@ -2,11 +2,12 @@ import type { StatusConfig } from '@velto/shared/statuses/types';
 import { statusToColumn } from '../../components/app-shell/kanban/model/placement.ts';
 import type { KanbanProject, KanbanSubtask, KanbanTask, TaskLookups } from '../../components/app-shell/kanban/types.ts';
 import { statusConfigToSessionStatus } from '../../components/entities/statuses/session-status.tsx';
+import type { ModelProviderGroup } from '../../lib/providers/model-catalog.ts';
 import { PLAYGROUND_WORKSPACE } from './workspace.ts';
 
-const OPUS = 'claude-opus-4-7';
+export const OPUS = 'claude-opus-4-7';
 export const SONNET = 'claude-sonnet-4-6';
-const HAIKU = 'claude-haiku-4-5-20251001';
+export const HAIKU = 'claude-haiku-4-5-20251001';
 const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
 
 const LABELS = {
@@ -50,7 +51,7 @@ export const sampleTask = (
   more?: Partial<KanbanTask>,
 ): KanbanTask => ({ id, title, statusId, model, column: statusToColumn(statusId), subtasks: [], ...more });
 
-export const LIVE_TASK = sampleTask('t4', 'Move sign-in to the new sessions', 'in-progress', OPUS, {
+export const LIVE_TASK = sampleTask('t4', 'Migrate auth to new session model', 'in-progress', OPUS, {
   projectId: 'p-eng',
   isProcessing: true,
   lastMessageAt: minutesAgo(2),
@@ -94,4 +95,20 @@ export const mockTasks: KanbanTask[] = [
     costUsd: 0.91,
   }),
   sampleTask('t7', 'Order stickers', 'cancelled', HAIKU),
+];
+
+const group = (provider: string, label: string, names: Record<string, string>): ModelProviderGroup => ({
+  provider,
+  label,
+  models: Object.entries(names).map(([id, name]) => ({ id, name })),
+});
+
+export const SUBTASK_MODEL_GROUPS = [
+  group('anthropic', 'Anthropic', { [OPUS]: 'Opus 4.7', [SONNET]: 'Sonnet 4.6', [HAIKU]: 'Haiku 4.5' }),
+  group('openai', 'OpenAI', { 'openai/gpt-5': 'GPT-5', 'openai/gpt-5-mini': 'GPT-5 mini' }),
+  group('google', 'Google AI Studio', { 'google/gemini-3-pro': 'Gemini 3 Pro', 'google/gemini-3-flash': 'Gemini 3 Flash' }),
+  group('xai', 'xAI (Grok)', { 'xai/grok-4': 'Grok 4' }),
+  group('deepseek', 'DeepSeek', { 'deepseek/deepseek-v3.2': 'DeepSeek V3.2' }),
+  group('mistral', 'Mistral', { 'mistral/mistral-large': 'Mistral Large' }),
+  group('groq', 'Groq', { 'groq/llama-4-70b': 'Llama 4 70B' }),
 ];

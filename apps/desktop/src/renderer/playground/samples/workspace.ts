@@ -18,3 +18,18 @@ export const SAMPLE_CONNECTION: LlmConnectionWithStatus = {
   isAuthenticated: true,
   isDefault: true,
 };
+
+/** A second one, so that model pickers offer to switch. */
+export const CUSTOM_CONNECTION: LlmConnectionWithStatus = {
+  slug: 'pi-openrouter',
+  name: 'OpenRouter (pi_compat)',
+  providerType: 'pi_compat',
+  authType: 'api_key_with_endpoint',
+  baseUrl: 'https://router.example.com/v1',
+  customEndpoint: { api: 'openai-completions' },
+  models: ['deepseek/deepseek-chat', 'qwen/qwen-2.5-coder-32b'],
+  defaultModel: 'deepseek/deepseek-chat',
+  createdAt: 0,
+  isAuthenticated: true,
+  isDefault: false,
+};

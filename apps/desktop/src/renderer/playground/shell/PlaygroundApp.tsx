@@ -17,6 +17,7 @@ function Sidebar({ selectedId, onSelect }: { selectedId: string; onSelect: (id: 
           {components.map((entry) => (
             <button
               key={entry.id}
+              title={entry.name}
               aria-current={entry.id === selectedId || undefined}
               className="hover:bg-fill-1 aria-[current]:bg-fill-3 block h-7 w-full truncate rounded-sm px-2 text-left"
               onClick={() => onSelect(entry.id)}

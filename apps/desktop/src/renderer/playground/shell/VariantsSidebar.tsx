@@ -19,11 +19,12 @@ function Editor({ id, definition: { control }, value, onChange }: PropControlPro
     case 'boolean':
       return <Switch id={id} checked={Boolean(value)} onCheckedChange={(checked) => onChange(checked)} />;
     case 'string':
-      return <Input id={id} value={text} onChange={({ target }) => onChange(target.value)} />;
+      return <Input id={id} placeholder={control.placeholder} value={text} onChange={({ target }) => onChange(target.value)} />;
     case 'textarea':
       return (
         <Textarea
           id={id}
+          placeholder={control.placeholder}
           className="max-h-64 font-mono text-sm"
           value={text}
           onChange={({ target }) => onChange(target.value)}
@@ -40,9 +41,11 @@ function Editor({ id, definition: { control }, value, onChange }: PropControlPro
         />
       );
     case 'select': {
-      const items = control.options.map((option) => ({ value: String(option), label: String(option) }));
-      const choose = (chosen: string) => onChange(control.options.find((option) => String(option) === chosen));
-      return <Select id={id} items={items} value={text} onValueChange={choose} />;
+      // By position, since a value may be empty or no text.
+      const items = control.options.map(({ label }, index) => ({ value: String(index), label }));
+      const chosen = String(control.options.findIndex((option) => option.value === value));
+      const choose = (index: string) => onChange(control.options[Number(index)]?.value);
+      return <Select id={id} items={items} value={chosen} onValueChange={choose} />;
     }
   }
 }
@@ -53,6 +56,7 @@ function PropControl(props: PropControlProps) {
     <div className="flex flex-wrap items-center justify-between gap-1 px-2 py-1.5">
       <Label htmlFor={id}>{props.definition.name}</Label>
       <Editor id={id} {...props} />
+      {props.definition.description && <p className="text-faint w-full text-xs">{props.definition.description}</p>}
     </div>
   );
 }
@@ -68,18 +72,21 @@ const HEADING = 'text-faint px-2 py-1 text-xs font-medium not-first:mt-3';
 export function VariantsSidebar({ entry, request, onChange }: VariantsSidebarProps) {
   const { id, variant, edits, run = 0 } = request;
   const values = { ...startingProps(entry, variant), ...edits };
+  const hasOwnDefault = entry.variants.some(({ name }) => name === 'Default');
+  const choices: { name?: string; description?: string }[] = hasOwnDefault ? entry.variants : [{}, ...entry.variants];
   const isBare = entry.props.length + entry.variants.length === 0;
   return (
     <aside className="border-line w-64 shrink-0 overflow-y-auto border-l p-2">
-      <h2 className={HEADING}>Variants</h2>
-      {[undefined, ...entry.variants.map(({ name }) => name)].map((name) => (
+      {entry.variants.length > 0 && <h2 className={HEADING}>Variants</h2>}
+      {entry.variants.length > 0 && choices.map(({ name, description }) => (
         <button
           key={name ?? ''}
           aria-pressed={name === variant && !edits}
-          className="hover:bg-fill-1 aria-pressed:bg-fill-3 block h-7 w-full truncate rounded-sm px-2 text-left"
+          className="hover:bg-fill-1 aria-pressed:bg-fill-3 block w-full rounded-sm px-2 py-1 text-left"
           onClick={() => onChange({ id, variant: name, run: run + 1 })}
         >
           {name ?? 'Default'}
+{description && <span className="text-faint line-clamp-2 text-xs">{description}</span>}
         </button>
       ))}
       {entry.props.length > 0 && <h2 className={HEADING}>Props</h2>}

@@ -12,7 +12,8 @@ import { NavigationContext } from '../../context/NavigationContext.tsx';
 import { installMockClient } from '../mock/index.ts';
 import { startingProps } from '../registry/entry.ts';
 import type { ComponentEntry, Props } from '../registry/types.ts';
-import { PLAYGROUND_WORKSPACE, SAMPLE_CONNECTION } from '../samples/workspace.ts';
+import { CUSTOM_CONNECTION, PLAYGROUND_WORKSPACE, SAMPLE_CONNECTION } from '../samples/workspace.ts';
+import { log } from '../entries/log.ts';
 import { EntryGuard } from './EntryGuard.tsx';
 
 interface StageProps {
@@ -24,7 +25,7 @@ interface StageProps {
 const logger =
   (name: string) =>
   async (...args: unknown[]) =>
-    console.info(`[Playground] ${name}`, ...args);
+    log(name)(...args);
 
 /** The real provider would rewrite the page's address. */
 const NAVIGATION: ComponentProps<typeof NavigationContext>['value'] = {
@@ -41,7 +42,7 @@ const NAVIGATION: ComponentProps<typeof NavigationContext>['value'] = {
 const WINDOW = {
   workspaces: [PLAYGROUND_WORKSPACE],
   workspaceId: PLAYGROUND_WORKSPACE.id,
-  llmConnections: [SAMPLE_CONNECTION],
+  llmConnections: [SAMPLE_CONNECTION, CUSTOM_CONNECTION],
   refreshLlmConnections: logger('refreshLlmConnections'),
   onSelectWorkspace: logger('onSelectWorkspace'),
   onRefreshWorkspaces: logger('onRefreshWorkspaces'),
@@ -77,10 +78,10 @@ function useLiveProps({ entry, variant, edits = NO_EDITS }: StageProps): Props {
 }
 
 function LiveEntry(stage: StageProps) {
-  const { component: Component, wrapper: Wrapper = Fragment, layout = 'centered' } = stage.entry;
+  const { component: Component, wrapper: Wrapper = Fragment, layout = 'centered', previewOverflow } = stage.entry;
   const props = useLiveProps(stage);
   return (
-    <div data-stage className={cn('bg-paper h-full', LAYOUTS[layout])}>
+    <div data-stage className={cn('bg-paper h-full', LAYOUTS[layout])} style={{ overflow: previewOverflow }}>
       <Wrapper>
         <Component {...props} />
       </Wrapper>

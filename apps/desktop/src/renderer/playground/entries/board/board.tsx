@@ -1,93 +1,68 @@
-import { useState } from 'react';
-import { KanbanBoard } from '../../../components/app-shell/kanban/board/KanbanBoard.tsx';
-import { TaskTile } from '../../../components/app-shell/kanban/board/TaskTile.tsx';
 import { TaskEditor } from '../../../components/app-shell/kanban/editor/TaskEditor.tsx';
-import { KANBAN_COLUMNS } from '../../../components/app-shell/kanban/model/placement.ts';
-import { TasksListView } from '../../../components/app-shell/kanban/table/TasksListView.tsx';
-import { TasksTable } from '../../../components/app-shell/kanban/table/TasksTable.tsx';
-import { TaskDetailsPanel } from '../../../components/app-shell/kanban/TaskDetailsPanel.tsx';
-import type { KanbanTask, TaskActions } from '../../../components/app-shell/kanban/types.ts';
-import { useToggledIds } from '../../../components/app-shell/kanban/use-toggled-ids.ts';
-import { FALLBACK_MODEL_GROUPS } from '../../../lib/providers/model-catalog.ts';
-import type { ProjectColorTreatment } from '../../../lib/theme/project-colors.ts';
 import { entry } from '../../registry/entry.ts';
-import { LIVE_TASK, mockLookups, mockTasks, sampleSubtask, sampleTask, SONNET } from '../../samples/board.ts';
+import { HAIKU, LIVE_TASK, mockStatuses, OPUS, SONNET } from '../../samples/board.ts';
 import { PLAYGROUND_WORKSPACE } from '../../samples/workspace.ts';
-import { Column } from '../frames.tsx';
+import { KanbanViewPreview, TaskTilePreview } from './board-previews.tsx';
+import { buildTaskWindowProps } from './task-windows.ts';
 import { TaskChatPreview } from './TaskChatPreview.tsx';
 
-const MODELS = { groups: FALLBACK_MODEL_GROUPS, defaultModel: SONNET };
-const treatments = { options: ['stripe-tint', 'stripe'] } as const;
-
-function BoardDemo({ view, treatment }: { view: 'board' | 'list' | 'table'; treatment: ProjectColorTreatment }) {
-  const [tasks, setTasks] = useState(mockTasks);
-  const [expandedTaskIds, toggle] = useToggledIds([LIVE_TASK.id]);
-  const [openId, setOpenId] = useState<string>();
-  const change = (id: string, patch: (task: KanbanTask) => Partial<KanbanTask>) =>
-    setTasks(tasks.map((task) => (task.id === id ? { ...task, ...patch(task) } : task)));
-  const actions: TaskActions = {
-    onTaskClick: setOpenId,
-    onToggleSubtasks: toggle,
-    onCreateTask: (title) =>
-      setTasks([sampleTask(crypto.randomUUID(), title, 'todo', SONNET, { createdAt: Date.now() }), ...tasks]),
-    onMoveTask: (id, column) => change(id, () => ({ column })),
-    onChangeStatus: (id, statusId) => change(id, () => ({ statusId })),
-    onAddSubtask: (id, title, model) =>
-      change(id, ({ subtasks }) => ({
-        subtasks: [...subtasks, sampleSubtask(crypto.randomUUID(), title, 'pending', model)],
-      })),
-    onRunSubtasks: (id) =>
-      change(id, ({ subtasks }) => ({
-        subtasks: subtasks.map((row) => (row.runState === 'pending' ? { ...row, runState: 'running' } : row)),
-      })),
-  };
-  const shown = { tasks, actions, lookups: mockLookups };
-  return (
-    <div className="flex h-full w-full flex-col">
-      {view === 'board' && (
-        <KanbanBoard {...shown} {...{ treatment, expandedTaskIds }} columns={KANBAN_COLUMNS} models={MODELS} />
-      )}
-      {view === 'list' && <TasksListView {...shown} />}
-      {view === 'table' && <TasksTable {...shown} />}
-      <TaskDetailsPanel {...shown} task={tasks.find(({ id }) => id === openId)} onClose={() => setOpenId(undefined)} />
-    </div>
-  );
-}
+const category = 'Kanban';
+const treatment = { options: { 'Stripe + tint': 'stripe-tint', 'Stripe only': 'stripe' } } as const;
 
 export const entries = [
-  entry(BoardDemo, {
+  entry(KanbanViewPreview, {
     id: 'kanban-board',
-    name: 'Board',
-    category: 'Kanban',
+    name: 'Kanban Board',
+    category,
     layout: 'full',
-    description: 'Tiles can be made, dragged, given subtasks and run.',
-    controls: { view: { options: ['board', 'list', 'table'] }, treatment: treatments },
-    variants: { List: { view: 'list' }, Table: { view: 'table' } },
+    description: 'The 3-column board (ToDo / In Progress / Done) with the List⇄Board toggle in the All-Tasks header. Tiles place by column, independent from their status badge. Clicking a tile — or any spawned subtask row — opens that session in a (simulated) separate window; the "+ Add subtask" composer creates a pending subtask, and the Play (▶) button on a tile dispatches all pending subtasks to the orchestrator.',
+    controls: { view: { options: { Board: 'board', List: 'list', Table: 'table' } }, treatment },
+    events: { onViewChange: (_, view) => ({ view }) },
+    variants: { 'Board view': {}, 'Board · stripe only': { treatment: 'stripe' }, 'List view': { view: 'list' }, 'Table view': { view: 'table' } },
+    notes: {
+      view: 'Which view the All-Sessions header toggle starts on',
+      treatment: 'How a tile shows its project color',
+      'Board view': 'Default 3-column board',
+      'Board · stripe only': 'Project color as a stripe without tint',
+    },
   }),
-  entry(TaskTile, {
+  entry(TaskTilePreview, {
     id: 'kanban-task-tile',
-    name: 'Task tile',
-    category: 'Kanban',
-    wrapper: Column,
-    description: 'One task with its project, status, model and subtasks.',
-    controls: { expanded: true, treatment: treatments },
-    sample: { task: LIVE_TASK, lookups: mockLookups },
-    variants: Object.fromEntries(mockTasks.map((task) => [task.title, { task }])),
+    name: 'Task Tile (anatomy)',
+    category,
+    description: 'A single parent-session tile: project color, status badge (independent from column), orchestrator model, a collapsable auto-routed subtask list, an inline "+ Add subtask" composer (type a title → Add → creates a pending subtask), and a Play (▶) button that dispatches all pending subtasks.',
+    controls: {
+      subtasksExpanded: true,
+      statusId: { options: Object.fromEntries(mockStatuses.map(({ id, label }) => [label, id])), value: 'in-progress' },
+      treatment,
+      model: { options: { 'Opus 4.7': OPUS, 'Sonnet 4.6': SONNET, 'Haiku 4.5': HAIKU } },
+    },
+    events: { onExpandedChange: (_, subtasksExpanded) => ({ subtasksExpanded }) },
+    variants: { Expanded: {}, Collapsed: { subtasksExpanded: false }, 'Needs Review': { statusId: 'needs-review' } },
+    notes: {
+      subtasksExpanded: 'Expand the spawned-subtask list',
+      statusId: 'Status badge — independent from the board column',
+      treatment: 'Project color treatment',
+      model: 'Orchestrator model for the parent task',
+      Expanded: 'Subtasks visible',
+      Collapsed: 'Subtasks hidden',
+      'Needs Review': 'Needs-review badge (would sit in In Progress)',
+    },
   }),
   entry(TaskChatPreview, {
     id: 'kanban-task-window',
-    name: 'Task window',
-    category: 'Kanban',
+    name: 'Task Window (chat-only)',
+    category,
     layout: 'full',
-    description: 'An orchestrator that hands out subtasks.',
-    sample: { task: LIVE_TASK },
+    description: 'The focused task window body: title bar, transcript showing Task mode acting as an orchestrator that spawns best-fit-model subtasks, and an input bar. No board, no sidebar.',
+    sample: buildTaskWindowProps(LIVE_TASK),
   }),
   entry(TaskEditor, {
     id: 'task-editor',
-    name: 'Task editor',
-    category: 'Kanban',
+    name: 'Task Editor',
+    category,
     layout: 'full',
-    description: 'A goal, settings, and subtasks that are generated or written by hand.',
+    description: 'The full-pane editor behind the board\'s "Add Task". Generate lets the orchestrator draft the subtasks from a goal; Manual has them written by hand. Nothing is saved or run here.',
     sample: { workspaceId: PLAYGROUND_WORKSPACE.id, target: { mode: 'create' } },
     events: { onClose: 'log' },
   }),

@@ -1,14 +1,7 @@
 import type { LoadedSkill } from '@velto/shared/skills/types';
-import { cn, FLOATING_SURFACE } from '@velto/ui';
 import { useState } from 'react';
-import { useTranslation } from 'react-i18next';
-import { compactCommand, modeCommands } from '../../../components/chat-input/menus/slash-commands.tsx';
 import { ActiveMentionBadges, type ParsedMention } from '../../../components/chat-input/standalone/MentionBadge.tsx';
 import { InlineSkillMention, useInlineSkillMention } from '../../../components/chat-input/standalone/skill-mention.tsx';
-import {
-  SlashCommandMenu,
-  type SlashCommandMenuProps,
-} from '../../../components/chat-input/standalone/SlashCommandMenu.tsx';
 import { useAutoGrow } from '../../../components/chat-input/standalone/use-auto-grow.ts';
 import { entry } from '../../registry/entry.ts';
 
@@ -21,15 +14,6 @@ const MENTIONS: ParsedMention[] = [
   { id: 'review', type: 'skill', label: 'Review' },
   { id: 'src/app.ts', type: 'file', label: 'app.ts' },
 ];
-
-function Commands(props: Pick<SlashCommandMenuProps, 'activeCommands' | 'onSelect' | 'showFilter'>) {
-  const { t } = useTranslation();
-  const groups = [
-    { id: 'modes', commands: modeCommands(t) },
-    { id: 'commands', commands: [compactCommand(t)] },
-  ];
-  return <SlashCommandMenu {...props} commandGroups={groups} className={cn(FLOATING_SURFACE, 'w-60')} />;
-}
 
 function SkillField({ maxHeight }: { maxHeight: number }) {
   const [text, setText] = useState('');
@@ -61,15 +45,6 @@ function SkillField({ maxHeight }: { maxHeight: number }) {
 }
 
 export const entries = [
-  entry(Commands, {
-    id: 'slash-command-menu',
-    name: 'Slash Command Menu',
-    category: 'Chat Inputs',
-    description: 'The commands as the list of a popover',
-    controls: { showFilter: true },
-    sample: { activeCommands: ['ask'] },
-    events: { onSelect: (_, id) => ({ activeCommands: [id] }) },
-  }),
   entry(SkillField, {
     id: 'inline-skill-mention',
     name: 'Skill Mentions in a Text Area',

@@ -1,16 +1,17 @@
 import type { Message } from '@velto/core/index';
-import { Markdown } from '@velto/ui';
-import { backgroundTasksAtomFamily, type BackgroundTask } from '../../../atoms/background-tasks.ts';
+import { CollapsibleMarkdownProvider, Markdown } from '@velto/ui';
+import { backgroundTasksAtomFamily } from '../../../atoms/background-tasks.ts';
 import { ActiveTasksBar } from '../../../components/chat/badges/ActiveTasksBar.tsx';
 import { AuthRequestCard } from '../../../components/chat/messages/AuthRequestCard.tsx';
-import { EmptyStateHint, getHintCount } from '../../../components/chat/messages/EmptyStateHint.tsx';
+import { EmptyStateHint, getHintCount, getHintTemplate } from '../../../components/chat/messages/EmptyStateHint.tsx';
 import { MessageBubble } from '../../../components/chat/messages/MessageBubble.tsx';
 import { ProcessingIndicator } from '../../../components/chat/ProcessingIndicator.tsx';
+import { ChatPage } from '../../../pages/ChatPage.tsx';
 import { entry } from '../../registry/entry.ts';
+import { backgroundTask, SAMPLE_SESSION_ID as sessionId } from '../../samples/composer.ts';
 import { customerSupport } from '../../samples/workflows.ts';
 import { ChatColumn } from '../frames.tsx';
 
-const sessionId = 'playground-session';
 const facts = { category: 'Chat Messages', wrapper: ChatColumn } as const;
 
 const said = (role: Message['role'], content: string, more?: Partial<Message>) => ({
@@ -27,19 +28,24 @@ const createAuthMessage = (more: Partial<Message>) =>
     ...more,
   });
 
-const task = (type: BackgroundTask['type'], status: BackgroundTask['status'], intent?: string): BackgroundTask => ({
-  id: `task-${status}`,
-  toolUseId: status,
-  startTime: Date.now(),
-  elapsedSeconds: 0,
-  type,
-  status,
-  intent,
-});
+const HINTS = Array.from({ length: getHintCount() }, (_, hintIndex) => ({ name: `Hint ${hintIndex + 1}`, hintIndex }));
 
-const AssistantMessage = ({ content }: { content: string }) => <Markdown>{content}</Markdown>;
+const AssistantMessage = ({ content }: { content: string }) => (
+  <CollapsibleMarkdownProvider>
+    <Markdown collapsible>{content}</Markdown>
+  </CollapsibleMarkdownProvider>
+);
 
 export const entries = [
+  entry(ChatPage, {
+    id: 'chat-page',
+    name: 'Whole Chat',
+    category: 'Chat',
+    layout: 'full',
+    description: 'A message plays a whole turn with its permission question; one with "error" in it fails.',
+    sample: { sessionId: 's1' },
+    variants: { Requests: { sessionId: 's6' }, 'Formulas and diagrams': { sessionId: 's4' } },
+  }),
   entry(AssistantMessage, {
     ...facts,
     id: 'assistant-message',
@@ -67,7 +73,7 @@ export const entries = [
     id: 'processing-indicator',
     name: 'Processing',
     description: 'The sign that the agent works',
-    variants: { 'With a status': { statusMessage: 'Running the tests' } },
+    variants: { 'With a status': { statusMessage: 'Running the tests' }, 'After a while': { startTime: Date.now() - 45_000 } },
   }),
   entry(AuthRequestCard, {
     ...facts,
@@ -81,6 +87,8 @@ export const entries = [
       Basic: createAuthMessage({ authCredentialMode: 'basic', authPasswordRequired: false }),
       Headers: createAuthMessage({ authCredentialMode: 'multi-header', authHeaderNames: ['X-Key', 'X-App'] }),
       Google: createAuthMessage({ authRequestType: 'oauth-google' }),
+      Slack: createAuthMessage({ authRequestType: 'oauth-slack' }),
+      Microsoft: createAuthMessage({ authRequestType: 'oauth-microsoft' }),
       Completed: createAuthMessage({ authStatus: 'completed', authEmail: 'ada@example.com' }),
       Cancelled: createAuthMessage({ authStatus: 'cancelled' }),
       Failed: createAuthMessage({ authStatus: 'failed', authError: 'The key was refused.' }),
@@ -94,10 +102,10 @@ export const entries = [
     sample: { sessionId },
     seed: (_, { store }) =>
       store.set(backgroundTasksAtomFamily(sessionId), [
-        task('shell', 'running', 'Watch the build'),
-        { ...task('workflow', 'completed', 'Review all packages'), agentsCompleted: 4 },
-        task('agent', 'failed'),
-        task('agent', 'orphaned', 'Search the logs'),
+        backgroundTask('shell', 'running', 'Watch the build'),
+        { ...backgroundTask('workflow', 'completed', 'Review all packages'), agentsCompleted: 4 },
+        backgroundTask('agent', 'failed'),
+        backgroundTask('agent', 'orphaned', 'Search the logs'),
       ]),
   }),
   entry(EmptyStateHint, {
@@ -106,5 +114,7 @@ export const entries = [
     name: 'Hints',
     description: 'An example of what to ask',
     controls: { hintIndex: { value: 0, min: 0, max: getHintCount() - 1 } },
+variants: Object.fromEntries(HINTS.map(({ name, hintIndex }) => [name, { hintIndex }])),
+notes: Object.fromEntries(HINTS.map(({ name, hintIndex }) => [name, getHintTemplate(hintIndex)])),
   }),
 ];

@@ -27,6 +27,12 @@ export interface PlannerTask {
 /** A task belongs to the nearest heading above it, so the order of the rows is all there is to keep. */
 export type PlannerRow = PlannerTask | { id: string; title: string };
 
+/** Tasks that were dropped above every heading go to the heading that comes first. */
+export function underHeadings(rows: PlannerRow[]): PlannerRow[] {
+  const first = rows.find((row) => !('state' in row));
+  return first ? [first, ...rows.filter((row) => row !== first)] : rows;
+}
+
 const heading = (id: string, title: string) => ({ id, title });
 const task = (id: string, title: string, state: PlannerTask['state'], due: string, notes = '') => ({
   id,
@@ -82,8 +88,8 @@ export const LINKS = [
 ];
 
 export const EVENTS = [
-  { taskId: 't1', at: 'Today · 18:12', actor: 'Ada', summary: 'Task created in Today heading' },
-  { taskId: 't1', at: 'Today · 18:20', actor: 'Ada', summary: 'Linked session snapshot s1' },
-  { taskId: 't1', at: 'Today · 18:27', actor: 'Ada', summary: 'Updated notes and due date' },
-  { taskId: 't1', at: 'Today · 18:42', actor: 'Velto', summary: 'Refreshed snapshot summary' },
+  { taskId: 't1', type: 'task.created', at: 'Today · 18:12', actor: 'Ada', summary: 'Task created in Today heading' },
+  { taskId: 't1', type: 'task.session_linked', at: 'Today · 18:20', actor: 'Ada', summary: 'Linked session snapshot s1' },
+  { taskId: 't1', type: 'task.updated', at: 'Today · 18:27', actor: 'Ada', summary: 'Updated notes and due date' },
+  { taskId: 't1', type: 'task.session_snapshot_updated', at: 'Today · 18:42', actor: 'Velto', summary: 'Refreshed snapshot summary' },
 ];

@@ -6,10 +6,10 @@ import {
   StyledDropdownMenuContent,
   StyledDropdownMenuItem,
 } from '@velto/ui';
-import { Calendar, Circle, CircleCheck, Ellipsis, Link } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
+import { Calendar, Circle, CircleCheck, Ellipsis, History, Link, User } from 'lucide-react';
+import { lazy, Suspense, useState, type ReactNode } from 'react';
 import { Input } from '../../../components/ui/input.tsx';
-import { ResizablePanelGroup } from '../../../components/ui/resize/resizable-panel-group.tsx';
+import { ResizeLine } from '../../../components/ui/resize/resize-line.tsx';
 import { SortableList } from '../../../components/ui/sortable/sortable-list.tsx';
 import { entry } from '../../registry/entry.ts';
 import {
@@ -19,6 +19,7 @@ import {
   ROWS_BY_PROJECT,
   SYNC_STATES,
   TASK_STATES,
+  underHeadings,
   type PlannerRow,
   type PlannerTask,
 } from './planner-data.ts';
@@ -26,7 +27,7 @@ import {
 const NotesEditor = lazy(async () => ({ default: (await import('@velto/ui/editor')).TiptapMarkdownEditor }));
 
 const HeadingRow = ({ title }: { title: string }) => (
-  <div className="border-line mb-1 flex items-center justify-between border-b pt-3 font-semibold">
+  <div className="border-line mb-1 flex items-center justify-between border-b pl-2 font-semibold">
     {title}
     <DropdownMenu modal={false}>
       <DropdownMenuTrigger>
@@ -81,7 +82,7 @@ function TaskPane({ task, onChange }: { task: PlannerTask; onChange: (patch: Par
           <div className="flex items-center gap-2">
             <Link className="size-3.5 shrink-0" />
             <h3 className="flex-1 truncate font-medium">{snapshot.title}</h3>
-            <span className={cn('flex items-center gap-1 rounded-full bg-current/12 px-2 text-xs', sync.tone)}>
+            <span className={cn('flex shrink-0 items-center gap-1 rounded-full bg-current/12 px-2 text-xs', sync.tone)}>
               <sync.Icon className="size-3" />
               {sync.label}
             </span>
@@ -90,58 +91,89 @@ function TaskPane({ task, onChange }: { task: PlannerTask; onChange: (patch: Par
           <p className="text-faint text-xs">Updated {snapshot.updated}</p>
         </section>
       ))}
-      {EVENTS.filter(({ taskId }) => taskId === task.id).map(({ at, actor, summary }) => (
-        <p key={at} className="text-muted text-sm">
-          {at} · {actor}: {summary}
-        </p>
+      {EVENTS.filter(({ taskId }) => taskId === task.id).map(({ type, at, actor, summary }) => (
+        <div key={at} className="text-sm">
+          <p className="text-faint flex items-center gap-1.5">
+            <History className="size-3 shrink-0" />
+            {at} · {actor} · <code className="truncate font-mono text-xs">{type}</code>
+          </p>
+          <p className="text-muted pl-4.5">{summary}</p>
+        </div>
       ))}
     </>
   );
 }
 
+/** `width` follows the pointer below the limit too, so that the sash waits there until the pointer is back. */
+function Pane(props: { label: string; startWidth: number; minWidth: number; children: ReactNode }) {
+  const [width, setWidth] = useState(props.startWidth);
+  return (
+    <>
+      <section aria-label={props.label} className="shrink-0 overflow-y-auto p-2" style={{ width: Math.max(props.minWidth, width) }}>
+        {props.children}
+      </section>
+      <ResizeLine
+        orientation="vertical"
+        label={`Resize ${props.label}`}
+        onResize={(distance) => setWidth((before) => before + distance)}
+        onResizeEnd={() => setWidth((reached) => Math.max(props.minWidth, reached))}
+      />
+    </>
+  );
+}
+
+const Projects = ({ activeId, onChoose }: { activeId: string; onChoose: (id: string) => void }) =>
+  PROJECTS.map(({ id, name, hint, memberCount }) => (
+    <button
+      key={id}
+      type="button"
+      aria-current={id === activeId || undefined}
+      className="hover:bg-fill-1 aria-[current]:bg-fill-2 block w-full rounded-md p-2 text-left"
+      onClick={() => onChoose(id)}
+    >
+      <span className="flex items-center gap-1">
+        <span className="flex-1 truncate">{name}</span>
+        <User className="text-faint size-3" />
+        <span className="text-faint text-xs">{memberCount}</span>
+      </span>
+      <span className="text-faint block truncate text-xs">{hint}</span>
+    </button>
+  ));
+
 function PlannerBoard() {
   const [projectId, setProjectId] = useState('p2');
   const [rowsByProject, setRowsByProject] = useState(ROWS_BY_PROJECT);
-  const [taskId, setTaskId] = useState<string>();
-  const [sizes, setSizes] = useState([22, 36, 42]);
+  const [taskId, setTaskId] = useState('t1');
   const rows = rowsByProject[projectId] ?? [];
-  const setRows = (next: PlannerRow[]) => setRowsByProject({ ...rowsByProject, [projectId]: next });
+  const setRows = (next: PlannerRow[]) => setRowsByProject({ ...rowsByProject, [projectId]: underHeadings(next) });
   const task = rows.filter((row) => 'state' in row).find(({ id }) => id === taskId);
   const renderRow = (row: PlannerRow) =>
     'state' in row ? (
-      <TaskRow task={row} isSelected={row === task} onSelect={() => setTaskId(row.id)} />
+      <div data-row-key={`task:${row.id}`}>
+        <TaskRow task={row} isSelected={row === task} onSelect={() => setTaskId(row.id)} />
+      </div>
     ) : (
-      <HeadingRow title={row.title} />
+      <div data-row-key={`heading:${row.id}`} className={cn(row !== rows[0] && 'pt-3')}>
+        <HeadingRow title={row.title} />
+      </div>
     );
   return (
-    <ResizablePanelGroup label="Resize" sizes={sizes} minSize={18} onSizesChange={setSizes} className="h-full w-full">
-      <div className="p-2">
-        {PROJECTS.map(({ id, name, hint, memberCount }) => (
-          <button
-            key={id}
-            type="button"
-            className={cn('block w-full rounded-md p-2 text-left', id === projectId && 'bg-fill-2')}
-            onClick={() => setProjectId(id)}
-          >
-            {name}
-            <span className="text-faint block truncate text-xs">
-              {hint} · {memberCount}
-            </span>
-          </button>
-        ))}
-      </div>
-      <SortableList className="px-3" items={rows} renderItem={renderRow} onReorder={setRows} />
-      <div className="flex h-full flex-col gap-3 overflow-y-auto p-4">
+    <div className="flex size-full">
+      <Pane label="Projects" startWidth={180} minWidth={160}>
+        <Projects activeId={projectId} onChoose={setProjectId} />
+      </Pane>
+      <Pane label="Tasks" startWidth={280} minWidth={240}>
+        <SortableList items={rows} renderItem={renderRow} renderOverlay={(row) => <div className="scale-[1.025] transition-transform duration-300 starting:scale-100">{renderRow(row)}</div>} onReorder={setRows} />
+        {rows.length === 0 && <p className="text-faint p-2 text-center">No tasks yet</p>}
+      </Pane>
+      <div className="flex min-w-0 flex-1 flex-col gap-3 overflow-y-auto p-4 *:shrink-0">
         {task ? (
-          <TaskPane
-            task={task}
-            onChange={(patch) => setRows(rows.map((row) => (row === task ? { ...task, ...patch } : row)))}
-          />
+          <TaskPane task={task} onChange={(patch) => setRows(rows.map((row) => (row === task ? { ...task, ...patch } : row)))} />
         ) : (
           <p className="text-faint m-auto">Choose a task</p>
         )}
       </div>
-    </ResizablePanelGroup>
+    </div>
   );
 }
 
@@ -167,7 +199,7 @@ const PlannerSyncStatePalette = () => (
 
 export const entries = [
   entry(PlannerBoard, {
-    id: 'planner-board',
+    id: 'planner-things-board',
     name: 'Planner Board',
     category: 'Planner',
     layout: 'full',

@@ -3,6 +3,7 @@ import { CHOICE_TO_METHOD } from '../../../components/onboarding/flow/setup-mapp
 import { OnboardingWizard } from '../../../components/onboarding/OnboardingWizard.tsx';
 import type { OnboardingState, OnboardingStep } from '../../../components/onboarding/records.ts';
 import { Button } from '../../../components/ui/button.tsx';
+import { log } from '../log.ts';
 
 export const SAMPLE_DEVICE_CODE = { userCode: 'ABCD-1234', verificationUri: 'https://github.com/login/device' };
 
@@ -38,7 +39,9 @@ export function OnboardingFlowDemo() {
     if (credentialStatus !== 'validating' && credentialStatus !== 'success') return undefined;
     const isDone = credentialStatus === 'success';
     const next = createOnboardingState(isDone ? { step: 'complete' } : { ...state, credentialStatus: 'success' });
-    const timer = setTimeout(() => setState(next), isDone ? 600 : 1500);
+    const isSignIn = state.step === 'credentials' && state.apiSetupMethod !== 'pi_api_key';
+    const checkMs = isSignIn ? 1500 : 1200;
+    const timer = setTimeout(() => setState(next), isDone ? 600 : checkMs);
     return () => clearTimeout(timer);
   }, [state, credentialStatus]);
   const restart = () => setState(createOnboardingState());
@@ -73,7 +76,10 @@ export function OnboardingFlowDemo() {
         onSubmitLocalModel={simulate}
         onSubmitAuthCode={simulate}
         onStartOAuth={simulate}
-        onSkipSetup={restart}
+        onSkipSetup={() => {
+log('Setup deferred — dismissing onboarding')();
+restart();
+}}
         onFinish={restart}
       />
     </div>

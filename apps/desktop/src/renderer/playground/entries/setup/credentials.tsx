@@ -3,6 +3,7 @@ import { ApiKeyInput, type ApiKeyInputProps } from '../../../components/onboardi
 import type { ApiKeyInitialValues } from '../../../components/onboarding/records.ts';
 import { entry } from '../../registry/entry.ts';
 
+const NO_ERROR = { value: '', placeholder: 'Error message' };
 const DASHSCOPE = 'https://dashscope.aliyuncs.com/compatible-mode/v1';
 const OLLAMA = 'http://localhost:11434/v1';
 
@@ -32,7 +33,19 @@ export const entries = [
     category: 'Agent Setup',
     description: 'ApiKeyInput with Custom preset — protocol toggle, base URL, and comma-separated models',
     holdsSecrets: true,
-    controls: { status: { options: ['idle', 'validating', 'success', 'error'] }, errorMessage: '' },
+    controls: { status: { options: { Idle: 'idle', Validating: 'validating', Success: 'success', Error: 'error' } }, errorMessage: NO_ERROR },
+    notes: {
+      status: 'Validation status',
+      errorMessage: 'Error message when status is error',
+      'Empty (OpenAI compat)': 'Custom preset, OpenAI protocol selected, no values filled',
+      'Empty (Anthropic compat)': 'Custom preset, Anthropic protocol selected',
+      'Alibaba DashScope (OpenAI)': 'Alibaba/Qwen endpoint — OpenAI compatible with 3 models',
+      'Ollama Local (OpenAI)': 'Local Ollama endpoint — OpenAI compatible',
+      'Anthropic Proxy': 'Custom Anthropic-compatible proxy endpoint',
+      'Via Anthropic API Key flow': 'Custom endpoint accessed through Anthropic provider type',
+      'No Base URL (toggle hidden)': 'Custom preset but no base URL — protocol toggle should not appear',
+      'Validation Error': 'Custom endpoint with connection error',
+    },
     sample: { providerType: 'pi_api_key', ...custom('https://api.example.com/v1') },
     events: { onSubmit: 'log' },
     variants: {
@@ -59,7 +72,8 @@ export const entries = [
     category: 'OAuth',
     description: 'Page shown in browser after OAuth authorization redirect',
     layout: 'full',
-    controls: { isSuccess: true, errorDetail: '' },
+    controls: { isSuccess: true, errorDetail: NO_ERROR },
+notes: { isSuccess: 'Whether authorization was successful', errorDetail: 'Error message (only shown when isSuccess is false)' },
     variants: {
       Success: { isSuccess: true },
       'Error - Access Denied': failed('The user denied the authorization request.'),

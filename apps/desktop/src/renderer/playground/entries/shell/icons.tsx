@@ -6,6 +6,8 @@ import { SAMPLE_CONNECTION } from '../../samples/workspace.ts';
 import { Row } from '../frames.tsx';
 
 const category = 'Icons';
+/** Only classes that stand in a source exist in the page, so they can't be typed. */
+const CLASSES = ['h-4 w-4', 'h-5 w-5', 'h-6 w-6', 'h-8 w-8', 'h-10 w-10', 'h-5 w-5 text-muted', 'h-5 w-5 text-foreground'];
 const LARGE = { className: 'h-8 w-8' };
 
 const AllGlyphs = () => Object.entries(glyphs).map(([name, Glyph]) => <Glyph key={name} className="size-8" />);
@@ -16,7 +18,7 @@ export const entries = [
     name: 'VeltoAgentsSymbol',
     category,
     description: 'Velto three-dot symbol (cyan / purple / lavender)',
-    controls: { className: 'h-6 w-6' },
+    controls: { className: { options: CLASSES, value: 'h-6 w-6' } },
     variants: { Small: { className: 'h-4 w-4' }, Medium: {}, Large: { className: 'h-10 w-10' } },
   }),
   entry<{ className?: string }, 'className'>(glyphs.PanelLeftRounded, {
@@ -24,7 +26,7 @@ export const entries = [
     name: 'PanelLeftRounded',
     category,
     description: 'Sidebar toggle icon with rounded corners',
-    controls: { className: 'h-5 w-5' },
+    controls: { className: { options: CLASSES, value: 'h-5 w-5' } },
     variants: { Default: {}, Large: LARGE, Muted: { className: 'h-5 w-5 text-muted' } },
   }),
   entry<{ className?: string }, 'className'>(glyphs.SquarePenRounded, {
@@ -32,7 +34,7 @@ export const entries = [
     name: 'SquarePenRounded',
     category,
     description: 'New chat/compose icon with rounded corners',
-    controls: { className: 'h-5 w-5' },
+    controls: { className: { options: CLASSES, value: 'h-5 w-5' } },
     variants: { Default: {}, Large: LARGE, Primary: { className: 'h-5 w-5 text-foreground' } },
   }),
   entry(AllGlyphs, { id: 'glyphs', name: 'All glyphs', category, description: 'The glyphs of our own', wrapper: Row }),

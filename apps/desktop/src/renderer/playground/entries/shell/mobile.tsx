@@ -1,4 +1,3 @@
-import type { Message } from '@velto/core/index';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { useSetAtom } from 'jotai';
 import { useEffect, useMemo } from 'react';
@@ -12,8 +11,9 @@ import { MobileAppMenu } from '../../../components/app-shell/top-bar/MobileAppMe
 import { ChatDisplay } from '../../../components/chat/ChatDisplay.tsx';
 import { defaultSessionOptions } from '../../../lib/sessions/session-options.ts';
 import { entry } from '../../registry/entry.ts';
-import { longChat } from '../../samples/sessions.ts';
-import { PLAYGROUND_WORKSPACE } from '../../samples/workspace.ts';
+import { SAMPLE_SESSION_ID } from '../../samples/composer.ts';
+import { MOBILE_SESSIONS } from '../../samples/session-rows.ts';
+import { phoneChat, sampleChat } from '../../samples/sessions.ts';
 import { MobileWebUIFrame, type PhoneProps } from './phone-frame.tsx';
 
 const AppMenuMobilePreview = (phone: PhoneProps) => (
@@ -21,7 +21,7 @@ const AppMenuMobilePreview = (phone: PhoneProps) => (
     <div className="border-line flex h-11 items-center border-b px-2">
       <MobileAppMenu />
     </div>
-    <p className="text-faint p-4">Tap the Velto logo (top-left) to open the menu.</p>
+    <p className="text-faint p-4">Tap the Velto logo (top-left) to open the menu.<br />Settings & Help open as full-screen sub-pages in compact mode.</p>
   </MobileWebUIFrame>
 );
 
@@ -53,26 +53,20 @@ interface ChatProps extends PhoneProps {
   permissionMode: PermissionMode;
 }
 
-const CHAT_ID = 'mobile-chat-demo';
 const MESSAGE_COUNTS = { 1: 1, 5: 4, 20: 20 };
 
 function buildMockSession(count: number, isProcessing: boolean): Session {
-  const spoken = longChat(10).filter(
-    ({ role, isIntermediate }) => role === 'user' || (role === 'assistant' && !isIntermediate),
-  );
-  const messages = spoken.slice(0, count).map((message, index): Message => {
-    const isStreaming = isProcessing && index === count - 1 && message.role === 'assistant';
-    return { ...message, isStreaming };
-  });
-  const { id: workspaceId, name: workspaceName } = PLAYGROUND_WORKSPACE;
-  return { id: CHAT_ID, workspaceId, workspaceName, messages, isProcessing, lastMessageAt: Date.now() };
+  const messages = phoneChat(count);
+  const last = messages.at(-1)!;
+  const isStreaming = isProcessing && last.role === 'assistant';
+  return sampleChat(isStreaming ? messages.with(-1, { ...last, isStreaming, content: 'The keyboard shrinks the' }) : messages, isProcessing);
 }
 
 function ChatDisplayMobilePreview({ messageCount, streaming, permissionMode, ...phone }: ChatProps) {
   const session = useMemo(() => buildMockSession(MESSAGE_COUNTS[messageCount], streaming), [messageCount, streaming]);
   const setOptions = useSetAtom(sessionOptionsAtom);
   useEffect(
-    () => setOptions(new Map([[CHAT_ID, { ...defaultSessionOptions, permissionMode }]])),
+    () => setOptions(new Map([[SAMPLE_SESSION_ID, { ...defaultSessionOptions, permissionMode }]])),
     [permissionMode, setOptions],
   );
   return (
@@ -83,7 +77,8 @@ function ChatDisplayMobilePreview({ messageCount, streaming, permissionMode, ...
 }
 
 const PHONE_STAGE = { category: 'Mobile WebUI', layout: 'top', stageWidth: 480 } as const;
-const PHONE = { device: { options: ['iphone-15', 'iphone-se', 'pixel-8'] }, showBezel: true } as const;
+const PHONE = { device: { options: { 'iPhone 15 (390×844)': 'iphone-15', 'iPhone SE (375×667)': 'iphone-se', 'Pixel 8 (412×915)': 'pixel-8' } }, showBezel: true } as const;
+const PHONE_NOTES = { device: 'Phone preset for the frame.', showBezel: 'Show the iPhone-style bezel + status bar.' };
 
 export const entries = [
   entry(AppMenuMobilePreview, {
@@ -92,9 +87,11 @@ export const entries = [
     name: 'AppMenu (Mobile)',
     description: 'TopBar Velto-logo dropdown rendered in compact mode — Settings/Help submenus flatten.',
     controls: PHONE,
+notes: PHONE_NOTES,
     variants: {
       'iPhone 15 (default)': {},
       'iPhone SE (small)': { device: 'iphone-se' },
+      'Custom size': { device: 'custom', width: 320, height: 568 },
       'No bezel': { showBezel: false },
     },
   }),
@@ -105,19 +102,20 @@ export const entries = [
     description: 'Production SessionList in compact mode with mock sessions across grouping modes.',
     controls: {
       ...PHONE,
-      groupingMode: { options: ['date', 'status', 'unread'] },
+      groupingMode: { options: { Date: 'date', Status: 'status', Unread: 'unread' } },
       searchActive: false,
-      searchQuery: '',
+      searchQuery: { value: '', placeholder: 'Search...' },
     },
+notes: { ...PHONE_NOTES, groupingMode: 'How sessions are grouped.', searchActive: 'Activate the search header.', searchQuery: 'Search query text.', 'Empty list': 'Render an empty list to exercise the empty state.' },
     sample: { empty: false },
     variants: {
       'Date grouping': {},
       'Status grouping': { groupingMode: 'status' },
       'Unread grouping': { groupingMode: 'unread' },
-      'Search — partial match': { searchActive: true, searchQuery: 'the' },
+      'Search — partial match': { searchActive: true, searchQuery: 'mobile' },
       'Empty list': { empty: true },
     },
-    seed: ({ empty }, { mock }) => empty && mock.answer({ getSessions: async () => [] }),
+    seed: ({ empty }, { mock }) => mock.answer({ getSessions: async () => (empty ? [] : MOBILE_SESSIONS) }),
   }),
   entry(ChatDisplayMobilePreview, {
     ...PHONE_STAGE,
@@ -126,10 +124,11 @@ export const entries = [
     description: 'Production ChatDisplay in compact mode with hydrated mock conversation.',
     controls: {
       ...PHONE,
-      messageCount: { options: ['5', '1', '20'] },
+      messageCount: { options: { '1 (single user message)': '1', '5 (multi-turn thread)': '5', '20 (long, scroll test)': '20' }, value: '5' },
       streaming: false,
-      permissionMode: { options: ['ask', 'safe', 'allow-all'] },
+      permissionMode: { options: { Explore: 'safe', Ask: 'ask', Execute: 'allow-all' }, value: 'ask' },
     },
+notes: { ...PHONE_NOTES, messageCount: 'How many messages to render.', streaming: 'Show the last assistant turn as still streaming.', permissionMode: 'Permission mode for the inline badge.' },
     variants: {
       'Single user message': { messageCount: '1' },
       'Multi-turn with code': {},
