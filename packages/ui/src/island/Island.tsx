@@ -1,5 +1,15 @@
 import { AnimatePresence, motion, useAnimate, usePresence, useReducedMotion } from 'motion/react';
-import { createContext, use, useEffectEvent, useId, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react';
+import {
+  createContext,
+  use,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type ReactNode,
+} from 'react';
 import { cn } from '../cn.ts';
 import { useRegisterDismissibleLayer } from '../layers.ts';
 import { FLOATING_SURFACE } from '../widgets/surface.ts';
@@ -51,7 +61,10 @@ function sourcePose(home: IslandMorphTarget, target: IslandMorphTarget, offset: 
   };
 }
 
-function useComingAndGoing({ sourceOffset = FROM_BELOW, morphFrom }: IslandProps, transition: typeof SPRING | typeof AT_ONCE) {
+function useComingAndGoing(
+  { sourceOffset = FROM_BELOW, morphFrom }: IslandProps,
+  transition: typeof SPRING | typeof AT_ONCE,
+) {
   const [scope, animate] = useAnimate<HTMLDivElement>();
   const [isPresent, remove] = usePresence();
   const travel = useEffectEvent((isComing: boolean) => {
@@ -77,7 +90,14 @@ export function Island(props: IslandProps) {
       onBack?.();
       return true;
     };
-    return { id, type: 'island' as const, priority: LAYER_PRIORITY, close: onClose, canBack: () => Boolean(onBack), back };
+    return {
+      id,
+      type: 'island' as const,
+      priority: LAYER_PRIORITY,
+      close: onClose,
+      canBack: () => Boolean(onBack),
+      back,
+    };
   }, [id, onBack, onClose]);
   useRegisterDismissibleLayer(layer);
   const onMeasure = (measured: IslandActiveViewSize) => {
@@ -86,8 +106,19 @@ export function Island(props: IslandProps) {
   };
   return (
     <div>
-      <div ref={scope} role="dialog" aria-label={label} data-ca-island-dialog="true" data-state="open" className="opacity-0">
-        <motion.div className={cn(FLOATING_SURFACE, 'relative overflow-clip rounded-xl')} animate={{ ...size }} transition={transition}>
+      <div
+        ref={scope}
+        role="dialog"
+        aria-label={label}
+        data-ca-island-dialog="true"
+        data-state="open"
+        className="opacity-0"
+      >
+        <motion.div
+          className={cn(FLOATING_SURFACE, 'relative overflow-clip rounded-xl')}
+          animate={{ ...size }}
+          transition={transition}
+        >
           <Views value={{ activeViewId, onMeasure }}>{children}</Views>
         </motion.div>
       </div>
@@ -95,12 +126,22 @@ export function Island(props: IslandProps) {
   );
 }
 
-export function IslandContentView({ id, className, children }: { id: string; className?: string; children: ReactNode }) {
+export function IslandContentView({
+  id,
+  className,
+  children,
+}: {
+  id: string;
+  className?: string;
+  children: ReactNode;
+}) {
   const { activeViewId, onMeasure } = use(Views);
   const isActive = id === activeViewId;
   const view = useRef<HTMLDivElement>(null);
   // The offset size, since the bounding box shrinks with the island's scale.
-  const measure = useEffectEvent((element: HTMLElement) => onMeasure?.({ width: element.offsetWidth, height: element.offsetHeight }));
+  const measure = useEffectEvent((element: HTMLElement) =>
+    onMeasure?.({ width: element.offsetWidth, height: element.offsetHeight }),
+  );
   useLayoutEffect(() => {
     const element = view.current;
     if (!isActive || !element) return undefined;

@@ -37,8 +37,8 @@ function Page({ name }: { name: string }) {
         executions={mockExecutions}
         testResult={result}
         onTest={test}
-onDuplicate={log('Duplicate')}
-onDelete={log('Delete')}
+        onDuplicate={log('Duplicate')}
+        onDelete={log('Delete')}
         onToggleEnabled={() => setEnabled(!automation.enabled)}
       />
     </div>
@@ -47,7 +47,14 @@ onDelete={log('Delete')}
 
 function Card({ name, defaultExpanded }: { name: string; defaultExpanded: boolean }) {
   const [automation, setEnabled] = useCopy(name);
-  return <AutomationCard automation={automation} defaultExpanded={defaultExpanded} onToggleEnabled={setEnabled} onTest={() => log('Test automation:')(automation.id)} />;
+  return (
+    <AutomationCard
+      automation={automation}
+      defaultExpanded={defaultExpanded}
+      onToggleEnabled={setEnabled}
+      onTest={() => log('Test automation:')(automation.id)}
+    />
+  );
 }
 
 const List = (_props: { empty: boolean }) => (
@@ -59,13 +66,16 @@ const List = (_props: { empty: boolean }) => (
 function Avatars() {
   return (
     <div className="grid grid-cols-4 gap-3">
-<h3 className="col-span-4 font-semibold">Sizes</h3>
+      <h3 className="col-span-4 font-semibold">Sizes</h3>
       <div className="col-span-4 flex items-end gap-3">
         {(['xs', 'sm', 'md', 'lg'] as const).map((size) => (
-<span key={size} className="text-faint flex flex-col items-center gap-1 text-xs"><AutomationAvatar event="SchedulerTick" size={size} />{size}</span>
+          <span key={size} className="text-faint flex flex-col items-center gap-1 text-xs">
+            <AutomationAvatar event="SchedulerTick" size={size} />
+            {size}
+          </span>
         ))}
       </div>
-<h3 className="col-span-4 font-semibold">All Events</h3>
+      <h3 className="col-span-4 font-semibold">All Events</h3>
       {VALID_EVENTS.map((event) => (
         <span key={event} className="flex items-center gap-2">
           <AutomationAvatar event={event} />
@@ -87,7 +97,7 @@ export const entries = [
     category,
     description: 'The navigator of the automations.',
     sample: { empty: false },
-variants: { Empty: { empty: true } },
+    variants: { Empty: { empty: true } },
     seed: ({ empty }, { mock }) => answerAutomations(mock, empty),
   }),
   entry(Page, {
@@ -133,6 +143,6 @@ variants: { Empty: { empty: true } },
     description: 'Past runs; those of webhooks fold open.',
     sample: { entries: mockExecutions },
     events: { onReplay: 'log' },
-variants: { Webhooks: { entries: mockWebhookExecutions }, Empty: { entries: [] } },
+    variants: { Webhooks: { entries: mockWebhookExecutions }, Empty: { entries: [] } },
   }),
 ];

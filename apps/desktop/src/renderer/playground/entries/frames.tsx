@@ -14,7 +14,9 @@ export const Box = ({ children }: Children) => (
 );
 
 export const ListFrame = ({ children }: Children) => (
-  <div className="border-line-strong flex h-120 w-80 max-w-full flex-col overflow-hidden rounded-lg border">{children}</div>
+  <div className="border-line-strong flex h-120 w-80 max-w-full flex-col overflow-hidden rounded-lg border">
+    {children}
+  </div>
 );
 
 export const ChatColumn = ({ children }: Children) => (

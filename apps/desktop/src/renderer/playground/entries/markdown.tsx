@@ -17,8 +17,8 @@ const CARDS = [
   { label: 'Lake', ratio: 4 / 3, src: samplePicture('#38bdf8', '#1e3a8a') },
   { label: 'Forest', ratio: 3 / 4, src: samplePicture('#86efac', '#14532d') },
   { label: 'Dunes', ratio: 14 / 9, src: samplePicture('#fde68a', '#b45309') },
-{ label: 'Dusk', ratio: 4 / 3, src: samplePicture('#f9a8d4', '#581c87') },
-{ label: 'Rocks', ratio: 4 / 3, src: samplePicture('#cbd5e1', '#334155') },
+  { label: 'Dusk', ratio: 4 / 3, src: samplePicture('#f9a8d4', '#581c87') },
+  { label: 'Rocks', ratio: 4 / 3, src: samplePicture('#cbd5e1', '#334155') },
 ];
 const GALLERY = CARDS.map(({ label }, index) => ({ label, src: `/mock/images/gallery-${index + 1}.png` }));
 
@@ -77,7 +77,13 @@ function CardStack({ cards, maxRotate }: { cards: typeof CARDS; maxRotate: numbe
         <span>Swipe left/right on top card</span>
       </p>
       {cards.length > 0 ? (
-        <ImageCardStack items={cards} currentIndex={index} onIndexChange={setIndex} maxRotate={maxRotate} maxHeight={320} />
+        <ImageCardStack
+          items={cards}
+          currentIndex={index}
+          onIndexChange={setIndex}
+          maxRotate={maxRotate}
+          maxHeight={320}
+        />
       ) : (
         <p className="text-faint p-12 text-center">Invalid or empty items JSON</p>
       )}
@@ -89,8 +95,25 @@ const ImageCardStackPlayground = ({ items, maxRotate }: { items: string; maxRota
   <CardStack key={items} cards={parseCards(items)} maxRotate={maxRotate} />
 );
 
-const MANIFEST = JSON.stringify({ name: 'shop', version: '1.0.0', dependencies: { react: '^19', zod: '^4' }, scripts: { start: 'vite', test: 'vitest' } }, null, 2);
-const CODE_HEAVY = ['# One request, three languages', 'The manifest:', fenced('json', MANIFEST), 'The model:', fenced('python', PYTHON), 'The store:', fenced('typescript', TYPESCRIPT)].join('\n\n');
+const MANIFEST = JSON.stringify(
+  {
+    name: 'shop',
+    version: '1.0.0',
+    dependencies: { react: '^19', zod: '^4' },
+    scripts: { start: 'vite', test: 'vitest' },
+  },
+  null,
+  2,
+);
+const CODE_HEAVY = [
+  '# One request, three languages',
+  'The manifest:',
+  fenced('json', MANIFEST),
+  'The model:',
+  fenced('python', PYTHON),
+  'The store:',
+  fenced('typescript', TYPESCRIPT),
+].join('\n\n');
 const PARITY = `# Rich block parity
 
 Both blocks should behave alike:
@@ -113,7 +136,7 @@ export const entries = [
     name: 'Markdown',
     description: 'The text of an answer.',
     controls: { children: MARKDOWN_TOUR, isStreaming: false },
-variants: { 'Code-heavy': { children: CODE_HEAVY }, 'Rich block parity': { children: PARITY } },
+    variants: { 'Code-heavy': { children: CODE_HEAVY }, 'Rich block parity': { children: PARITY } },
     events: { onUrlClick: 'log', onFileClick: 'log' },
   }),
   entry(Markdown, {
@@ -179,6 +202,6 @@ variants: { 'Code-heavy': { children: CODE_HEAVY }, 'Rich block parity': { child
     name: 'Image cards',
     description: 'Pictures to swipe through.',
     controls: { items: JSON.stringify(CARDS, null, 2), maxRotate: { value: 5, min: 0, max: 20 } },
-variants: { 'Not JSON': { items: 'Lake, Forest' } },
+    variants: { 'Not JSON': { items: 'Lake, Forest' } },
   }),
 ];

@@ -83,7 +83,12 @@ const CHANGES: FileChange[] = [
 const SEARCH_RESULTS = {
   status: 'success',
   data: {
-    results: ['Signing in', 'Refreshing tokens', 'Rate limits'].map((title, id) => ({ id, title, score: (9 - id) / 10, tags: ['auth', 'guide'] })),
+    results: ['Signing in', 'Refreshing tokens', 'Rate limits'].map((title, id) => ({
+      id,
+      title,
+      score: (9 - id) / 10,
+      tags: ['auth', 'guide'],
+    })),
     pagination: { page: 1, perPage: 3, total: 42, totalPages: 14 },
     meta: { requestId: 'req_01', durationMs: 38, cacheHit: true },
   },
@@ -91,10 +96,10 @@ const SEARCH_RESULTS = {
 
 export const entries = [
   entry(DocumentFormattedMarkdownOverlay, {
-...OPEN,
+    ...OPEN,
     id: 'document-overlay',
     name: 'Document',
-sample: { isOpen },
+    sample: { isOpen },
     description: 'A response or a plan, laid out as a page.',
     controls: { content: MARKDOWN_TOUR, variant: { options: ['response', 'plan'] } },
     events: { onClose: 'log', onOpenUrl: 'log', onOpenFile: 'log' },
@@ -162,7 +167,11 @@ sample: { isOpen },
       data: { user: { name: 'Ada', roles: ['admin'], settings: '{"theme":"dark"}' }, seats: 12, trial: null },
     },
     controls: { title: 'Account' },
-    variants: { 'Search results': { title: 'Search results', data: SEARCH_RESULTS }, 'Long list': { data: Array.from({ length: 2000 }, (_, id) => ({ id })) }, Empty: { data: undefined } },
+    variants: {
+      'Search results': { title: 'Search results', data: SEARCH_RESULTS },
+      'Long list': { data: Array.from({ length: 2000 }, (_, id) => ({ id })) },
+      Empty: { data: undefined },
+    },
   }),
   entry(GenericOverlay, {
     ...OPEN,
@@ -173,10 +182,10 @@ sample: { isOpen },
     controls: { title: 'Fetched page', content: MARKDOWN_TOUR },
   }),
   entry(DataTableOverlay, {
-...OPEN,
+    ...OPEN,
     id: 'data-table-overlay',
     name: 'Data table',
-sample: { isOpen, children: <SampleDataTable /> },
+    sample: { isOpen, children: <SampleDataTable /> },
     description: 'A table at full size.',
     controls: { title: 'Permissions', subtitle: '8 tools' },
   }),

@@ -34,7 +34,9 @@ const Surface = ({ boxShadow }: { boxShadow?: string }) => (
 
 const ShadowShowcase = () => (
   <div className={GRID}>
-<p className="text-muted col-span-full">Use these classes instead of arbitrary shadow values or inline box-shadow styles.</p>
+    <p className="text-muted col-span-full">
+      Use these classes instead of arbitrary shadow values or inline box-shadow styles.
+    </p>
     {APPROVED.map(([name = '', value]) => (
       <section key={name} className={CARD}>
         <code className="font-mono">{name}</code>
@@ -60,7 +62,12 @@ async function findCustomShadows() {
 type ShadowSpec = Awaited<ReturnType<typeof findCustomShadows>>[number];
 
 const RUNTIME_SHADOWS: ShadowSpec[] = [
-  { file: 'main/browser-panes + shared/browser-live-fx', kind: 'runtime', shadow: BROWSER_LIVE_FX_BORDER.boxShadow, hasExplicitBorder: true },
+  {
+    file: 'main/browser-panes + shared/browser-live-fx',
+    kind: 'runtime',
+    shadow: BROWSER_LIVE_FX_BORDER.boxShadow,
+    hasExplicitBorder: true,
+  },
 ];
 const FILTERS = { all: 'All', 'shadow-only': 'Shadow-only (no explicit border)' };
 
@@ -83,7 +90,9 @@ function Section({ title, specs, isShadowOnly }: { title: string; specs: ShadowS
     <>
       <h3 className="mt-5 mb-2 flex justify-between font-semibold">
         {title}
-        <span className="text-faint font-normal">{shown.length}/{specs.length} items</span>
+        <span className="text-faint font-normal">
+          {shown.length}/{specs.length} items
+        </span>
       </h3>
       {shown.length === 0 && <p className={`${CARD} text-muted`}>No items in this section match the current filter.</p>}
       <div className={GRID}>
@@ -101,7 +110,10 @@ function CustomShadowsAudit() {
   const isShadowOnly = filter === 'shadow-only';
   return (
     <div className="mx-auto max-w-300">
-      <p className="text-muted mb-3">What still draws a shadow of its own, with its value and its border. An item leaves the list once it uses an approved class.</p>
+      <p className="text-muted mb-3">
+        What still draws a shadow of its own, with its value and its border. An item leaves the list once it uses an
+        approved class.
+      </p>
       <div className="mb-3 flex items-center gap-2">
         Filter: <Segments labels={FILTERS} value={filter} onChange={setFilter} />
       </div>
@@ -128,6 +140,7 @@ export const entries = [
     name: 'Custom Shadows Audit',
     category,
     layout: 'top',
-    description: 'Review remaining components/runtime overlays with unresolved custom shadow styles and border strategies.',
+    description:
+      'Review remaining components/runtime overlays with unresolved custom shadow styles and border strategies.',
   }),
 ];

@@ -15,7 +15,8 @@ export function answerAutomations(mock: MockClient, isEmpty: boolean): void {
     getEntityFolders: async () => [],
     setAutomationEnabled: (_, event, index, enabled) => replace(event, index, (matcher) => [{ ...matcher, enabled }]),
     renameAutomation: (_, event, index, name) => replace(event, index, (matcher) => [{ ...matcher, name }]),
-    duplicateAutomation: (_, event, index) => replace(event, index, (matcher) => [matcher, { ...matcher, id: crypto.randomUUID() }]),
+    duplicateAutomation: (_, event, index) =>
+      replace(event, index, (matcher) => [matcher, { ...matcher, id: crypto.randomUUID() }]),
     deleteAutomation: (_, event, index) => replace(event, index, () => []),
     testAutomation: async () => ({ actions: [] }),
   });

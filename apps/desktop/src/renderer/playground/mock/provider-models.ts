@@ -75,8 +75,15 @@ const SHORTLISTS: Record<string, Row[]> = {
 const TOTALS: Record<string, number> = { openrouter: 233, 'vercel-ai-gateway': 129, 'amazon-bedrock': 79 };
 
 export const getPiProviderModels: Answers['getPiProviderModels'] = async (provider) => {
-  const models = (SHORTLISTS[provider] ?? []).map(([id, name, costInput, costOutput, contextWindow, reasoning = false]) => ({
-    id: `pi/${id}`, name, costInput, costOutput, contextWindow, reasoning,
-  }));
+  const models = (SHORTLISTS[provider] ?? []).map(
+    ([id, name, costInput, costOutput, contextWindow, reasoning = false]) => ({
+      id: `pi/${id}`,
+      name,
+      costInput,
+      costOutput,
+      contextWindow,
+      reasoning,
+    }),
+  );
   return { models, totalCount: TOTALS[provider] ?? models.length };
 };

@@ -1,7 +1,8 @@
 import { act, cleanup, render, waitFor } from '@testing-library/react';
 import { setupI18n } from '@velto/shared/i18n/setup';
+import { MotionGlobalConfig } from 'motion/react';
 import { initReactI18next } from 'react-i18next';
-import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { ThemeProvider } from '../../context/ThemeContext.tsx';
 import { installMockClient } from '../mock/index.ts';
 import { Stage } from '../stage/Stage.tsx';
@@ -11,7 +12,14 @@ const cases = componentRegistry.flatMap((entry) =>
   [undefined, ...entry.variants.map(({ name }) => name)].map((variant) => ({ entry, id: entry.id, variant })),
 );
 
-beforeAll(() => void setupI18n([initReactI18next]));
+beforeAll(() => {
+  setupI18n([initReactI18next]);
+  // Unlike a browser, happy-dom reports an animation that is cut short as an unhandled rejection.
+  MotionGlobalConfig.skipAnimations = true;
+});
+afterAll(() => {
+  MotionGlobalConfig.skipAnimations = false;
+});
 afterEach(() => {
   cleanup();
   localStorage.clear();

@@ -61,7 +61,10 @@ export function entry<P extends object, C extends keyof P = never>(
   } = options as EntryFacts & Record<string, Props | undefined>;
   const stray = Object.keys(notes).find((name) => !(name in controls || name in variants));
   if (stray) throw new Error(`The note "${stray}" of ${facts.id} names no control and no variant`);
-  const described = <Named extends { name: string }>(named: Named) => ({ ...named, description: notes[named.name] as string | undefined });
+  const described = <Named extends { name: string }>(named: Named) => ({
+    ...named,
+    description: notes[named.name] as string | undefined,
+  });
   return {
     ...facts,
     component: component as ComponentType<Props>,

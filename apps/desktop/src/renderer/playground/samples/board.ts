@@ -106,7 +106,10 @@ const group = (provider: string, label: string, names: Record<string, string>): 
 export const SUBTASK_MODEL_GROUPS = [
   group('anthropic', 'Anthropic', { [OPUS]: 'Opus 4.7', [SONNET]: 'Sonnet 4.6', [HAIKU]: 'Haiku 4.5' }),
   group('openai', 'OpenAI', { 'openai/gpt-5': 'GPT-5', 'openai/gpt-5-mini': 'GPT-5 mini' }),
-  group('google', 'Google AI Studio', { 'google/gemini-3-pro': 'Gemini 3 Pro', 'google/gemini-3-flash': 'Gemini 3 Flash' }),
+  group('google', 'Google AI Studio', {
+    'google/gemini-3-pro': 'Gemini 3 Pro',
+    'google/gemini-3-flash': 'Gemini 3 Flash',
+  }),
   group('xai', 'xAI (Grok)', { 'xai/grok-4': 'Grok 4' }),
   group('deepseek', 'DeepSeek', { 'deepseek/deepseek-v3.2': 'DeepSeek V3.2' }),
   group('mistral', 'Mistral', { 'mistral/mistral-large': 'Mistral Large' }),

@@ -6,16 +6,40 @@ export type RunState = 'completed' | 'running' | 'failed';
 const now = Date.now();
 const STEP_MS = 300;
 
-const call = (id: string, toolName: string, intent: string, toolInput: Record<string, unknown>, msAgo: number): ActivityItem => ({
-  id, toolName, toolInput, intent, type: 'tool', status: 'completed', timestamp: now - msAgo,
+const call = (
+  id: string,
+  toolName: string,
+  intent: string,
+  toolInput: Record<string, unknown>,
+  msAgo: number,
+): ActivityItem => ({
+  id,
+  toolName,
+  toolInput,
+  intent,
+  type: 'tool',
+  status: 'completed',
+  timestamp: now - msAgo,
 });
 
 const CORE_TURN = [
   call('browser-open-1', 'browser_open', 'Open in-app browser window', {}, 5000),
-  call('browser-navigate-1', 'browser_navigate', 'Navigate to Hacker News', { url: 'https://news.ycombinator.com' }, 4200),
+  call(
+    'browser-navigate-1',
+    'browser_navigate',
+    'Navigate to Hacker News',
+    { url: 'https://news.ycombinator.com' },
+    4200,
+  ),
   call('browser-snapshot-1', 'browser_snapshot', 'Get accessibility refs for interactive elements', {}, 3500),
   call('browser-click-1', 'browser_click', 'Open top story', { ref: '@e12' }, 3000),
-  call('browser-screenshot-1', 'browser_screenshot', 'Capture agent-mode screenshot with semantic annotation', { mode: 'agent', refs: ['@e12'], includeMetadata: true }, 2500),
+  call(
+    'browser-screenshot-1',
+    'browser_screenshot',
+    'Capture agent-mode screenshot with semantic annotation',
+    { mode: 'agent', refs: ['@e12'], includeMetadata: true },
+    2500,
+  ),
 ];
 
 const NATIVE_CALLS: [verb: string, intent: string, input?: Record<string, unknown>][] = [
@@ -65,7 +89,10 @@ export function getScenarioResponse(scenario: Scenario, runState: RunState): Tur
   const texts = {
     failed: 'One browser action failed in this turn. Verify refs/inputs and retry.',
     running: 'Browser action in progress… waiting for completion.',
-    completed: scenario === 'full-matrix' ? 'Rendered all native browser_* tools and browser_tool wrapper command flows.' : 'Rendered browser tool flow for this scenario.',
+    completed:
+      scenario === 'full-matrix'
+        ? 'Rendered all native browser_* tools and browser_tool wrapper command flows.'
+        : 'Rendered browser tool flow for this scenario.',
   };
   return { text: texts[runState], messageId: 'browser-trace-answer', isStreaming: runState === 'running' };
 }

@@ -9,9 +9,13 @@ export const SAMPLE_SESSION_ID = 'playground-session';
 export const PROJECT_FOLDER = '/Users/demo/projects/velto-agent';
 
 /** A count that was typed into a control: at least one sample, at most all. */
-export const firstOf = <Sample>(samples: readonly Sample[], count: number): Sample[] => samples.slice(0, Math.max(1, count));
+export const firstOf = <Sample>(samples: readonly Sample[], count: number): Sample[] =>
+  samples.slice(0, Math.max(1, count));
 
-const source = (slug: string, config: Pick<LoadedSource['config'], 'name' | 'provider' | 'type' | 'api' | 'local' | 'tagline'>): LoadedSource => ({
+const source = (
+  slug: string,
+  config: Pick<LoadedSource['config'], 'name' | 'provider' | 'type' | 'api' | 'local' | 'tagline'>,
+): LoadedSource => ({
   config: { id: `${slug}-1`, slug, enabled: true, createdAt: Date.now(), updatedAt: Date.now(), ...config },
   guide: null,
   folderPath: `/mock/sources/${slug}`,
@@ -20,13 +24,36 @@ const source = (slug: string, config: Pick<LoadedSource['config'], 'name' | 'pro
 });
 
 export const mockSources = [
-  source('github-api', { name: 'GitHub API', provider: 'github', type: 'api', api: { baseUrl: 'https://api.github.com', authType: 'bearer' }, tagline: 'Access repositories, issues, and pull requests' }),
-  source('linear-api', { name: 'Linear', provider: 'linear', type: 'api', api: { baseUrl: 'https://api.linear.app', authType: 'bearer' }, tagline: 'Issue tracking and project management' }),
-  source('local-files', { name: 'Local Files', provider: 'filesystem', type: 'local', local: { path: '/Users/demo/projects' } }),
+  source('github-api', {
+    name: 'GitHub API',
+    provider: 'github',
+    type: 'api',
+    api: { baseUrl: 'https://api.github.com', authType: 'bearer' },
+    tagline: 'Access repositories, issues, and pull requests',
+  }),
+  source('linear-api', {
+    name: 'Linear',
+    provider: 'linear',
+    type: 'api',
+    api: { baseUrl: 'https://api.linear.app', authType: 'bearer' },
+    tagline: 'Issue tracking and project management',
+  }),
+  source('local-files', {
+    name: 'Local Files',
+    provider: 'filesystem',
+    type: 'local',
+    local: { path: '/Users/demo/projects' },
+  }),
 ];
 
 const ONE_PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-const file = (name: string, type: FileAttachment['type'], mimeType: string, size: number) => ({ name, type, mimeType, size, path: `/Users/demo/${name}` });
+const file = (name: string, type: FileAttachment['type'], mimeType: string, size: number) => ({
+  name,
+  type,
+  mimeType,
+  size,
+  path: `/Users/demo/${name}`,
+});
 
 export const SAMPLE_ATTACHMENTS: FileAttachment[] = [
   { ...file('screenshot.png', 'image', 'image/png', 245_000), base64: ONE_PIXEL },
@@ -34,11 +61,22 @@ export const SAMPLE_ATTACHMENTS: FileAttachment[] = [
   { ...file('App.tsx', 'text', 'text/typescript', 52), text: 'export function App() {\n  return <h1>Hello</h1>;\n}' },
 ];
 
-const FOLDERS = ['', '/apps/desktop', '/apps/viewer', '/apps/cli', '/packages/shared', '/packages/server-core', '/packages/pi-agent-server', '/packages/ui', '/scripts'];
+const FOLDERS = [
+  '',
+  '/apps/desktop',
+  '/apps/viewer',
+  '/apps/cli',
+  '/packages/shared',
+  '/packages/server-core',
+  '/packages/pi-agent-server',
+  '/packages/ui',
+  '/scripts',
+];
 const RECENT_DIRS = { none: [], few: ['', '/apps/desktop', '/packages/shared'], many: FOLDERS };
 
 export type RecentDirScenario = keyof typeof RECENT_DIRS;
-export const getRecentDirsForScenario = (scenario: RecentDirScenario): string[] => RECENT_DIRS[scenario].map((folder) => PROJECT_FOLDER + folder);
+export const getRecentDirsForScenario = (scenario: RecentDirScenario): string[] =>
+  RECENT_DIRS[scenario].map((folder) => PROJECT_FOLDER + folder);
 
 const followUp = (index: number, message: number, noteLabel: string, selectedText = noteLabel): FollowUpInputItem => ({
   id: `fu-${index}`,
@@ -53,11 +91,20 @@ const followUp = (index: number, message: number, noteLabel: string, selectedTex
 export const SAMPLE_FOLLOW_UPS = [
   followUp(1, 1, 'Prevent stale token from discarding draft input.', 'Include OAuth refresh edge cases'),
   followUp(2, 1, 'Check compact mode and quick mode switching.', 'Validate animation with permission mode transitions'),
-  followUp(3, 2, 'Review spacing and overflow for label/source badge density.', 'Review label + source badge density on narrow widths'),
+  followUp(
+    3,
+    2,
+    'Review spacing and overflow for label/source badge density.',
+    'Review label + source badge density on narrow widths',
+  ),
   followUp(4, 3, 'Add chip click affordance for jumping back to annotation'),
 ];
 
-export const backgroundTask = (type: BackgroundTask['type'], status: BackgroundTask['status'], intent?: string): BackgroundTask => ({
+export const backgroundTask = (
+  type: BackgroundTask['type'],
+  status: BackgroundTask['status'],
+  intent?: string,
+): BackgroundTask => ({
   id: `${type}-${status}`,
   toolUseId: `${type}-${status}`,
   startTime: Date.now(),
@@ -67,14 +114,26 @@ export const backgroundTask = (type: BackgroundTask['type'], status: BackgroundT
   intent,
 });
 
-export const sampleBackgroundTasks = [backgroundTask('agent', 'running', 'Search for API routes'), backgroundTask('shell', 'running', 'Watch the build')];
+export const sampleBackgroundTasks = [
+  backgroundTask('agent', 'running', 'Search for API routes'),
+  backgroundTask('shell', 'running', 'Watch the build'),
+];
 
-export const LONG_COMMAND = Array.from({ length: 14 }, (_, index) => `rsync -a --delete ./packages/part-${index}/dist/ deploy@staging.example.com:/srv/app/part-${index}/`).join(' && \\\n');
+export const LONG_COMMAND = Array.from(
+  { length: 14 },
+  (_, index) => `rsync -a --delete ./packages/part-${index}/dist/ deploy@staging.example.com:/srv/app/part-${index}/`,
+).join(' && \\\n');
 
 export const mockPermissionRequest = (command = 'ls -la /Users/demo/projects'): StructuredInputState => ({
   type: 'permission',
   changes: null,
-  data: { requestId: 'mock-permission-1', toolName: 'Bash', type: 'bash', description: 'Run a command in the project.', command },
+  data: {
+    requestId: 'mock-permission-1',
+    toolName: 'Bash',
+    type: 'bash',
+    description: 'Run a command in the project.',
+    command,
+  },
 });
 
 export const ADMIN_APPROVAL_REQUEST: StructuredInputState = {

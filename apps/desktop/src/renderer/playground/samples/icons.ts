@@ -1,8 +1,11 @@
-const BUNDLED = import.meta.glob<string>('../../../../resources/tool-icons/{git,npm,docker,github,kubernetes,postgresql,sentry,stripe}.*', {
-  eager: true,
-  query: '?inline',
-  import: 'default',
-});
+const BUNDLED = import.meta.glob<string>(
+  '../../../../resources/tool-icons/{git,npm,docker,github,kubernetes,postgresql,sentry,stripe}.*',
+  {
+    eager: true,
+    query: '?inline',
+    import: 'default',
+  },
+);
 
 export function createCircleIcon(color: string): string {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24"><circle cx="12" cy="12" r="10" fill="${color}"/></svg>`;

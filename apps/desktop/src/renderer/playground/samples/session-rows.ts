@@ -20,7 +20,10 @@ const row = (id: string, name: string, sessionStatus: string, age: number, more?
 
 export const SEARCHED_SESSIONS = [
   row('session-1', 'Fix authentication bug in login flow', 'in-progress', 5, { isFlagged: true, hasUnread: true }),
-  row('session-2', 'Implement search functionality', 'todo', 30, { isFlagged: true, labels: ['feature', 'priority::high'] }),
+  row('session-2', 'Implement search functionality', 'todo', 30, {
+    isFlagged: true,
+    labels: ['feature', 'priority::high'],
+  }),
   row('session-3', 'Review pull request #42', 'done', HOUR, { isFlagged: true, isProcessing: true }),
   row('session-4', 'Debug API response handling', 'todo', 2 * HOUR, { isFlagged: true }),
 ];
@@ -36,7 +39,12 @@ export const PROJECT_SESSIONS = [
 ];
 
 export const MOBILE_SESSIONS = [
-  row('mobile-s-1', 'Fix the mobile header overlap', 'in-progress', 4, { isFlagged: true, hasUnread: true, isProcessing: true, labels: ['bug', 'priority::1'] }),
+  row('mobile-s-1', 'Fix the mobile header overlap', 'in-progress', 4, {
+    isFlagged: true,
+    hasUnread: true,
+    isProcessing: true,
+    labels: ['bug', 'priority::1'],
+  }),
   row('mobile-s-2', 'Bottom sheet for mobile filters', 'todo', 35, { labels: ['feature', 'design'] }),
   row('mobile-s-3', 'Plan the offline mode', 'needs-review', 2 * HOUR, { hasUnread: true, lastMessageRole: 'plan' }),
   row('mobile-s-4', 'Swipe to archive', 'in-progress', 5 * HOUR, { labels: ['feature'] }),
@@ -44,6 +52,9 @@ export const MOBILE_SESSIONS = [
   row('mobile-s-6', 'Safe areas on notched phones', 'done', DAY + 3 * HOUR, { isFlagged: true }),
   row('mobile-s-7', 'Keyboard covers the input', 'needs-review', 2 * DAY, { labels: ['bug'] }),
   row('mobile-s-8', 'A dark splash screen', 'todo', 3 * DAY, { labels: ['design', 'feature'] }),
-  row('mobile-s-9', 'Drop the old tablet layout', 'done', 8 * DAY, { isArchived: true, archivedAt: minutesAgo(7 * DAY) }),
+  row('mobile-s-9', 'Drop the old tablet layout', 'done', 8 * DAY, {
+    isArchived: true,
+    archivedAt: minutesAgo(7 * DAY),
+  }),
   row('mobile-s-10', 'Measure the first paint', 'done', 14 * DAY),
 ];

@@ -219,7 +219,10 @@ export const sampleSessions = (): Session[] => [
 export const sampleChat = (messages: Message[], isProcessing: boolean): Session =>
   session(SAMPLE_SESSION_ID, 'Playground', 0, { messages, isProcessing, messageCount: messages.length });
 
-const PHONE_QUESTIONS = ['The header covers the first message on my phone. Why?', 'And the input, when the keyboard opens?'];
+const PHONE_QUESTIONS = [
+  'The header covers the first message on my phone. Why?',
+  'And the input, when the keyboard opens?',
+];
 const PHONE_ANSWERS = [
   `Two things come together:\n\n1. The header is \`fixed\`.\n2. The list ignores the safe area.\n\n${fenced('css', '.header {\n  position: sticky;\n  top: 0;\n}\n\n.messages {\n  padding-top: env(safe-area-inset-top);\n  overflow-y: auto;\n}')}`,
   `Use \`dvh\`, which follows the keyboard:\n\n${fenced('css', '.chat {\n  height: 100dvh;\n}')}`,
@@ -229,5 +232,7 @@ const PHONE_ANSWERS = [
 export const phoneChat = (length: number): Message[] =>
   Array.from({ length }, (_, index) => {
     const round = Math.floor(index / 2) % 2;
-    return index % 2 ? message('assistant', PHONE_ANSWERS[round]!, { turnId: `turn-${index}` }) : message('user', PHONE_QUESTIONS[round]!);
+    return index % 2
+      ? message('assistant', PHONE_ANSWERS[round]!, { turnId: `turn-${index}` })
+      : message('user', PHONE_QUESTIONS[round]!);
   });

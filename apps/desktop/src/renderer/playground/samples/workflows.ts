@@ -1,7 +1,14 @@
 import type { ActivityItem, TurnResponse } from '@velto/ui';
 import { sampleIcon } from './icons.ts';
 
-const PROGRAMS: Record<string, string> = { git: 'Git', npm: 'npm', gh: 'GitHub', docker: 'Docker', kubectl: 'Kubernetes', psql: 'PostgreSQL' };
+const PROGRAMS: Record<string, string> = {
+  git: 'Git',
+  npm: 'npm',
+  gh: 'GitHub',
+  docker: 'Docker',
+  kubectl: 'Kubernetes',
+  psql: 'PostgreSQL',
+};
 const SOURCE_COLORS = { Slack: '#8b5cf6', Gmail: '#ef4444', Stripe: '#6366f1', Sentry: '#a21caf', Tracker: '#10b981' };
 
 type Step = Partial<ActivityItem>;
@@ -65,7 +72,10 @@ export const incidentResponse = workflow(
   'Errors on the dashboard are spiking. Find the cause and fix it.',
   [
     source('Sentry', 'Get Issue Details', 'Read the stack trace of the failed sign-ins', { issue_id: 'AUTH-512' }),
-    source('Slack', 'Post Alert', 'Alert the engineering team', { channel: '#incidents', text: '🚨 P1: sign-in fails' }),
+    source('Slack', 'Post Alert', 'Alert the engineering team', {
+      channel: '#incidents',
+      text: '🚨 P1: sign-in fails',
+    }),
     read('/src/auth/token-validator.ts'),
     { toolName: 'Grep', toolInput: { pattern: 'TokenExpiredError', path: 'src/' }, intent: 'Find where it is handled' },
     read('/config/tokens.json'),
@@ -75,7 +85,10 @@ export const incidentResponse = workflow(
     shell('git add -A && git commit -m "fix: AUTH-512" && git push -u origin HEAD', 'Commit and push the hotfix'),
     shell('gh pr create --fill --label hotfix --label p1', 'Open the pull request'),
     source('Slack', 'Update Status', 'Report the fix', { channel: '#incidents', text: '✅ Fixed in #847' }),
-    source('Sentry', 'Update Issue Status', 'Mark the issue as resolving', { issue_id: 'AUTH-512', status: 'resolving' }),
+    source('Sentry', 'Update Issue Status', 'Mark the issue as resolving', {
+      issue_id: 'AUTH-512',
+      status: 'resolving',
+    }),
   ],
   `## Incident resolved
 
@@ -144,7 +157,10 @@ export const customerSupport = workflow(
     source('Gmail', 'Read Email', 'Read the complaint', { path: 'gmail/v1/users/me/messages/18c2', method: 'GET' }),
     source('Stripe', 'Search Customer', 'Find the account', { path: '/v1/customers/search', method: 'GET' }),
     source('Stripe', 'Get Subscription', 'Fetch the subscription', { path: '/v1/subscriptions/sub_88', method: 'GET' }),
-    source('Stripe', 'List Invoices', 'Verify the charge', { path: '/v1/invoices', query: { customer: 'cus_17', limit: 5 } }),
+    source('Stripe', 'List Invoices', 'Verify the charge', {
+      path: '/v1/invoices',
+      query: { customer: 'cus_17', limit: 5 },
+    }),
     shell('psql "$DATABASE_URL" -f account.sql', 'Query the account'),
     source('Sentry', 'Search Issues', 'Check for errors', { query: 'is:unresolved user.email:ada@example.com' }),
     source('Tracker', 'Create Task', 'Open a ticket', { list_id: 'support', name: 'Duplicate charge', priority: 2 }),

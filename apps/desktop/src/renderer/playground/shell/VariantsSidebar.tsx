@@ -19,7 +19,14 @@ function Editor({ id, definition: { control }, value, onChange }: PropControlPro
     case 'boolean':
       return <Switch id={id} checked={Boolean(value)} onCheckedChange={(checked) => onChange(checked)} />;
     case 'string':
-      return <Input id={id} placeholder={control.placeholder} value={text} onChange={({ target }) => onChange(target.value)} />;
+      return (
+        <Input
+          id={id}
+          placeholder={control.placeholder}
+          value={text}
+          onChange={({ target }) => onChange(target.value)}
+        />
+      );
     case 'textarea':
       return (
         <Textarea
@@ -78,17 +85,18 @@ export function VariantsSidebar({ entry, request, onChange }: VariantsSidebarPro
   return (
     <aside className="border-line w-64 shrink-0 overflow-y-auto border-l p-2">
       {entry.variants.length > 0 && <h2 className={HEADING}>Variants</h2>}
-      {entry.variants.length > 0 && choices.map(({ name, description }) => (
-        <button
-          key={name ?? ''}
-          aria-pressed={name === variant && !edits}
-          className="hover:bg-fill-1 aria-pressed:bg-fill-3 block w-full rounded-sm px-2 py-1 text-left"
-          onClick={() => onChange({ id, variant: name, run: run + 1 })}
-        >
-          {name ?? 'Default'}
-{description && <span className="text-faint line-clamp-2 text-xs">{description}</span>}
-        </button>
-      ))}
+      {entry.variants.length > 0 &&
+        choices.map(({ name, description }) => (
+          <button
+            key={name ?? ''}
+            aria-pressed={name === variant && !edits}
+            className="hover:bg-fill-1 aria-pressed:bg-fill-3 block w-full rounded-sm px-2 py-1 text-left"
+            onClick={() => onChange({ id, variant: name, run: run + 1 })}
+          >
+            {name ?? 'Default'}
+            {description && <span className="text-faint line-clamp-2 text-xs">{description}</span>}
+          </button>
+        ))}
       {entry.props.length > 0 && <h2 className={HEADING}>Props</h2>}
       {entry.props.map((definition) => (
         <PropControl

@@ -29,14 +29,14 @@ export function TaskChatPreview({ title, model, subtasks, projectId = '', status
         </p>
         <p>{texts.assistantIntro}</p>
         {subtasks.length > 0 && (
-            <section className="ring-line divide-line divide-y rounded-lg p-2 ring-1">
-              <h3 className="text-muted p-1 text-sm">Spawned subtasks</h3>
-              {subtasks.map((subtask) => (
-                <SubtaskRow key={subtask.id} subtask={subtask} />
-              ))}
-            </section>
+          <section className="ring-line divide-line divide-y rounded-lg p-2 ring-1">
+            <h3 className="text-muted p-1 text-sm">Spawned subtasks</h3>
+            {subtasks.map((subtask) => (
+              <SubtaskRow key={subtask.id} subtask={subtask} />
+            ))}
+          </section>
         )}
-{texts.assistantFollowUp && <p>{texts.assistantFollowUp}</p>}
+        {texts.assistantFollowUp && <p>{texts.assistantFollowUp}</p>}
       </div>
       <div className="ring-line text-faint m-3 flex items-center gap-3 rounded-xl p-3 ring-1">
         <ModelChip model={model} />

@@ -9,13 +9,40 @@ import type { KanbanTask, TaskActions } from '../../../components/app-shell/kanb
 import { toggled } from '../../../components/app-shell/kanban/use-toggled-ids.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../../components/ui/dialog.tsx';
 import type { ProjectColorTreatment } from '../../../lib/theme/project-colors.ts';
-import { LIVE_TASK, mockLookups, mockTasks, sampleSubtask, sampleTask, SONNET, SUBTASK_MODEL_GROUPS } from '../../samples/board.ts';
+import {
+  LIVE_TASK,
+  mockLookups,
+  mockTasks,
+  sampleSubtask,
+  sampleTask,
+  SONNET,
+  SUBTASK_MODEL_GROUPS,
+} from '../../samples/board.ts';
 import { Segments } from '../Segments.tsx';
 import { findWindowProps } from './task-windows.ts';
 import { TaskChatPreview } from './TaskChatPreview.tsx';
 
 const MODELS = { groups: SUBTASK_MODEL_GROUPS, defaultModel: SONNET };
-const VIEWS = { list: <><List />List</>, board: <><LayoutGrid />Board</>, table: <><Table />Table</> };
+const VIEWS = {
+  list: (
+    <>
+      <List />
+      List
+    </>
+  ),
+  board: (
+    <>
+      <LayoutGrid />
+      Board
+    </>
+  ),
+  table: (
+    <>
+      <Table />
+      Table
+    </>
+  ),
+};
 
 /** Tasks that change as the server would change them, only that nothing ever finishes. */
 function useSimulatedTasks(initial: KanbanTask[], initiallyExpanded: string[]) {
@@ -31,7 +58,9 @@ function useSimulatedTasks(initial: KanbanTask[], initiallyExpanded: string[]) {
       setExpanded([...expanded, id]);
     },
     onRunSubtasks: (id) =>
-      change(id, ({ subtasks }) => ({ subtasks: subtasks.map((row) => (row.runState === 'pending' ? { ...row, runState: 'running' } : row)) })),
+      change(id, ({ subtasks }) => ({
+        subtasks: subtasks.map((row) => (row.runState === 'pending' ? { ...row, runState: 'running' } : row)),
+      })),
   };
   const taskActions: TaskActions = {
     onCreateTask: (title) => setTasks([...tasks, sampleTask(`task-new-${Date.now()}`, title, 'todo', SONNET)]),
@@ -59,7 +88,9 @@ export function KanbanViewPreview({ view, treatment, onViewChange }: KanbanViewP
         <h3 className="font-semibold">All Tasks</h3>
         <Segments labels={VIEWS} value={view} onChange={onViewChange} />
       </header>
-      {view === 'board' && <KanbanBoard {...shown} {...{ treatment, expandedTaskIds }} columns={KANBAN_COLUMNS} models={MODELS} />}
+      {view === 'board' && (
+        <KanbanBoard {...shown} {...{ treatment, expandedTaskIds }} columns={KANBAN_COLUMNS} models={MODELS} />
+      )}
       {view === 'list' && <TasksListView {...shown} />}
       {view === 'table' && <TasksTable {...shown} />}
       {windowProps && (

@@ -15,10 +15,16 @@ export const entries = [
     name: 'Kanban Board',
     category,
     layout: 'full',
-    description: 'The 3-column board (ToDo / In Progress / Done) with the List⇄Board toggle in the All-Tasks header. Tiles place by column, independent from their status badge. Clicking a tile — or any spawned subtask row — opens that session in a (simulated) separate window; the "+ Add subtask" composer creates a pending subtask, and the Play (▶) button on a tile dispatches all pending subtasks to the orchestrator.',
+    description:
+      'The 3-column board (ToDo / In Progress / Done) with the List⇄Board toggle in the All-Tasks header. Tiles place by column, independent from their status badge. Clicking a tile — or any spawned subtask row — opens that session in a (simulated) separate window; the "+ Add subtask" composer creates a pending subtask, and the Play (▶) button on a tile dispatches all pending subtasks to the orchestrator.',
     controls: { view: { options: { Board: 'board', List: 'list', Table: 'table' } }, treatment },
     events: { onViewChange: (_, view) => ({ view }) },
-    variants: { 'Board view': {}, 'Board · stripe only': { treatment: 'stripe' }, 'List view': { view: 'list' }, 'Table view': { view: 'table' } },
+    variants: {
+      'Board view': {},
+      'Board · stripe only': { treatment: 'stripe' },
+      'List view': { view: 'list' },
+      'Table view': { view: 'table' },
+    },
     notes: {
       view: 'Which view the All-Sessions header toggle starts on',
       treatment: 'How a tile shows its project color',
@@ -30,7 +36,8 @@ export const entries = [
     id: 'kanban-task-tile',
     name: 'Task Tile (anatomy)',
     category,
-    description: 'A single parent-session tile: project color, status badge (independent from column), orchestrator model, a collapsable auto-routed subtask list, an inline "+ Add subtask" composer (type a title → Add → creates a pending subtask), and a Play (▶) button that dispatches all pending subtasks.',
+    description:
+      'A single parent-session tile: project color, status badge (independent from column), orchestrator model, a collapsable auto-routed subtask list, an inline "+ Add subtask" composer (type a title → Add → creates a pending subtask), and a Play (▶) button that dispatches all pending subtasks.',
     controls: {
       subtasksExpanded: true,
       statusId: { options: Object.fromEntries(mockStatuses.map(({ id, label }) => [label, id])), value: 'in-progress' },
@@ -54,7 +61,8 @@ export const entries = [
     name: 'Task Window (chat-only)',
     category,
     layout: 'full',
-    description: 'The focused task window body: title bar, transcript showing Task mode acting as an orchestrator that spawns best-fit-model subtasks, and an input bar. No board, no sidebar.',
+    description:
+      'The focused task window body: title bar, transcript showing Task mode acting as an orchestrator that spawns best-fit-model subtasks, and an input bar. No board, no sidebar.',
     sample: buildTaskWindowProps(LIVE_TASK),
   }),
   entry(TaskEditor, {
@@ -62,7 +70,8 @@ export const entries = [
     name: 'Task Editor',
     category,
     layout: 'full',
-    description: 'The full-pane editor behind the board\'s "Add Task". Generate lets the orchestrator draft the subtasks from a goal; Manual has them written by hand. Nothing is saved or run here.',
+    description:
+      'The full-pane editor behind the board\'s "Add Task". Generate lets the orchestrator draft the subtasks from a goal; Manual has them written by hand. Nothing is saved or run here.',
     sample: { workspaceId: PLAYGROUND_WORKSPACE.id, target: { mode: 'create' } },
     events: { onClose: 'log' },
   }),

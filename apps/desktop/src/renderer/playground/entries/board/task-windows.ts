@@ -4,26 +4,42 @@ import type { TaskWindowProps } from './TaskChatPreview.tsx';
 
 const OUTCOMES = {
   done: { statusId: 'done', assistantFollowUp: 'This subtask has completed and reported back to the parent task.' },
-  running: { statusId: 'in-progress', assistantFollowUp: 'This subtask is running now; results will report back to the parent task.' },
-  pending: { statusId: 'todo', assistantFollowUp: 'This subtask is queued and will start once upstream work is ready.' },
-  failed: { statusId: 'needs-review', assistantFollowUp: 'This subtask failed; the parent task can retry or rerun it.' },
+  running: {
+    statusId: 'in-progress',
+    assistantFollowUp: 'This subtask is running now; results will report back to the parent task.',
+  },
+  pending: {
+    statusId: 'todo',
+    assistantFollowUp: 'This subtask is queued and will start once upstream work is ready.',
+  },
+  failed: {
+    statusId: 'needs-review',
+    assistantFollowUp: 'This subtask failed; the parent task can retry or rerun it.',
+  },
 };
 const WITH_SUBTASKS = {
-  assistantIntro: "I'm acting as the orchestrator — here are the subtasks I've spawned, each routed to a best-fit model:",
+  assistantIntro:
+    "I'm acting as the orchestrator — here are the subtasks I've spawned, each routed to a best-fit model:",
   assistantFollowUp: "I'll update each subtask here as the spawned sessions report back.",
 };
 const WITHOUT_SUBTASKS = {
-  assistantIntro: "I'm acting as the orchestrator. No subtasks have been spawned yet — add one from the tile to send it down to run.",
+  assistantIntro:
+    "I'm acting as the orchestrator. No subtasks have been spawned yet — add one from the tile to send it down to run.",
 };
 
 export const buildTaskWindowProps = ({ title, projectId, statusId, model, subtasks }: KanbanTask): TaskWindowProps => ({
-  title, projectId, statusId, model, subtasks,
+  title,
+  projectId,
+  statusId,
+  model,
+  subtasks,
   userMessage: `Coordinate "${title}" and route each part to the best-fit model.`,
   ...(subtasks.length > 0 ? WITH_SUBTASKS : WITHOUT_SUBTASKS),
 });
 
 const buildSubtaskWindowProps = ({ title, model, runState }: KanbanSubtask, parent: KanbanTask): TaskWindowProps => ({
-  title, model,
+  title,
+  model,
   projectId: parent.projectId,
   subtasks: [],
   userMessage: title,

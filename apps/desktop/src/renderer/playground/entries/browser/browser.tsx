@@ -1,11 +1,17 @@
 import { BrowserToolbar } from '../../../components/browser/BrowserToolbar.tsx';
 import { entry } from '../../registry/entry.ts';
 import { CODE_HOST_COLOR, MOCK_BROWSER_PRESETS, OWN_SESSION, TRACKER_COLOR } from '../../samples/browser-instances.ts';
-import { BrowserEmptyStatePlayground, BrowserFramePlayground, BrowserTabStripPlayground, BrowserTraceSidebarSample } from './previews.tsx';
+import {
+  BrowserEmptyStatePlayground,
+  BrowserFramePlayground,
+  BrowserTabStripPlayground,
+  BrowserTraceSidebarSample,
+} from './previews.tsx';
 
 const category = 'Browser';
 const TITLE = 'This browser is ready for your Agents - and you ;)';
-const DESCRIPTION = 'Ask any session to use this browser (or open another one) to complete tasks like research, form filling, QA checks, or data extraction.';
+const DESCRIPTION =
+  'Ask any session to use this browser (or open another one) to complete tasks like research, form filling, QA checks, or data extraction.';
 
 const THEME_COLORS = {
   None: '',
@@ -26,7 +32,8 @@ export const entries = [
     name: 'Browser Frame (Dedicated Controls)',
     category,
     layout: 'top',
-    description: 'Dedicated always-visible browser controls frame for iterating visual design before wiring to native window.',
+    description:
+      'Dedicated always-visible browser controls frame for iterating visual design before wiring to native window.',
     controls: {
       initialUrl: 'https://example.com/help',
       loading: false,
@@ -71,13 +78,19 @@ export const entries = [
     description: 'The BrowserTabStrip of the main top bar, including the agent-control accent border.',
     controls: {
       mockPreset: {
-        options: { Default: 'default', 'Long Names': 'long-names', 'Many Running': 'many-running', 'Stress Mix': 'stress-mix' },
+        options: {
+          Default: 'default',
+          'Long Names': 'long-names',
+          'Many Running': 'many-running',
+          'Stress Mix': 'stress-mix',
+        },
         value: 'stress-mix',
       },
       activeSessionId: { value: OWN_SESSION, placeholder: OWN_SESSION },
     },
     notes: {
-      mockPreset: 'Mock state bundle for visual QA: long names, multiple running tabs, hidden tabs, and agent-controlled accents.',
+      mockPreset:
+        'Mock state bundle for visual QA: long names, multiple running tabs, hidden tabs, and agent-controlled accents.',
       activeSessionId: 'Session used for ordering preference (session-local windows first).',
     },
   }),

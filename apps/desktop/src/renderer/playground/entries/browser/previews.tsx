@@ -5,7 +5,13 @@ import { BrowserEmptyStateCard, type PromptSample } from '../../../components/br
 import { BrowserTabStrip } from '../../../components/browser/BrowserTabStrip.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { MOCK_BROWSER_PRESETS } from '../../samples/browser-instances.ts';
-import { applyRunState, getScenarioResponse, getScenarioTurns, type RunState, type Scenario } from '../../samples/browser-turns.ts';
+import {
+  applyRunState,
+  getScenarioResponse,
+  getScenarioTurns,
+  type RunState,
+  type Scenario,
+} from '../../samples/browser-turns.ts';
 import { FoldingTurnCard } from '../chat/FoldingTurnCard.tsx';
 import { log } from '../log.ts';
 import { AgentOverlay, BrowserEdgeShaderFx, CursorPulse, type AgentVisualState } from './live-effects.tsx';
@@ -57,12 +63,20 @@ export function BrowserFramePlayground(props: FrameProps) {
   const [url, setUrl] = useState(props.initialUrl);
   return (
     <div className={`${FRAME} flex-col`}>
-      <BrowserControls url={url} loading={props.loading} themeColor={props.themeColor || undefined} onNavigate={setUrl} />
+      <BrowserControls
+        url={url}
+        loading={props.loading}
+        themeColor={props.themeColor || undefined}
+        onNavigate={setUrl}
+      />
       <div className="relative flex min-h-0 flex-1 p-6">
         {props.surfaceMode === 'content' ? (
           <SkeletonPage />
         ) : (
-          <BrowserEmptyStateCard {...{ title, description, showExamplePrompts, showSafetyHint }} onPromptSelect={openPrompt} />
+          <BrowserEmptyStateCard
+            {...{ title, description, showExamplePrompts, showSafetyHint }}
+            onPromptSelect={openPrompt}
+          />
         )}
         <AgentOverlay state={props.agentState} />
       </div>
@@ -70,7 +84,10 @@ export function BrowserFramePlayground(props: FrameProps) {
   );
 }
 
-export function BrowserTabStripPlayground(props: { mockPreset: keyof typeof MOCK_BROWSER_PRESETS; activeSessionId: string }) {
+export function BrowserTabStripPlayground(props: {
+  mockPreset: keyof typeof MOCK_BROWSER_PRESETS;
+  activeSessionId: string;
+}) {
   const panes = MOCK_BROWSER_PRESETS[props.mockPreset];
   const counts = [
     `${panes.length} tabs`,
@@ -110,7 +127,10 @@ export function BrowserTraceSidebarSample({ scenario, runState, ...looks }: Brow
         {looks.hdrEffect && <BrowserEdgeShaderFx />}
         {looks.cursorPulse && <CursorPulse />}
       </div>
-      <aside className="border-line flex shrink-0 flex-col gap-3 overflow-y-auto border-l p-3" style={{ width: looks.sidebarWidth }}>
+      <aside
+        className="border-line flex shrink-0 flex-col gap-3 overflow-y-auto border-l p-3"
+        style={{ width: looks.sidebarWidth }}
+      >
         {turns.map((activities) => (
           <FoldingTurnCard
             key={activities[0]?.id}

@@ -17,10 +17,16 @@ import { log } from '../log.ts';
 
 const { firstOf, SAMPLE_SESSION_ID: sessionId } = samples;
 
-const REQUESTS = { freeform: undefined, permission: samples.mockPermissionRequest(), admin_approval: samples.ADMIN_APPROVAL_REQUEST };
+const REQUESTS = {
+  freeform: undefined,
+  permission: samples.mockPermissionRequest(),
+  admin_approval: samples.ADMIN_APPROVAL_REQUEST,
+};
 const logResponse = log('Structured response:');
 
-const ChatFoot = ({ children }: { children: ReactNode }) => <div className="mx-auto flex size-full max-w-240 flex-col justify-end gap-1 p-4">{children}</div>;
+const ChatFoot = ({ children }: { children: ReactNode }) => (
+  <div className="mx-auto flex size-full max-w-240 flex-col justify-end gap-1 p-4">{children}</div>
+);
 
 /** State that starts anew whenever the number that it is made from changes. */
 function useStateFrom<Value>(count: number, make: (count: number) => Value) {
@@ -34,7 +40,10 @@ function Badges(props: { showTasks: boolean; labels?: string[]; onLabelsChange?:
   const shell = useAppShellContext();
   const setTasks = useSetAtom(backgroundTasksAtomFamily(sessionId));
   useEffect(() => setTasks(showTasks ? samples.sampleBackgroundTasks : []), [showTasks, setTasks]);
-  const withOwnLabels = useMemo<typeof shell>(() => ({ ...shell, onSessionLabelsChange: (_, entries) => onLabelsChange?.(entries) }), [shell, onLabelsChange]);
+  const withOwnLabels = useMemo<typeof shell>(
+    () => ({ ...shell, onSessionLabelsChange: (_, entries) => onLabelsChange?.(entries) }),
+    [shell, onLabelsChange],
+  );
   return (
     <AppShellProvider value={withOwnLabels}>
       <ActiveOptionBadges sessionId={sessionId} sessionLabels={labels} />
@@ -42,9 +51,21 @@ function Badges(props: { showTasks: boolean; labels?: string[]; onLabelsChange?:
   );
 }
 
-type Feature = 'OptionBadges' | 'Tasks' | 'Labels' | 'Statuses' | 'Sources' | 'WorkingDirectory' | 'Attachments' | 'FollowUps';
+type Feature =
+  | 'OptionBadges'
+  | 'Tasks'
+  | 'Labels'
+  | 'Statuses'
+  | 'Sources'
+  | 'WorkingDirectory'
+  | 'Attachments'
+  | 'FollowUps';
 
-interface PlaygroundProps extends InputContainerProps, Record<`show${Feature}`, boolean>, Record<`${'label' | 'source' | 'attachment' | 'followUp'}Count`, number> {
+interface PlaygroundProps
+  extends
+    InputContainerProps,
+    Record<`show${Feature}`, boolean>,
+    Record<`${'label' | 'source' | 'attachment' | 'followUp'}Count`, number> {
   inputMode: keyof typeof REQUESTS;
   seedRecentDirs: boolean;
   recentDirScenario: samples.RecentDirScenario;
@@ -53,9 +74,12 @@ interface PlaygroundProps extends InputContainerProps, Record<`show${Feature}`, 
 export function InputContainerPlayground(props: PlaygroundProps) {
   const { seedRecentDirs, recentDirScenario, labelCount, sourceCount } = props;
   const [applied, setApplied] = useStateFrom(labelCount, (count) => firstOf(SAMPLE_LABELS, count).map(withSampleValue));
-  const [enabled, setEnabled] = useStateFrom(sourceCount, (count) => firstOf(samples.mockSources, Math.min(count, 2)).map(({ config }) => config.slug));
+  const [enabled, setEnabled] = useStateFrom(sourceCount, (count) =>
+    firstOf(samples.mockSources, Math.min(count, 2)).map(({ config }) => config.slug),
+  );
   useEffect(() => {
-    if (seedRecentDirs) set(KEYS.recentWorkingDirs, samples.getRecentDirsForScenario(recentDirScenario), PLAYGROUND_WORKSPACE.id);
+    if (seedRecentDirs)
+      set(KEYS.recentWorkingDirs, samples.getRecentDirsForScenario(recentDirScenario), PLAYGROUND_WORKSPACE.id);
   }, [seedRecentDirs, recentDirScenario]);
   const labels = useMemo(() => firstOf(SAMPLE_LABELS, labelCount), [labelCount]);
   const sources = useMemo(() => firstOf(samples.mockSources, sourceCount), [sourceCount]);
@@ -64,7 +88,9 @@ export function InputContainerPlayground(props: PlaygroundProps) {
   const addLabel = (id: string) => setApplied([...applied.filter((entry) => entry.split('::')[0] !== id), id]);
   return (
     <ChatFoot>
-      {props.showOptionBadges && <Badges showTasks={props.showTasks} labels={props.showLabels ? applied : []} onLabelsChange={setApplied} />}
+      {props.showOptionBadges && (
+        <Badges showTasks={props.showTasks} labels={props.showLabels ? applied : []} onLabelsChange={setApplied} />
+      )}
       <InputContainer
         key={fileCount}
         {...props}
@@ -109,14 +135,22 @@ export const ActiveTasksBarContext = () => (
   <ChatFoot>
     <div className="flex flex-1 flex-col gap-4 overflow-y-auto">
       <UserMessageBubble content="Can you explore the codebase structure and analyze the API endpoints?" />
-      <Markdown>{"I'll explore the codebase and analyze the API endpoints. Let me start by running a background task to search for API route definitions..."}</Markdown>
+      <Markdown>
+        {
+          "I'll explore the codebase and analyze the API endpoints. Let me start by running a background task to search for API route definitions..."
+        }
+      </Markdown>
     </div>
     <Badges showTasks />
     <FixedInput />
   </ChatFoot>
 );
 
-export function PermissionInputToggle(props: { autoToggle: boolean; autoToggleInterval: number; useLongCommand: boolean }) {
+export function PermissionInputToggle(props: {
+  autoToggle: boolean;
+  autoToggleInterval: number;
+  useLongCommand: boolean;
+}) {
   const { autoToggle, autoToggleInterval, useLongCommand } = props;
   const [isAsking, setAsking] = useState(false);
   useEffect(() => {
@@ -124,7 +158,10 @@ export function PermissionInputToggle(props: { autoToggle: boolean; autoToggleIn
     const timer = setInterval(() => setAsking((before) => !before), autoToggleInterval);
     return () => clearInterval(timer);
   }, [autoToggle, autoToggleInterval]);
-  const request = useMemo(() => samples.mockPermissionRequest(useLongCommand ? samples.LONG_COMMAND : undefined), [useLongCommand]);
+  const request = useMemo(
+    () => samples.mockPermissionRequest(useLongCommand ? samples.LONG_COMMAND : undefined),
+    [useLongCommand],
+  );
   return (
     <ChatFoot>
       <div className="mb-2 flex items-center gap-2">

@@ -11,17 +11,39 @@ import { log } from '../log.ts';
 
 const BUG_LABEL = 'Add a "Bug" label with red color';
 const BLOCKED_STATUS = 'Add a "Blocked" status in orange';
-const CONTEXT = { label: 'Label Configuration', filePath: '/playground/labels/config.json', context: 'Playground demo of EditPopover component.' };
+const CONTEXT = {
+  label: 'Label Configuration',
+  filePath: '/playground/labels/config.json',
+  context: 'Playground demo of EditPopover component.',
+};
 const CONTENT_HEIGHT = 300;
 
 /** The user and the agent take turns. */
 const exchange = (...texts: string[]): Message[] =>
-  texts.map((content, index) => ({ id: `msg-${index + 1}`, role: index % 2 ? 'assistant' : 'user', content, timestamp: Date.now() + index }));
+  texts.map((content, index) => ({
+    id: `msg-${index + 1}`,
+    role: index % 2 ? 'assistant' : 'user',
+    content,
+    timestamp: Date.now() + index,
+  }));
 
-const COMPLETED = exchange(BUG_LABEL, 'I added the label **Bug** in red.\n\nIt is in the "#" menu now, and shows as a red circle on sessions.');
-const THINKING = exchange(BLOCKED_STATUS, 'Adding the "Blocked" status.').map((message) => ({ ...message, isIntermediate: message.role === 'assistant' }));
+const COMPLETED = exchange(
+  BUG_LABEL,
+  'I added the label **Bug** in red.\n\nIt is in the "#" menu now, and shows as a red circle on sessions.',
+);
+const THINKING = exchange(BLOCKED_STATUS, 'Adding the "Blocked" status.').map((message) => ({
+  ...message,
+  isIntermediate: message.role === 'assistant',
+}));
 
-function EditPopoverPreview({ triggerLabel, ...props }: { inlineExecution: boolean; example: string; triggerLabel: string }) {
+function EditPopoverPreview({
+  triggerLabel,
+  ...props
+}: {
+  inlineExecution: boolean;
+  example: string;
+  triggerLabel: string;
+}) {
   const trigger = (
     <Button variant="outline" size="sm">
       <Pencil />
@@ -38,7 +60,15 @@ function EditPopoverPreview({ triggerLabel, ...props }: { inlineExecution: boole
 
 const send = async (text: string) => log('Send message:')(text);
 
-function CompactChatPreview({ messages, isProcessing, placeholder }: { messages: Message[]; isProcessing: boolean; placeholder: string }) {
+function CompactChatPreview({
+  messages,
+  isProcessing,
+  placeholder,
+}: {
+  messages: Message[];
+  isProcessing: boolean;
+  placeholder: string;
+}) {
   const session = useMemo(() => sampleChat(messages, isProcessing), [messages, isProcessing]);
   return (
     <EditPanel contentHeight={CONTENT_HEIGHT} action={null}>
@@ -79,15 +109,33 @@ export const entries = [
     name: 'Compact ChatDisplay',
     category: 'Edit Popover',
     description: 'Full chat experience in compact mode for inline editing in popovers',
-    controls: { isProcessing: false, placeholder: { value: "Describe what you'd like to change...", placeholder: 'Enter placeholder...' } },
+    controls: {
+      isProcessing: false,
+      placeholder: { value: "Describe what you'd like to change...", placeholder: 'Enter placeholder...' },
+    },
     sample: { messages: COMPLETED },
     variants: {
-      'Empty (Initial State)': { messages: [], placeholder: 'Describe what you\'d like to change, e.g., "Add a Blocked status"' },
+      'Empty (Initial State)': {
+        messages: [],
+        placeholder: 'Describe what you\'d like to change, e.g., "Add a Blocked status"',
+      },
       'User Message Sent': { messages: exchange(BLOCKED_STATUS), isProcessing: true },
       'Processing (Thinking)': { messages: THINKING, isProcessing: true },
       'Completed (Short)': {},
-      'Conversation (Multi-turn)': { messages: exchange('Add a "Blocked" status', 'Gladly. Which color should it have?', 'Make it orange', '**Blocked** is there now, in orange.') },
-      'Error Response': { messages: exchange('Add a label "bug"', 'That failed: **the label id "bug" already exists**. Shall I call it "bug-report"?') },
+      'Conversation (Multi-turn)': {
+        messages: exchange(
+          'Add a "Blocked" status',
+          'Gladly. Which color should it have?',
+          'Make it orange',
+          '**Blocked** is there now, in orange.',
+        ),
+      },
+      'Error Response': {
+        messages: exchange(
+          'Add a label "bug"',
+          'That failed: **the label id "bug" already exists**. Shall I call it "bug-report"?',
+        ),
+      },
       'Add Source Context': { messages: [], placeholder: 'What would you like to connect?' },
       'Add Skill Context': { messages: [], placeholder: 'What should I learn to do?' },
     },

@@ -9,7 +9,11 @@ function BannerDemo({ modelName }: { modelName: string }) {
   return (
     <div className="ring-line w-full max-w-160 overflow-hidden rounded-xl shadow-sm ring-1">
       {!isEnabled && <ImageSupportWarningBanner modelName={modelName} onEnable={() => setEnabled(true)} />}
-      <p className="text-faint p-4">{isEnabled ? 'Image support enabled — banner dismissed.' : 'Imagine the chat input here. Banner sits above any staged attachments.'}</p>
+      <p className="text-faint p-4">
+        {isEnabled
+          ? 'Image support enabled — banner dismissed.'
+          : 'Imagine the chat input here. Banner sits above any staged attachments.'}
+      </p>
     </div>
   );
 }
@@ -38,7 +42,8 @@ export const entries = [
     id: 'image-support-banner',
     name: 'Image Support — Pre-flight Banner',
     category: 'Chat Inputs',
-    description: 'Inline warning rendered above the chat input when the user has staged images on a custom-endpoint model that is configured as text-only. One-click action toggles the per-model supportsImages override.',
+    description:
+      'Inline warning rendered above the chat input when the user has staged images on a custom-endpoint model that is configured as text-only. One-click action toggles the per-model supportsImages override.',
     controls: { modelName: 'qwen3-coder' },
     variants: { Default: {}, 'Long model name': { modelName: 'minimax-text-01-very-long-id-no-images-here' } },
     notes: {
@@ -51,7 +56,8 @@ export const entries = [
     id: 'image-support-picker-row',
     name: 'Image Support — Picker Row',
     category: 'Chat Inputs',
-    description: 'A single chat-input model picker row with the per-model image-support toggle. The icon is gated to pi_compat connections — built-in providers (anthropic / pi) hide it because their catalogs are SDK-owned.',
+    description:
+      'A single chat-input model picker row with the per-model image-support toggle. The icon is gated to pi_compat connections — built-in providers (anthropic / pi) hide it because their catalogs are SDK-owned.',
     controls: { modelName: 'qwen3-coder', isSelected: false, showVisionToggle: true, visionOn: false },
     events: { onToggle: ({ visionOn }) => ({ visionOn: !visionOn }) },
     variants: {

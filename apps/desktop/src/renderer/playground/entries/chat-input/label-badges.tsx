@@ -29,7 +29,8 @@ export const entries = [
     id: 'label-badge-row-standalone',
     name: 'LabelBadgeRow (Standalone)',
     category: 'Chat Inputs',
-    description: 'Standalone label badge row primitive. Note: this is not the stacked ActiveOptionBadges label rendering used by ChatInputZone.',
+    description:
+      'Standalone label badge row primitive. Note: this is not the stacked ActiveOptionBadges label rendering used by ChatInputZone.',
     controls: { showValues: true, labelCount: { value: 4, min: 1, max: 6, step: 1 } },
     variants: {
       'Single boolean label': { showValues: false, labelCount: 1 },

@@ -5,7 +5,11 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toggled } from '../../../components/app-shell/kanban/use-toggled-ids.ts';
 import { InputContainer } from '../../../components/chat-input/InputContainer.tsx';
-import { compactCommand, modeCommands, type SlashCommand } from '../../../components/chat-input/menus/slash-commands.tsx';
+import {
+  compactCommand,
+  modeCommands,
+  type SlashCommand,
+} from '../../../components/chat-input/menus/slash-commands.tsx';
 import { SlashCommandMenu } from '../../../components/chat-input/standalone/SlashCommandMenu.tsx';
 import { Button } from '../../../components/ui/button.tsx';
 import { entry } from '../../registry/entry.ts';
@@ -18,7 +22,12 @@ const ActiveRow = ({ commands, onRemove }: { commands: SlashCommand[]; onRemove:
   <div className="text-muted flex flex-wrap items-center gap-2 text-sm">
     Standalone menu active:
     {commands.map(({ id, icon, label }) => (
-      <button key={id} type="button" className="flex items-center gap-1.5 rounded-md border border-current/30 bg-current/10 px-2 py-0.5 [&_svg]:size-3.5" onClick={() => onRemove(id)}>
+      <button
+        key={id}
+        type="button"
+        className="flex items-center gap-1.5 rounded-md border border-current/30 bg-current/10 px-2 py-0.5 [&_svg]:size-3.5"
+        onClick={() => onRemove(id)}
+      >
         {icon}
         {label} ×
       </button>
@@ -32,7 +41,15 @@ function Composer() {
   return (
     <footer className="mt-auto">
       <p className={CAPTION}>Real FreeFormInput (type / in the input)</p>
-      <InputContainer sessionId={SAMPLE_SESSION_ID} placeholder="Type / to see commands..." permissionMode={mode} currentModel={model} onPermissionModeChange={setMode} onModelChange={setModel} onSubmit={log('Message submitted:')} />
+      <InputContainer
+        sessionId={SAMPLE_SESSION_ID}
+        placeholder="Type / to see commands..."
+        permissionMode={mode}
+        currentModel={model}
+        onPermissionModeChange={setMode}
+        onModelChange={setModel}
+        onSubmit={log('Message submitted:')}
+      />
     </footer>
   );
 }
@@ -53,7 +70,8 @@ function SlashCommandDemo() {
       <header>
         <h3 className="text-md font-semibold">Slash Command Menu Demo</h3>
         <p className="text-muted">
-          Type <InlineCode>/</InlineCode> to trigger inline autocomplete in the real input component, or click the button to open the standalone menu. Active commands in the standalone menu show a checkmark.
+          Type <InlineCode>/</InlineCode> to trigger inline autocomplete in the real input component, or click the
+          button to open the standalone menu. Active commands in the standalone menu show a checkmark.
         </p>
       </header>
       {active.length > 0 && <ActiveRow commands={active} onRemove={(id) => setActive(toggled(activeCommands, id))} />}
@@ -64,7 +82,9 @@ function SlashCommandDemo() {
             <SquareSlash />
             Commands
           </Button>
-          {isOpen && <SlashCommandMenu {...menu} showFilter className={cn(FLOATING_SURFACE, 'absolute z-10 mt-1 w-60')} />}
+          {isOpen && (
+            <SlashCommandMenu {...menu} showFilter className={cn(FLOATING_SURFACE, 'absolute z-10 mt-1 w-60')} />
+          )}
         </section>
         <section>
           <p className={CAPTION}>Static Menu (no filter)</p>

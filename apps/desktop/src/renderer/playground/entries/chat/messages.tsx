@@ -73,7 +73,10 @@ export const entries = [
     id: 'processing-indicator',
     name: 'Processing',
     description: 'The sign that the agent works',
-    variants: { 'With a status': { statusMessage: 'Running the tests' }, 'After a while': { startTime: Date.now() - 45_000 } },
+    variants: {
+      'With a status': { statusMessage: 'Running the tests' },
+      'After a while': { startTime: Date.now() - 45_000 },
+    },
   }),
   entry(AuthRequestCard, {
     ...facts,
@@ -114,7 +117,7 @@ export const entries = [
     name: 'Hints',
     description: 'An example of what to ask',
     controls: { hintIndex: { value: 0, min: 0, max: getHintCount() - 1 } },
-variants: Object.fromEntries(HINTS.map(({ name, hintIndex }) => [name, { hintIndex }])),
-notes: Object.fromEntries(HINTS.map(({ name, hintIndex }) => [name, getHintTemplate(hintIndex)])),
+    variants: Object.fromEntries(HINTS.map(({ name, hintIndex }) => [name, { hintIndex }])),
+    notes: Object.fromEntries(HINTS.map(({ name, hintIndex }) => [name, getHintTemplate(hintIndex)])),
   }),
 ];

@@ -12,7 +12,10 @@ import { FoldingTurnCard } from './FoldingTurnCard.tsx';
 import { useStreamingSimulation, type Speed } from './use-streaming-simulation.ts';
 
 const MODES = { informative: 'Informative', detailed: 'Detailed' };
-const HINTS = { informative: 'Hides MCP/API tool names and params, shows only source + intent', detailed: 'Shows full tool names, params, and all metadata' };
+const HINTS = {
+  informative: 'Hides MCP/API tool names and params, shows only source + intent',
+  detailed: 'Shows full tool names, params, and all metadata',
+};
 const STEP_MS = 1000;
 const BEFORE_ANSWER_MS = 300;
 const OPENERS = { onOpenFile: log('Open file:'), onOpenUrl: log('Open URL:') };
@@ -24,7 +27,7 @@ function StreamingSimulationTurnCard(props: { activities: ActivityItem[]; simula
   const { streamedText: text, isComplete } = useStreamingSimulation(STREAMED, props.simulationSpeed);
   return (
     <FoldingTurnCard
-{...OPENERS}
+      {...OPENERS}
       activities={props.activities}
       response={{ text, messageId: 'answer', isStreaming: !isComplete }}
       isComplete={isComplete}
@@ -60,8 +63,8 @@ function Playback({ userMessage, activities, response, initialMode }: Workflow &
       </div>
       <UserMessageBubble content={userMessage} />
       <FoldingTurnCard
-{...OPENERS}
-onOpenActivityDetails={({ id, toolName }) => log('Open activity details:')(id, toolName)}
+        {...OPENERS}
+        onOpenActivityDetails={({ id, toolName }) => log('Open activity details:')(id, toolName)}
         activities={shown}
         response={isComplete ? response : undefined}
         isComplete={isComplete}

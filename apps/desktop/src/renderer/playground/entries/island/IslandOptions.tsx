@@ -61,21 +61,42 @@ export function IslandOptions(props: IslandOptionsProps) {
       </div>
       <div className="grid grid-cols-2 gap-1.5">
         {VIEWS.map(([view, label]) => (
-          <Button key={view} variant="outline" size="sm" aria-pressed={view === navigation.current} className={cn(CHOICE, 'last:col-span-2')} onClick={() => navigation.replace(view)}>
+          <Button
+            key={view}
+            variant="outline"
+            size="sm"
+            aria-pressed={view === navigation.current}
+            className={cn(CHOICE, 'last:col-span-2')}
+            onClick={() => navigation.replace(view)}
+          >
             {label}
           </Button>
         ))}
       </div>
-      <Button variant="outline" size="sm" aria-pressed={useMorph} className={cn(CHOICE, 'h-auto py-1.5 whitespace-normal')} onClick={props.onToggleMorph}>
+      <Button
+        variant="outline"
+        size="sm"
+        aria-pressed={useMorph}
+        className={cn(CHOICE, 'h-auto py-1.5 whitespace-normal')}
+        onClick={props.onToggleMorph}
+      >
         Morph from target (separate source offset): {useMorph ? 'On' : 'Off'}
       </Button>
       <Sliders {...props} />
-      <Button variant="outline" size="sm" className="disabled:pointer-events-auto disabled:cursor-not-allowed" disabled={!props.isIslandMounted} onClick={props.onClearIsland}>
+      <Button
+        variant="outline"
+        size="sm"
+        className="disabled:pointer-events-auto disabled:cursor-not-allowed"
+        disabled={!props.isIslandMounted}
+        onClick={props.onClearIsland}
+      >
         <Trash2 />
         Clear island
       </Button>
       <p className="text-muted text-sm">Backstack: {navigation.stack.join(' → ')}</p>
-      <p className="text-muted text-sm">Active view size: {size ? `${size.width}px × ${size.height}px` : 'measuring...'}</p>
+      <p className="text-muted text-sm">
+        Active view size: {size ? `${size.width}px × ${size.height}px` : 'measuring...'}
+      </p>
     </aside>
   );
 }

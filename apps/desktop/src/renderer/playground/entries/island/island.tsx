@@ -37,8 +37,22 @@ function Views({ navigation }: { navigation: IslandNavigation<IslandViewId> }) {
           Ask inline
         </Button>
       </IslandContentView>
-      <IslandFollowUpContentView id="confirm-follow-up" title="Follow up" placeholder="A note for the next message" submitLabel="Save" onSubmit={send('Follow up:')} onCancel={leave} />
-      <IslandFollowUpContentView id="confirm-ask-inline" title="Ask inline" placeholder="What would you like to know?" submitLabel="Ask" onSubmit={send(`Ask (${scope}):`)} onCancel={leave}>
+      <IslandFollowUpContentView
+        id="confirm-follow-up"
+        title="Follow up"
+        placeholder="A note for the next message"
+        submitLabel="Save"
+        onSubmit={send('Follow up:')}
+        onCancel={leave}
+      />
+      <IslandFollowUpContentView
+        id="confirm-ask-inline"
+        title="Ask inline"
+        placeholder="What would you like to know?"
+        submitLabel="Ask"
+        onSubmit={send(`Ask (${scope}):`)}
+        onCancel={leave}
+      >
         <Segments labels={{ selection: 'Selection', full: 'Whole answer' }} value={scope} onChange={setScope} />
       </IslandFollowUpContentView>
     </>
@@ -61,25 +75,46 @@ function ToolbarToConfirmTransitionDemo({ initialView }: { initialView: IslandVi
   return (
     <div className="flex w-full flex-wrap items-center justify-center gap-6">
       <div className="bg-fill-1 flex h-100 min-w-88 flex-1 flex-col items-center rounded-xl p-4">
-        <button type="button" className="bg-accent/15 rounded-xs px-1" onClick={({ currentTarget }) => show(currentTarget)}>
+        <button
+          type="button"
+          className="bg-accent/15 rounded-xs px-1"
+          onClick={({ currentTarget }) => show(currentTarget)}
+        >
           Click this selection to bring the island back
         </button>
         <div className="my-auto">
           <AnimatePresence onExitComplete={() => setSize(undefined)}>
             {isMounted && (
-              <Island label="Selection" activeViewId={navigation.current} sourceOffset={offset} morphFrom={useMorph ? target : undefined} onActiveViewSizeChange={setSize} onBack={navigation.canPop ? navigation.pop : undefined} onClose={clear}>
+              <Island
+                label="Selection"
+                activeViewId={navigation.current}
+                sourceOffset={offset}
+                morphFrom={useMorph ? target : undefined}
+                onActiveViewSizeChange={setSize}
+                onBack={navigation.canPop ? navigation.pop : undefined}
+                onClose={clear}
+              >
                 <Views navigation={navigation} />
               </Island>
             )}
           </AnimatePresence>
         </div>
       </div>
-      <IslandOptions {...{ navigation, offset, useMorph }} activeViewSize={size} onToggleMorph={() => setUseMorph(!useMorph)} onOffsetChange={setOffset} isIslandMounted={isMounted} onClearIsland={clear} />
+      <IslandOptions
+        {...{ navigation, offset, useMorph }}
+        activeViewSize={size}
+        onToggleMorph={() => setUseMorph(!useMorph)}
+        onOffsetChange={setOffset}
+        isIslandMounted={isMounted}
+        onClearIsland={clear}
+      />
     </div>
   );
 }
 
-const Demo = (props: { initialView: IslandViewId }) => <ToolbarToConfirmTransitionDemo key={props.initialView} {...props} />;
+const Demo = (props: { initialView: IslandViewId }) => (
+  <ToolbarToConfirmTransitionDemo key={props.initialView} {...props} />
+);
 
 export const entries = [
   entry(Demo, {
@@ -88,7 +123,13 @@ export const entries = [
     category: 'Island',
     description: 'Generic Island + IslandContentView primitives with backstack navigation and unified transitions.',
     controls: {
-      initialView: { options: { Compact: 'compact', 'Confirm: Follow up': 'confirm-follow-up', 'Confirm: Ask inline': 'confirm-ask-inline' } },
+      initialView: {
+        options: {
+          Compact: 'compact',
+          'Confirm: Follow up': 'confirm-follow-up',
+          'Confirm: Ask inline': 'confirm-ask-inline',
+        },
+      },
     },
     variants: {
       Compact: { initialView: 'compact' },

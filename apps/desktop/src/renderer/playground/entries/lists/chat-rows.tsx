@@ -24,25 +24,50 @@ const NoResults = () => (
   <div className="m-auto flex flex-col items-center gap-1">
     <p className="text-muted">No conversations found</p>
     <p className="text-faint text-sm">Searched titles and message content</p>
-    <Button variant="ghost" size="sm">Clear search</Button>
+    <Button variant="ghost" size="sm">
+      Clear search
+    </Button>
   </div>
 );
 
 function SessionListSearchPreview(props: SearchProps) {
   const { searchQuery, isSearching, isUnavailable, selectedIndex, showNoResults } = props;
-  const found = SEARCHED_SESSIONS.filter(({ name = '' }) => !showNoResults && name.toLowerCase().includes(searchQuery.toLowerCase()));
+  const found = SEARCHED_SESSIONS.filter(
+    ({ name = '' }) => !showNoResults && name.toLowerCase().includes(searchQuery.toLowerCase()),
+  );
   return (
     <ListFrame>
-      {props.showSearchInput && <SessionSearchHeader {...{ searchQuery, isSearching, isUnavailable }} readOnly resultCount={props.resultCount ?? found.length} />}
-      {showNoResults ? <NoResults /> : <GroupHeader group={{ key: 'today', label: 'Today', items: found }} isCollapsed={false} />}
+      {props.showSearchInput && (
+        <SessionSearchHeader
+          {...{ searchQuery, isSearching, isUnavailable }}
+          readOnly
+          resultCount={props.resultCount ?? found.length}
+        />
+      )}
+      {showNoResults ? (
+        <NoResults />
+      ) : (
+        <GroupHeader group={{ key: 'today', label: 'Today', items: found }} isCollapsed={false} />
+      )}
       {found.map((session, index) => (
-        <SessionItem key={session.id} session={session} query={searchQuery} isSelected={index === selectedIndex} hit={hitOf(index === selectedIndex ? props.chatMatchCount : 0)} />
+        <SessionItem
+          key={session.id}
+          session={session}
+          query={searchQuery}
+          isSelected={index === selectedIndex}
+          hit={hitOf(index === selectedIndex ? props.chatMatchCount : 0)}
+        />
       ))}
     </ListFrame>
   );
 }
 
-const STATES = { none: {}, loading: { isProcessing: true }, plan: { lastMessageRole: 'plan' }, new: { hasUnread: true } } satisfies Record<string, Partial<Session>>;
+const STATES = {
+  none: {},
+  loading: { isProcessing: true },
+  plan: { lastMessageRole: 'plan' },
+  new: { hasUnread: true },
+} satisfies Record<string, Partial<Session>>;
 
 interface ItemProps extends Pick<SearchProps, 'searchQuery' | 'chatMatchCount'> {
   state: keyof typeof STATES;

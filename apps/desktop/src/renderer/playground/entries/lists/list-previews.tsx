@@ -6,7 +6,19 @@ import { EntityRow } from '../../../components/ui/entity/entity-row.tsx';
 import { Input } from '../../../components/ui/input.tsx';
 import { useEntityListInteractions } from '../../../hooks/use-entity-list-interactions.ts';
 import { ListFrame } from '../frames.tsx';
-import { getId, Line, MOCK_MENU, MockAvatar, sampleSessions, sampleSkills, sampleSources, slotsOf, TypeBadge, type Sample, type SourceType } from './sample-rows.tsx';
+import {
+  getId,
+  Line,
+  MOCK_MENU,
+  MockAvatar,
+  sampleSessions,
+  sampleSkills,
+  sampleSources,
+  slotsOf,
+  TypeBadge,
+  type Sample,
+  type SourceType,
+} from './sample-rows.tsx';
 
 export const ALL_SAMPLES: Sample[] = [...sampleSessions, ...sampleSources, ...sampleSkills];
 
@@ -19,7 +31,14 @@ const MIXED = GROUPS.flatMap<Sample>(({ items }) => items);
 const NOTICE_MS = 1500;
 const renderMenu = () => MOCK_MENU;
 
-type RowSwitch = 'showIcon' | 'showBadges' | 'showTrailing' | 'showMenu' | 'isSelected' | 'isInMultiSelect' | 'showSeparator';
+type RowSwitch =
+  | 'showIcon'
+  | 'showBadges'
+  | 'showTrailing'
+  | 'showMenu'
+  | 'isSelected'
+  | 'isInMultiSelect'
+  | 'showSeparator';
 
 export function EntityRowPreview(props: Record<RowSwitch, boolean> & { title: string; subtitle: string }) {
   const { showIcon, showBadges, showTrailing, showMenu, subtitle, ...row } = props;
@@ -36,7 +55,13 @@ export function EntityRowPreview(props: Record<RowSwitch, boolean> & { title: st
   );
   return (
     <div className="border-line-strong w-80 rounded-lg border py-2">
-      <EntityRow {...row} {...(showIcon && { icon })} {...((showBadges || subtitle !== '') && { badges })} {...(showTrailing && { titleTrailing: '3m' })} {...(showMenu && { menuContent: MOCK_MENU })} />
+      <EntityRow
+        {...row}
+        {...(showIcon && { icon })}
+        {...((showBadges || subtitle !== '') && { badges })}
+        {...(showTrailing && { titleTrailing: '3m' })}
+        {...(showMenu && { menuContent: MOCK_MENU })}
+      />
     </div>
   );
 }
@@ -51,7 +76,15 @@ interface SampleListProps extends Pick<EntityListProps<Sample>, 'groups' | 'empt
 function SampleList({ selectedIndex, markedCount = 0, isShort, ...list }: SampleListProps) {
   const renderItem = (item: Sample, _: number, isFirst: boolean) => {
     const index = list.items.indexOf(item);
-    return <EntityRow {...slotsOf(item, isShort)} hasMenu showSeparator={!isFirst} isSelected={index === selectedIndex} isInMultiSelect={index < markedCount} />;
+    return (
+      <EntityRow
+        {...slotsOf(item, isShort)}
+        hasMenu
+        showSeparator={!isFirst}
+        isSelected={index === selectedIndex}
+        isInMultiSelect={index < markedCount}
+      />
+    );
   };
   return (
     <ListFrame>
@@ -68,11 +101,19 @@ export const SourceEntityListPreview = (props: { selectedIndex: number; typeFilt
   <SampleList
     items={sampleSources.filter(({ type }) => props.typeFilter === 'all' || type === props.typeFilter)}
     selectedIndex={props.selectedIndex}
-    emptyState={<EntityListEmptyScreen icon={<Database />} title="No sources configured" description="Sources connect your agent to external data." />}
+    emptyState={
+      <EntityListEmptyScreen
+        icon={<Database />}
+        title="No sources configured"
+        description="Sources connect your agent to external data."
+      />
+    }
   />
 );
 
-export const SkillEntityListPreview = (props: { selectedIndex: number }) => <SampleList items={sampleSkills} {...props} />;
+export const SkillEntityListPreview = (props: { selectedIndex: number }) => (
+  <SampleList items={sampleSkills} {...props} />
+);
 
 export const MixedEntityListPreview = (props: { showGroups: boolean; selectedIndex: number; showEmpty: boolean }) => (
   <SampleList
@@ -80,7 +121,13 @@ export const MixedEntityListPreview = (props: { showGroups: boolean; selectedInd
     items={props.showEmpty ? [] : MIXED}
     groups={props.showGroups && !props.showEmpty ? GROUPS : undefined}
     selectedIndex={props.selectedIndex}
-    emptyState={<EntityListEmptyScreen icon={<Database />} title="Nothing here yet" description="Add sessions, sources, or skills to get started." />}
+    emptyState={
+      <EntityListEmptyScreen
+        icon={<Database />}
+        title="Nothing here yet"
+        description="Add sessions, sources, or skills to get started."
+      />
+    }
   />
 );
 
@@ -95,7 +142,9 @@ function useNotice() {
   return [notice, ({ name }: Sample) => setNotice({ name })] as const;
 }
 
-export function InteractiveEntityListPreview(props: Record<'enableSearch' | 'enableMultiSelect' | 'enableKeyboard', boolean>) {
+export function InteractiveEntityListPreview(
+  props: Record<'enableSearch' | 'enableMultiSelect' | 'enableKeyboard', boolean>,
+) {
   const { enableSearch, enableMultiSelect, enableKeyboard } = props;
   const [query, setQuery] = useState('');
   const [notice, onActivate] = useNotice();
@@ -109,7 +158,12 @@ export function InteractiveEntityListPreview(props: Record<'enableSearch' | 'ena
   const searchBox = (
     <div className="flex items-center gap-2 p-2 pl-4">
       <Search className="text-faint size-4 shrink-0" />
-      <Input {...searchInputProps} placeholder="Search entities..." value={query} onChange={({ target }) => setQuery(target.value)} />
+      <Input
+        {...searchInputProps}
+        placeholder="Search entities..."
+        value={query}
+        onChange={({ target }) => setQuery(target.value)}
+      />
     </div>
   );
   return (
@@ -120,10 +174,16 @@ export function InteractiveEntityListPreview(props: Record<'enableSearch' | 'ena
           <>
             <span>|</span>
             <span className="text-accent-ink">{selection.selectedIds.size} selected</span>
-            <button type="button" className="underline" onClick={selection.clear}>Clear</button>
+            <button type="button" className="underline" onClick={selection.clear}>
+              Clear
+            </button>
           </>
         )}
-        {notice && <span className="text-success-ink truncate transition-opacity starting:opacity-0">| Activated: {notice.name}</span>}
+        {notice && (
+          <span className="text-success-ink truncate transition-opacity starting:opacity-0">
+            | Activated: {notice.name}
+          </span>
+        )}
       </p>
       <div className="border-line-strong text-foreground flex h-130 flex-col overflow-hidden rounded-lg border text-base">
         <EntityList
@@ -132,8 +192,12 @@ export function InteractiveEntityListPreview(props: Record<'enableSearch' | 'ena
           getKey={getId}
           header={enableSearch && searchBox}
           renderMenu={renderMenu}
-          renderItem={(item, index, isFirst) => <EntityRow {...slotsOf(item, true)} {...getRowProps(item, index)} hasMenu showSeparator={!isFirst} />}
-          emptyState={<EntityListEmptyScreen icon={<Search />} title="No results" description="Try a different search term." />}
+          renderItem={(item, index, isFirst) => (
+            <EntityRow {...slotsOf(item, true)} {...getRowProps(item, index)} hasMenu showSeparator={!isFirst} />
+          )}
+          emptyState={
+            <EntityListEmptyScreen icon={<Search />} title="No results" description="Try a different search term." />
+          }
         />
       </div>
       {enableKeyboard && <p>Arrow keys to navigate, Enter to activate</p>}

@@ -21,7 +21,8 @@ const CARD = 'border-line-strong rounded-lg border';
 type Projects = typeof INITIAL_PROJECTS;
 
 function ProjectColorEditor({ projects, onChange }: { projects: Projects; onChange: (projects: Projects) => void }) {
-  const recolor = (id: string, color: string) => onChange(projects.map((project) => (project.id === id ? { ...project, color } : project)));
+  const recolor = (id: string, color: string) =>
+    onChange(projects.map((project) => (project.id === id ? { ...project, color } : project)));
   return (
     <section className={`${CARD} flex flex-col gap-2 p-3`}>
       <h3 className="text-faint text-xs font-medium">Projects</h3>
@@ -40,19 +41,38 @@ function ProjectColorEditor({ projects, onChange }: { projects: Projects; onChan
               onClick={() => recolor(id, hex)}
             />
           ))}
-          <input type="color" aria-label={`Custom color for ${name}`} className="ml-auto size-6" value={color} onChange={({ target }) => recolor(id, target.value)} />
+          <input
+            type="color"
+            aria-label={`Custom color for ${name}`}
+            className="ml-auto size-6"
+            value={color}
+            onChange={({ target }) => recolor(id, target.value)}
+          />
         </div>
       ))}
     </section>
   );
 }
 
-function ColoredRowWrapper({ color, variant, children }: { color?: string; variant: ColorVariant; children: ReactNode }) {
+function ColoredRowWrapper({
+  color,
+  variant,
+  children,
+}: {
+  color?: string;
+  variant: ColorVariant;
+  children: ReactNode;
+}) {
   const shows = (treatment: ColorVariant) => variant === treatment || variant === 'both';
   return (
     <div className="relative" style={{ background: color && shows('tint') ? tint(color, 6) : undefined }}>
       {children}
-      {color && shows('stripe') && <div className="pointer-events-none absolute inset-y-1.5 left-0 w-[3px] rounded-r-xs" style={{ background: color }} />}
+      {color && shows('stripe') && (
+        <div
+          className="pointer-events-none absolute inset-y-1.5 left-0 w-[3px] rounded-r-xs"
+          style={{ background: color }}
+        />
+      )}
     </div>
   );
 }
@@ -71,12 +91,21 @@ function ProjectColorsPreview({ variant }: { variant: ColorVariant }) {
           const isCollapsed = collapsed.has(key);
           return (
             <div key={key}>
-              <GroupHeader group={{ key, label, items, collapsible: true, collapsedCount: items.length }} isCollapsed={isCollapsed} onToggle={() => toggle(key)} />
-              {!isCollapsed && items.map((session) => (
-                <ColoredRowWrapper key={session.id} color={color} variant={variant}>
-                  <SessionItem session={session} isSelected={session.id === selectedId} onMouseDown={() => setSelectedId(session.id)} />
-                </ColoredRowWrapper>
-              ))}
+              <GroupHeader
+                group={{ key, label, items, collapsible: true, collapsedCount: items.length }}
+                isCollapsed={isCollapsed}
+                onToggle={() => toggle(key)}
+              />
+              {!isCollapsed &&
+                items.map((session) => (
+                  <ColoredRowWrapper key={session.id} color={color} variant={variant}>
+                    <SessionItem
+                      session={session}
+                      isSelected={session.id === selectedId}
+                      onMouseDown={() => setSelectedId(session.id)}
+                    />
+                  </ColoredRowWrapper>
+                ))}
             </div>
           );
         })}
@@ -90,8 +119,18 @@ export const entries = [
     id: 'project-colors-prototype',
     name: 'Project Colors → Session Tint',
     category: 'Session List',
-    description: 'Prototype: projects get a color and bound sessions inherit it visually in the real SessionList. Pick a variant to compare visual treatments.',
-    controls: { variant: { options: { 'Left stripe': 'stripe', 'Row background tint': 'tint', 'Stripe + tint': 'both', 'No color (baseline)': 'none' } } },
+    description:
+      'Prototype: projects get a color and bound sessions inherit it visually in the real SessionList. Pick a variant to compare visual treatments.',
+    controls: {
+      variant: {
+        options: {
+          'Left stripe': 'stripe',
+          'Row background tint': 'tint',
+          'Stripe + tint': 'both',
+          'No color (baseline)': 'none',
+        },
+      },
+    },
     variants: {
       'Left stripe': { variant: 'stripe' },
       'Row tint': { variant: 'tint' },

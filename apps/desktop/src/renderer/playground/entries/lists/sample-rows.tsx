@@ -47,15 +47,36 @@ export const getId = ({ kind, name }: Sample): string => `${kind}-${name.replace
 
 export const sampleSessions: SessionSample[] = [
   { kind: 'session', name: 'Fix the sign-in loop', age: '3m', isProcessing: true, hasUnread: true, labels: ['bug'] },
-  { kind: 'session', name: 'Plan the launch', age: '40m', hasUnread: true, isFlagged: true, labels: ['marketing', 'priority::2', 'fourth quarter'] },
+  {
+    kind: 'session',
+    name: 'Plan the launch',
+    age: '40m',
+    hasUnread: true,
+    isFlagged: true,
+    labels: ['marketing', 'priority::2', 'fourth quarter'],
+  },
   { kind: 'session', name: 'Review the pricing page', age: '5h', isDone: true },
   { kind: 'session', name: '', age: '2d' },
 ];
 export const sampleSources: SourceSample[] = [
   { kind: 'source', name: 'Tickets', type: 'mcp', Icon: Plug, tagline: 'Reads and files tickets' },
-  { kind: 'source', name: 'Calendar', type: 'api', status: 'needs_auth', Icon: Globe, tagline: 'Meetings and free hours' },
+  {
+    kind: 'source',
+    name: 'Calendar',
+    type: 'api',
+    status: 'needs_auth',
+    Icon: Globe,
+    tagline: 'Meetings and free hours',
+  },
   { kind: 'source', name: 'Notes', type: 'local', Icon: Folder, tagline: 'A folder of Markdown files' },
-  { kind: 'source', name: 'Warehouse', type: 'mcp', status: 'failed', Icon: Database, tagline: 'Orders, customers and stock since 2019' },
+  {
+    kind: 'source',
+    name: 'Warehouse',
+    type: 'mcp',
+    status: 'failed',
+    Icon: Database,
+    tagline: 'Orders, customers and stock since 2019',
+  },
   { kind: 'source', name: 'Mail', type: 'api', Icon: Globe, tagline: 'The shared inbox' },
 ];
 export const sampleSkills: SkillSample[] = [
@@ -70,21 +91,33 @@ export const MOCK_MENU = (
     <StyledDropdownMenuItem onClick={() => log('Open in New Window')()}>Open in New Window</StyledDropdownMenuItem>
     <StyledDropdownMenuItem onClick={() => log('Show in Finder')()}>Show in Finder</StyledDropdownMenuItem>
     <StyledDropdownMenuSeparator />
-    <StyledDropdownMenuItem variant="destructive" onClick={() => log('Delete')()}>Delete</StyledDropdownMenuItem>
+    <StyledDropdownMenuItem variant="destructive" onClick={() => log('Delete')()}>
+      Delete
+    </StyledDropdownMenuItem>
   </>
 );
 
 export const MockAvatar = ({ label, children }: { label: string; children: ReactNode }) => (
-  <span title={label} className="bg-fill-2 ring-line text-muted grid size-5 place-items-center rounded-[4px] text-sm ring-1 [&>svg]:size-3">
+  <span
+    title={label}
+    className="bg-fill-2 ring-line text-muted grid size-5 place-items-center rounded-[4px] text-sm ring-1 [&>svg]:size-3"
+  >
     {children}
   </span>
 );
 
-const Chip = ({ label, colorClass }: { label: string; colorClass?: string }) => <EntityListBadge colorClass={colorClass}>{label}</EntityListBadge>;
+const Chip = ({ label, colorClass }: { label: string; colorClass?: string }) => (
+  <EntityListBadge colorClass={colorClass}>{label}</EntityListBadge>
+);
 export const TypeBadge = ({ type }: { type: SourceType }) => <Chip {...SOURCE_TYPE_CONFIG[type]} />;
-export const Line = ({ children }: { children: string }) => <span className="text-muted truncate text-sm">{children}</span>;
+export const Line = ({ children }: { children: string }) => (
+  <span className="text-muted truncate text-sm">{children}</span>
+);
 
-function sessionRow({ name, age, isDone, isProcessing, hasUnread, isFlagged, labels = [] }: SessionSample, isShort: boolean): EntityRowProps {
+function sessionRow(
+  { name, age, isDone, isProcessing, hasUnread, isFlagged, labels = [] }: SessionSample,
+  isShort: boolean,
+): EntityRowProps {
   const Icon = isDone ? CircleCheck : Circle;
   const isSpinning = isProcessing && !isShort;
   const shownLabels = isShort ? [] : labels;
@@ -118,7 +151,11 @@ export function slotsOf(sample: Sample, isShort = false): EntityRowProps {
   if (sample.kind === 'session') return sessionRow(sample, isShort);
   const title = sample.name;
   if (sample.kind === 'skill')
-    return { title, icon: <MockAvatar label={title}>{sample.emoji ?? <Zap />}</MockAvatar>, badges: <Line>{sample.description}</Line> };
+    return {
+      title,
+      icon: <MockAvatar label={title}>{sample.emoji ?? <Zap />}</MockAvatar>,
+      badges: <Line>{sample.description}</Line>,
+    };
   const icon = (
     <MockAvatar label={title}>
       <sample.Icon />

@@ -89,7 +89,19 @@ export const LINKS = [
 
 export const EVENTS = [
   { taskId: 't1', type: 'task.created', at: 'Today · 18:12', actor: 'Ada', summary: 'Task created in Today heading' },
-  { taskId: 't1', type: 'task.session_linked', at: 'Today · 18:20', actor: 'Ada', summary: 'Linked session snapshot s1' },
+  {
+    taskId: 't1',
+    type: 'task.session_linked',
+    at: 'Today · 18:20',
+    actor: 'Ada',
+    summary: 'Linked session snapshot s1',
+  },
   { taskId: 't1', type: 'task.updated', at: 'Today · 18:27', actor: 'Ada', summary: 'Updated notes and due date' },
-  { taskId: 't1', type: 'task.session_snapshot_updated', at: 'Today · 18:42', actor: 'Velto', summary: 'Refreshed snapshot summary' },
+  {
+    taskId: 't1',
+    type: 'task.session_snapshot_updated',
+    at: 'Today · 18:42',
+    actor: 'Velto',
+    summary: 'Refreshed snapshot summary',
+  },
 ];

@@ -109,7 +109,11 @@ function Pane(props: { label: string; startWidth: number; minWidth: number; chil
   const [width, setWidth] = useState(props.startWidth);
   return (
     <>
-      <section aria-label={props.label} className="shrink-0 overflow-y-auto p-2" style={{ width: Math.max(props.minWidth, width) }}>
+      <section
+        aria-label={props.label}
+        className="shrink-0 overflow-y-auto p-2"
+        style={{ width: Math.max(props.minWidth, width) }}
+      >
         {props.children}
       </section>
       <ResizeLine
@@ -163,12 +167,22 @@ function PlannerBoard() {
         <Projects activeId={projectId} onChoose={setProjectId} />
       </Pane>
       <Pane label="Tasks" startWidth={280} minWidth={240}>
-        <SortableList items={rows} renderItem={renderRow} renderOverlay={(row) => <div className="scale-[1.025] transition-transform duration-300 starting:scale-100">{renderRow(row)}</div>} onReorder={setRows} />
+        <SortableList
+          items={rows}
+          renderItem={renderRow}
+          renderOverlay={(row) => (
+            <div className="scale-[1.025] transition-transform duration-300 starting:scale-100">{renderRow(row)}</div>
+          )}
+          onReorder={setRows}
+        />
         {rows.length === 0 && <p className="text-faint p-2 text-center">No tasks yet</p>}
       </Pane>
       <div className="flex min-w-0 flex-1 flex-col gap-3 overflow-y-auto p-4 *:shrink-0">
         {task ? (
-          <TaskPane task={task} onChange={(patch) => setRows(rows.map((row) => (row === task ? { ...task, ...patch } : row)))} />
+          <TaskPane
+            task={task}
+            onChange={(patch) => setRows(rows.map((row) => (row === task ? { ...task, ...patch } : row)))}
+          />
         ) : (
           <p className="text-faint m-auto">Choose a task</p>
         )}

@@ -77,9 +77,9 @@ export function OnboardingFlowDemo() {
         onSubmitAuthCode={simulate}
         onStartOAuth={simulate}
         onSkipSetup={() => {
-log('Setup deferred — dismissing onboarding')();
-restart();
-}}
+          log('Setup deferred — dismissing onboarding')();
+          restart();
+        }}
         onFinish={restart}
       />
     </div>

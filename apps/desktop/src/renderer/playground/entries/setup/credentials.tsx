@@ -33,7 +33,10 @@ export const entries = [
     category: 'Agent Setup',
     description: 'ApiKeyInput with Custom preset — protocol toggle, base URL, and comma-separated models',
     holdsSecrets: true,
-    controls: { status: { options: { Idle: 'idle', Validating: 'validating', Success: 'success', Error: 'error' } }, errorMessage: NO_ERROR },
+    controls: {
+      status: { options: { Idle: 'idle', Validating: 'validating', Success: 'success', Error: 'error' } },
+      errorMessage: NO_ERROR,
+    },
     notes: {
       status: 'Validation status',
       errorMessage: 'Error message when status is error',
@@ -73,7 +76,10 @@ export const entries = [
     description: 'Page shown in browser after OAuth authorization redirect',
     layout: 'full',
     controls: { isSuccess: true, errorDetail: NO_ERROR },
-notes: { isSuccess: 'Whether authorization was successful', errorDetail: 'Error message (only shown when isSuccess is false)' },
+    notes: {
+      isSuccess: 'Whether authorization was successful',
+      errorDetail: 'Error message (only shown when isSuccess is false)',
+    },
     variants: {
       Success: { isSuccess: true },
       'Error - Access Denied': failed('The user denied the authorization request.'),

@@ -7,7 +7,15 @@ import { Row } from '../frames.tsx';
 
 const category = 'Icons';
 /** Only classes that stand in a source exist in the page, so they can't be typed. */
-const CLASSES = ['h-4 w-4', 'h-5 w-5', 'h-6 w-6', 'h-8 w-8', 'h-10 w-10', 'h-5 w-5 text-muted', 'h-5 w-5 text-foreground'];
+const CLASSES = [
+  'h-4 w-4',
+  'h-5 w-5',
+  'h-6 w-6',
+  'h-8 w-8',
+  'h-10 w-10',
+  'h-5 w-5 text-muted',
+  'h-5 w-5 text-foreground',
+];
 const LARGE = { className: 'h-8 w-8' };
 
 const AllGlyphs = () => Object.entries(glyphs).map(([name, Glyph]) => <Glyph key={name} className="size-8" />);

@@ -21,7 +21,11 @@ const AppMenuMobilePreview = (phone: PhoneProps) => (
     <div className="border-line flex h-11 items-center border-b px-2">
       <MobileAppMenu />
     </div>
-    <p className="text-faint p-4">Tap the Velto logo (top-left) to open the menu.<br />Settings & Help open as full-screen sub-pages in compact mode.</p>
+    <p className="text-faint p-4">
+      Tap the Velto logo (top-left) to open the menu.
+      <br />
+      Settings & Help open as full-screen sub-pages in compact mode.
+    </p>
   </MobileWebUIFrame>
 );
 
@@ -59,7 +63,10 @@ function buildMockSession(count: number, isProcessing: boolean): Session {
   const messages = phoneChat(count);
   const last = messages.at(-1)!;
   const isStreaming = isProcessing && last.role === 'assistant';
-  return sampleChat(isStreaming ? messages.with(-1, { ...last, isStreaming, content: 'The keyboard shrinks the' }) : messages, isProcessing);
+  return sampleChat(
+    isStreaming ? messages.with(-1, { ...last, isStreaming, content: 'The keyboard shrinks the' }) : messages,
+    isProcessing,
+  );
 }
 
 function ChatDisplayMobilePreview({ messageCount, streaming, permissionMode, ...phone }: ChatProps) {
@@ -77,7 +84,12 @@ function ChatDisplayMobilePreview({ messageCount, streaming, permissionMode, ...
 }
 
 const PHONE_STAGE = { category: 'Mobile WebUI', layout: 'top', stageWidth: 480 } as const;
-const PHONE = { device: { options: { 'iPhone 15 (390×844)': 'iphone-15', 'iPhone SE (375×667)': 'iphone-se', 'Pixel 8 (412×915)': 'pixel-8' } }, showBezel: true } as const;
+const PHONE = {
+  device: {
+    options: { 'iPhone 15 (390×844)': 'iphone-15', 'iPhone SE (375×667)': 'iphone-se', 'Pixel 8 (412×915)': 'pixel-8' },
+  },
+  showBezel: true,
+} as const;
 const PHONE_NOTES = { device: 'Phone preset for the frame.', showBezel: 'Show the iPhone-style bezel + status bar.' };
 
 export const entries = [
@@ -87,7 +99,7 @@ export const entries = [
     name: 'AppMenu (Mobile)',
     description: 'TopBar Velto-logo dropdown rendered in compact mode — Settings/Help submenus flatten.',
     controls: PHONE,
-notes: PHONE_NOTES,
+    notes: PHONE_NOTES,
     variants: {
       'iPhone 15 (default)': {},
       'iPhone SE (small)': { device: 'iphone-se' },
@@ -106,7 +118,13 @@ notes: PHONE_NOTES,
       searchActive: false,
       searchQuery: { value: '', placeholder: 'Search...' },
     },
-notes: { ...PHONE_NOTES, groupingMode: 'How sessions are grouped.', searchActive: 'Activate the search header.', searchQuery: 'Search query text.', 'Empty list': 'Render an empty list to exercise the empty state.' },
+    notes: {
+      ...PHONE_NOTES,
+      groupingMode: 'How sessions are grouped.',
+      searchActive: 'Activate the search header.',
+      searchQuery: 'Search query text.',
+      'Empty list': 'Render an empty list to exercise the empty state.',
+    },
     sample: { empty: false },
     variants: {
       'Date grouping': {},
@@ -124,11 +142,19 @@ notes: { ...PHONE_NOTES, groupingMode: 'How sessions are grouped.', searchActive
     description: 'Production ChatDisplay in compact mode with hydrated mock conversation.',
     controls: {
       ...PHONE,
-      messageCount: { options: { '1 (single user message)': '1', '5 (multi-turn thread)': '5', '20 (long, scroll test)': '20' }, value: '5' },
+      messageCount: {
+        options: { '1 (single user message)': '1', '5 (multi-turn thread)': '5', '20 (long, scroll test)': '20' },
+        value: '5',
+      },
       streaming: false,
       permissionMode: { options: { Explore: 'safe', Ask: 'ask', Execute: 'allow-all' }, value: 'ask' },
     },
-notes: { ...PHONE_NOTES, messageCount: 'How many messages to render.', streaming: 'Show the last assistant turn as still streaming.', permissionMode: 'Permission mode for the inline badge.' },
+    notes: {
+      ...PHONE_NOTES,
+      messageCount: 'How many messages to render.',
+      streaming: 'Show the last assistant turn as still streaming.',
+      permissionMode: 'Permission mode for the inline badge.',
+    },
     variants: {
       'Single user message': { messageCount: '1' },
       'Multi-turn with code': {},

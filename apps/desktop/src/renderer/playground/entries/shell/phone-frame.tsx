@@ -9,16 +9,16 @@ const DEVICE_SIZES = {
 
 export interface PhoneProps {
   device: keyof typeof DEVICE_SIZES | 'custom';
-/** Of a custom device. */
-width?: number;
-height?: number;
+  /** Of a custom device. */
+  width?: number;
+  height?: number;
   showBezel: boolean;
 }
 
 /** For a stage that is narrow itself, since the screens ask their window whether it is. */
 export function MobileWebUIFrame(props: PhoneProps & { children: ReactNode }) {
-const { device, showBezel, children } = props;
-const custom = { width: props.width ?? 390, height: props.height ?? 844, label: 'Custom' };
+  const { device, showBezel, children } = props;
+  const custom = { width: props.width ?? 390, height: props.height ?? 844, label: 'Custom' };
   const { width, height, label } = device === 'custom' ? custom : DEVICE_SIZES[device];
   return (
     <figure className="mx-auto w-fit">
