@@ -75,6 +75,15 @@ test('in a narrow window the list waits behind the chat, and the menu is a sheet
   await page.keyboard.press('Escape');
   await page.getByRole('dialog', { name: 'Velto menu' }).waitFor({ state: 'detached' });
   await button('Sidebar').click();
+  await entry('Projects').hover();
+  const { x, y } = (await entry('Projects').boundingBox())!;
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 60, y: y + 10 }] });
+  await item('Add project').waitFor();
+  await browser.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await item('Add project').click();
+  await button('Cancel').click();
+  await button('Sidebar').click();
   await entry('Skills').click();
   await page.getByText('No skills yet').waitFor();
   await page.getByRole('navigation').waitFor({ state: 'detached' });

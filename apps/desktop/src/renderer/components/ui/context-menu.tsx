@@ -1,6 +1,6 @@
 import { ContextMenu as Base } from '@base-ui/react/context-menu';
 import { cn, MENU_SURFACE, POPUP_LAYER, pressItemShortcut, type TriggerElement } from '@velto/ui';
-import type { ReactNode } from 'react';
+import { useRef, type ReactNode, type TouchEvent } from 'react';
 
 interface ContextMenuProps {
   /** The area whose right-click opens the menu. */
@@ -11,9 +11,19 @@ interface ContextMenuProps {
 }
 
 export function ContextMenu({ children, menu, onOpenChange }: ContextMenuProps) {
+  const isOpen = useRef(false);
+  const followOpening = (open: boolean) => {
+    isOpen.current = open;
+    onOpenChange?.(open);
+  };
+  // The lift after a long press would click what now lies under the finger: an item, or the ground that closes the menu.
+  const endTouch = (event: TouchEvent) => {
+    const isOwn = event.currentTarget.contains(event.target as Node);
+    if (isOwn && isOpen.current && event.cancelable) event.preventDefault();
+  };
   return (
-    <Base.Root onOpenChange={(open) => onOpenChange?.(open)}>
-      <Base.Trigger render={children} />
+    <Base.Root onOpenChange={followOpening}>
+      <Base.Trigger render={children} onTouchEndCapture={endTouch} />
       <Base.Portal data-menu-sheet>
         <Base.Positioner className={POPUP_LAYER} collisionPadding={8}>
           <Base.Popup

@@ -36,12 +36,11 @@ function getCurrentPlaceId(state: NavigationState, scope: SettingsScope): string
   return `nav:${state.navigator}`;
 }
 
-function usePlaceMenus(): Partial<Record<string, ReactNode>> {
+function usePlaceMenus(go: (route: Route) => void): Partial<Record<string, ReactNode>> {
   const { openAddSource, openAddSkill, openAddAutomation } = useAppShellContext();
-  const { navigate } = useNavigation();
   const askForName = useSetAtom(projectNamingAtom);
   const addProject = () => {
-    navigate(routes.view.projects());
+    go(routes.view.projects());
     askForName({});
   };
   return {
@@ -49,7 +48,7 @@ function usePlaceMenus(): Partial<Record<string, ReactNode>> {
     'nav:chats': <AllChatsMenu />,
     'nav:sources': openAddSource && <AddItem labelKey="sidebarMenu.addSource" onAdd={openAddSource} />,
     'nav:skills': openAddSkill && <AddItem labelKey="sidebarMenu.addSkill" onAdd={openAddSkill} />,
-    'nav:flows': <AddItem labelKey="flows.new" onAdd={() => navigate(routes.view.flowEdit(NEW_FLOW))} />,
+    'nav:flows': <AddItem labelKey="flows.new" onAdd={() => go(routes.view.flowEdit(NEW_FLOW))} />,
     'nav:automations': openAddAutomation && <AddItem labelKey="sidebarMenu.addAutomation" onAdd={openAddAutomation} />,
   };
 }
@@ -78,7 +77,7 @@ export function useSidebarItems(level: ExperienceLevel, onNavigate?: () => void)
     onNavigate?.();
   };
   const unseenRuns = Object.keys(useAtomValue(unseenFinishedRunsAtom)).length;
-  const menus = usePlaceMenus();
+  const menus = usePlaceMenus(go);
   const canvasEntries = useCanvasEntries(onNavigate);
   const entriesBelow: Partial<Record<string, LinkItem[]>> = {
     'nav:chats': useChatEntries(go),

@@ -39,9 +39,7 @@ export function ListMenu<Item>({ list, lines, children }: ListMenuProps<Item>) {
   const swallowLift = (event: SyntheticEvent) => {
     if (performance.now() - touch.current.openedAt < SUPPRESS_ACTIVATION_MS) event.stopPropagation();
   };
-  const endTouch = (event: SyntheticEvent) => {
-    // The sheet has risen under the finger, and the lift would click whichever item lies there.
-    if (touch.current.openedAt > touch.current.downAt && event.cancelable) event.preventDefault();
+  const endTouch = () => {
     touch.current.downAt = Infinity;
   };
   const followOpening = (open: boolean) => {
