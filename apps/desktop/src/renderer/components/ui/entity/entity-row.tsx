@@ -1,6 +1,6 @@
 import { cn } from '@velto/ui';
 import { Ellipsis } from 'lucide-react';
-import type { ComponentProps, MouseEvent, ReactNode } from 'react';
+import { memo, type ComponentProps, type MouseEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ContextMenu } from '../context-menu.tsx';
 
@@ -50,7 +50,7 @@ export function keepPress(event: MouseEvent): void {
   event.stopPropagation();
 }
 
-function MoreButton() {
+const MoreButton = memo(function MoreButton() {
   const { t } = useTranslation();
   return (
     <button
@@ -66,7 +66,7 @@ function MoreButton() {
       <Ellipsis className="size-4" />
     </button>
   );
-}
+});
 
 function activationOf({ onMouseDown, onClick, activatesOnRelease }: EntityRowProps) {
   const waits = (event: MouseEvent) => activatesOnRelease && event.button === 0;
