@@ -43,6 +43,7 @@ export function setOwners(workspace: WorkspaceMessagingState, platform: Platform
   const distinct = new Map(owners.map((owner) => [owner.userId, owner]));
   workspace.config.patchPlatform(platform, { owners: [...distinct.values()] });
   workspace.emitBindingChanged();
+  workspace.config.requireSaved();
   return getOwners(workspace);
 }
 
@@ -53,13 +54,13 @@ export function setAccessMode(
 ): void {
   if (platform !== 'telegram') throw new Error('Access mode is only supported on Telegram in this build.');
   workspace.config.patchPlatform(platform, { accessMode });
-  if (accessMode === 'owner-only') {
-    const open = workspace.bindings
-      .getAll()
-      .filter((it) => it.platform === platform && it.config.accessMode === 'open');
-    for (const { id } of open) setBindingAccess(workspace, id, { mode: 'inherit' });
-  }
+  const { bindings } = workspace;
+  const open = bindings.getAll().filter((it) => it.platform === platform && it.config.accessMode === 'open');
+  const closed = accessMode === 'owner-only' ? open : [];
+  for (const { id } of closed) bindings.updateBindingConfig(id, { accessMode: 'inherit', allowedSenderIds: [] });
   workspace.emitBindingChanged();
+  workspace.config.requireSaved();
+  if (closed.length > 0) bindings.requireSaved();
 }
 
 export function setBindingAccess(
@@ -70,6 +71,7 @@ export function setBindingAccess(
   const accessMode = access.mode ?? 'inherit';
   const allowedSenderIds = accessMode === 'allow-list' ? (access.allowedSenderIds ?? []) : [];
   if (!bindings.updateBindingConfig(bindingId, { accessMode, allowedSenderIds })) throw new Error('Binding not found');
+  bindings.requireSaved();
 }
 
 export function allowPendingSender(

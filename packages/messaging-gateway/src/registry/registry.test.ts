@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { TestMessaging } from '../gateway-fixture.ts';
@@ -132,4 +132,17 @@ it('follows WhatsApp’s link, and keeps it until it is forgotten', async () => 
   expect(test.adapters).toHaveLength(2);
   await test.registry.forgetPlatform('w', 'whatsapp');
   expect(existsSync(test.file('whatsapp-auth'))).toBe(false);
+});
+
+it.each<[string, (test: TestMessaging) => unknown]>([
+  ['locking down', ({ registry }) => registry.setPlatformAccessMode('w', 'telegram', 'owner-only')],
+  ['removing an owner', ({ registry }) => registry.setPlatformOwners('w', 'telegram', [])],
+  ['unbinding', ({ registry }) => registry.unbindSession('w', 's1')],
+  ['forgetting', ({ registry }) => registry.forgetPlatform('w', 'telegram')],
+])('%s tells when a restart would undo it', async (_, change) => {
+  const test = new TestMessaging();
+  await test.paired();
+  rmSync(test.file(''), { recursive: true });
+  writeFileSync(test.file(''), 'A file in place of the folder');
+  await expect(async () => change(test)).rejects.toThrow('holds only until the next start');
 });

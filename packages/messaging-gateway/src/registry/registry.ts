@@ -139,6 +139,7 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
     await this.disconnectPlatform(workspaceId, platform);
     workspace.config.patchPlatform(platform, { pairedSenderIds: undefined });
     if (platform === 'whatsapp') await whatsApp.forgetWhatsApp(workspace);
+    workspace.config.requireSaved();
   }
 
   // Pairing.
@@ -187,10 +188,19 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
       }));
   }
 
-  unbindSession = (workspaceId: string, sessionId: string, platform?: PlatformId) =>
-    this.#workspace(workspaceId).bindings.unbindSession(sessionId, platform);
-  unbindBinding = (workspaceId: string, bindingId: string) =>
-    this.#workspace(workspaceId).bindings.unbindById(bindingId);
+  unbindSession(workspaceId: string, sessionId: string, platform?: PlatformId): number {
+    const { bindings } = this.#workspace(workspaceId);
+    const removed = bindings.unbindSession(sessionId, platform);
+    if (removed > 0) bindings.requireSaved();
+    return removed;
+  }
+
+  unbindBinding(workspaceId: string, bindingId: string): boolean {
+    const { bindings } = this.#workspace(workspaceId);
+    const isRemoved = bindings.unbindById(bindingId);
+    if (isRemoved) bindings.requireSaved();
+    return isRemoved;
+  }
 
   getWorkspaceSupergroup = (workspaceId: string) =>
     this.#workspace(workspaceId).config.platform('telegram')?.supergroup ?? null;

@@ -97,6 +97,10 @@ export class BindingStore {
     return this.#remove((binding) => binding.sessionId === sessionId && (!platform || binding.platform === platform));
   }
 
+  requireSaved(): void {
+    this.#file.requireSaved();
+  }
+
   #remove(matches: (binding: ChannelBinding) => boolean): number {
     const removed = this.#bindings.filter(matches);
     if (removed.length > 0) this.#save(this.#bindings.filter((binding) => !matches(binding)));

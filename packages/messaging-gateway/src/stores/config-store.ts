@@ -68,6 +68,10 @@ export class ConfigStore {
     return this.get();
   }
 
+  requireSaved(): void {
+    this.#file.requireSaved();
+  }
+
   /** Changes single fields of an entry, so that owners and pairings outlive a new token. */
   patchPlatform(platform: PlatformId, patch: Partial<MessagingPlatformConfig>, enabled?: boolean): MessagingConfig {
     return this.update({

@@ -13,12 +13,13 @@ export interface StoreOptions {
   logger: MessagingLogger;
 }
 
-/** The file behind a store. Failures are logged and no more: what the store holds in memory stands. */
+/** The file behind a store. What the store holds in memory stands, also when the file refuses it. */
 export class JsonFile<Content> {
   readonly #filePath: string;
   readonly #subject: string;
   readonly #schema: ZodType<Content>;
   readonly #log: MessagingLogger;
+  #saveFailure?: string;
 
   /** `subject` begins the names of its log events. */
   constructor(name: string, subject: string, schema: ZodType<Content>, options: StoreOptions) {
@@ -43,9 +44,17 @@ export class JsonFile<Content> {
   write(content: Content): void {
     try {
       writeJsonFile(this.#filePath, content, (stored) => this.#schema.safeParse(stored).success);
+      this.#saveFailure = undefined;
     } catch (error) {
+      this.#saveFailure = messageOf(error);
       this.#logFailure('save', error);
     }
+  }
+
+  /** For a change that shuts somebody out: its maker must know when a restart would let them in again. */
+  requireSaved(): void {
+    if (this.#saveFailure === undefined) return;
+    throw new Error(`The change could not be saved, and holds only until the next start: ${this.#saveFailure}`);
   }
 
   #migrate(legacyFile: string): void {
