@@ -43,7 +43,7 @@ export function BrowserControls({ url, loading, canGoBack, canGoForward, themeCo
       >
         {loading ? <X /> : <RotateCw />}
       </IconButton>
-      <form action={submit} className="mx-auto max-w-150 flex-1">
+      <form action={submit} className="text-foreground mx-auto max-w-150 flex-1">
         <Input
           key={url}
           name="address"

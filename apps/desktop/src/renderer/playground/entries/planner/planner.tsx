@@ -149,7 +149,14 @@ function PlannerBoard() {
   const [rowsByProject, setRowsByProject] = useState(ROWS_BY_PROJECT);
   const [taskId, setTaskId] = useState('t1');
   const rows = rowsByProject[projectId] ?? [];
-  const setRows = (next: PlannerRow[]) => setRowsByProject({ ...rowsByProject, [projectId]: underHeadings(next) });
+  const setRows = (next: PlannerRow[]) => setRowsByProject({ ...rowsByProject, [projectId]: next });
+  // A drag moves the elements itself, so a list that disagrees with the drop has to be drawn anew.
+  const [corrections, setCorrections] = useState(0);
+  const drop = (dropped: PlannerRow[]) => {
+    const next = underHeadings(dropped);
+    if (next[0] !== dropped[0]) setCorrections(corrections + 1);
+    setRows(next);
+  };
   const task = rows.filter((row) => 'state' in row).find(({ id }) => id === taskId);
   const renderRow = (row: PlannerRow) =>
     'state' in row ? (
@@ -168,12 +175,13 @@ function PlannerBoard() {
       </Pane>
       <Pane label="Tasks" startWidth={280} minWidth={240}>
         <SortableList
+          key={corrections}
           items={rows}
           renderItem={renderRow}
           renderOverlay={(row) => (
             <div className="scale-[1.025] transition-transform duration-300 starting:scale-100">{renderRow(row)}</div>
           )}
-          onReorder={setRows}
+          onReorder={drop}
         />
         {rows.length === 0 && <p className="text-faint p-2 text-center">No tasks yet</p>}
       </Pane>
