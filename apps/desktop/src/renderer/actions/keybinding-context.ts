@@ -1,4 +1,4 @@
-import { hasOpenOverlay } from '../lib/overlays.ts';
+import { hasOpenOverlay } from '../lib/focus/overlays.ts';
 
 export type FocusZoneId = 'sidebar' | 'navigator' | 'chat';
 

@@ -7,7 +7,7 @@ import {
   withoutExpired,
   type AirNotification,
   type SeenAirNode,
-} from '../lib/air-activity.ts';
+} from '../lib/air/air-activity.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
 
 /** Follows the engine's list. A timer runs only while something lingers. */

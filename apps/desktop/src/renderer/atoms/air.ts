@@ -1,7 +1,7 @@
 import type { AirMade } from '@velto/shared/air/types';
 import { atom } from 'jotai';
 import type { SettingsSubpage } from '../../shared/settings-pages.ts';
-import { holdAirFocus, requestAirFocus, type AirFocusTarget } from '../lib/air-focus.ts';
+import { holdAirFocus, requestAirFocus, type AirFocusTarget } from '../lib/air/air-focus.ts';
 
 const OPEN_KEY = 'velto-air-open';
 

@@ -1,5 +1,5 @@
 import { atom, useAtomValue } from 'jotai';
-import { asExperienceLevel, DEFAULT_EXPERIENCE_LEVEL, type ExperienceLevel } from '../lib/experience-levels.ts';
+import { asExperienceLevel, DEFAULT_EXPERIENCE_LEVEL, type ExperienceLevel } from '../lib/sidebar/experience-levels.ts';
 import { KEYS } from '../lib/storage.ts';
 import { DEFAULT_PROJECT_COLOR_TREATMENT, type ProjectColorTreatment } from '../lib/theme/project-colors.ts';
 import { persistedAtom } from './persisted.ts';

@@ -7,7 +7,7 @@ import type { Route } from '../../shared/routes.ts';
 import { airOpenAtom } from '../atoms/air.ts';
 import { focusedPanelRouteAtom } from '../atoms/panel-stack.ts';
 import { onNavigate, type NavigateOptions } from '../lib/navigate.ts';
-import { PanelNavigator } from '../lib/panel-navigator.ts';
+import { PanelNavigator } from '../lib/navigation/panel-navigator.ts';
 import { useLatest } from '../lib/use-latest.ts';
 
 export type { NavigateOptions };

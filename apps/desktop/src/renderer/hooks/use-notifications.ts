@@ -4,10 +4,10 @@ import { useSetAtom } from 'jotai';
 import { useEffect, useMemo, useRef } from 'react';
 import type { Session } from '../../shared/types.ts';
 import { focusAirNodeAtom } from '../atoms/air.ts';
-import { parseAirFocusRoute } from '../lib/air-focus.ts';
+import { parseAirFocusRoute } from '../lib/air/air-focus.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { reportError } from '../lib/error-reporter.ts';
-import { BODY_LENGTH, fitNotificationBody } from '../lib/notification-text.ts';
+import { BODY_LENGTH, fitNotificationBody } from '../lib/text/notification-text.ts';
 import { navigate, routes } from '../lib/navigate.ts';
 
 /** Only a desktop shows notifications; a server without one doesn't know their channel. */

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { setCurrentZone } from '../actions/keybinding-context.ts';
-import { focusNextZone, focusPreviousZone, focusZone, isZoneFocused, useFocusZone } from '../lib/focus-zones.ts';
+import { focusNextZone, focusPreviousZone, focusZone, isZoneFocused, useFocusZone } from '../lib/focus/focus-zones.ts';
 import { useRovingTabIndex, type RovingOptions } from './use-roving-tab-index.ts';
 
 afterEach(() => {

@@ -3,8 +3,8 @@ import { useAtom } from 'jotai';
 import { Suspense, useCallback, useEffect, useState, type ComponentProps } from 'react';
 import { useAction } from '../../actions/registry.tsx';
 import { airOpenAtom, openAirAtStart } from '../../atoms/air.ts';
-import { hasCanvas } from '../../lib/air-focus.ts';
-import { getClassicModeEnabled, useClassicMode } from '../../lib/classic-mode.ts';
+import { hasCanvas } from '../../lib/air/air-focus.ts';
+import { getClassicModeEnabled, useClassicMode } from '../../lib/air/classic-mode.ts';
 import { CrashGuard } from '../window/CrashGuard.tsx';
 import type * as Surface from './surface/AirSurface.tsx';
 

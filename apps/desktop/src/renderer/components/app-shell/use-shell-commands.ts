@@ -12,8 +12,8 @@ import { useTheme } from '../../context/ThemeContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 
-import { focusNavigator, focusNextZone, focusSidebar, focusZone, hasNextZone } from '../../lib/focus-zones.ts';
-import { hasOpenOverlay } from '../../lib/overlays.ts';
+import { focusNavigator, focusNextZone, focusSidebar, focusZone, hasNextZone } from '../../lib/focus/focus-zones.ts';
+import { hasOpenOverlay } from '../../lib/focus/overlays.ts';
 import { getNextPermissionMode } from '../../lib/sessions/permission-modes.ts';
 
 /** From anywhere else Tab keeps its usual meaning, or most buttons could not be reached. */

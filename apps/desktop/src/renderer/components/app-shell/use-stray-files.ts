@@ -2,7 +2,7 @@ import { useStore } from 'jotai';
 import { useEffect } from 'react';
 import { airOpenAtom } from '../../atoms/air.ts';
 import { focusedSessionIdAtom } from '../../atoms/panel-stack.ts';
-import { hasOpenOverlay } from '../../lib/overlays.ts';
+import { hasOpenOverlay } from '../../lib/focus/overlays.ts';
 
 const holdsFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes('Files') ?? false;
 const isTyping = (): boolean => {

@@ -2,7 +2,7 @@ import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { cn } from '@velto/ui';
 import { useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
+import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
 import { FreeFormInput, type FreeFormInputProps } from './composer/FreeFormInput.tsx';
 import {
   getStructuredInputMaxHeight,

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { createLabelMenuItems, filterItems } from '../../lib/label-menu.ts';
+import { createLabelMenuItems, filterItems } from '../../lib/text/label-menu.ts';
 import { namePastedFiles } from './attachments/file-attachments.ts';
 import { findTrigger } from './menus/triggers.ts';
 import { derivePickerMode, formatTokenCount } from './models/model-picker-helpers.ts';

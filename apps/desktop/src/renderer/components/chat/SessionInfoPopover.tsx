@@ -2,7 +2,7 @@ import { Drawer, DrawerContent, DrawerHeader, DrawerTitle, DrawerTrigger, type T
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
-import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
+import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { SessionFilesSection } from '../files/SessionFilesSection.tsx';
 import { Input } from '../ui/input.tsx';

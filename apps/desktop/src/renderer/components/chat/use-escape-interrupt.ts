@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useAction } from '../../actions/registry.tsx';
-import { hasOpenOverlay } from '../../lib/overlays.ts';
+import { hasOpenOverlay } from '../../lib/focus/overlays.ts';
 
 const ARMED_MS = 2000;
 

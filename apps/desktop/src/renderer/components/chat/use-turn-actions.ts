@@ -9,7 +9,7 @@ import {
 import { useMemo, useState } from 'react';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { resolveFileLink } from '../../lib/file-link.ts';
+import { resolveFileLink } from '../../lib/links/file-link.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { approvePlan } from '../chat-input/index.ts';
 import { toast } from '../ui/toaster.tsx';

@@ -1,5 +1,5 @@
 import { useLayoutEffect } from 'react';
-import { createReadingPlaces } from '../../lib/reading-places.ts';
+import { createReadingPlaces } from '../../lib/navigation/reading-places.ts';
 
 /** By a turn and not in pixels: other turns are drawn when the reader returns, and the chat may have grown. */
 export interface TurnPlace {

@@ -15,7 +15,7 @@ import { useTranslation } from 'react-i18next';
 import { useAction } from '../../actions/registry.tsx';
 import type { EntitySelection } from '../../atoms/entity-selection.ts';
 import { useEntityListInteractions } from '../../hooks/use-entity-list-interactions.ts';
-import { useFocusZone } from '../../lib/focus-zones.ts';
+import { useFocusZone } from '../../lib/focus/focus-zones.ts';
 import { createInitialState, singleSelect } from '../../lib/multi-select.ts';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
 import { EntityList, type EntityListProps } from '../ui/entity/entity-list.tsx';

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, type RefObject } from 'react';
 import { usePanel } from '../../context/PanelContext.tsx';
-import { createReadingPlaces } from '../../lib/reading-places.ts';
+import { createReadingPlaces } from '../../lib/navigation/reading-places.ts';
 
 const places = createReadingPlaces<number>();
 const SIGNS_OF_THE_READER = ['wheel', 'pointerdown', 'keydown'];

@@ -1,7 +1,7 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { reportError } from '../../lib/error-reporter.ts';
-import { startPageAddress } from '../../lib/window-address.ts';
+import { startPageAddress } from '../../lib/navigation/window-address.ts';
 import { Button } from '../ui/button.tsx';
 
 /** Outside the providers, which may be what failed: texts come straight from the translations. */

@@ -11,7 +11,7 @@ import { sessionAtomFamily, sessionMetaMapAtom, updateSessionMetaAtom } from '..
 import type { AppShellContextType } from '../../context/AppShellContext.tsx';
 import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { dispatchFocusInputEvent } from '../../lib/focus-input.ts';
+import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
 import { parseBadges } from '../../lib/sessions/message-badges.ts';
 import { noteCreatedChat } from '../../lib/sessions/unused-chats.ts';
 import { approveLinkedChat, confirmAllowAll, confirmDeletion, confirmSourceDeletion } from './link-questions.tsx';

@@ -4,7 +4,7 @@ import { airOpenAtom } from '../../atoms/air.ts';
 import { closePanelAtom, focusedPanelIdAtom, panelStackAtom } from '../../atoms/panel-stack.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
-import { closeTopOverlay } from '../../lib/overlays.ts';
+import { closeTopOverlay } from '../../lib/focus/overlays.ts';
 
 /** Told to everything that still has something to save. */
 export const BEFORE_CLOSE = 'velto:before-close';

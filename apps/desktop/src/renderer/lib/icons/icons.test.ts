@@ -1,7 +1,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import type { LoadedSkill } from '@velto/shared/skills/types';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { extractBadges } from '../mentions.ts';
+import { extractBadges } from '../text/mentions.ts';
 import { clearIconCaches, loadSkillIcon, useEntityIcon, useWorkspaceIcons } from './index.ts';
 
 let files: Record<string, string>;

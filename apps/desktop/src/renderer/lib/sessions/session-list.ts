@@ -20,7 +20,7 @@ import {
 import { sendFailureId } from '../../event-processor/helpers.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { get, KEYS } from '../storage.ts';
-import { readAddress } from '../window-address.ts';
+import { readAddress } from '../navigation/window-address.ts';
 import { settleByMessages } from './background-task-events.ts';
 import { fetchSessionList } from './fetch-session-list.ts';
 import { reconcilePermissionMode } from './permission-mode-sync.ts';

@@ -1,6 +1,6 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
-import { findMentionMatches, removeMention } from '../mentions.ts';
+import { findMentionMatches, removeMention } from './mentions.ts';
 import { highlightMatch } from './highlight-match.tsx';
 import { slugify } from './slugify.ts';
 import { applySmartTypography } from './smart-typography.ts';

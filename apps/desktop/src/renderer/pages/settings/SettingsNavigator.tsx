@@ -20,7 +20,7 @@ import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { navigate } from '../../lib/navigate.ts';
-import { stepThrough } from '../../lib/sidebar-items.ts';
+import { stepThrough } from '../../lib/sidebar/sidebar-items.ts';
 import { getOfferedSettingsItems } from './page-table.ts';
 
 function OpenInNewWindow({ id }: { id: SettingsSubpage }) {

@@ -1,4 +1,4 @@
-import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { draftIdOf } from '../node/node-input.ts';
 import { cardsByBlock, type Box, type Size } from './cards.ts';
 import { boundsOf, centredOn, CHAT_ZOOM, fitting, grown, isInView, zoomedBox, type Viewport } from './geometry.ts';

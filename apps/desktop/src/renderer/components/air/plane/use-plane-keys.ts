@@ -2,7 +2,7 @@ import { useStore } from 'jotai';
 import { useEffect } from 'react';
 import { isTextField } from '../../../actions/keybinding-context.ts';
 import { airPanelAtom } from '../../../atoms/air.ts';
-import { hasOpenOverlay } from '../../../lib/overlays.ts';
+import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { useAirActions } from '../air-context.ts';
 import type { AirOperations, Point } from '../use-air-canvas.ts';
 import type { Card } from './cards.ts';

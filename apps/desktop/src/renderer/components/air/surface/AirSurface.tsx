@@ -3,7 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useAction } from '../../../actions/registry.tsx';
 import { airCrystallisingAtom, airPanelAtom, airSchedulingAtom } from '../../../atoms/air.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { dropHeldAirFocus, heldAirFocus, onAirFocus } from '../../../lib/air-focus.ts';
+import { dropHeldAirFocus, heldAirFocus, onAirFocus } from '../../../lib/air/air-focus.ts';
 import { WindowConnectionBanner } from '../../app-shell/banners/TransportConnectionBanner.tsx';
 import { AirActionsContext, AirContext, CanvasListContext, type AirActions, type CanvasList } from '../air-context.ts';
 import { AirChrome } from '../chrome/AirChrome.tsx';

@@ -2,7 +2,7 @@ import type { AirCanvasSummary } from '@velto/shared/air/spec';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { heldAirFocus } from '../../../lib/air-focus.ts';
+import { heldAirFocus } from '../../../lib/air/air-focus.ts';
 import { waitForTransportConnected } from '../../../lib/connection/index.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import * as storage from '../../../lib/storage.ts';

@@ -3,7 +3,7 @@ import { useAtomValue } from 'jotai';
 import { MessagesSquare, SquareKanban } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { experienceLevelAtom } from '../../../atoms/appearance.ts';
-import { isNavVisibleAt } from '../../../lib/experience-levels.ts';
+import { isNavVisibleAt } from '../../../lib/sidebar/experience-levels.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 
 /** The board takes the place of the chat list, so the header of each leads to the other. */

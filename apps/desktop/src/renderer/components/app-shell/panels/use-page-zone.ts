@@ -1,6 +1,6 @@
 import type { RefObject } from 'react';
-import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
-import { useFocusZone } from '../../../lib/focus-zones.ts';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
+import { useFocusZone } from '../../../lib/focus/focus-zones.ts';
 
 /** The focused panel is the zone after the list, whichever page it shows. */
 export function usePageZone(isFocused: boolean): RefObject<HTMLElement | null> {

@@ -7,7 +7,7 @@ import type { SessionMeta } from '../../../atoms/sessions.ts';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { useEntityListInteractions } from '../../../hooks/use-entity-list-interactions.ts';
 import { rendererPerf } from '../../../lib/diagnostics/perf.ts';
-import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { createInitialState, singleSelect } from '../../../lib/multi-select.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { useSelectionKeys } from '../../entities/use-selection-keys.ts';

@@ -8,7 +8,12 @@ import {
   StyledDropdownMenuRadioItem,
 } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
-import { EXPERIENCE_LEVELS, levelAddsKey, levelNameKey, type ExperienceLevel } from '../../../lib/experience-levels.ts';
+import {
+  EXPERIENCE_LEVELS,
+  levelAddsKey,
+  levelNameKey,
+  type ExperienceLevel,
+} from '../../../lib/sidebar/experience-levels.ts';
 
 function LevelMeter({ level }: { level: ExperienceLevel }) {
   return (

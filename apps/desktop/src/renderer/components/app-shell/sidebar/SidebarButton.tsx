@@ -2,7 +2,7 @@ import { cn, Hint } from '@velto/ui';
 import { ChevronRight } from 'lucide-react';
 import { createContext, useContext, type ComponentType } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { LinkItem } from '../../../lib/sidebar-items.ts';
+import type { LinkItem } from '../../../lib/sidebar/sidebar-items.ts';
 import { ContextMenu } from '../../ui/context-menu.tsx';
 
 export interface SidebarState {

@@ -1,5 +1,5 @@
 import { useContext } from 'react';
-import type { LinkItem, SidebarItem } from '../../../lib/sidebar-items.ts';
+import type { LinkItem, SidebarItem } from '../../../lib/sidebar/sidebar-items.ts';
 import { AnimatedCollapsibleContent } from '../../ui/display/collapsible.tsx';
 import { SidebarButton, SidebarContext } from './SidebarButton.tsx';
 

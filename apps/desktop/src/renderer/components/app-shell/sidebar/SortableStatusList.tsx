@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import type { LinkItem } from '../../../lib/sidebar-items.ts';
+import type { LinkItem } from '../../../lib/sidebar/sidebar-items.ts';
 import { SortableList } from '../../ui/sortable/sortable-list.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 import { SidebarButton } from './SidebarButton.tsx';

@@ -6,8 +6,8 @@ import { experienceLevelAtom } from '../../../atoms/appearance.ts';
 import { automationsAtom } from '../../../atoms/automations.ts';
 import { useNavigationState } from '../../../context/NavigationContext.tsx';
 import { getAutomationType } from '../../../lib/automations/automation-type.ts';
-import { isNavVisibleAt } from '../../../lib/experience-levels.ts';
-import type { LinkItem } from '../../../lib/sidebar-items.ts';
+import { isNavVisibleAt } from '../../../lib/sidebar/experience-levels.ts';
+import type { LinkItem } from '../../../lib/sidebar/sidebar-items.ts';
 
 const TYPES = [
   { type: 'scheduled', titleKey: 'sidebar.scheduled', Icon: Clock },

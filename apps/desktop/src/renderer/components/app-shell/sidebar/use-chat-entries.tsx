@@ -14,7 +14,7 @@ import type { Route } from '../../../../shared/routes.ts';
 import { viewsAtom } from '../../../atoms/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../../context/NavigationContext.tsx';
-import type { LinkItem } from '../../../lib/sidebar-items.ts';
+import type { LinkItem } from '../../../lib/sidebar/sidebar-items.ts';
 import { LabelIcon, LabelValueTypeIcon } from '../../entities/labels/LabelIcon.tsx';
 import { StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
 import { EditViewsItem, LabelsMenu, StatusesMenu, StatusMenu, ViewsMenu } from './SidebarMenu.tsx';

@@ -10,9 +10,14 @@ import { NEW_FLOW, unseenFinishedRunsAtom } from '../../../atoms/flows.ts';
 import { projectNamingAtom, scopedProjectIdAtom, settingsScopeAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
-import { hasCanvas } from '../../../lib/air-focus.ts';
-import { sidebarAtLevel, type ExperienceLevel } from '../../../lib/experience-levels.ts';
-import { SIDEBAR_SECTIONS, type LinkItem, type SidebarItem, type SidebarPlace } from '../../../lib/sidebar-items.ts';
+import { hasCanvas } from '../../../lib/air/air-focus.ts';
+import { sidebarAtLevel, type ExperienceLevel } from '../../../lib/sidebar/experience-levels.ts';
+import {
+  SIDEBAR_SECTIONS,
+  type LinkItem,
+  type SidebarItem,
+  type SidebarPlace,
+} from '../../../lib/sidebar/sidebar-items.ts';
 import { hasNavigator } from '../screens/navigators.tsx';
 import { isBoardState } from '../screens/page-id.ts';
 import { hasPage } from '../screens/pages.tsx';

@@ -1,6 +1,6 @@
 import { useState, type FocusEvent, type KeyboardEvent } from 'react';
-import { focusNavigator, useFocusZone } from '../../../lib/focus-zones.ts';
-import { stepThrough } from '../../../lib/sidebar-items.ts';
+import { focusNavigator, useFocusZone } from '../../../lib/focus/focus-zones.ts';
+import { stepThrough } from '../../../lib/sidebar/sidebar-items.ts';
 
 const entryIdOf = (target: EventTarget): string | undefined => (target as HTMLElement).dataset.sidebarItem;
 

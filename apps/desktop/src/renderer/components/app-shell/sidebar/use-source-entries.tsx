@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { routes, type Route } from '../../../../shared/routes.ts';
 import { sourcesAtom } from '../../../atoms/workspace-entities.ts';
 import { useNavigationState } from '../../../context/NavigationContext.tsx';
-import type { LinkItem } from '../../../lib/sidebar-items.ts';
+import type { LinkItem } from '../../../lib/sidebar/sidebar-items.ts';
 import { getSourceFallbackIcon } from '../../entities/avatars/SourceAvatar.tsx';
 
 const TYPES = ['api', 'mcp', 'local', 'browser'] as const;

@@ -25,7 +25,7 @@ import {
   type MenuSection,
 } from '../../../../shared/menu-schema.ts';
 import { useActionRegistry, useHotkeyLabel } from '../../../actions/registry.tsx';
-import { hasCanvas } from '../../../lib/air-focus.ts';
+import { hasCanvas } from '../../../lib/air/air-focus.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { isMac } from '../../../lib/platform.ts';
 import { AboutItems } from './AboutItems.tsx';

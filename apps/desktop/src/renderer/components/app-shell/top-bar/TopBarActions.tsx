@@ -19,7 +19,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { BrowserTabStrip } from '../../browser/BrowserTabStrip.tsx';
 import { hasBrowserPanes } from '../../browser/use-browser-instances.ts';
 import { showFailure } from '../../window/show-failure.ts';
-import { hasCanvas } from '../../../lib/air-focus.ts';
+import { hasCanvas } from '../../../lib/air/air-focus.ts';
 import { CanvasButtons } from '../../air/chrome/activity/CanvasButtons.tsx';
 import { DiscordIcon } from '../../ui/display/glyphs.tsx';
 import { hasDialog } from '../dialogs/dialog-table.ts';

@@ -1,5 +1,5 @@
 import type { ContentBadge } from '@velto/core/index';
-import { findMentionMatches, parseMentions } from '../../../lib/mentions.ts';
+import { findMentionMatches, parseMentions } from '../../../lib/text/mentions.ts';
 import type { TextToken } from '../editor/text-field.ts';
 import type { MentionProps } from './composer-props.ts';
 

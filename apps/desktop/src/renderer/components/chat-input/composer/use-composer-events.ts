@@ -4,7 +4,7 @@ import {
   clearPendingFocusForSession,
   consumePendingFocusForSession,
   shouldHandleScopedInputEvent,
-} from '../../../lib/focus-input.ts';
+} from '../../../lib/focus/focus-input.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import type { RichTextInputHandle } from '../editor/text-field.ts';
 

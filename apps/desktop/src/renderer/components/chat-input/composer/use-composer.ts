@@ -1,6 +1,6 @@
 import type { SendMessageKey } from '@velto/shared/config/types';
 import { useEffect, useImperativeHandle, useRef } from 'react';
-import { hasOpenOverlay } from '../../../lib/overlays.ts';
+import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { useComposerAttachments } from '../attachments/use-composer-attachments.ts';
 import { useDictationInto } from '../dictation/use-dictation.ts';
 import { takeFocusBack } from '../editor/take-focus-back.ts';

@@ -1,6 +1,6 @@
 import { parseLabelEntry } from '@velto/shared/labels/values';
 import { useTranslation } from 'react-i18next';
-import { createLabelMenuItems, filterItems, filterSessionStatuses } from '../../../lib/label-menu.ts';
+import { createLabelMenuItems, filterItems, filterSessionStatuses } from '../../../lib/text/label-menu.ts';
 import { LabelIcon } from '../../entities/labels/LabelIcon.tsx';
 import type { LabelProps } from '../composer/composer-props.ts';
 import type { InlineMenuContent } from './InlineMenu.tsx';

@@ -2,7 +2,7 @@ import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { useEffect } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
-import { shouldHandleScopedInputEvent } from '../../../lib/focus-input.ts';
+import { shouldHandleScopedInputEvent } from '../../../lib/focus/focus-input.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { buildPlanApprovalMessage } from './plan-approval.ts';
 

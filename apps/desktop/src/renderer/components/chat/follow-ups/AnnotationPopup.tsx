@@ -3,7 +3,7 @@ import { Highlighter, MessageSquareReply, Trash2 } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { Button } from '../../ui/button.tsx';
 import { Popover, PopoverContent } from '../../ui/popover.tsx';
 import { Textarea } from '../../ui/textarea.tsx';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
 import { SessionStatusMenu } from '../../entities/statuses/SessionStatusMenu.tsx';
 import { MetadataBadge } from '../../ui/entity/metadata-badge.tsx';

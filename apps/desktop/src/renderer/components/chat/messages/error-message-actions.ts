@@ -1,5 +1,5 @@
 import type { ErrorAction } from '@velto/core/index';
-import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 
 export interface HandleErrorMessageActionOptions {
   sessionId?: string;

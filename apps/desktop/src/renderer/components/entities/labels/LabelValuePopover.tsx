@@ -3,7 +3,7 @@ import { menuItemClass, type TriggerElement } from '@velto/ui';
 import { ExternalLink, Trash2 } from 'lucide-react';
 import { lazy, Suspense, useRef, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
-import { dispatchFocusInputEvent } from '../../../lib/focus-input.ts';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { openLabelLink } from '../../../lib/links/label-link.ts';
 import { Input } from '../../ui/input.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';

@@ -14,7 +14,7 @@ import { skillsAtom, sourcesAtom } from '../../../atoms/workspace-entities.ts';
 import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
-import { extractBadges } from '../../../lib/mentions.ts';
+import { extractBadges } from '../../../lib/text/mentions.ts';
 import { reconcilePermissionMode } from '../../../lib/sessions/permission-mode-sync.ts';
 import { sendSessionMessage } from '../../../lib/sessions/send-message.ts';
 import { syncSessionOptions } from '../../../lib/sessions/session-list.ts';

@@ -11,7 +11,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { DraftKeeper } from '../../../lib/drafts/draft-keeper.ts';
 import { appendRestoredInput } from '../../../lib/drafts/input-text.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
-import { getNotificationPreview, getPermissionNotificationText } from '../../../lib/notification-text.ts';
+import { getNotificationPreview, getPermissionNotificationText } from '../../../lib/text/notification-text.ts';
 import { createSessionEventIntake } from '../../../lib/sessions/session-event-intake.ts';
 import { loadSessions, refreshSession } from '../../../lib/sessions/session-list.ts';
 import { createSessionRecovery } from '../../../lib/sessions/session-recovery.ts';

@@ -1,6 +1,6 @@
 import type { Workspace } from '@velto/shared/config/types';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { addressedWorkspaceId } from '../../../lib/window-address.ts';
+import { addressedWorkspaceId } from '../../../lib/navigation/window-address.ts';
 
 export interface WindowWorkspace {
   workspaces: Workspace[];

@@ -4,8 +4,8 @@ import { windowWorkspaceIdAtom } from '../../../atoms/sessions.ts';
 import { formatSessionLoadFailure } from '../../../lib/connection/index.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { get, KEYS } from '../../../lib/storage.ts';
-import { workspaceAddress } from '../../../lib/window-address.ts';
-import { loadAsNextEntry } from '../../../lib/window-history.ts';
+import { workspaceAddress } from '../../../lib/navigation/window-address.ts';
+import { loadAsNextEntry } from '../../../lib/navigation/window-history.ts';
 import { findWindowWorkspace, type WindowWorkspace } from './find-workspace.ts';
 
 /** The workspace of this window. A switch loads the page anew, so that nothing of the old one can survive. */

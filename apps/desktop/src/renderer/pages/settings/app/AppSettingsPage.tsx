@@ -9,7 +9,7 @@ import {
 import { Button } from '../../../components/ui/button.tsx';
 import { useUpdateChecker } from '../../../hooks/desktop/use-update-checker.ts';
 import { useSetting } from '../../../hooks/use-setting.ts';
-import { setClassicModeEnabled, useClassicMode } from '../../../lib/classic-mode.ts';
+import { setClassicModeEnabled, useClassicMode } from '../../../lib/air/classic-mode.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { StoredToggle } from '../StoredToggle.tsx';
 import { toProxyForm, toProxySettings } from './proxy-form.ts';

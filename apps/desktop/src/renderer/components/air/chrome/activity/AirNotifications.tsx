@@ -6,7 +6,13 @@ import { useTranslation } from 'react-i18next';
 import { activeAirNodesAtom, notificationsAtom, unreadNotificationCountAtom } from '../../../../atoms/air-activity.ts';
 import { focusAirNodeAtom } from '../../../../atoms/air.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
-import { convKeyOf, isLiveNode, keyOf, type AirNotification, type SeenAirNode } from '../../../../lib/air-activity.ts';
+import {
+  convKeyOf,
+  isLiveNode,
+  keyOf,
+  type AirNotification,
+  type SeenAirNode,
+} from '../../../../lib/air/air-activity.ts';
 import { isWindowWorkspace } from '../../../../lib/connection/window-workspace.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../../ui/popover.tsx';
 import { showFailure } from '../../../window/show-failure.ts';

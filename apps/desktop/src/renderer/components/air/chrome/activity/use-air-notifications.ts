@@ -3,8 +3,8 @@ import { useStore } from 'jotai';
 import { useEffect } from 'react';
 import { activeAirNodesAtom, notificationsAtom } from '../../../../atoms/air-activity.ts';
 import type { Notifications } from '../../../../hooks/use-notifications.ts';
-import { withRequests } from '../../../../lib/air-activity.ts';
-import { airFocusRoute } from '../../../../lib/air-focus.ts';
+import { withRequests } from '../../../../lib/air/air-activity.ts';
+import { airFocusRoute } from '../../../../lib/air/air-focus.ts';
 import { isWindowWorkspace } from '../../../../lib/connection/window-workspace.ts';
 
 export const WAIT_KEYS = {

@@ -14,7 +14,7 @@ import { filesMediaOverlayAtom } from '../../../../atoms/files-media.ts';
 import { shareManagerOpenAtom } from '../../../../atoms/overlays.ts';
 import { shortcutsDialogOpenAtom } from '../../../../atoms/shell.ts';
 import { navigate } from '../../../../lib/navigate.ts';
-import { SIDEBAR_SECTIONS } from '../../../../lib/sidebar-items.ts';
+import { SIDEBAR_SECTIONS } from '../../../../lib/sidebar/sidebar-items.ts';
 import { MenuEntry } from '../../../app-shell/entity-lists/ResourceMenus.tsx';
 import { PLACE_ICONS } from '../../../app-shell/sidebar/place-icons.ts';
 import { isThere } from '../../../app-shell/sidebar/use-sidebar-items.tsx';

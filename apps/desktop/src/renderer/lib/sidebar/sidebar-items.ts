@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import type { NavigatorType } from '../../shared/navigation-state.ts';
-import { routes, type Route } from '../../shared/routes.ts';
-import type { SettingsScope } from '../../shared/settings-pages.ts';
+import type { NavigatorType } from '../../../shared/navigation-state.ts';
+import { routes, type Route } from '../../../shared/routes.ts';
+import type { SettingsScope } from '../../../shared/settings-pages.ts';
 
 export interface SidebarPlace {
   id: string;

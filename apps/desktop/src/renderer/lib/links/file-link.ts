@@ -1,5 +1,5 @@
 import { resolveInFolder } from '@velto/ui';
-import { desktopApi } from './desktop-api.ts';
+import { desktopApi } from '../desktop-api.ts';
 
 const FOLDER_AND_NAME = /^((?:[A-Za-z]:)?(?:[\\/].*)?)[\\/]([^\\/]+)$/;
 

@@ -2,7 +2,7 @@ import type { ContentBadge } from '@velto/core/index';
 import { AGENTS_PLUGIN_NAME, MENTION_PATTERNS, parseMentions, stripAllMentions } from '@velto/shared/mentions/index';
 import type { LoadedSkill } from '@velto/shared/skills/types';
 import type { LoadedSource } from '@velto/shared/sources/types';
-import { getSkillIconSync, getSourceIconSync } from './icons/icon-strings.ts';
+import { getSkillIconSync, getSourceIconSync } from '../icons/icon-strings.ts';
 
 export {
   parseMentions,

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useSyncExternalStore } from 'react';
-import { getCurrentZone, onZoneChange, setCurrentZone, type FocusZoneId } from '../actions/keybinding-context.ts';
-import { useLatest } from './use-latest.ts';
+import { getCurrentZone, onZoneChange, setCurrentZone, type FocusZoneId } from '../../actions/keybinding-context.ts';
+import { useLatest } from '../use-latest.ts';
 
 export type FocusIntent = 'keyboard' | 'click' | 'programmatic';
 

@@ -1,5 +1,5 @@
-import type { SessionFilter } from '../../shared/navigation-state.ts';
-import { VALID_SETTINGS_SUBPAGES } from '../../shared/settings-pages.ts';
+import type { SessionFilter } from '../../../shared/navigation-state.ts';
+import { VALID_SETTINGS_SUBPAGES } from '../../../shared/settings-pages.ts';
 
 export interface NavigationData {
   sessions: { id: string; isFlagged?: boolean; stateId?: string }[];

@@ -1,6 +1,6 @@
 /* oxlint-disable velto-agent/no-localstorage -- read before the first paint, under a key outside the table */
 import { useSyncExternalStore } from 'react';
-import { desktopApi } from './desktop-api.ts';
+import { desktopApi } from '../desktop-api.ts';
 
 const KEY = 'velto.classicModeEnabled';
 

@@ -1,4 +1,4 @@
-import type { PanelTarget } from '../atoms/panel-stack.ts';
+import type { PanelTarget } from '../../atoms/panel-stack.ts';
 
 export interface WindowAddress {
   workspaceId?: string;

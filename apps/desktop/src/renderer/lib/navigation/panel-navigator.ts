@@ -4,9 +4,9 @@ import {
   getSessionFilterKey,
   isDetailNavState,
   type NavigationState,
-} from '../../shared/navigation-state.ts';
-import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../shared/route-navigation.ts';
-import type { ViewRoute } from '../../shared/routes.ts';
+} from '../../../shared/navigation-state.ts';
+import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../../shared/route-navigation.ts';
+import type { ViewRoute } from '../../../shared/routes.ts';
 import {
   closePanelAtom,
   focusedPanelRouteAtom,
@@ -15,15 +15,15 @@ import {
   pushPanelAtom,
   reconcilePanelStackAtom,
   updateFocusedPanelRouteAtom,
-} from '../atoms/panel-stack.ts';
-import { viewFiltersAtomFamily } from '../atoms/session-list.ts';
-import { sessionMetaMapAtom, type SessionMeta } from '../atoms/sessions.ts';
-import { scopedProjectIdAtom } from '../atoms/shell.ts';
-import { labelsAtom, skillsAtom, sourcesAtom, viewsAtom } from '../atoms/workspace-entities.ts';
-import type { NavigateOptions } from './navigate.ts';
-import { findNeighbour, resolveAutoSelection, type ListedIn } from './sessions/auto-selection.ts';
-import { createSessionMatcher, createViewEvaluator } from './sessions/session-filter.ts';
-import { get, KEYS, set } from './storage.ts';
+} from '../../atoms/panel-stack.ts';
+import { viewFiltersAtomFamily } from '../../atoms/session-list.ts';
+import { sessionMetaMapAtom, type SessionMeta } from '../../atoms/sessions.ts';
+import { scopedProjectIdAtom } from '../../atoms/shell.ts';
+import { labelsAtom, skillsAtom, sourcesAtom, viewsAtom } from '../../atoms/workspace-entities.ts';
+import type { NavigateOptions } from '../navigate.ts';
+import { findNeighbour, resolveAutoSelection, type ListedIn } from '../sessions/auto-selection.ts';
+import { createSessionMatcher, createViewEvaluator } from '../sessions/session-filter.ts';
+import { get, KEYS, set } from '../storage.ts';
 import { asksForStartPage, readAddress } from './window-address.ts';
 import { WindowHistory } from './window-history.ts';
 

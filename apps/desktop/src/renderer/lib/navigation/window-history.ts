@@ -1,7 +1,7 @@
 import type { createStore } from 'jotai';
-import { focusedPanelIndexAtom, panelStackAtom } from '../atoms/panel-stack.ts';
+import { focusedPanelIndexAtom, panelStackAtom } from '../../atoms/panel-stack.ts';
 import { noteArrival } from './reading-places.ts';
-import { KEYS, set } from './storage.ts';
+import { KEYS, set } from '../storage.ts';
 import { addressedWorkspaceId, writeAddress } from './window-address.ts';
 
 type Store = ReturnType<typeof createStore>;

@@ -1,5 +1,5 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import { desktopApi } from './desktop-api.ts';
+import { desktopApi } from '../desktop-api.ts';
 
 /** An older server has none. */
 export const hasCanvas = (): boolean => desktopApi().isChannelAvailable(RPC_CHANNELS.air.LIST_CANVASES);
