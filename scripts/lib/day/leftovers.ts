@@ -40,7 +40,6 @@ export function leakedTimers(before: string[], after: string[]): string[] {
 
 export function leftFiles(temporaryFolder: string, configDir: string): string[] {
   const stored = readdirSync(configDir, { recursive: true, encoding: 'utf8' });
-  // Claude's program keeps two folders of its own there, for all its runs.
   const temporary = readdirSync(temporaryFolder, { recursive: true, withFileTypes: true })
     .filter((entry) => !entry.isDirectory())
     .map(({ parentPath, name }) => join(parentPath, name));

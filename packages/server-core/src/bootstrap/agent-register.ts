@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { onAgentProcess } from '@velto/shared/agent/agent-processes';
+import { noteTemporaryFolderIn, removeTemporaryFolder } from '@velto/shared/agent/claude/process/temporary-folder';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import type { Logger } from '../platform/types.ts';
 import { processIdentity } from './process-identity.ts';
@@ -15,12 +16,18 @@ const registerFolder = () => join(CONFIG_DIR, '.server.agents');
 
 /**
  * Agents outlive a server that is killed, and go on asking the model and changing files. This ends those of an earlier
- * server and notes the new ones until the returned function is called. Only for the holder of the server lock.
+ * server and notes the new ones until the returned function is called, which also removes their temporary files.
+ * Only for the holder of the server lock.
  */
-export function keepAgentRegister(logger: Pick<Logger, 'warn'>): () => void {
+export function keepAgentRegister(logger: Pick<Logger, 'warn'>): () => Promise<void> {
   const report = (error: unknown) => logger.warn('[bootstrap] The register of agents could not be kept:', error);
-  endLeftAgents(logger).catch(report);
-  return onAgentProcess((child) => void note(child).catch(report));
+  const removeLeftFiles = noteTemporaryFolderIn(join(CONFIG_DIR, '.server.temporary'));
+  endLeftAgents(logger).finally(removeLeftFiles).catch(report);
+  const stopNoting = onAgentProcess((child) => void note(child).catch(report));
+  return () => {
+    stopNoting();
+    return removeTemporaryFolder();
+  };
 }
 
 async function note(child: ChildProcess): Promise<void> {

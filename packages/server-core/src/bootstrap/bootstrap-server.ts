@@ -174,7 +174,7 @@ interface Running<Manager> {
   wsServer: WsRpcServer;
   oauthFlowStore: OAuthFlowStore;
   modelRefresh: ModelRefresh;
-  closeAgentRegister: () => void;
+  closeAgentRegister: () => Promise<void>;
 }
 
 function createStop<Manager>(
@@ -203,7 +203,7 @@ function createStop<Manager>(
     await attempt('clean up session manager', () => cleanupSessionManager?.(sessionManager));
     await attempt('close WS server', () => wsServer.close());
     await attempt('dispose OAuth flow store', () => oauthFlowStore.dispose());
-    closeAgentRegister();
+    await attempt('remove temporary files of agents', closeAgentRegister);
     await attempt('save drafts', flushDrafts);
     releaseServerLock();
   };

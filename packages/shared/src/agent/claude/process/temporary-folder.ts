@@ -1,0 +1,72 @@
+import type { ChildProcess } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { onAgentProcess, startAgentProcess } from '../../agent-processes.ts';
+
+const PREFIX = 'velto-cc-';
+const OUR_NAME = new RegExp(`^${PREFIX}\\w{6}$`);
+const PATIENCE_MS = 2000;
+
+/**
+ * The executable never tidies up its temporary files, so it gets a folder that we remove. It is one for all processes,
+ * since the output of a background task is read long after the process that wrote it has ended.
+ */
+let folder: string | undefined;
+let noteFile: string | undefined;
+const users = new Set<ChildProcess>();
+
+/** Sockets are made in it, whose paths must be short; the one that macOS names is not. */
+const parentFolder = () => process.env.CLAUDE_CODE_TMPDIR || (process.platform === 'darwin' ? '/tmp' : tmpdir());
+
+function ensureFolder(): string {
+  // The system clears old temporary folders, also under an application that runs for weeks.
+  if (folder && existsSync(folder)) return folder;
+  folder = mkdtempSync(join(parentFolder(), PREFIX));
+  if (noteFile) writeFileSync(noteFile, folder);
+  return folder;
+}
+
+function tryFolder(): string | undefined {
+  try {
+    return ensureFolder();
+  } catch {
+    // The executable says itself what is wrong with the temporary folder, once it needs one.
+    return folder && existsSync(folder) ? folder : undefined;
+  }
+}
+
+/** Starts a process of the executable, with the variable that leads it to the folder. */
+export function startInTemporaryFolder<T>(start: (env: Record<string, string>) => T): T {
+  const path = tryFolder();
+  const stopListening = onAgentProcess((child) => {
+    users.add(child);
+    for (const end of ['exit', 'error']) child.once(end, () => users.delete(child));
+  });
+  try {
+    return startAgentProcess(() => start(path ? { CLAUDE_CODE_TMPDIR: path } : {}));
+  } finally {
+    stopListening();
+  }
+}
+
+/** Notes the folder in this file from now on. Returns what removes the folder that a killed run has noted there. */
+export function noteTemporaryFolderIn(file: string): () => Promise<void> {
+  noteFile = file;
+  const left = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  return async () => {
+    if (left !== folder && OUR_NAME.test(basename(left))) await rm(left, { recursive: true, force: true });
+  };
+}
+
+/** For the end of a run. Processes that are still ending go first, or they would write it anew. */
+export async function removeTemporaryFolder(): Promise<void> {
+  const paths = [folder, noteFile];
+  folder = noteFile = undefined;
+  const ends = [...users].map((child) => new Promise((resolve) => child.once('exit', resolve).kill()));
+  await Promise.race([Promise.all(ends), wait(PATIENCE_MS, undefined, { ref: false })]);
+  for (const child of users) child.kill('SIGKILL');
+  for (const path of paths) if (path) rmSync(path, { recursive: true, force: true, maxRetries: 3 });
+}
