@@ -1,5 +1,7 @@
+import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
+import { getAppVersion } from '@velto/shared/version';
 import { applyPlatformToServer } from './bootstrap/apply-platform.ts';
 import { bootstrapServer } from './bootstrap/index.ts';
 import { createMessagingHost, type MessagingHost } from './bootstrap/messaging-host.ts';
@@ -21,12 +23,24 @@ function readTls() {
   return { cert: readFileSync(cert), key: readFileSync(key) };
 }
 
+/** For whoever typed the command: the reason without a stack, and what to type instead. */
+function refuseStart(error: unknown): never {
+  console.error(`The server could not start. ${error instanceof Error ? error.message : error}`);
+  if (!process.env.VELTO_SERVER_TOKEN) {
+    const command = `VELTO_SERVER_TOKEN=${randomBytes(24).toString('hex')} npm run server`;
+    console.error(`Windows sign in with the token. With a new one:\n\n  ${command}\n`);
+  }
+  if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') console.error('VELTO_RPC_PORT names another port.');
+  process.exit(1);
+}
+
 const rpcHost = process.env.VELTO_RPC_HOST ?? '127.0.0.1';
 const triggers = createTriggerHost(rpcHost);
 let messaging: MessagingHost;
 
 const server = await bootstrapServer({
   rpcHost,
+  serverVersion: getAppVersion(),
   httpHandler: triggers.httpHandler,
   tls: readTls(),
   applyPlatformToSubsystems: applyPlatformToServer,
@@ -53,7 +67,8 @@ const server = await bootstrapServer({
     await manager.stopAgents();
     manager.cleanup();
   },
-});
+}).catch(refuseStart);
+server.platform.logger.info('To use it, add a remote workspace in the application, with this address and the token.');
 
 // Only now: a server that could not start has to end.
 surviveUncaughtErrors(server.platform.logger);

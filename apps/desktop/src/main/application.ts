@@ -28,8 +28,8 @@ import { registerThumbnailHandler } from './thumbnails/thumbnail-protocol.ts';
 import { Transcriber } from './voice/transcriber.ts';
 import { WindowManager } from './windows/window-manager.ts';
 
-/** The windows come first. */
-const PRELOAD_DELAY_MS = 1000;
+/** Loading the agents holds up this process, and a window that is still starting would wait for its answers. */
+const PRELOAD_DELAY_MS = 2500;
 
 /** Each window reads these two as it loads. */
 function warnOfMissingLibraries(): void {
@@ -143,7 +143,7 @@ export class Application {
       pageOrigin: this.#pageOrigin,
       openRoute: (route, workspaceId) => {
         const place = workspaceId && getWorkspaceByNameOrId(workspaceId) ? `workspace/${workspaceId}/` : '';
-        this.#openLink(`${DEEPLINK_SCHEME}://${place}${route}`);
+        this.#openLink(`velto://${place}${route}`);
       },
       openLink: (link) => this.#openLink(link),
       report: (error) => mainLog.error('[browser-pane]', error),

@@ -174,7 +174,8 @@ export const DEBUG_MENU: MenuSection = {
     action(['installUpdate', 'app.installUpdate'], 'menu.installUpdate', 'Download'),
     SEPARATOR,
     action(['resetToDefaults', 'app.resetToDefaults'], 'menu.resetToDefaults', 'Undo2'),
-    action(['reload', 'app.reload'], 'menu.reload', 'RotateCcw'),
+    action(['reload', 'app.reload'], 'menu.reload', 'RotateCcw', '', ['', '⌘R', 'Ctrl+R']),
+    action(['forceReload', 'app.forceReload'], 'menu.forceReload', 'RotateCcw', MENU.FORCE_RELOAD, ['', '⌘⇧R', 'Ctrl+Shift+R']),
     action(['toggleDevTools', 'app.toggleDevTools'], 'menu.toggleDevTools', 'Bug', MENU.TOGGLE_DEV_TOOLS, [
       '',
       '⌥⌘I',

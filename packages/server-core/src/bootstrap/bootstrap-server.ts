@@ -5,6 +5,7 @@ import { OAuthFlowStore } from '@velto/shared/auth/oauth-flow-store';
 import { setBundledAssetsRoot } from '@velto/shared/utils/paths';
 import type { HandlerDeps, ServerHandlerContext } from '../handlers/deps.ts';
 import { cancelDeviceCodeSignIn } from '../handlers/llm-connections/device-code-sign-in.ts';
+import { findGitBash } from '../handlers/system/git-bash.ts';
 import { createHeadlessPlatform } from '../platform/headless.ts';
 import type { PlatformServices } from '../platform/types.ts';
 import type { EventSink, RpcServer } from '../transport/types.ts';
@@ -103,6 +104,8 @@ export async function bootstrapServer<Manager extends object>(
   const closeAgentRegister = keepAgentRegister(logger);
   bootstrapConfigArtifacts(platform);
   ensureGlobalConfigExists(platform);
+  // Agents inherit where it is, and windows ask for it only during the first set-up.
+  await findGitBash().catch((error: unknown) => logger.warn('[bootstrap] Could not look for Git Bash:', error));
 
   const modelRefresh = options.initModelRefreshService();
   const sessionManager = options.createSessionManager();

@@ -41,6 +41,11 @@ it('finds text of the user and of final replies only, best session first', async
   });
 });
 
+it.each(['say "yes"', String.raw`C:\temp`, 'as base64'])('finds %s', async (query) => {
+  writeSession('marks', ['{}', user(String.raw`say "yes" in C:\temp as base64`)]);
+  expect(await searchSessions(query, folder)).toMatchObject([{ sessionId: 'marks' }]);
+});
+
 it('lets the search of another client run to its end', async () => {
   const searching = searchSessions('a.b', folder, { clientId: 'one' });
   await searchSessions('axb', folder, { clientId: 'other' });

@@ -37,10 +37,14 @@ export function getRipgrepPath(): string | undefined {
   return resolveBackendHostTooling({ hostRuntime: platform }).ripgrepPath;
 }
 
+/** Encoded bytes hold every short word by chance. A message that only speaks of the encoding is found. */
+const INLINE_DATA = /base64,\S|base64":|"base64"/i;
 const TYPE_MARKER = '"type":"(user|assistant)"';
 
 function buildArguments(query: string, folder: string, ignoreCase: boolean): string[] {
-  const literal = query.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
+  // As it stands in the file, where quotes and backslashes are escaped.
+  const stored = JSON.stringify(query).slice(1, -1);
+  const literal = stored.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
   const pattern = `${TYPE_MARKER}.*${literal}|${literal}.*${TYPE_MARKER}`;
   const limits = ['--json', '--max-count', '10', '-g', '**/session.jsonl'];
   return [...limits, ...(ignoreCase ? ['-i'] : []), '-e', pattern, folder];
@@ -74,7 +78,7 @@ class SearchResults {
     const sessionId = segments[segments.indexOf('session.jsonl') - 1];
     const line = data.lines.text ?? '';
     const isHeader = data.line_number === 1;
-    if (!sessionId || isHeader || line.includes('"isIntermediate":true') || line.includes('base64')) return;
+    if (!sessionId || isHeader || line.includes('"isIntermediate":true') || INLINE_DATA.test(line)) return;
     this.#count(sessionId, line, data);
   }
 

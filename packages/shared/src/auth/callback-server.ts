@@ -1,4 +1,5 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
+import { createHttpServer } from '../utils/http-server.ts';
 import { generateCallbackPage } from './callback-page.ts';
 
 const START_PORT = 6477;
@@ -87,7 +88,7 @@ async function bindFirstFree({
 }: CallbackServerOptions): Promise<{ server: Server; port: number }> {
   const { first, last } = ports ?? { first: START_PORT, last: START_PORT + MAX_PORT_ATTEMPTS - 1 };
   for (let port = fixedPort ?? first; port <= (fixedPort ?? last); port++) {
-    const server = createServer();
+    const server = createHttpServer();
     try {
       await new Promise<void>((resolve, reject) => {
         server.once('error', reject).listen(port, 'localhost', resolve);

@@ -58,8 +58,12 @@ export class OAuthFlowStore<Flow extends Pick<PendingOAuthFlow, 'state' | 'expir
     this.#flows.delete(state);
   }
 
+  removeWhere(matches: (flow: Flow) => boolean): void {
+    for (const [state, flow] of this.#flows) if (matches(flow)) this.#flows.delete(state);
+  }
+
   cleanup(): void {
-    for (const [state, flow] of this.#flows) if (hasExpired(flow)) this.#flows.delete(state);
+    this.removeWhere(hasExpired);
   }
 
   dispose(): void {

@@ -54,7 +54,10 @@ export function syncConfigDefaults(): void {
   defaultsSynced = true;
   const shipped = findShippedDefaults();
   if (shipped) {
-    atomicWriteFileSync(CONFIG_DEFAULTS_FILE, readFileSync(shipped, 'utf8'));
+    const text = readFileSync(shipped, 'utf8');
+    // A write waits for the disk, and every start would wait with it.
+    if (existsSync(CONFIG_DEFAULTS_FILE) && readFileSync(CONFIG_DEFAULTS_FILE, 'utf8') === text) return;
+    atomicWriteFileSync(CONFIG_DEFAULTS_FILE, text);
     debug('[config] Synced config-defaults.json from bundled assets');
   } else if (!existsSync(CONFIG_DEFAULTS_FILE)) {
     atomicWriteFileSync(CONFIG_DEFAULTS_FILE, JSON.stringify(FALLBACK_CONFIG_DEFAULTS, null, 2));

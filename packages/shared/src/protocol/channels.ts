@@ -540,6 +540,7 @@ export const RPC_CHANNELS = {
     ZOOM_OUT: 'menu:zoomOut',
     ZOOM_RESET: 'menu:zoomReset',
     MINIMIZE: 'menu:minimize',
+    FORCE_RELOAD: 'menu:forceReload',
     MAXIMIZE: 'menu:maximize',
     NEW_WINDOW: 'menu:newWindow',
     QUIT: 'menu:quit',

@@ -26,6 +26,7 @@ export function registerBrowserSignInHandlers(server: RpcServer, panes: BrowserP
   }
 
   server.handle(RPC_CHANNELS.sources.BROWSER_SIGN_IN, async (context, workspaceId, slug, options) => {
+    if (typeof context.webContentsId !== 'number') throw new Error("Browser windows are only for this machine's own windows");
     const { rootPath } = getWorkspaceOrThrow(workspaceId);
     const config = loadSourceConfig(rootPath, slug);
     if (config?.type !== 'browser' || !config.browser) throw new Error(`Not a browser connector: ${slug}`);
@@ -34,6 +35,9 @@ export function registerBrowserSignInHandlers(server: RpcServer, panes: BrowserP
     const paneId =
       (options?.checkOnly && options.paneId) ||
       (await showSite(startUrl, context.workspaceId ?? workspaceId, options?.paneId));
+    if (!panes.listInstances().some(({ id }) => id === paneId)) {
+      return { signedIn: false, paneId, marker, error: `Browser window was closed (instance: ${paneId})` };
+    }
     if (!marker) {
       markSourceAuthenticated(rootPath, slug);
       return { signedIn: true, paneId };

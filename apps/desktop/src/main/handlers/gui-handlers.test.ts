@@ -100,6 +100,12 @@ describe('a command of the menu', () => {
     expect(page.state()).toBe('normal');
   });
 
+  it('reloads past the cache', () => {
+    const reload = vi.spyOn(page, 'reload');
+    call(MENU.FORCE_RELOAD);
+    expect(reload).toHaveBeenCalledWith({ ignoreCache: true });
+  });
+
   it('opens another window of the workspace', async () => {
     await call(MENU.NEW_WINDOW);
     expect(windows.getAllWindowsForWorkspace('a')).toHaveLength(2);
@@ -112,6 +118,11 @@ it('opens a session in a window of its own', async () => {
   expect(second).toMatchObject({ workspaceId: 'a', focused: true, bounds: { width: 900, height: 700 } });
 });
 
+it('opens no site to sign in on for a client of another machine', async () => {
+  const signIn = handlers.get(RPC_CHANNELS.sources.BROWSER_SIGN_IN)!;
+  await expect(signIn({ clientId: 'elsewhere' }, 'a', 'site')).rejects.toThrow('own windows');
+});
+
 describe('a notification', () => {
   it('leads to its session in the window of the workspace', async () => {
     page.minimise();
@@ -121,6 +132,12 @@ describe('a notification', () => {
     expect(page.isVisible()).toBe(true);
     const target = { to: 'workspace', workspaceId: 'a' };
     expect(push).toHaveBeenCalledWith(NOTIFICATION.NAVIGATE, target, { workspaceId: 'a', sessionId: 's1' });
+  });
+
+  it('opens a window at its session when the workspace has none', async () => {
+    call(NOTIFICATION.SHOW, 'Done', 'The plan is written', 'b', 's1', null);
+    shell.notifications[0]!.click();
+    await vi.waitFor(() => expect(windows.getWindowByWorkspace('b')?.url()).toContain('route=allSessions%2Fsession%2Fs1'));
   });
 
   it('confirms that notifications were switched on', () => {

@@ -12,7 +12,7 @@ import type { RequestChannel, RequestResult } from '@velto/shared/protocol/contr
 import type { NotificationService } from '../services/notifications.ts';
 import type { UpdateService } from '../services/updates.ts';
 import type { EditCommand, Page } from '../shell/types.ts';
-import { resetZoom, zoomIn, zoomOut } from '../windows/shortcuts.ts';
+import { resetZoom, SHORTCUTS, zoomIn, zoomOut } from '../windows/shortcuts.ts';
 import type { WindowManager } from '../windows/window-manager.ts';
 
 const { badge: BADGE, menu: MENU, notification: NOTIFICATION, update: UPDATE, window: WINDOW } = RPC_CHANNELS;
@@ -26,6 +26,7 @@ const WINDOW_COMMANDS = {
   [MENU.ZOOM_IN]: zoomIn,
   [MENU.ZOOM_OUT]: zoomOut,
   [MENU.ZOOM_RESET]: resetZoom,
+  [MENU.FORCE_RELOAD]: SHORTCUTS['force-reload'],
   [MENU.TOGGLE_DEV_TOOLS]: (page) => page.toggleDevTools(),
   [MENU.UNDO]: edit('undo'),
   [MENU.REDO]: edit('redo'),

@@ -53,8 +53,13 @@ export class NotificationService {
   readonly isAnyWindowFocused = (): boolean => this.#shell.focused() !== null;
 
   async #open({ workspaceId, sessionId, route }: NotificationTarget): Promise<void> {
-    const page = this.#windows.getWindowByWorkspace(workspaceId) ?? (await this.#windows.createWindow({ workspaceId }));
-    if (page.isDestroyed()) return;
+    const page = this.#windows.getWindowByWorkspace(workspaceId);
+    if (!page) {
+      // A window that is still starting would not hear a push.
+      const first = route || (sessionId ? `allSessions/session/${encodeURIComponent(sessionId)}` : undefined);
+      await this.#windows.createWindow({ workspaceId, route: first });
+      return;
+    }
     page.focus();
     const clientId = this.#resolver?.(page.id);
     const record = { workspaceId, sessionId, ...(route ? { route } : {}) };

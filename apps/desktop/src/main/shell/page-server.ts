@@ -1,9 +1,10 @@
 import { createReadStream, readFileSync, writeFileSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type RequestListener, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, RequestListener, Server, ServerResponse } from 'node:http';
 import { dirname, extname, resolve, sep } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { imageTypesOf } from '@velto/shared/utils/file-types';
+import { createHttpServer } from '@velto/shared/utils/http-server';
 
 /** Resolves to this machine in every browser, and keeps the pages' storage apart from other local sites'. */
 const HOST_NAME = 'velto.localhost';
@@ -96,7 +97,7 @@ async function listenAnywhere(handler: RequestListener): Promise<Listening> {
 async function listen(handler: RequestListener, port: number): Promise<Listening | null> {
   const servers: Server[] = [];
   for (const address of ['127.0.0.1', '::1']) {
-    const server = createServer(handler);
+    const server = createHttpServer(handler);
     const error = await new Promise<NodeJS.ErrnoException | null>((done) => {
       server.once('error', done);
       server.listen(port, address, () => done(null));

@@ -53,7 +53,7 @@ export interface OpenPageOptions {
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
 
 /** What a browser would do by itself at a key; here the application decides. */
-export type Shortcut = 'zoom-in' | 'zoom-out' | 'zoom-reset' | 'reload' | 'dev-tools';
+export type Shortcut = 'zoom-in' | 'zoom-out' | 'zoom-reset' | 'reload' | 'force-reload' | 'dev-tools';
 
 export type PageState = 'normal' | 'minimised' | 'maximised';
 
@@ -115,7 +115,7 @@ export interface Page {
   readonly id: number;
   url(): string;
   load(url: string): Promise<void>;
-  reload(): Promise<void>;
+  reload(options?: { ignoreCache?: boolean }): Promise<void>;
   isLoading(): boolean;
   isDestroyed(): boolean;
   /** One-way message to the page's bridge; dropped when the page is gone. */

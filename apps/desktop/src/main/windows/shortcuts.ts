@@ -10,14 +10,17 @@ export const zoomIn = (page: Page): number => page.zoom(Math.min(page.zoom() + Z
 export const zoomOut = (page: Page): number => page.zoom(Math.max(page.zoom() - ZOOM_STEP, SMALLEST_ZOOM));
 export const resetZoom = (page: Page): number => page.zoom(1);
 
+function reload(page: Page, ignoreCache: boolean): void {
+  if (isDebugMode) page.reload({ ignoreCache }).catch((error) => windowLog.warn('Failed to reload:', error));
+}
+
 /** What the keys do that belong to a window rather than to its page. */
 export const SHORTCUTS: Readonly<Record<Shortcut, (page: Page) => void>> = {
   'zoom-in': zoomIn,
   'zoom-out': zoomOut,
   'zoom-reset': resetZoom,
-  reload: (page) => {
-    if (isDebugMode) page.reload().catch((error) => windowLog.warn('Failed to reload:', error));
-  },
+  reload: (page) => reload(page, false),
+  'force-reload': (page) => reload(page, true),
   'dev-tools': (page) => {
     if (isDebugMode) page.toggleDevTools();
   },

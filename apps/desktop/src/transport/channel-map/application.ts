@@ -32,6 +32,7 @@ export const application = {
   menuMaximize: invoke(C.menu.MAXIMIZE),
   menuNewWindow: invoke(C.menu.NEW_WINDOW),
   menuQuit: invoke(C.menu.QUIT),
+  menuForceReload: invoke(C.menu.FORCE_RELOAD),
   menuToggleDevTools: invoke(C.menu.TOGGLE_DEV_TOOLS),
   onMenuNewChat: listener(C.menu.NEW_CHAT),
   onMenuOpenSettings: listener(C.menu.OPEN_SETTINGS),

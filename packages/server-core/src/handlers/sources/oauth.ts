@@ -24,6 +24,8 @@ export function registerOAuthHandlers(server: RpcServer, deps: Deps): void {
     const { authUrl, ...flow } = await getSourceCredentialManager().prepareOAuth(source, { callbackPort, callbackUrl });
     const flowId = randomUUID();
     const owner = { ownerClientId: context.clientId, workspaceId, sessionId, authRequestId };
+    // An earlier consent page that is answered late must not put its account over this one.
+    flows.removeWhere((earlier) => earlier.workspaceId === workspaceId && earlier.sourceSlug === sourceSlug);
     flows.store(createPendingFlow({ ...flow, ...owner, flowId, source, sourceSlug }));
     logger.info(`[OAuth] Flow started for ${sourceSlug} (flow=${flowId})`);
     return { authUrl, state: flow.state, flowId };

@@ -41,6 +41,7 @@ export interface ApplicationContract {
   'menu:zoomOut': Act;
   'menu:zoomReset': Act;
   'menu:minimize': Act;
+  'menu:forceReload': Act;
   'menu:maximize': Act;
   'menu:newWindow': Act;
   'menu:quit': Act;

@@ -144,8 +144,8 @@ export class ChromiumPage implements Page {
     await this.#target?.send('Page.navigate', { url });
   }
 
-  async reload(): Promise<void> {
-    await this.#target?.send('Page.reload');
+  async reload({ ignoreCache = false } = {}): Promise<void> {
+    await this.#target?.send('Page.reload', { ignoreCache });
   }
 
   isLoading = (): boolean => this.#loading;

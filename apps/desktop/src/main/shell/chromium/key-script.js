@@ -17,7 +17,7 @@ export default function (isMac, onShortcut) {
     const letter = String.fromCharCode(keyCode);
     if (letter === '0') return 'zoom-reset';
     if (!/[A-Z]/.test(letter)) return undefined;
-    if (letter === 'R') return 'reload';
+    if (letter === 'R') return shiftKey ? 'force-reload' : 'reload';
     if (letter === 'I' && (shiftKey || altKey)) return 'dev-tools';
     return (shiftKey || altKey ? 'VZ' : EDITING_LETTERS).includes(letter) ? undefined : null;
   }

@@ -1,6 +1,6 @@
 import { cn } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { useState } from 'react';
+import { type ReactNode, useDeferredValue, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { panelCountAtom } from '../../atoms/panel-stack.ts';
 import { airOpenAtom } from '../../atoms/air.ts';
@@ -28,6 +28,11 @@ import { useRemovedWorkspaces } from './workspaces/use-workspace-removal.ts';
 
 type Layout = ReturnType<typeof useShellLayout>;
 
+/** The lists take as long to draw as the chat. They follow it in slices, so that one can type meanwhile. */
+function AfterTheChat({ children }: { children: ReactNode }) {
+  return useDeferredValue(true, false) ? children : null;
+}
+
 function WidePanels({ layout }: { layout: Layout }) {
   const { t } = useTranslation();
   // The list gives way first: on a laptop a second panel would push the first out of the window.
@@ -44,7 +49,7 @@ function WidePanels({ layout }: { layout: Layout }) {
           maxWidth={`max(240px, 100% - ${panelsWidth}px)`}
           resize={{ label: t('sessionList.resize'), min: 240, max: 480, onCommit: layout.setListWidth }}
         >
-          <NavigatorContent />
+          <AfterTheChat><NavigatorContent /></AfterTheChat>
         </SideColumn>
       )}
       <PanelStack />
@@ -90,7 +95,7 @@ export function AppShell() {
             width={layout.sidebarWidth}
             resize={isRail ? undefined : sidebarResize}
           >
-            <LeftSidebar isCollapsed={isRail} onToggleCollapsed={layout.toggleRail} />
+            <AfterTheChat><LeftSidebar isCollapsed={isRail} onToggleCollapsed={layout.toggleRail} /></AfterTheChat>
           </SideColumn>
         )}
         <div

@@ -28,6 +28,7 @@ export const DEBUG_COMMANDS: Readonly<Record<string, () => Promise<unknown>>> = 
   resetToDefaults: async () =>
     toast.info(i18n.t('menu.resetToDefaultsTitle'), { description: i18n.t('menu.resetToDefaultsDetail') }),
   reload: async () => location.reload(),
+  forceReload: () => desktopApi().menuForceReload(),
   toggleDevTools: () => desktopApi().menuToggleDevTools(),
 };
 export const run = (command: () => Promise<unknown>) => void command().catch(reportError);
