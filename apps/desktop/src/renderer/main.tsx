@@ -7,6 +7,7 @@ import { chooseStartingSurface } from './components/air/AirMode.tsx';
 import { Toaster } from './components/ui/toaster.tsx';
 import { CrashGuard } from './components/window/CrashGuard.tsx';
 import { ThemeProvider } from './context/ThemeContext.tsx';
+import { keepEarlyLinks } from './components/window/use-deep-links.ts';
 import { desktopApi } from './lib/desktop-api.ts';
 import { passErrorsToHost } from './lib/error-reporter.ts';
 import { followOtherWindows } from './lib/page-setup/language-detector.ts';
@@ -24,6 +25,7 @@ function Root() {
 }
 
 passErrorsToHost();
+keepEarlyLinks();
 const i18n = await setupTranslations();
 const { language } = i18n;
 /** Screen readers choose their voice by it, and Chinese and Japanese share characters that they draw differently. */

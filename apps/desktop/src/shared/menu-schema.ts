@@ -175,7 +175,11 @@ export const DEBUG_MENU: MenuSection = {
     SEPARATOR,
     action(['resetToDefaults', 'app.resetToDefaults'], 'menu.resetToDefaults', 'Undo2'),
     action(['reload', 'app.reload'], 'menu.reload', 'RotateCcw', '', ['', '⌘R', 'Ctrl+R']),
-    action(['forceReload', 'app.forceReload'], 'menu.forceReload', 'RotateCcw', MENU.FORCE_RELOAD, ['', '⌘⇧R', 'Ctrl+Shift+R']),
+    action(['forceReload', 'app.forceReload'], 'menu.forceReload', 'RotateCcw', MENU.FORCE_RELOAD, [
+      '',
+      '⌘⇧R',
+      'Ctrl+Shift+R',
+    ]),
     action(['toggleDevTools', 'app.toggleDevTools'], 'menu.toggleDevTools', 'Bug', MENU.TOGGLE_DEV_TOOLS, [
       '',
       '⌥⌘I',

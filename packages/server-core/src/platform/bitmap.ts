@@ -13,7 +13,10 @@ const ICON_ENTRY = 16;
 const COMPRESSION = { none: 0, masks: 3 };
 /** Where red, green, blue and opacity stand in a pixel. Those of a palette stand as in one of 24 bits. */
 const MASKS_24 = [0xff0000, 0xff00, 0xff, 0];
-const USUAL_MASKS: Record<number, number[]> = { 16: [0x7c00, 0x3e0, 0x1f, 0], 32: [0xff0000, 0xff00, 0xff, 0xff000000] };
+const USUAL_MASKS: Record<number, number[]> = {
+  16: [0x7c00, 0x3e0, 0x1f, 0],
+  32: [0xff0000, 0xff00, 0xff, 0xff000000],
+};
 
 /** A Windows bitmap, or the largest picture of an icon. Throws for one that is cut off or compressed. */
 export function unpackBitmap(file: Buffer, maxPixels = 120_000_000): Unpacked {

@@ -137,7 +137,9 @@ describe('a notification', () => {
   it('opens a window at its session when the workspace has none', async () => {
     call(NOTIFICATION.SHOW, 'Done', 'The plan is written', 'b', 's1', null);
     shell.notifications[0]!.click();
-    await vi.waitFor(() => expect(windows.getWindowByWorkspace('b')?.url()).toContain('route=allSessions%2Fsession%2Fs1'));
+    await vi.waitFor(() =>
+      expect(windows.getWindowByWorkspace('b')?.url()).toContain('route=allSessions%2Fsession%2Fs1'),
+    );
   });
 
   it('confirms that notifications were switched on', () => {

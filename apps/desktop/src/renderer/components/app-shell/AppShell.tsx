@@ -49,7 +49,9 @@ function WidePanels({ layout }: { layout: Layout }) {
           maxWidth={`max(240px, 100% - ${panelsWidth}px)`}
           resize={{ label: t('sessionList.resize'), min: 240, max: 480, onCommit: layout.setListWidth }}
         >
-          <AfterTheChat><NavigatorContent /></AfterTheChat>
+          <AfterTheChat>
+            <NavigatorContent />
+          </AfterTheChat>
         </SideColumn>
       )}
       <PanelStack />
@@ -95,7 +97,9 @@ export function AppShell() {
             width={layout.sidebarWidth}
             resize={isRail ? undefined : sidebarResize}
           >
-            <AfterTheChat><LeftSidebar isCollapsed={isRail} onToggleCollapsed={layout.toggleRail} /></AfterTheChat>
+            <AfterTheChat>
+              <LeftSidebar isCollapsed={isRail} onToggleCollapsed={layout.toggleRail} />
+            </AfterTheChat>
           </SideColumn>
         )}
         <div

@@ -17,14 +17,25 @@ export function toRoute({ view, action, actionParams = {} }: DeepLinkNavigation)
   return `action/${action}${id ? `/${id}` : ''}${toQueryString(Object.entries(params))}`;
 }
 
+const earlyLinks: DeepLinkNavigation[] = [];
+let stopKeeping: (() => void) | undefined;
+
+/** The link that started the application comes when the page has loaded, which may be before anything is drawn. */
+export function keepEarlyLinks(): void {
+  stopKeeping = desktopApi()?.onDeepLinkNavigate((link) => void earlyLinks.push(link));
+}
+
+function follow(link: DeepLinkNavigation): void {
+  const route = toRoute(link);
+  if (route) navigate(route, { isFromLink: true });
+}
+
 /** Listens from the first moment: a link may come while the sessions are still being listed. */
 export function useDeepLinks(): void {
-  useEffect(
-    () =>
-      desktopApi().onDeepLinkNavigate((link) => {
-        const route = toRoute(link);
-        if (route) navigate(route, { isFromLink: true });
-      }),
-    [],
-  );
+  useEffect(() => {
+    stopKeeping?.();
+    stopKeeping = undefined;
+    for (const link of earlyLinks.splice(0)) follow(link);
+    return desktopApi().onDeepLinkNavigate(follow);
+  }, []);
 }
