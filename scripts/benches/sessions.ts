@@ -1,7 +1,7 @@
 import { closeSync, mkdtempSync, openSync, readdirSync, readFileSync, readSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { readSessionJsonl, writeSessionJsonl } from '@velto/shared/sessions/jsonl';
+import { readSessionJsonl, writeSessionJsonl } from '@velto/shared/sessions/format/jsonl';
 import { ensureSessionDir, getSessionFilePath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { listSessions } from '@velto/shared/sessions/storage';

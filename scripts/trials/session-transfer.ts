@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { ImportSessionResult, Session } from '@velto/shared/protocol/sessions';
-import type { SessionBundle } from '@velto/shared/sessions/bundle';
+import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { sampleMessages } from '@velto/test-kit/sample-chat';
 import { transferSession, type TransferHost } from '../../apps/desktop/src/main/host/session-transfer.ts';
 import { startChatServer, turnsIn, type ChatServer } from '../lib/chat-server.ts';

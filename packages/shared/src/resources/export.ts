@@ -4,7 +4,11 @@ import { isPathSegment } from '@velto/core/path-segment';
 import { AUTOMATIONS_CONFIG_FILE } from '../automations/constants.ts';
 import { generateShortId } from '../automations/paths.ts';
 import { validateAutomationsConfig } from '../automations/validation.ts';
-import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES, measureDirectoryFiles } from '../sessions/bundle-files.ts';
+import {
+  collectDirectoryFiles,
+  MAX_BUNDLE_SIZE_BYTES,
+  measureDirectoryFiles,
+} from '../sessions/bundles/bundle-files.ts';
 import { getSourcePath, loadSourceConfig } from '../sources/storage.ts';
 import { readJsonFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';

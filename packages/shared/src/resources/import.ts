@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join, posix } from 'node:path';
 import { validateSourceConfig } from '../config/validators/sources.ts';
-import { restoreFiles } from '../sessions/bundle-files.ts';
+import { restoreFiles } from '../sessions/bundles/bundle-files.ts';
 import { invalidateSkillsCache } from '../skills/storage.ts';
 import { isBuiltinSource } from '../sources/storage.ts';
 import { debug } from '../utils/debug.ts';

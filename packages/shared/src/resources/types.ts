@@ -1,4 +1,4 @@
-import type { BundleFile } from '../sessions/bundle-types.ts';
+import type { BundleFile } from '../sessions/bundles/bundle-types.ts';
 
 export interface SourceBundleEntry {
   slug: string;

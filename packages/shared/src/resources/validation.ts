@@ -1,7 +1,7 @@
 import { isPathSegment } from '@velto/core/path-segment';
 import { VALID_EVENTS } from '../automations/constants.ts';
-import { MAX_BUNDLE_SIZE_BYTES, validateBundleFile } from '../sessions/bundle-files.ts';
-import type { BundleFile } from '../sessions/bundle-types.ts';
+import { MAX_BUNDLE_SIZE_BYTES, validateBundleFile } from '../sessions/bundles/bundle-files.ts';
+import type { BundleFile } from '../sessions/bundles/bundle-types.ts';
 import { isBuiltinSource } from '../sources/storage.ts';
 import { isRecord } from '../utils/is-record.ts';
 import type { ResourceBundle } from './types.ts';

@@ -1,5 +1,5 @@
 import { debug } from '../utils/debug.ts';
-import type { SessionMetadataChanges } from './metadata-events.ts';
+import type { SessionMetadataChanges } from './operations/metadata-events.ts';
 import type { SessionHeader, StoredMessage, StoredSession } from './types.ts';
 import { isSessionDeleted } from './writing/deleted-sessions.ts';
 import { SessionWriter } from './writing/session-writer.ts';

@@ -1,10 +1,10 @@
 import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
-import type { SessionScreenshot } from './bundle-types.ts';
+import type { SessionScreenshot } from './bundles/bundle-types.ts';
 import { getSessionPath } from './paths.ts';
 
-export type { SessionScreenshot } from './bundle-types.ts';
+export type { SessionScreenshot } from './bundles/bundle-types.ts';
 
 const MAX_SHOTS = 40;
 

@@ -2,7 +2,7 @@ import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writ
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { readSessionHeader } from './jsonl.ts';
+import { readSessionHeader } from './format/jsonl.ts';
 import { getExistingSessionIds, getSessionFilePath, getSessionPath } from './paths.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
 import {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { perf } from '../utils/perf.ts';
-import { readSessionFile } from './jsonl.ts';
-import { listActiveSessions } from './listing.ts';
+import { readSessionFile } from './format/jsonl.ts';
+import { listActiveSessions } from './operations/listing.ts';
 import { ensureSessionDir, ensureSessionsDir, generateSessionId, getSessionFilePath, getSessionPath } from './paths.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
 import { DEFAULT_TOKEN_USAGE, pickSessionFields } from './types.ts';
@@ -10,11 +10,11 @@ import { forgetSessionDeletion } from './writing/deleted-sessions.ts';
 import { recoverSession } from './writing/recovery.ts';
 import { keepUnreadableFile } from './writing/unreadable-files.ts';
 
-export * from './delete-session.ts';
-export * from './listing.ts';
-export * from './metadata-update.ts';
-export * from './plan-execution.ts';
-export { onSessionMetadataSaved } from './metadata-events.ts';
+export * from './operations/delete-session.ts';
+export * from './operations/listing.ts';
+export * from './operations/metadata-update.ts';
+export * from './operations/plan-execution.ts';
+export { onSessionMetadataSaved } from './operations/metadata-events.ts';
 
 export type CreateStoredSessionOptions = Partial<
   Pick<

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { EntityColor } from '../colors/types.ts';
-import { getStoredStatus } from '../sessions/header.ts';
+import { getStoredStatus } from '../sessions/format/header.ts';
 import { getLatestField, listSessionHeaders, updateSessionMetadata } from '../sessions/storage.ts';
 import { readForChange } from '../utils/read-for-change.ts';
 import { settleAll } from '../utils/settle-all.ts';

@@ -1,6 +1,6 @@
 import { constants, copyFile, mkdir, readdir } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
-import { mapTexts } from '@velto/shared/sessions/bundle-paths';
+import { mapTexts } from '@velto/shared/sessions/bundles/bundle-paths';
 import { SESSION_SUBFOLDERS } from '@velto/shared/sessions/paths';
 import type { StoredMessage } from '@velto/shared/sessions/types';
 

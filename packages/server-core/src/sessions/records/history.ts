@@ -1,5 +1,5 @@
 import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage, type Message } from '@velto/core/index';
-import { readLastMessages } from '@velto/shared/sessions/last-messages';
+import { readLastMessages } from '@velto/shared/sessions/format/last-messages';
 import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { loadSession } from '@velto/shared/sessions/storage';

@@ -1,6 +1,6 @@
 import { appendFileSync, readFileSync, statSync } from 'node:fs';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
-import { readSessionFile, writeSessionJsonl } from '@velto/shared/sessions/jsonl';
+import { readSessionFile, writeSessionJsonl } from '@velto/shared/sessions/format/jsonl';
 import { getSessionFilePath } from '@velto/shared/sessions/paths';
 import { sampleMessages } from '@velto/test-kit/sample-chat';
 import { expect, onTestFinished, test } from 'vitest';

@@ -1,6 +1,6 @@
 import { generateConversationSummary } from '@velto/shared/agent/conversation/conversation-summary';
 import type { RemoteSessionTransferPayload } from '@velto/shared/protocol/sessions';
-import { serializeSession, type SessionBundle } from '@velto/shared/sessions/bundle';
+import { serializeSession, type SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { turnAnchorsSettled } from '@velto/shared/sessions/turn-anchors';
 import { folderOf } from '../branching/anchors.ts';
 import type { SessionEngine } from '../engine.ts';

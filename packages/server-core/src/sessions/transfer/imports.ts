@@ -2,7 +2,7 @@ import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
 import type { Workspace } from '@velto/shared/config/types';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import type { ImportRemoteSessionTransferResult, ImportSessionResult } from '@velto/shared/protocol/sessions';
-import { restoreSession, type SessionBundle } from '@velto/shared/sessions/bundle';
+import { restoreSession, type SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { generateSessionId, getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';
 import type { StoredSession } from '@velto/shared/sessions/types';

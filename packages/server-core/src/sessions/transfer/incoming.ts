@@ -5,7 +5,7 @@ import {
   validateBundle,
   validateBundleFile,
   type SessionBundle,
-} from '@velto/shared/sessions/bundle';
+} from '@velto/shared/sessions/bundles/bundle';
 import { isBackendId } from '@velto/shared/sessions/turn-anchors';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { z } from 'zod';

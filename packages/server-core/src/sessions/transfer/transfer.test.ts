@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { addLlmConnection } from '@velto/shared/config/llm-connection-store';
-import type { SessionBundle } from '@velto/shared/sessions/bundle';
+import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it } from 'vitest';

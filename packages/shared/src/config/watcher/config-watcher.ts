@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { permissionsConfigCache } from '../../permissions/rules/permissions-config.ts';
-import { readSessionHeader } from '../../sessions/jsonl.ts';
+import { readSessionHeader } from '../../sessions/format/jsonl.ts';
 import {
   downloadSkillIcon,
   invalidateSkillsCache,

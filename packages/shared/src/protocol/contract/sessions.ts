@@ -1,6 +1,6 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { FileAttachment, SessionDraft } from '../../config/types.ts';
-import type { SessionBundle } from '../../sessions/bundle-types.ts';
+import type { SessionBundle } from '../../sessions/bundles/bundle-types.ts';
 import type {
   CreateSessionOptions,
   CredentialResponse,

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { expandPath } from '../../utils/paths.ts';
-import { METADATA_FIELDS } from '../header.ts';
-import type { SessionMetadataChanges } from '../metadata-events.ts';
+import { METADATA_FIELDS } from '../format/header.ts';
+import type { SessionMetadataChanges } from '../operations/metadata-events.ts';
 import type { SessionFields, SessionHeader } from '../types.ts';
 
 /** Fields that another process may set while this one holds the session; the rest belongs to whoever runs it. */

@@ -1,10 +1,10 @@
 import { readFileSync, statSync } from 'node:fs';
 import { expandPath } from '../../utils/paths.ts';
-import { createSessionHeader } from '../header.ts';
-import { parseMessages, readSessionFile } from '../jsonl.ts';
-import type { SessionFileContent } from '../jsonl.ts';
+import { createSessionHeader } from '../format/header.ts';
+import { parseMessages, readSessionFile } from '../format/jsonl.ts';
+import type { SessionFileContent } from '../format/jsonl.ts';
 import { getSessionFilePath, getSessionPath } from '../paths.ts';
-import { expandSessionPath } from '../portable-path.ts';
+import { expandSessionPath } from '../format/portable-path.ts';
 import { DEFAULT_TOKEN_USAGE } from '../types.ts';
 import type { SessionFields, StoredMessage, StoredSession } from '../types.ts';
 import { keepUnreadableFile } from './unreadable-files.ts';

@@ -8,12 +8,12 @@ import {
   getHeaderMetadataSignature,
   getStoredStatus,
   mergeHeaderWithExternalMetadata,
-} from '../header.ts';
-import { readHeaderLine, sessionLines } from '../jsonl.ts';
-import { announceSessionMetadata } from '../metadata-events.ts';
-import type { SessionMetadataChanges } from '../metadata-events.ts';
+} from '../format/header.ts';
+import { readHeaderLine, sessionLines } from '../format/jsonl.ts';
+import { announceSessionMetadata } from '../operations/metadata-events.ts';
+import type { SessionMetadataChanges } from '../operations/metadata-events.ts';
 import { ensureSessionDir, getSessionFilePath, getSessionPath } from '../paths.ts';
-import { makeSessionPathPortable } from '../portable-path.ts';
+import { makeSessionPathPortable } from '../format/portable-path.ts';
 import { pickSessionFields } from '../types.ts';
 import type { SessionHeader, StoredMessage, StoredSession } from '../types.ts';
 import { appendLine } from './append-line.ts';

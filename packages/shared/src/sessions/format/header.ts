@@ -1,8 +1,8 @@
-import { normalizePermissionMode } from '../permissions/mode-types.ts';
-import { toPortablePath } from '../utils/paths.ts';
+import { normalizePermissionMode } from '../../permissions/mode-types.ts';
+import { toPortablePath } from '../../utils/paths.ts';
 import { extractPreview } from './preview.ts';
-import { pickSessionFields } from './types.ts';
-import type { ComputedHeaderFields, SessionHeader, StoredMessage, StoredSession } from './types.ts';
+import { pickSessionFields } from '../types.ts';
+import type { ComputedHeaderFields, SessionHeader, StoredMessage, StoredSession } from '../types.ts';
 
 /** What people and other programs change in a session file from outside the session engine. */
 export const METADATA_FIELDS = [

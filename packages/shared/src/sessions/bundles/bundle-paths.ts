@@ -1,4 +1,4 @@
-import type { StoredMessage } from './types.ts';
+import type { StoredMessage } from '../types.ts';
 
 /**
  * Messages of a bundle name files by their absolute paths on the exporting machine. Puts the new session folder in

@@ -1,4 +1,4 @@
-import type { SessionFields } from './types.ts';
+import type { SessionFields } from '../types.ts';
 
 /** Changed header fields with their new values; a key without a value says that the field was removed. */
 export type SessionMetadataChanges = Partial<SessionFields>;

@@ -1,8 +1,8 @@
-import { removeWorkspaceFolder } from '../utils/remove-folder.ts';
+import { removeWorkspaceFolder } from '../../utils/remove-folder.ts';
 import { listArchivedSessions } from './listing.ts';
-import { getSessionPath } from './paths.ts';
-import { sessionPersistenceQueue } from './persistence-queue.ts';
-import { forgetSessionDeletion, rememberSessionDeletion } from './writing/deleted-sessions.ts';
+import { getSessionPath } from '../paths.ts';
+import { sessionPersistenceQueue } from '../persistence-queue.ts';
+import { forgetSessionDeletion, rememberSessionDeletion } from '../writing/deleted-sessions.ts';
 
 const DAY_MS = 86_400_000;
 

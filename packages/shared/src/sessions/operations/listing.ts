@@ -1,20 +1,20 @@
 import { existsSync, rmSync } from 'node:fs';
 import { sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { getStatusCategory, validateSessionStatus } from '../statuses/store.ts';
-import type { StatusCategory } from '../statuses/types.ts';
-import { debug } from '../utils/debug.ts';
-import { expandPath } from '../utils/paths.ts';
-import { perf } from '../utils/perf.ts';
-import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
-import { getStoredStatus } from './header.ts';
-import { sanitizeSessionId } from './ids.ts';
-import { readHeaderLine } from './jsonl.ts';
-import { getSessionPath, listSessionFolders } from './paths.ts';
-import { countPlanFiles } from './plans.ts';
-import type { SessionHeader, SessionMetadata } from './types.ts';
-import { recoverSession } from './writing/recovery.ts';
-import { isSessionLocked } from './writing/session-writer.ts';
+import { getStatusCategory, validateSessionStatus } from '../../statuses/store.ts';
+import type { StatusCategory } from '../../statuses/types.ts';
+import { debug } from '../../utils/debug.ts';
+import { expandPath } from '../../utils/paths.ts';
+import { perf } from '../../utils/perf.ts';
+import { getWorkspaceSessionsPath } from '../../workspaces/paths.ts';
+import { getStoredStatus } from '../format/header.ts';
+import { sanitizeSessionId } from '../ids.ts';
+import { readHeaderLine } from '../format/jsonl.ts';
+import { getSessionPath, listSessionFolders } from '../paths.ts';
+import { countPlanFiles } from '../plans/plans.ts';
+import type { SessionHeader, SessionMetadata } from '../types.ts';
+import { recoverSession } from '../writing/recovery.ts';
+import { isSessionLocked } from '../writing/session-writer.ts';
 
 type CheckStatus = (status: string | undefined) => string;
 

@@ -1,14 +1,14 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
-import { debug } from '../utils/debug.ts';
-import { safeJsonParse } from '../utils/files.ts';
-import { isRecord } from '../utils/is-record.ts';
+import { debug } from '../../utils/debug.ts';
+import { safeJsonParse } from '../../utils/files.ts';
+import { isRecord } from '../../utils/is-record.ts';
 import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES, measureDirectoryFiles, restoreFiles } from './bundle-files.ts';
 import { relocateSessionPaths } from './bundle-paths.ts';
 import type { SessionBundle } from './bundle-types.ts';
-import { validateSessionId } from './ids.ts';
-import { readSessionJsonl, writeSessionJsonl } from './jsonl.ts';
-import { ensureSessionDir, getSessionFilePath, getSessionPath } from './paths.ts';
-import type { SessionHeader, StoredSession } from './types.ts';
+import { validateSessionId } from '../ids.ts';
+import { readSessionJsonl, writeSessionJsonl } from '../format/jsonl.ts';
+import { ensureSessionDir, getSessionFilePath, getSessionPath } from '../paths.ts';
+import type { SessionHeader, StoredSession } from '../types.ts';
 
 export * from './bundle-files.ts';
 export type { BundleFile, SessionBundle } from './bundle-types.ts';

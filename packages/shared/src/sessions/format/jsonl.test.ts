@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { readHeaderLine, readSessionHeader, readSessionJsonl, writeSessionJsonl } from './jsonl.ts';
 import { extractPreview } from './preview.ts';
-import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage } from './types.ts';
-import type { Message, StoredMessage, StoredSession } from './types.ts';
+import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage } from '../types.ts';
+import type { Message, StoredMessage, StoredSession } from '../types.ts';
 
 let folder: string;
 let file: string;

@@ -1,4 +1,4 @@
-import type { SessionHeader, StoredMessage } from './types.ts';
+import type { SessionHeader, StoredMessage } from '../types.ts';
 
 /** One file of a folder, in a form that can travel. */
 export interface BundleFile {

@@ -1,8 +1,8 @@
-import { readHeaderLine } from './jsonl.ts';
+import { readHeaderLine } from '../format/jsonl.ts';
 import { saveSessionChanges } from './metadata-update.ts';
-import { getSessionFilePath } from './paths.ts';
-import { sessionPersistenceQueue } from './persistence-queue.ts';
-import type { PendingPlanExecution, SessionHeader } from './types.ts';
+import { getSessionFilePath } from '../paths.ts';
+import { sessionPersistenceQueue } from '../persistence-queue.ts';
+import type { PendingPlanExecution, SessionHeader } from '../types.ts';
 
 /** Notes an accepted plan that is carried out once the conversation has been compacted, also after a restart. */
 export async function setPendingPlanExecution(

@@ -1,13 +1,13 @@
 import { closeSync, fsyncSync, openSync, readFileSync, readSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { debug } from '../utils/debug.ts';
-import { safeJsonParse } from '../utils/files.ts';
-import { expandPath } from '../utils/paths.ts';
+import { debug } from '../../utils/debug.ts';
+import { safeJsonParse } from '../../utils/files.ts';
+import { expandPath } from '../../utils/paths.ts';
 import { createSessionHeader, dropMalformedFields, getStoredStatus, normalizeHeaderPermissionModes } from './header.ts';
 import { expandSessionPath, makeSessionPathPortable } from './portable-path.ts';
-import { DEFAULT_TOKEN_USAGE, pickSessionFields } from './types.ts';
-import type { SessionHeader, StoredMessage, StoredSession } from './types.ts';
-import { forgetSessionDeletion } from './writing/deleted-sessions.ts';
+import { DEFAULT_TOKEN_USAGE, pickSessionFields } from '../types.ts';
+import type { SessionHeader, StoredMessage, StoredSession } from '../types.ts';
+import { forgetSessionDeletion } from '../writing/deleted-sessions.ts';
 
 const HEADER_READ_BYTES = 8192;
 const LINE_FEED = 0x0a;

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
-import { debug } from '../utils/debug.ts';
+import { debug } from '../../utils/debug.ts';
 import type { BundleFile } from './bundle-types.ts';
 
 export const MAX_BUNDLE_SIZE_BYTES: number = 100 * 1024 * 1024;

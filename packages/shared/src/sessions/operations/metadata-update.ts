@@ -1,11 +1,11 @@
-import { readHeaderLine } from './jsonl.ts';
+import { readHeaderLine } from '../format/jsonl.ts';
 import { listSessions } from './listing.ts';
 import { announceSessionMetadata } from './metadata-events.ts';
 import type { SessionMetadataChanges } from './metadata-events.ts';
-import { recoverSession } from './writing/recovery.ts';
-import { getSessionFilePath } from './paths.ts';
-import { sessionPersistenceQueue } from './persistence-queue.ts';
-import type { SessionFields, SessionMetadata } from './types.ts';
+import { recoverSession } from '../writing/recovery.ts';
+import { getSessionFilePath } from '../paths.ts';
+import { sessionPersistenceQueue } from '../persistence-queue.ts';
+import type { SessionFields, SessionMetadata } from '../types.ts';
 
 /** A change without a value leaves these as they are. */
 const SETTABLE_FIELDS = [

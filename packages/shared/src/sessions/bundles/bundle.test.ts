@@ -14,10 +14,10 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { relocateSessionPaths } from './bundle-paths.ts';
 import { restoreFiles, restoreSession, serializeSession, validateBundle } from './bundle.ts';
-import { getSessionPath } from './paths.ts';
-import { listSessionScreenshots, saveSessionScreenshot } from './screenshots.ts';
-import { createSession, loadSession, saveSession } from './storage.ts';
-import type { StoredMessage } from './types.ts';
+import { getSessionPath } from '../paths.ts';
+import { listSessionScreenshots, saveSessionScreenshot } from '../screenshots.ts';
+import { createSession, loadSession, saveSession } from '../storage.ts';
+import type { StoredMessage } from '../types.ts';
 
 let root: string;
 beforeEach(() => {

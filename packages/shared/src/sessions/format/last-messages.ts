@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { parseMessages } from './jsonl.ts';
-import type { StoredMessage } from './types.ts';
+import type { StoredMessage } from '../types.ts';
 
 const END_BYTES = 256 * 1024;
 
