@@ -38,7 +38,7 @@ export function FileTypeTile({ name, className }: { name: string; className?: st
 }
 
 function Picture({ path, mtime, className }: { path: string; mtime: number; className?: string }) {
-  const [picture, setPicture] = useThumbnail(path, mtime);
+  const [picture, setPicture] = useThumbnail(path, mtime, 'tile');
   const Placeholder = picture === null ? ImageOff : Images;
   return (
     <span aria-hidden className={cn(BOX, 'bg-fill-1 text-ghost', className)}>

@@ -1,4 +1,6 @@
 import { useEffect, useState } from 'react';
+import { thumbnailUrl } from '../../../../shared/thumbnail-url.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
 import { readPicture } from '../read-picture.ts';
 import { ThumbnailQueue } from './thumbnail-queue.ts';
 
@@ -6,10 +8,25 @@ const THUMBNAIL_EDGE = 512;
 
 const thumbnails = new ThumbnailQueue();
 
+/**
+ * The application's own thumbnails are kept on the disk and reach the page as images. The server's previews are made
+ * anew each time and come as text of half a megabyte, so they only stand in: for remote files and rare formats.
+ */
+async function readThumbnail(path: string, mtime: number): Promise<string> {
+  const askServer = () => readPicture(path, THUMBNAIL_EDGE);
+  if ((await desktopApi().getTransportConnectionState()).mode === 'remote') return askServer();
+  const image = new Image();
+  image.src = thumbnailUrl(path, mtime);
+  return image.decode().then(() => image.src, askServer);
+}
+
 /** Undefined while it is on its way, null when it can't be made; the setter is for one that fails to be drawn. */
-export function useThumbnail(path: string, mtime: number, edge = THUMBNAIL_EDGE) {
+export function useThumbnail(path: string, mtime: number, edge: number | 'tile' = THUMBNAIL_EDGE) {
   const key = `${edge}:${mtime}:${path}`;
   const [picture, setPicture] = useState(() => thumbnails.peek(key));
-  useEffect(() => thumbnails.request(key, () => readPicture(path, edge), setPicture), [key, path, edge]);
+  useEffect(() => {
+    const load = () => (edge === 'tile' ? readThumbnail(path, mtime) : readPicture(path, edge));
+    return thumbnails.request(key, load, setPicture);
+  }, [key, path, mtime, edge]);
   return [picture, setPicture] as const;
 }
