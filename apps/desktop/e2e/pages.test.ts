@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { setUpDesktop } from './support/index.ts';
 
 const KEY = 'planted-key-51c7';
+const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 const SERVER = `require('readline').createInterface(process.stdin).on('line', (line) => {
   const { id, method, params } = JSON.parse(line);
   const result = {
@@ -23,6 +24,7 @@ const desktop = setUpDesktop({
     ({ workspaceRoot: root, workspaceId } = used);
     for (const name of ['b', 'a', 'c'])
       writeFileSync(join(root, 'sessions', used.chatIds[0]!, `${name}.md`), `Text of ${name}`);
+    writeFileSync(join(root, 'sessions', used.chatIds[0]!, 'dot.png'), PICTURE, 'base64');
     const program = join(home.path, 'vault.cjs');
     writeFileSync(program, SERVER);
     const mcp = { transport: 'stdio', command: process.execPath, args: [program], env: { VAULT_KEY: '' } };
@@ -79,6 +81,8 @@ test('files are dragged into a folder together, and previewed in the order of th
   await page.getByText('Text of b').waitFor();
   await page.keyboard.press('Escape');
   await page.getByText('Text of b').waitFor({ state: 'detached' });
+  await button('Grid').click();
+  await button('dot.png').locator('img[src^="thumbnail:"]').waitFor();
   await button('Close').click();
 });
 

@@ -31,6 +31,8 @@ function toggled(set: ReadonlySet<string>, key: string): Set<string> {
 }
 
 function sortIntoFolders(files: WorkspaceFile[], { folders, folderOf }: UseFileFolders): Map<string, WorkspaceFile[]> {
+  // Looking up thousands of paths is the dearest step before the first screen.
+  if (folders.length === 0) return new Map([ALL, UNFILED].map((id) => [id, files]));
   const known = new Set(folders.map(({ id }) => id));
   const byFolder = Map.groupBy(files, ({ path }) => (known.has(folderOf(path)!) ? folderOf(path)! : UNFILED));
   return byFolder.set(ALL, files);
