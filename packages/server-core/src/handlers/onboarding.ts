@@ -80,7 +80,7 @@ async function readOnboardingState(): Promise<OnboardingState> {
 
 const failure = (error: unknown) => ({ success: false as const, error: messageOf(error) });
 
-async function checkMcp(mcpUrl: string, mcpAccessToken?: string): Promise<unknown> {
+async function checkMcp(mcpUrl: string, mcpAccessToken?: string) {
   const { validateMcpConnection } = await import('@velto/shared/mcp/validation');
   return validateMcpConnection({ mcpUrl, mcpAccessToken }).catch(failure);
 }

@@ -6,6 +6,7 @@ import { isPathSegment } from '@velto/core/path-segment';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createSkill, deleteSkill, loadAllSkills, renameSkill, type SkillMetadata } from '@velto/shared/skills/storage';
+import type { SkillFolderEntry } from '@velto/shared/skills/types';
 import { getWorkspaceSkillsPath } from '@velto/shared/workspaces/paths';
 import type { Logger } from '../platform/types.ts';
 import type { RpcServer } from '../transport/types.ts';
@@ -23,10 +24,6 @@ export const HANDLED_CHANNELS = [
   C.OPEN_EDITOR,
   C.OPEN_FINDER,
 ] as const;
-
-export type SkillFile =
-  | { name: string; type: 'directory'; children: SkillFile[] }
-  | { name: string; type: 'file'; size: number };
 
 const Metadata = z.looseObject({ name: z.string().min(1), description: z.string().min(1) });
 
@@ -108,12 +105,12 @@ function checkSlug(slug: string): string {
 }
 
 /** Folders first, then by name; hidden files are left out. */
-function scan(folder: string, logger: Logger): SkillFile[] {
+function scan(folder: string, logger: Logger): SkillFolderEntry[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
       .filter(({ name }) => !name.startsWith('.'))
       .toSorted((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || a.name.localeCompare(b.name))
-      .map((entry): SkillFile => {
+      .map((entry): SkillFolderEntry => {
         const { name } = entry;
         const path = join(folder, name);
         if (entry.isDirectory()) return { name, type: 'directory', children: scan(path, logger) };

@@ -442,6 +442,9 @@ export class SessionManager implements SessionHost {
   async setSessionLabels(sessionId: string, labels: string[]): Promise<void> {
     await this.#with(sessionId, (session) => this.#engine.properties.setLabels(session, labels));
   }
+  async labelSessionByRules(sessionId: string, message: string): Promise<void> {
+    await this.#with(sessionId, (session) => this.#engine.properties.labelByRules(session, message));
+  }
   async setSessionProjectId(sessionId: string, projectId: string | null): Promise<void> {
     await this.#with(sessionId, (session) => this.#engine.properties.setProject(session, projectId));
   }

@@ -8,15 +8,9 @@ import { ANTHROPIC_PROPERTY_NAME_PATTERN, findInvalidProperties } from './proper
 import { hideSecrets, secretsOf } from './quoted-secrets.ts';
 import { describeStdioFailure, type StdioAttempt } from './stdio-failure.ts';
 import { normalizeMcpUrl } from './url.ts';
+import type { McpValidationResult } from './validation-result.ts';
 
-export interface McpValidationResult {
-  success: boolean;
-  error?: string;
-  errorType?: 'failed' | 'needs-auth' | 'pending' | 'invalid-schema' | 'unknown';
-  serverInfo?: { name: string; version: string };
-  tools?: string[];
-  invalidProperties?: { toolName: string; propertyPath: string; propertyKey: string }[];
-}
+export type { McpValidationResult };
 
 export interface McpValidationInput {
   mcpUrl: string;

@@ -59,7 +59,7 @@ export interface BroadcastEventMap {
   'messaging:platformStatus': [workspaceId: string, platform: PlatformId, status: MessagingPlatformRuntimeInfo];
   'messaging:waUiEvent': [message: { workspaceId: string; event: WhatsAppUiEvent }];
 
-  'theme:preferencesChanged': [preferences: unknown];
+  'theme:preferencesChanged': [preferences: { colorTheme?: string }];
   'theme:workspaceThemeChanged': [change: { workspaceId: string; themeId: string | null }];
   'theme:systemChanged': [isDark: boolean];
   'theme:appChanged': [theme: ThemeOverrides | null];

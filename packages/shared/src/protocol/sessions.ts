@@ -245,7 +245,7 @@ export interface SessionSearchResult {
   matches: SessionSearchMatch[];
 }
 
-/** What `sessions.COMMAND` takes; the comment names the answer where there is one. */
+/** What `sessions.COMMAND` takes. */
 export type SessionCommand =
   | { type: 'flag' | 'unflag' | 'archive' | 'unarchive' }
   | { type: 'rename'; name: string }
@@ -261,17 +261,12 @@ export type SessionCommand =
   | { type: 'setFolderId'; folderId: string | null }
   | { type: 'setKanbanColumn'; column: KanbanColumn | null }
   | { type: 'showInFinder' }
-  /** {success, path?} */
   | { type: 'copyPath' }
-  /** ShareResult */
   | { type: 'shareToViewer'; options?: ShareOptions }
-  /** ShareResult; the command's own session id is not used. */
+  /** The command's own session id is not used. */
   | { type: 'shareChainToViewer'; sessionIds: string[]; options?: ShareOptions }
-  /** ShareResult */
   | { type: 'updateShare'; options?: ShareOptions }
-  /** ShareResult without a url */
   | { type: 'revokeShare' }
-  /** RefreshTitleResult */
   | { type: 'refreshTitle' }
   | { type: 'setConnection'; connectionSlug: string }
   | { type: 'setPendingPlanExecution'; planPath: string; draftInputSnapshot: string }
@@ -279,6 +274,21 @@ export type SessionCommand =
   | { type: 'addAnnotation'; messageId: string; annotation: AnnotationV1 }
   | { type: 'removeAnnotation'; messageId: string; annotationId: string }
   | { type: 'updateAnnotation'; messageId: string; annotationId: string; patch: Partial<AnnotationV1> };
+
+/** The commands that answer something. */
+interface SessionCommandAnswers {
+  copyPath: { success: boolean; path?: string };
+  shareToViewer: ShareResult;
+  shareChainToViewer: ShareResult;
+  updateShare: ShareResult;
+  revokeShare: ShareResult;
+  refreshTitle: RefreshTitleResult;
+  /** Whether this caller was the first. */
+  markPendingPlanExecutionDispatched: boolean;
+}
+
+export type SessionCommandResult<Type extends SessionCommand['type'] = SessionCommand['type']> =
+  Type extends keyof SessionCommandAnswers ? SessionCommandAnswers[Type] : void;
 
 export type { BackgroundTaskEndStatus };
 

@@ -25,3 +25,7 @@ export interface LoadedSkill {
   path: string;
   source: SkillSource;
 }
+
+export type SkillFolderEntry =
+  | { name: string; type: 'directory'; children: SkillFolderEntry[] }
+  | { name: string; type: 'file'; size: number };

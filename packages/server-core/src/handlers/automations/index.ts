@@ -5,6 +5,7 @@ import { resolveAutomationsConfigPath } from '@velto/shared/automations/paths';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { readJsonFileSync } from '@velto/shared/utils/files';
+import { isRecord } from '@velto/shared/utils/is-record';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { createAutomation, duplicate, type MatcherAddress, type MatcherEdit, withAutomationMatcher } from './edits.ts';
@@ -18,7 +19,10 @@ export function registerAutomationsHandlers(server: RpcServer, { sessionManager 
   server.handle(C.GET, (_context, workspaceId) => {
     const workspace = getWorkspaceByNameOrId(workspaceId);
     const path = workspace && resolveAutomationsConfigPath(workspace.rootPath);
-    return path && existsSync(path) ? readJsonFileSync(path) : null;
+    if (!path || !existsSync(path)) return null;
+    const file = readJsonFileSync(path);
+    if (isRecord(file)) return file;
+    throw new Error(`${path} does not hold a JSON object`);
   });
 
   registerEdits(server, (root) => sessionManager.notifyConfigFileChange(root, 'automations.json'));

@@ -1,6 +1,6 @@
 import type { AnnotationV1 } from '@velto/core/index';
 import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/thinking';
-import type { SessionCommand, SystemPromptPreset } from '@velto/shared/protocol/sessions';
+import type { SessionCommand, SessionCommandResult, SystemPromptPreset } from '@velto/shared/protocol/sessions';
 import { z } from 'zod';
 import type { HandlerDeps } from '../deps.ts';
 
@@ -61,7 +61,7 @@ type Run<Type extends Served> = (
   sessionId: string,
   fields: z.infer<(typeof FIELDS)[Type]>,
   clientId: string,
-) => unknown;
+) => SessionCommandResult<Type> | Promise<SessionCommandResult<Type>>;
 
 const COMMANDS: { [Type in Served]: Run<Type> } = {
   flag: ({ sessionManager }, id) => sessionManager.flagSession(id),
@@ -125,7 +125,7 @@ export async function runSessionCommand(
   sessionId: string,
   command: SessionCommand,
   clientId: string,
-): Promise<unknown> {
+): Promise<SessionCommandResult> {
   const type = command?.type;
   if (!Object.hasOwn(FIELDS, type)) throw new Error(`Unknown session command: ${JSON.stringify(command)}`);
   const served = type as Served;

@@ -32,6 +32,11 @@ export async function sendMessage(
   const onAck = (messageId: string) => {
     isAccepted = true;
     resolve({ accepted: true, messageId });
+    // Here and not in the engine: a label can set off an automation, so only what the user wrote may give one.
+    if (options?.hidden) return;
+    sessionManager
+      .labelSessionByRules(sessionId, message)
+      .catch((error: unknown) => platform.logger.warn('Automatic labels were not applied:', error));
   };
   const pushToCaller = (event: SessionEvent) =>
     server.push(RPC_CHANNELS.sessions.EVENT, { to: 'client', clientId }, event);

@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { saveLabelConfig } from '@velto/shared/labels/config';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { unpackFiles } from '@velto/shared/protocol/packed-files';
 import type {
@@ -56,6 +57,26 @@ it('tells a window of changed files in the session that it watches, and nobody e
   await vi.waitFor(() => expect(heard[1]).toEqual([two.id]), 3000);
   expect(heard[0]).toEqual([one.id]);
   expect(await handlers.call(C.GET_NOTES, one.id)).toBe('Remember');
+});
+
+it('gives a chat the labels whose rules fit a message of the user', async () => {
+  const { manager } = handlers.engine;
+  saveLabelConfig(manager.getWorkspaces()[0]!.rootPath, {
+    version: 1,
+    labels: [
+      { id: 'bug', name: 'Bug', autoRules: [{ pattern: 'crash\\w*' }] },
+      { id: 'issue', name: 'Issue', valueType: 'string', autoRules: [{ pattern: '(ABC-\\d+)' }] },
+      { id: 'due', name: 'Due', valueType: 'date', autoRules: [{ pattern: 'by (\\w+)' }] },
+      { id: 'slow', name: 'Slow', autoRules: [{ pattern: '^(a+)+$' }] },
+    ],
+  });
+  const { id } = await create();
+  await manager.setSessionLabels(id, ['mine']);
+  await handlers.engine.ask(id, 'An automation mentions ABC-1');
+  await handlers.call(C.SEND_MESSAGE, id, `${'a'.repeat(60)}!`);
+  await handlers.call(C.SEND_MESSAGE, id, 'ABC-2 crashes, a crash! Mend it by Friday, not `ABC-3`');
+  const { labels } = manager.getSessions().find((session) => session.id === id)!;
+  expect(labels).toEqual(['mine', 'bug', 'issue::ABC-2']);
 });
 
 it('lists the files of a session as a tree, and those of the workspace by what they are', async () => {

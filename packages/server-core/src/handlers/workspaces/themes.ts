@@ -41,7 +41,7 @@ export function registerThemeHandlers(server: RpcServer): void {
   );
 
   // Every window hears of a change, also the one that made it.
-  server.handle(C.BROADCAST_PREFERENCES, (_context, preferences: unknown) =>
+  server.handle(C.BROADCAST_PREFERENCES, (_context, preferences) =>
     server.push(C.PREFERENCES_CHANGED, { to: 'all' }, preferences),
   );
   server.handle(C.BROADCAST_WORKSPACE_THEME, (_context, workspaceId, themeId) =>

@@ -6,6 +6,7 @@ import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
+import { findRuleLabels } from './rule-labels.ts';
 
 type Engine = Pick<SessionEngine, 'events' | 'history' | 'agents' | 'readState' | 'watch'>;
 
@@ -47,6 +48,13 @@ export class SessionProperties {
 
   setLabels(session: ManagedSession, labels: string[]): Promise<void> {
     return this.#change(session, { labels }, 'labels_changed', { labels });
+  }
+
+  /** Adds the labels whose automatic rules fit a message of the user; none is ever taken off. */
+  async labelByRules(session: ManagedSession, message: string): Promise<void> {
+    const own = new Set(session.labels);
+    const labels = new Set([...own, ...findRuleLabels(session.workspace.rootPath, message)]);
+    if (labels.size > own.size) await this.setLabels(session, [...labels]);
   }
 
   setProject(session: ManagedSession, projectId: string | null): Promise<void> {

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { PromptHandler } from '../actions/prompt-handler.ts';
 import type { AutomationCondition } from '../condition-schema.ts';
 import type { PendingPrompt } from '../events.ts';
@@ -92,4 +92,12 @@ it('takes no source from the text of a sender, unless the prompt asks for one by
     { getConfig: () => ({ automations: {} }), getMatchersForEvent: () => matchers },
   ).handleEvent('ExternalEvent', { ...base, data: { team: 'web', text: 'Read @mail' } });
   expect(prompts).toMatchObject([{ prompt: '@tracker @web Read @mail', mentions: ['tracker', 'web'] }]);
+});
+
+it('gives a morning schedule east of Greenwich the date of that morning', () => {
+  vi.stubEnv('TZ', 'Asia/Tokyo');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const timestamp = new Date(2026, 2, 9, 8).getTime();
+  const variables = buildWebhookEnv('SchedulerTick', { workspaceId: 'w', timestamp });
+  expect(variables).toMatchObject({ VELTO_LOCAL_DATE: '2026-03-09', VELTO_LOCAL_TIME: '08:00' });
 });

@@ -56,7 +56,7 @@ function buildBaseEventEnv(event: string, payload: AutomationEventPayload, escap
   if (event === 'SchedulerTick') {
     const now = new Date(timestamp);
     variables.VELTO_LOCAL_TIME = now.toTimeString().slice(0, 5);
-    variables.VELTO_LOCAL_DATE = now.toISOString().slice(0, 10);
+    variables.VELTO_LOCAL_DATE = new Date(timestamp - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
   }
   for (const [key, value] of eventFieldEntries(payload)) {
     const name = variableName(key);

@@ -5,7 +5,7 @@ import {
   getSourcePermissionsPath,
   getWorkspacePermissionsPath,
 } from '../../permissions/rules/permissions-paths.ts';
-import { validatePermissionsConfig } from '../../permissions/rules/permissions-patterns.ts';
+import { findInvalidDenials, validatePermissionsConfig } from '../../permissions/rules/permissions-patterns.ts';
 import { PermissionsConfigSchema } from '../../permissions/rules/permissions-schema.ts';
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import type { ValidationResult } from '../validation-result.ts';
@@ -15,7 +15,7 @@ import { checkFile, checkJsonText } from '../checks/json-file.ts';
 
 export function validatePermissionsContent(text: string, file = 'permissions.json'): ValidationResult {
   return checkJsonText(text, file, PermissionsConfigSchema, (config, findings) => {
-    for (const message of validatePermissionsConfig(config)) {
+    for (const message of [...validatePermissionsConfig(config), ...findInvalidDenials(config)]) {
       findings.error(message.slice(0, message.indexOf(':')), message);
     }
   });

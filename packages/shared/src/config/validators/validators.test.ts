@@ -206,6 +206,11 @@ it('checks the permissions of all three levels', () => {
   ]);
 });
 
+it.each(['deniedBashPatterns', 'deniedMcpPatterns'])('reports an entry of %s that would deny nothing', (list) => {
+  const result = validatePermissionsContent(JSON.stringify({ [list]: ['^rm', '^curl ('] }));
+  expect(result).toMatchObject({ valid: false, errors: [{ path: `${list}[1]` }] });
+});
+
 describe('a path', () => {
   it.each([
     ['/w/notes/sources/linear/config.json', 'source', 'linear'],

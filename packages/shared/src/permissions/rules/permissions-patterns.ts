@@ -28,6 +28,14 @@ export function validatePermissionsConfig(config: PermissionsConfigFile): string
   ];
 }
 
+/** Apart from the others: they are no reason to replace the file, which would take all its denials away. */
+export function findInvalidDenials({ deniedBashPatterns, deniedMcpPatterns }: PermissionsConfigFile): string[] {
+  return [
+    ...findInvalid('deniedBashPatterns', '', deniedBashPatterns?.map(patternText)),
+    ...findInvalid('deniedMcpPatterns', '', deniedMcpPatterns?.map(patternText)),
+  ];
+}
+
 export function patternText(entry: PermissionPattern): string {
   return typeof entry === 'string' ? entry : entry.pattern;
 }

@@ -39,7 +39,7 @@ type OfRun<R> = (workspaceId: string, slug: string, runId: string) => R;
 
 export interface AutomationContract {
   /** The file as it is written, valid or not; null without one. */
-  'automations:get': (workspaceId: string) => unknown;
+  'automations:get': (workspaceId: string) => Record<string, unknown> | null;
   /** Fails on a file that cannot be read, instead of starting a new one over it. */
   'automations:create': (workspaceId: string, eventName: string, matcher: object) => void;
   'automations:delete': ActOnMatcher;

@@ -1,4 +1,5 @@
 import type { LlmConnectionWithStatus } from '../../config/llm-connections.ts';
+import type { McpValidationResult } from '../../mcp/validation-result.ts';
 import type { GitBashStatus, OnboardingState } from '../host.ts';
 import type {
   ChatGptOAuthStart,
@@ -21,7 +22,7 @@ type ConnectionAction = (slug: string) => ConnectionActionResult;
 export interface OnboardingContract {
   'onboarding:getAuthState': () => OnboardingState;
   'onboarding:deferSetup': () => { success: boolean };
-  'onboarding:validateMcp': (mcpUrl: string, accessToken?: string) => unknown;
+  'onboarding:validateMcp': (mcpUrl: string, accessToken?: string) => McpValidationResult;
   'onboarding:startMcpOAuth': (mcpUrl: string, callbackPort?: number) => McpOAuthStart;
   'gitbash:check': () => GitBashStatus;
   'gitbash:browse': () => string | null;

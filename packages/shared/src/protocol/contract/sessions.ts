@@ -14,6 +14,7 @@ import type {
   SendMessageResult,
   Session,
   SessionCommand,
+  SessionCommandResult,
   SessionFile,
   SessionScreenshot,
   SessionSearchResult,
@@ -37,8 +38,7 @@ export interface SessionsContract {
     options?: SendMessageOptions,
   ) => SendMessageResult;
   'sessions:cancel': (sessionId: string, silent?: boolean) => void;
-  /** What each command answers stands beside it in `SessionCommand`. */
-  'sessions:command': (sessionId: string, command: SessionCommand) => unknown;
+  'sessions:command': (sessionId: string, command: SessionCommand) => SessionCommandResult;
   /** Without `requestId` it answers the open question, whichever that is. */
   'sessions:answerQuestion': (sessionId: string, answer: string, cancelled: boolean, requestId?: string) => void;
   'sessions:respondToPermission': (

@@ -56,6 +56,6 @@ export interface SettingsContract {
   'theme:getWorkspaceColorTheme': (workspaceId: string) => string | null;
   'theme:setWorkspaceColorTheme': (workspaceId: string, themeId: string | null) => void;
   'theme:getAllWorkspaceThemes': () => Record<string, string | undefined>;
-  'theme:broadcastPreferences': (preferences: unknown) => void;
+  'theme:broadcastPreferences': (preferences: { colorTheme?: string }) => void;
   'theme:broadcastWorkspaceTheme': (workspaceId: string, themeId: string | null) => void;
 }

@@ -1,7 +1,7 @@
 import type { Catalog } from '../../catalog/types.ts';
 import type { CredentialHealthStatus } from '../../credentials/types.ts';
 import type { PermissionsConfigFile } from '../../permissions/rules/permissions-schema.ts';
-import type { LoadedSkill, SkillMetadata } from '../../skills/types.ts';
+import type { LoadedSkill, SkillFolderEntry, SkillMetadata } from '../../skills/types.ts';
 import type {
   CreateSourceInput,
   FolderSourceConfig,
@@ -62,7 +62,7 @@ export interface ToolsContract {
   'permissions:setDenied': (change: DeniedToggle) => SuccessResult & { config?: PermissionsConfigFile };
 
   'skills:get': (workspaceId: string, workingDirectory?: string) => LoadedSkill[];
-  'skills:getFiles': (workspaceId: string, skillSlug: string) => unknown[];
+  'skills:getFiles': (workspaceId: string, skillSlug: string) => SkillFolderEntry[];
   'skills:create': (workspaceId: string, slug: string, metadata: SkillMetadata, content?: string) => LoadedSkill;
   'skills:delete': (workspaceId: string, skillSlug: string) => void;
   'skills:rename': (workspaceId: string, skillSlug: string, name: string) => void;
