@@ -1,10 +1,12 @@
 import {
   Accessibility,
   defaultPreset,
+  Feedback,
   KeyboardSensor,
   PointerActivationConstraints,
   PointerSensor,
 } from '@dnd-kit/dom';
+import { UnlayeredFeedback } from './unlayered-feedback.ts';
 
 const OPT_OUT = '[data-no-dnd="true"]';
 const FIELDS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
@@ -33,5 +35,7 @@ export const dragSensors = [SmartPointerSensor, SmartKeyboardSensor];
 /** For rows and tiles that keyboard users move from a menu: the plugin would make a second button and tab stop of each. */
 export const POINTER_DRAGGING = {
   sensors: [SmartPointerSensor],
-  plugins: defaultPreset.plugins.filter((plugin) => plugin !== Accessibility),
+  plugins: defaultPreset.plugins
+    .filter((plugin) => plugin !== Accessibility)
+    .map((plugin) => (plugin === Feedback ? UnlayeredFeedback : plugin)),
 };

@@ -2,7 +2,7 @@ import { Cursor, PreventSelection } from '@dnd-kit/dom';
 import { DragDropProvider, DragOverlay, useDraggable, useDroppable } from '@dnd-kit/react';
 import { cn, IconButton } from '@velto/ui';
 import { Plus } from 'lucide-react';
-import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, startTransition, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { makeColumnColor, useKanbanColumnColors } from '../../../../hooks/use-kanban-column-colors.ts';
 import type { ProjectColorTreatment } from '../../../../lib/theme/project-colors.ts';
@@ -129,6 +129,8 @@ export function KanbanBoard(props: KanbanBoardProps) {
   const { t } = useTranslation();
   const [draggedId, setDraggedId] = useState<string>();
   const [focus, setFocus] = useState<TileFocus>();
+  // The press that begins a drag also gives the focus, and must not wait for the columns to be drawn again.
+  const noteFocus = useCallback((next: TileFocus) => startTransition(() => setFocus(next)), []);
   const placed = useMemo(() => placeTasks(columns, tasks), [columns, tasks]);
   const dragged = tasks.find(({ id }) => id === draggedId);
   return (
@@ -151,7 +153,7 @@ export function KanbanBoard(props: KanbanBoardProps) {
             tasks={placed.get(column.id) ?? []}
             draggedId={draggedId}
             focus={focus}
-            onFocus={setFocus}
+            onFocus={noteFocus}
           />
         ))}
         {columnActions?.onAddColumn && (
