@@ -3,9 +3,16 @@ import { mapClaudeSdkAssistantError } from '../agent/claude/turn/error-mapper.ts
 import { ERROR_DEFINITIONS } from '../agent/errors/definitions.ts';
 import type { TypedError } from '../agent/errors/typed-error.ts';
 import { parseTestConnectionError, parseValidationError } from '../config/llm/error-texts.ts';
+import { validateFlowInput } from '../flows/validation.ts';
+import { validateTaskInput } from '../tasks/validation.ts';
 import { translateEngineText } from './engine-text.ts';
 import { i18n } from './instance.ts';
 import { setupI18n } from './setup.ts';
+
+const tangled = (list: string) => [
+  { id: 'a', prompt: `\${${list}.a.output} \${${list}.gone.output} \${params.gone}`, depends_on: ['a', 'b', 'gone'] },
+  { id: 'b', prompt: 'Go on', depends_on: ['a'], when: '!' },
+];
 
 afterEach(() => i18n.changeLanguage('en'));
 
@@ -22,7 +29,13 @@ describe('what the engines say', () => {
     'unknown',
   ].map((kind) => mapClaudeSdkAssistantError(kind, {}));
   const errors: Omit<TypedError, 'code'>[] = [...Object.values(ERROR_DEFINITIONS), ...sdkErrors];
+  const named = { id: 'tangle', title: 'Tangle' };
+  const findings = [
+    validateFlowInput({ ...named, description: 'Fails', steps: tangled('steps'), defaults: { permissionMode: 'ask' } }),
+    validateTaskInput({ ...named, goal: 'Fail', nodes: tangled('nodes') }),
+  ].flatMap(({ errors: found }) => found.map(({ message }) => message));
   const texts = [
+    ...findings,
     ...errors.flatMap(({ title, message, details = [], actions }) => [
       title,
       message,
