@@ -91,6 +91,30 @@ test('a drag is one step of undo, and what is binned comes back with its answer'
   await desktop.page.getByRole('dialog').waitFor({ state: 'detached' });
 });
 
+test('a schedule goes with its frame, and comes back when that is undone', async () => {
+  const { page } = desktop;
+  const [workspace] = await page.evaluate<{ id: string }[]>('desktopAPI.getWorkspaces()');
+  const schedules = () =>
+    page.evaluate<object[]>(
+      `desktopAPI.getAutomations('${workspace!.id}').then((file) => file?.automations.SchedulerTick ?? [])`,
+    );
+  const choose = async (name: string) => {
+    await button('More', frame()).click();
+    await page.getByRole('menuitem', { name }).click();
+  };
+  await choose('Schedule…');
+  await page.getByPlaceholder('0 9 * * 1-5').fill('0 9 29 2 *');
+  await press('Enter');
+  await page.getByText('Schedule saved').waitFor();
+  const [schedule] = await schedules();
+
+  await choose('Remove the frame');
+  await expect.poll(schedules).toEqual([]);
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  await press('Control+z');
+  await expect.poll(schedules).toEqual([schedule]);
+});
+
 test('a frame runs on while its window is away, and all is there again', async () => {
   const { page } = desktop;
   const timesAsked = () =>

@@ -45,7 +45,6 @@ export const airSchedulingAtom = atom<{ id: string; name?: string } | null>(null
 export interface AirSchedules {
   /** By frame id. */
   crons: Readonly<Record<string, string>>;
-  stop: (frameId: string) => Promise<void>;
 }
 
 /** Those of the open canvas. Frames offer no schedule while it is null. */

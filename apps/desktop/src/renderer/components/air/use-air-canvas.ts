@@ -15,12 +15,13 @@ export type { GroupHeaderPatch } from './state/canvas-edits.ts';
 export type { BlockSettings, Point } from './state/edit-operations.ts';
 
 export function createAirOperations(store: CanvasStore, getDefaults: () => BlockSettings) {
-  const { workspaceId, canvasId, getState, subscribe } = store;
+  const { workspaceId, canvasId, getState, subscribe, onEdit } = store;
   return {
     workspaceId,
     canvasId,
     getState,
     subscribe,
+    onEdit,
     ...createCanvasEdits(store, getDefaults),
     ...createCanvasRuns(store),
   };

@@ -17,7 +17,6 @@ import { sourcesAtom } from '../../../atoms/workspace-entities.ts';
 import { describeCron } from '../../automations/model/cron.ts';
 import { SourceAvatar } from '../../entities/avatars/SourceAvatar.tsx';
 import { Button } from '../../ui/button.tsx';
-import { showFailure } from '../../window/show-failure.ts';
 import { useAirActions } from '../air-context.ts';
 import { blockIdsOf, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
@@ -60,11 +59,6 @@ function FrameMenu({ frame, onRename }: { frame: AirFrame; onRename: () => void 
   const schedules = useAtomValue(airSchedulesAtom);
   const schedule = useSetAtom(airSchedulingAtom);
   const { id, name, starred } = frame;
-  const remove = async () => {
-    // Its schedule would fail unseen at every tick.
-    if (schedules?.crons[id]) await schedules.stop(id);
-    air.removeFrame(id);
-  };
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>
@@ -88,7 +82,7 @@ function FrameMenu({ frame, onRename }: { frame: AirFrame; onRename: () => void 
           <Copy /> {t('air.node.duplicate')}
         </Item>
         <StyledDropdownMenuSeparator />
-        <Item onClick={() => void remove().catch(showFailure)}>
+        <Item onClick={() => air.removeFrame(id)}>
           <SquareDashed /> {t('air.frame.remove')}
         </Item>
       </StyledDropdownMenuContent>

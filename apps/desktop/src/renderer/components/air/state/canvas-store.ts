@@ -39,6 +39,7 @@ export interface AirCanvasState {
 }
 
 export type CanvasChange = (canvas: AirCanvas) => AirCanvas;
+type EditListener = (before: AirCanvas, after: AirCanvas) => void;
 
 /** The window's copy of one canvas: edits show at once, go to the engine as changes, and meet what others did. */
 export class CanvasStore {
@@ -47,6 +48,7 @@ export class CanvasStore {
   readonly saver: CanvasSaver;
   readonly answers: CanvasAnswers;
   readonly #listeners = new Set<() => void>();
+  readonly #editListeners = new Set<EditListener>();
   /** What a block shows between asking for a run or a stop and the engine's word on it. */
   readonly #expected = new Map<string, AirBlockStatus>();
   #draft = draftOf(emptyCanvas(Date.now()));
@@ -76,6 +78,12 @@ export class CanvasStore {
   readonly subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
+  };
+
+  /** Tells of this window's own edits, undone and redone ones too, and not of what others did. */
+  readonly onEdit = (listener: EditListener): (() => void) => {
+    this.#editListeners.add(listener);
+    return () => void this.#editListeners.delete(listener);
   };
 
   /** Loads and follows the canvas. Ending that sends what is still unsent. */
@@ -179,8 +187,10 @@ export class CanvasStore {
   }
 
   #show(edited: AirCanvas): void {
+    const before = this.#draft.edited;
     this.#take({ ...this.#draft, edited });
     this.saver.schedule();
+    for (const listener of this.#editListeners) listener(before, edited);
   }
 
   #take(draft: CanvasDraft, more: Partial<AirCanvasState> = {}): void {

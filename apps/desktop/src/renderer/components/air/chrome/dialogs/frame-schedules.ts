@@ -1,3 +1,4 @@
+import type { AirCanvas } from '@velto/shared/air/spec';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 
 const EVENT = 'SchedulerTick';
@@ -17,25 +18,25 @@ export interface CanvasPlace {
 /** A frame's schedule is an ordinary automation, which the user may also have written by hand. */
 async function readSchedules({ workspaceId, canvasId }: CanvasPlace) {
   const file = (await desktopApi().getAutomations(workspaceId)) as { automations?: Record<string, Matcher[]> } | null;
-  return (file?.automations?.[EVENT] ?? []).flatMap(({ actions = [], ...matcher }, index) => {
-    const frameIds = actions
+  return (file?.automations?.[EVENT] ?? []).flatMap((matcher, index) => {
+    const frameIds = (matcher.actions ?? [])
       .filter(({ type, canvas }) => type === 'air' && canvas === canvasId)
       .map(({ group }) => group ?? '');
-    return frameIds.length > 0 ? [{ ...matcher, index, frameIds }] : [];
+    return frameIds.length > 0 ? [{ matcher, index, frameIds }] : [];
   });
 }
 
 export async function readCrons(place: CanvasPlace): Promise<Record<string, string>> {
-  const running = (await readSchedules(place)).filter(({ enabled }) => enabled !== false);
-  return Object.fromEntries(running.flatMap(({ frameIds, cron = '' }) => frameIds.map((id) => [id, cron])));
+  const running = (await readSchedules(place)).filter(({ matcher }) => matcher.enabled !== false);
+  return Object.fromEntries(running.flatMap(({ frameIds, matcher: { cron = '' } }) => frameIds.map((id) => [id, cron])));
 }
 
-/** Leaves the frame with this one schedule, or with none. */
+/** Leaves the frame with this one schedule, or with none. Answers those that it had. */
 export async function replaceSchedule(
   place: CanvasPlace,
   frameId: string,
   next?: { name: string; cron: string },
-): Promise<void> {
+): Promise<Matcher[]> {
   const { workspaceId, canvasId } = place;
   const old = (await readSchedules(place)).filter(({ frameIds }) => frameIds.includes(frameId));
   // First, so that an expression that the server refuses doesn't cost the schedule that worked.
@@ -43,5 +44,29 @@ export async function replaceSchedule(
     const actions = [{ type: 'air', canvas: canvasId, group: frameId }];
     await desktopApi().createAutomation(workspaceId, EVENT, { ...next, actions });
   }
-  for (const { index, id } of old.toReversed()) await desktopApi().deleteAutomation(workspaceId, EVENT, index, id);
+  for (const { index, matcher } of old.toReversed()) {
+    await desktopApi().deleteAutomation(workspaceId, EVENT, index, matcher.id);
+  }
+  return old.map(({ matcher }) => matcher);
+}
+
+const frameIdsOf = ({ frames = [] }: AirCanvas) => new Set(frames.map(({ id }) => id));
+
+/** A schedule goes with its frame, since it would fail unseen at every tick, and comes back when that is undone. */
+export function followFrames(place: CanvasPlace, onFailure: (failure: unknown) => void) {
+  const removed = new Map<string, Matcher[]>();
+  const remove = async (frameId: string) => void removed.set(frameId, await replaceSchedule(place, frameId));
+  const restore = async (frameId: string) => {
+    const matchers = removed.get(frameId) ?? [];
+    removed.delete(frameId);
+    for (const matcher of matchers) await desktopApi().createAutomation(place.workspaceId, EVENT, { ...matcher });
+  };
+  // One after the other: an undo can come while the removal is still on its way.
+  let work = Promise.resolve();
+  const queue = (step: () => Promise<void>) => (work = work.then(step).catch(onFailure));
+  return (before: AirCanvas, after: AirCanvas): void => {
+    const [had, has] = [frameIdsOf(before), frameIdsOf(after)];
+    for (const id of had) if (!has.has(id)) void queue(() => remove(id));
+    for (const id of has) if (!had.has(id)) void queue(() => restore(id));
+  };
 }
