@@ -28,7 +28,9 @@ async function readSchedules({ workspaceId, canvasId }: CanvasPlace) {
 
 export async function readCrons(place: CanvasPlace): Promise<Record<string, string>> {
   const running = (await readSchedules(place)).filter(({ matcher }) => matcher.enabled !== false);
-  return Object.fromEntries(running.flatMap(({ frameIds, matcher: { cron = '' } }) => frameIds.map((id) => [id, cron])));
+  return Object.fromEntries(
+    running.flatMap(({ frameIds, matcher: { cron = '' } }) => frameIds.map((id) => [id, cron])),
+  );
 }
 
 /** Leaves the frame with this one schedule, or with none. Answers those that it had. */
