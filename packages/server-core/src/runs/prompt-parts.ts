@@ -1,3 +1,4 @@
+import { defuseSkillMentions } from '@velto/shared/mentions/index';
 import { inputSource, ownValue, type InputRef } from '@velto/shared/tasks/refs';
 
 export type Summarize = (text: string) => Promise<string>;
@@ -23,14 +24,13 @@ export async function resolveInputs(
   return resolved;
 }
 
-/** References and placeholders in one pass: what a step wrote is never read as one of them. */
+/** References and placeholders in one pass: what a step wrote is never read as one of them, nor as a skill. */
 export function fillTemplate(
   template: string,
   placeholders: Record<string, string | undefined>,
   interpolate: (text: string) => string,
 ): string {
-  return template.replace(
-    /\$\{([^${}]*)\}/g,
-    (token, name: string) => ownValue(placeholders, name.trim()) ?? interpolate(token),
+  return template.replace(/\$\{([^${}]*)\}/g, (token, name: string) =>
+    defuseSkillMentions(ownValue(placeholders, name.trim()) ?? interpolate(token)),
   );
 }

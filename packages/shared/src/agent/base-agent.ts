@@ -98,7 +98,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     this.promptBuilder = new PromptBuilder({
       workspace,
       session,
-      debugMode: { enabled: config.debugMode ?? false },
+      debugMode: config.debugMode,
       systemPromptPreset: config.systemPromptPreset,
       isHeadless: config.isHeadless,
     });

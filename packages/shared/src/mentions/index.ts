@@ -60,3 +60,6 @@ export const resolveFileMentions = (text: string, workingDirectory: string) =>
     .replace(FOLDER, (_, path: string) => marker('folder', path, workingDirectory));
 
 export const stripAllMentions = (text: string) => text.replace(SKILL, '$1').replace(SOURCE, '$1');
+
+/** For text that somebody else supplied: it must neither call up a skill nor fail the turn by naming a missing one. */
+export const defuseSkillMentions = (text: string) => text.replaceAll('[skill:', '[skill ');

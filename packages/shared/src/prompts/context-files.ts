@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
 
@@ -54,7 +54,7 @@ export function findAllProjectContextFiles(directory: string): string[] {
 const depthOf = (path: string) => path.split('/').length;
 const byDepth = (a: string, b: string) => depthOf(a) - depthOf(b) || a.localeCompare(b, 'en');
 
-/** Level by level, so that the limit costs the deepest files. Links are not followed: they can lead in a circle. */
+/** Level by level, so that the limit costs the deepest files. Links to folders are not followed: they can lead in a circle. */
 function search(root: string): string[] {
   const found: string[] = [];
   let entries = 0;
@@ -66,12 +66,21 @@ function search(root: string): string[] {
         if (child.name.startsWith('.')) continue;
         const path = folder ? `${folder}/${child.name}` : child.name;
         if (child.isDirectory() && !excluded.has(child.name)) next.push(path);
-        else if (child.isFile() && CONTEXT_FILE.test(child.name)) found.push(path);
+        else if (CONTEXT_FILE.test(child.name) && leadsToFile(join(root, path))) found.push(path);
       }
       if (entries >= MAX_ENTRIES) break;
     }
   }
   return found;
+}
+
+/** Projects often keep one instruction file and link the others to it. */
+function leadsToFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
 }
 
 function readFolder(path: string, isRoot: boolean) {

@@ -21,7 +21,7 @@ beforeEach(() => {
 afterEach(() => rmSync(root, { recursive: true, force: true }));
 
 describe('the list of instruction files', () => {
-  it('names those near the top first and leaves out what is hidden, generated or linked', () => {
+  it('names those near the top first and leaves out what is hidden, generated or in a linked folder', () => {
     for (const path of [
       'a/b/claude.md',
       'CLAUDE.md',
@@ -31,8 +31,11 @@ describe('the list of instruction files', () => {
     ])
       write(path);
     symlinkSync(root, join(root, 'circle'));
+    symlinkSync(join(root, 'CLAUDE.md'), join(root, 'a/AGENTS.md'));
+    symlinkSync(join(root, 'gone'), join(root, 'AGENTS.md'));
     expect(getProjectContextFilesPrompt(root).split('\n').slice(2, -1)).toEqual([
       '- CLAUDE.md (root)',
+      '- a/AGENTS.md',
       '- docs/AGENTS.md',
       '- a/b/claude.md',
     ]);

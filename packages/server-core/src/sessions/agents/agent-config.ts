@@ -3,6 +3,7 @@ import type { BackendContext, CoreBackendConfig } from '@velto/shared/agent/back
 import { getMiniModel, isCompatProvider, modelSupportsImages } from '@velto/shared/config/llm-connections';
 import { backendHooks } from './agent-hooks.ts';
 import type { SessionEngine } from '../engine.ts';
+import { sessionPlatform } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
 
 /** What an agent is built with, whatever its backend. */
@@ -12,6 +13,7 @@ export function coreConfigOf(
   { connection }: BackendContext,
 ): CoreBackendConfig {
   const miniModel = (connection && getMiniModel(connection)) ?? connection?.defaultModel;
+  const platform = sessionPlatform();
   return {
     workspace: session.workspace,
     session: toAgentSession(session),
@@ -20,6 +22,7 @@ export function coreConfigOf(
     miniModel,
     envOverrides: agentEnvironment(session.workspace.rootPath, miniModel),
     skipConfigWatcher: true,
+    debugMode: { enabled: platform?.isDebugMode ?? false, logFilePath: platform?.getLogFilePath?.() },
     automationSystem: engine.automations.systemOf(session),
     mcpPool: session.sourceLink?.pool,
     ...backendHooks(engine, session),

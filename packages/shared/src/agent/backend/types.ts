@@ -1,3 +1,4 @@
+import type { DebugModeContext } from '../../prompts/debug-mode.ts';
 import type { Workspace } from '../../config/types.ts';
 import type { ThinkingLevel } from '../../config/thinking.ts';
 import type { PermissionMode } from '../../permissions/mode-types.ts';
@@ -135,7 +136,7 @@ export interface BackendConfig {
   envOverrides?: Record<string, string>;
   isHeadless?: boolean;
   skipConfigWatcher?: boolean;
-  debugMode?: boolean;
+  debugMode?: DebugModeContext;
   systemPromptPreset?: string;
   onSdkSessionIdUpdate?: (id: string) => void;
   onSdkSessionIdCleared?: () => void;

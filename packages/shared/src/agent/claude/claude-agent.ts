@@ -286,7 +286,7 @@ export class ClaudeAgent extends BaseAgent {
       workspaceRootPath: this.config.workspace.rootPath,
       workingDirectory: this.workingDirectory,
       preset: this.config.systemPromptPreset,
-      debugMode: this.config.debugMode ?? false,
+      debugMode: this.config.debugMode,
       resolveProject: () => resolveProjectContext(this.config.workspace.rootPath, this.config.session?.projectId),
     });
   }

@@ -159,10 +159,10 @@ export class PiAgent extends BaseAgent {
   }
 
   #buildSystemPrompt(): string {
-    const { workspace, session, debugMode = false, systemPromptPreset } = this.config;
+    const { workspace, session, debugMode, systemPromptPreset } = this.config;
     const prompt = getSystemPrompt(
       undefined,
-      { enabled: debugMode },
+      debugMode,
       workspace.rootPath,
       this.workingDirectory,
       systemPromptPreset,

@@ -44,6 +44,8 @@ export function gateBash(command: unknown, config: MergedPermissionsConfig, fold
 /** A relative path hangs on the folder that the shell is in by then, so it is never inside. */
 function isInSessionFolder(path: string, { plansFolderPath: plans, dataFolderPath: data }: SessionFolders): boolean {
   if (!isAbsolute(expandHome(path)) || isGitPath(path)) return false;
+  // Behind a link, which a script may have made there, ".." leads up from where the link points.
+  if (path.split(/[\\/]/).includes('..')) return false;
   const name =
     plans && isPathWithinDirectory(path, plans) ? 'plans' : data && isPathWithinDirectory(path, data) ? 'data' : '';
   if (name) debug(`[Mode] Allowing write to ${name} folder: ${path}`);

@@ -35,7 +35,7 @@ it.each<[string, object, string]>([
   ['mcp__acme__api_acme', { path: '/users' }, 'allow'],
   ['mcp__acme__api_acme', { method: 'POST', path: '/users' }, 'API POST /users is blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
   ['api_acme', { method: 'delete' }, 'API delete  is blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
-  ...['drop_view', 'rename_list', 'search_replace', 'searchReplace', 'getOrCreateUser', 'list_prune', 'get_DELETE_all', 'findAndREMOVE', 'Task', 'wipe__Read', 'browser_tool', 'api_delete_file', 'api_acme_purge'].map(
+  ...['drop_view', 'rename_list', 'search_replace', 'searchReplace', 'getOrCreateUser', 'list_prune', 'get_DELETE_all', 'findAndREMOVE', 'find_rm', 'listFlush', 'Task', 'wipe__Read', 'browser_tool', 'api_delete_file', 'api_acme_purge'].map(
     (name): [string, object, string] => [`mcp__acme__${name}`, { path: '/a' }, 'MCP write operations are blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
   ),
   ['Bash', {}, 'Bash command is missing or invalid. Switch to Ask or Allow All mode (SHIFT+TAB) to run it.'],
@@ -70,6 +70,7 @@ it('lets files into the plans folder, and nowhere through a link in it', () => {
   expect(write(join(plans, 'new/folder/plan.md'))).toBe('allow');
   expect(write(join(plans, 'link/plan.md'))).toBe('Write blocked');
   expect(write(join(plans, 'dangling'))).toBe('Write blocked');
+  expect(judge('Bash', { command: `echo x > ${plans}/link/../a.txt` })).toContain('Write blocked');
   expect(write(join(root, 'a.txt'))).toBe('Write blocked');
   // The notebook is what changes.
   const notebook = { file_path: join(plans, 'a.ipynb'), notebook_path: join(root, 'a.ipynb') };

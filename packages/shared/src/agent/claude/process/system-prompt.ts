@@ -1,6 +1,6 @@
 import { getCoAuthorPreference } from '../../../config/preferences.ts';
 import { formatPreferencesForPrompt } from '../../../config/preferences-text.ts';
-import { getSystemPrompt, type ProjectPromptContext } from '../../../prompts/system.ts';
+import { getSystemPrompt, type DebugModeContext, type ProjectPromptContext } from '../../../prompts/system.ts';
 import { isSessionToolOffered } from '../../session-tools/offered.ts';
 
 interface Pinned {
@@ -13,7 +13,7 @@ export interface PromptInputs {
   workspaceRootPath: string;
   workingDirectory: string;
   preset: string | undefined;
-  debugMode: boolean;
+  debugMode: DebugModeContext | undefined;
   resolveProject(): ProjectPromptContext | null;
 }
 
@@ -40,7 +40,7 @@ export class PinnedSystemPrompt {
     const { preferences, includeCoAuthoredBy, project } = this.#pinned;
     return getSystemPrompt(
       preferences,
-      { enabled: inputs.debugMode },
+      inputs.debugMode,
       inputs.workspaceRootPath,
       inputs.workingDirectory,
       inputs.preset,

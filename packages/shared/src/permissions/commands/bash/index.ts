@@ -71,9 +71,20 @@ function checkLine(command: string, judge: CommandJudge, mayWriteTo?: WriteExemp
   const errors = script.errors?.map(({ message }) => message) ?? [];
   // A shell joins the lines first and then finds a variable.
   if (command.includes('$\\\n')) errors.push('a "$" stands at the end of a continued line');
+  // Some programs cut these off before the shell gets the line, and some don't.
+  if (trimBlanks(command) !== command.trim()) errors.push('the line begins or ends with an unusual blank');
   if (command.endsWith('\\')) errors.push('the line ends with a backslash');
   if (errors.length > 0) return { type: 'parse_error', error: errors.join('; ') };
   return checkScript(script, command, { judge, mayWriteTo });
+}
+
+/** Only what a shell takes for blank: to it a no-break space is a letter, and a "#" behind one begins no comment. */
+export function trimBlanks(command: string): string {
+  const isBlank = (index: number) => ' \t\n'.includes(command.charAt(index));
+  let [start, end] = [0, command.length];
+  while (start < end && isBlank(start)) start++;
+  while (start < end && isBlank(end - 1)) end--;
+  return command.slice(start, end);
 }
 
 /** NUL ends a text in C, so a program would see less than was checked. */

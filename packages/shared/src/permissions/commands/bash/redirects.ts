@@ -3,7 +3,6 @@ import { type ValidationReason, type WriteExemption } from '../types.ts';
 import { expandBraces } from './braces.ts';
 import { checkWordForExpansions, readWord, type ShellWord } from './words.ts';
 
-const SAFE_INPUT_REDIRECTS: ReadonlySet<string> = new Set(['<', '<&']);
 const FILE_WRITES: ReadonlySet<string> = new Set(['>', '>>', '>|', '&>', '&>>']);
 /** Bash itself opens a connection for these names; "~+" and "~sys" can stand for "/dev". */
 const NETWORK_FILE = /^(?:\/dev|~.*)\/(?:tcp|udp)\//;
@@ -28,9 +27,7 @@ export function checkRedirect(redirect: Redirection, mayWriteTo?: WriteExemption
   if (!isChanged && isRedirectSafe(redirect)) return expansion;
   const word = target && !expansion && !isChanged ? readWord(target) : undefined;
   const path = word && !word.isPattern && FILE_WRITES.has(redirect.operator) ? pathOf(word) : undefined;
-  if (path !== undefined && redirect.descriptor?.type !== 'FileDescriptorVariable' && mayWriteTo?.(path)) {
-    return undefined;
-  }
+  if (path !== undefined && hasPlainDescriptor(redirect) && mayWriteTo?.(path)) return undefined;
   const { operator: op } = redirect;
   return { type: 'redirect', op, explanation: getRedirectExplanation(op), ...(path !== undefined && { target: path }) };
 }
@@ -38,13 +35,19 @@ export function checkRedirect(redirect: Redirection, mayWriteTo?: WriteExemption
 /** A quoted "~" is a folder of that name, not the home folder. */
 const pathOf = ({ value, text }: ShellWord) => (value.startsWith('~') && text !== value ? `./${value}` : value);
 
+/** "{name}>" sets a variable. Bash takes a huge number for an argument, and zsh any of two digits. */
+function hasPlainDescriptor({ descriptor }: Redirection): boolean {
+  return !descriptor || (descriptor.type === 'FileDescriptor' && descriptor.end - descriptor.pos === 1);
+}
+
 export function isRedirectSafe(redirect: Redirection): boolean {
   // The shell runs the commands in the body of a here-document, whatever its delimiter is called.
   if (redirect.type === 'HereDoc' || !redirect.target) return false;
-  // "{name}>" sets a variable.
-  if (redirect.descriptor?.type === 'FileDescriptorVariable') return false;
+  if (!hasPlainDescriptor(redirect)) return false;
   const { value } = redirect.target;
   if (value === '/dev/null') return true;
-  if (SAFE_INPUT_REDIRECTS.has(redirect.operator)) return !NETWORK_FILE.test(value);
+  if (redirect.operator === '<') return !NETWORK_FILE.test(value);
+  // Bash ends "<&-" at the dash, and what follows is a word of the command: "<&-rm ls x" runs rm.
+  if (redirect.operator === '<&') return /^(?:\d+|-)$/.test(value);
   return redirect.operator === '>&' && /^\d+$/.test(value);
 }

@@ -5,6 +5,7 @@ import {
   isReadOnly,
   judgeCommandLine,
   preparePatterns,
+  trimBlanks,
   unsafeCommand,
   type CommandJudge,
   type SimpleCommand,
@@ -30,7 +31,7 @@ export function getBashRejectionReason(
   config: MergedPermissionsConfig,
   mayWriteTo?: WriteExemption,
 ): BashRejectionReason | undefined {
-  const text = command.trim();
+  const text = trimBlanks(command);
   const control = hasControlCharacters(text);
   if (control) return { type: 'control_char', ...control };
   const result = validate(text, config, mayWriteTo);
@@ -41,7 +42,7 @@ export function getBashRejectionReason(
 
 /** The bare decision, without the advice that a refusal carries. */
 export function validateCommandLine(command: string, config: MergedPermissionsConfig): CommandValidationResult {
-  const text = command.trim();
+  const text = trimBlanks(command);
   const control = hasControlCharacters(text);
   return control
     ? { allowed: false, reason: { type: 'parse_error', error: control.explanation } }
