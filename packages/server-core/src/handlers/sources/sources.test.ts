@@ -67,6 +67,12 @@ test('a flow belongs to the window that started it, and ends once', async () => 
   expect(both).toMatchObject([{ value: { success: true } }, { reason: { message: 'Unknown or expired OAuth flow' } }]);
 });
 
+test('a new sign-in of a source ends the earlier one', async () => {
+  const [earlier, later] = [await consent(), await consent()];
+  await expect(app.call('oauth:complete', earlier)).rejects.toThrow('Unknown or expired OAuth flow');
+  expect(await app.call('oauth:complete', later)).toEqual({ success: true });
+});
+
 test('deleting takes a source out of the defaults, and its sign-in leaves no token', async () => {
   const config = loadWorkspaceConfig(root)!;
   saveWorkspaceConfig(root, { ...config, defaults: { ...config.defaults, enabledSourceSlugs: ['a', 'tracker', 'b'] } });
