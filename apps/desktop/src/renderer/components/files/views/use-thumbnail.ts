@@ -5,6 +5,8 @@ import { readPicture } from '../read-picture.ts';
 import { ThumbnailQueue } from './thumbnail-queue.ts';
 
 const THUMBNAIL_EDGE = 512;
+/** A tile that is flung past is gone sooner, and so costs no picture. */
+const SETTLE_MS = 150;
 
 const thumbnails = new ThumbnailQueue();
 
@@ -26,7 +28,14 @@ export function useThumbnail(path: string, mtime: number, edge: number | 'tile' 
   const [picture, setPicture] = useState(() => thumbnails.peek(key));
   useEffect(() => {
     const load = () => (edge === 'tile' ? readThumbnail(path, mtime) : readPicture(path, edge));
-    return thumbnails.request(key, load, setPicture);
+    const request = () => thumbnails.request(key, load, setPicture);
+    if (edge !== 'tile' || thumbnails.peek(key) !== undefined) return request();
+    let withdraw: (() => void) | undefined;
+    const timer = setTimeout(() => (withdraw = request()), SETTLE_MS);
+    return () => {
+      clearTimeout(timer);
+      withdraw?.();
+    };
   }, [key, path, mtime, edge]);
   return [picture, setPicture] as const;
 }
