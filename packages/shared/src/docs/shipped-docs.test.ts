@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { SESSION_TOOL_DEFS } from '@velto/session-tools-core/tool-defs';
 import { expect, it } from 'vitest';
 import { validateConfigFileContent } from '../config/validators/all.ts';
 import { detectAppConfigFileType, detectConfigFileType } from '../config/validators/detection.ts';
@@ -42,4 +43,11 @@ it('leads nowhere into the void', () => {
       if (anchor) expect(headings(page), `${name} → ${page}`).toContain(anchor);
     }
   }
+});
+
+it('names only tools that exist', () => {
+  const tools = SESSION_TOOL_DEFS.map(({ name }) => name);
+  const fields = new Set(['key_points', 'word_count', 'not_value', 'delete_list']);
+  const named = names.flatMap((name) => [...read(name).matchAll(/`([a-z]+(?:_[a-z]+)+)`/g)].map(([, word = '']) => word));
+  expect(tools).toEqual(expect.arrayContaining(named.filter((word) => !fields.has(word))));
 });

@@ -4,7 +4,7 @@ export interface SkillMetadata {
   description: string;
   /** File patterns the skill applies to. */
   globs?: string[];
-  /** Tools that need no permission while the skill is in use. */
+  /** Shown only: a skill that came with a repository must not be able to lift the session's mode. */
   alwaysAllow?: string[];
   /** An emoji or the address of an image. */
   icon?: string;
