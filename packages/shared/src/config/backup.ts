@@ -4,7 +4,7 @@ import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync } from '../utils/files.ts';
 import { CONFIG_DIR } from '../utils/paths.ts';
 import { CONFIG_FILE } from './paths.ts';
-import { withoutProxyPassword } from './proxy-password.ts';
+import { withoutProxyPassword } from './secrets/proxy-password.ts';
 
 export const MAX_CONFIG_BACKUPS = 3;
 export const CONFIG_BACKUP_DATE_RE = /^config\.json\.bak-\d{4}-\d{2}-\d{2}$/;

@@ -1,6 +1,6 @@
 import { createKeyedMutex } from '../utils/keyed-mutex.ts';
-import { normalizeDraftAttachment } from './draft-checks.ts';
-import { DraftFiles } from './draft-files.ts';
+import { normalizeDraftAttachment } from './drafts/checks.ts';
+import { DraftFiles } from './drafts/files.ts';
 import type { SessionDraft } from './types.ts';
 
 export {
@@ -8,7 +8,7 @@ export {
   isDraftAttachmentRef,
   isSessionDraft,
   normalizeDraftAttachment,
-} from './draft-checks.ts';
+} from './drafts/checks.ts';
 
 const files = new DraftFiles();
 const inTurn = createKeyedMutex();

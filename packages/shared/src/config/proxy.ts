@@ -1,6 +1,6 @@
 import { isRecord } from '../utils/is-record.ts';
-import { PROXY_ADDRESSES, withoutProxyPassword } from './proxy-password.ts';
-import { deleteProxyPassword, withProxyPassword } from './secret-tokens.ts';
+import { PROXY_ADDRESSES, withoutProxyPassword } from './secrets/proxy-password.ts';
+import { deleteProxyPassword, withProxyPassword } from './secrets/tokens.ts';
 import { readStoredConfig, updateStoredConfig } from './storage.ts';
 import type { NetworkProxySettings } from './types.ts';
 

@@ -1,5 +1,5 @@
 import { isRecord } from '../utils/is-record.ts';
-import { deleteServerToken, readServerToken } from './secret-tokens.ts';
+import { deleteServerToken, readServerToken } from './secrets/tokens.ts';
 import { readStoredConfig, updateStoredConfig } from './storage.ts';
 import type { ServerConfig } from './types.ts';
 

@@ -13,7 +13,7 @@ import { isValidWorkspace } from '../workspaces/config.ts';
 import { createWorkspaceAtPath } from '../workspaces/create.ts';
 import { backupConfigFile, removeTokensFromSetAsideConfigs } from './backup.ts';
 import { CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
-import { moveProxyPasswordsToStore, moveTokensToStore } from './secret-tokens.ts';
+import { moveProxyPasswordsToStore, moveTokensToStore } from './secrets/tokens.ts';
 import { readConnections } from './llm/stored-connections.ts';
 import type { StoredConfig, Workspace } from './types.ts';
 

@@ -9,7 +9,7 @@ import { createWorkspaceAtPath, discoverWorkspacesInDefaultLocation } from '../w
 import { findWorkspaceIcon } from '../workspaces/overview.ts';
 import { extractWorkspaceSlugFromPath } from '../workspaces/slug.ts';
 import { getWorkspaceDataPath } from './paths.ts';
-import { deleteRemoteToken, withRemoteToken } from './secret-tokens.ts';
+import { deleteRemoteToken, withRemoteToken } from './secrets/tokens.ts';
 import { loadStoredConfig, openWorkspaceEntry, readStoredConfig, saveConfig, updateStoredConfig } from './storage.ts';
 import type { RemoteServerConfig, StoredConfig, Workspace } from './types.ts';
 

@@ -48,6 +48,8 @@ it('leads nowhere into the void', () => {
 it('names only tools that exist', () => {
   const tools = SESSION_TOOL_DEFS.map(({ name }) => name);
   const fields = new Set(['key_points', 'word_count', 'not_value', 'delete_list']);
-  const named = names.flatMap((name) => [...read(name).matchAll(/`([a-z]+(?:_[a-z]+)+)`/g)].map(([, word = '']) => word));
+  const named = names.flatMap((name) =>
+    [...read(name).matchAll(/`([a-z]+(?:_[a-z]+)+)`/g)].map(([, word = '']) => word),
+  );
   expect(tools).toEqual(expect.arrayContaining(named.filter((word) => !fields.has(word))));
 });

@@ -1,5 +1,5 @@
-import { isRecord } from '../utils/is-record.ts';
-import type { AttachmentType, DraftAttachmentContent, DraftAttachmentRef, SessionDraft } from './types.ts';
+import { isRecord } from '../../utils/is-record.ts';
+import type { AttachmentType, DraftAttachmentContent, DraftAttachmentRef, SessionDraft } from '../types.ts';
 
 const ATTACHMENT_TYPES: ReadonlySet<unknown> = new Set<AttachmentType>([
   'image',

@@ -1,7 +1,7 @@
-import { getCredentialManager } from '../credentials/manager.ts';
-import type { CredentialId } from '../credentials/types.ts';
+import { getCredentialManager } from '../../credentials/manager.ts';
+import type { CredentialId } from '../../credentials/types.ts';
 import { PROXY_ADDRESSES, withoutProxyPassword, type ProxyAddressKey } from './proxy-password.ts';
-import type { StoredConfig, Workspace } from './types.ts';
+import type { StoredConfig, Workspace } from '../types.ts';
 
 const SERVER_TOKEN: CredentialId = { type: 'source_bearer', workspaceId: '@app', sourceId: '@embedded-server' };
 

@@ -4,13 +4,13 @@ import { chmod, mkdir, realpath, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { isPathSegment } from '@velto/core/path-segment';
-import { replaceFile } from '../sessions/writing/replace-file.ts';
-import { readJsonFileSync } from '../utils/files.ts';
-import { isRecord } from '../utils/is-record.ts';
-import { keepUnreadableCopy } from '../utils/json-store.ts';
-import { isDraftAttachmentContent, isSessionDraft } from './draft-checks.ts';
-import { DRAFTS_FILE } from './paths.ts';
-import type { DraftAttachmentContent, DraftAttachmentRef, SessionDraft } from './types.ts';
+import { replaceFile } from '../../sessions/writing/replace-file.ts';
+import { readJsonFileSync } from '../../utils/files.ts';
+import { isRecord } from '../../utils/is-record.ts';
+import { keepUnreadableCopy } from '../../utils/json-store.ts';
+import { isDraftAttachmentContent, isSessionDraft } from './checks.ts';
+import { DRAFTS_FILE } from '../paths.ts';
+import type { DraftAttachmentContent, DraftAttachmentRef, SessionDraft } from '../types.ts';
 
 const CONTENTS_DIR = join(dirname(DRAFTS_FILE), 'draft-attachments');
 
