@@ -11,15 +11,16 @@ function pickKey(current?: string): string {
   return others[Math.floor(Math.random() * others.length)] ?? PROCESSING_MESSAGE_KEYS[0];
 }
 
-function useElapsedSeconds(startTime?: number): number {
+function useElapsedSeconds(startTime: number | undefined, counting: boolean): number {
   const [seconds, setSeconds] = useState(0);
   useEffect(() => {
     const start = startTime ?? Date.now();
     const update = () => setSeconds(Math.max(0, Math.floor((Date.now() - start) / 1000)));
     update();
+    if (!counting) return undefined;
     const timer = setInterval(update, 1000);
     return () => clearInterval(timer);
-  }, [startTime]);
+  }, [startTime, counting]);
   return seconds;
 }
 
@@ -27,18 +28,22 @@ interface ProcessingIndicatorProps {
   /** Held outside, so that the count survives a new mount. */
   startTime?: number;
   statusMessage?: string;
+  /** How long each of its own messages stays. */
+  cycleMs?: number;
+  /** Without it the seconds stand still. */
+  counting?: boolean;
 }
 
 /** Says that the agent works. It takes the line in which the finished turn shows its buttons, so nothing moves. */
-export function ProcessingIndicator({ startTime, statusMessage }: ProcessingIndicatorProps) {
+export function ProcessingIndicator({ startTime, statusMessage, cycleMs = CYCLE_MS, counting = true }: ProcessingIndicatorProps) {
   const { t } = useTranslation();
-  const seconds = useElapsedSeconds(startTime);
+  const seconds = useElapsedSeconds(startTime, counting);
   const [key, setKey] = useState(() => pickKey());
   useEffect(() => {
     if (statusMessage) return undefined;
-    const timer = setInterval(() => setKey(pickKey), CYCLE_MS);
+    const timer = setInterval(() => setKey(pickKey), cycleMs);
     return () => clearInterval(timer);
-  }, [statusMessage]);
+  }, [statusMessage, cycleMs]);
   const text = statusMessage ?? t(key);
   return (
     <div role="status" aria-live="off" className="text-faint mt-2 flex h-7 items-center gap-2 select-none">

@@ -11,14 +11,20 @@ import { useState, type ReactNode } from 'react';
 import { TableOfContents } from '../../components/files/TableOfContents.tsx';
 import { entry } from '../registry/entry.ts';
 import { samplePicture } from '../samples/picture.ts';
-import { fenced, MARKDOWN_TOUR, PYTHON, TYPESCRIPT } from '../samples/texts.ts';
+import { CODE_HEAVY, fenced, MARKDOWN_TOUR, PYTHON, TYPESCRIPT } from '../samples/texts.ts';
+
+const picture = (label: string, width: number, height: number, from: string, to: string) => ({
+  label,
+  ratio: width / height,
+  src: samplePicture(width, height, from, to),
+});
 
 const CARDS = [
-  { label: 'Lake', ratio: 4 / 3, src: samplePicture('#38bdf8', '#1e3a8a') },
-  { label: 'Forest', ratio: 3 / 4, src: samplePicture('#86efac', '#14532d') },
-  { label: 'Dunes', ratio: 14 / 9, src: samplePicture('#fde68a', '#b45309') },
-  { label: 'Dusk', ratio: 4 / 3, src: samplePicture('#f9a8d4', '#581c87') },
-  { label: 'Rocks', ratio: 4 / 3, src: samplePicture('#cbd5e1', '#334155') },
+  picture('Lake', 1200, 900, '#38bdf8', '#1e3a8a'),
+  picture('Forest', 900, 1200, '#86efac', '#14532d'),
+  picture('Dunes', 1400, 900, '#fde68a', '#b45309'),
+  picture('Dusk', 1200, 900, '#f9a8d4', '#581c87'),
+  picture('Rocks', 1200, 900, '#cbd5e1', '#334155'),
 ];
 const GALLERY = CARDS.map(({ label }, index) => ({ label, src: `/mock/images/gallery-${index + 1}.png` }));
 
@@ -105,15 +111,6 @@ const MANIFEST = JSON.stringify(
   null,
   2,
 );
-const CODE_HEAVY = [
-  '# One request, three languages',
-  'The manifest:',
-  fenced('json', MANIFEST),
-  'The model:',
-  fenced('python', PYTHON),
-  'The store:',
-  fenced('typescript', TYPESCRIPT),
-].join('\n\n');
 const PARITY = `# Rich block parity
 
 Both blocks should behave alike:

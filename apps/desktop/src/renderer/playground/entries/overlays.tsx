@@ -1,4 +1,3 @@
-import type { FileChange } from '@velto/ui';
 import {
   CodePreviewOverlay,
   DataTableOverlay,
@@ -9,7 +8,10 @@ import {
   TerminalPreviewOverlay,
 } from '@velto/ui/previews';
 import { entry } from '../registry/entry.ts';
-import { MARKDOWN_TOUR, PLAN, PYTHON, TYPESCRIPT } from '../samples/texts.ts';
+import { ANALYSIS, FETCHED_PAGE, PLAN, PYTHON_MODULE, TYPESCRIPT, TYPESCRIPT_MODULE } from '../samples/texts.ts';
+import { MULTI_FILE_CHANGES, SINGLE_CHANGE } from '../samples/tool-results/changes.ts';
+import { FAILED_DEPLOYMENT, FILE_LIST, SEARCH_MATCHES, TEST_RUN } from '../samples/tool-results/outputs.ts';
+import { ACCOUNT_DATA, SEARCH_RESULTS } from '../samples/tool-results/values.ts';
 
 const OPEN = { category: 'Fullscreen', layout: 'full', events: { onClose: 'log' } } as const;
 const isOpen = true;
@@ -55,45 +57,6 @@ function SampleDataTable() {
   );
 }
 
-const CHANGES: FileChange[] = [
-  {
-    id: 'change-1',
-    filePath: 'src/auth/index.ts',
-    toolType: 'Edit',
-    original: 'return store.get(id);',
-    modified: 'const token = await store.get(id);\nreturn isFresh(token) ? token : refresh(id);',
-  },
-  {
-    id: 'change-2',
-    filePath: 'src/auth/oauth.ts',
-    toolType: 'Edit',
-    original: 'clientId: string;',
-    modified: 'clientId: string;\nscopes?: string[];',
-  },
-  { id: 'change-3', filePath: 'src/auth/tokens.ts', toolType: 'Write', original: '', modified: TYPESCRIPT },
-  {
-    id: 'change-4',
-    filePath: 'src/auth/index.ts',
-    toolType: 'Edit',
-    original: 'const RETRIES = 1;',
-    modified: 'const RETRIES = 3;',
-  },
-];
-
-const SEARCH_RESULTS = {
-  status: 'success',
-  data: {
-    results: ['Signing in', 'Refreshing tokens', 'Rate limits'].map((title, id) => ({
-      id,
-      title,
-      score: (9 - id) / 10,
-      tags: ['auth', 'guide'],
-    })),
-    pagination: { page: 1, perPage: 3, total: 42, totalPages: 14 },
-    meta: { requestId: 'req_01', durationMs: 38, cacheHit: true },
-  },
-};
-
 export const entries = [
   entry(DocumentFormattedMarkdownOverlay, {
     ...OPEN,
@@ -101,7 +64,7 @@ export const entries = [
     name: 'Document',
     sample: { isOpen },
     description: 'A response or a plan, laid out as a page.',
-    controls: { content: MARKDOWN_TOUR, variant: { options: ['response', 'plan'] } },
+    controls: { content: ANALYSIS, variant: { options: ['response', 'plan'] } },
     events: { onClose: 'log', onOpenUrl: 'log', onOpenFile: 'log' },
     variants: { Plan: { content: PLAN, variant: 'plan' } },
   }),
@@ -111,10 +74,10 @@ export const entries = [
     name: 'Code',
     description: 'A file with colours and line numbers.',
     sample: { isOpen },
-    controls: { content: TYPESCRIPT, filePath: 'src/auth/tokens.ts', mode: { options: ['read', 'write'] } },
+    controls: { content: TYPESCRIPT_MODULE, filePath: 'src/auth/tokens.ts', mode: { options: ['read', 'write'] } },
     variants: {
-      Python: { content: PYTHON, filePath: 'users.py', mode: 'write' },
-      'Part of a file': { startLine: 120, numLines: 12, totalLines: 480 },
+      Python: { content: PYTHON_MODULE, filePath: 'pipeline.py', mode: 'write' },
+      'Part of a file': { content: TYPESCRIPT, startLine: 120, numLines: 23, totalLines: 480 },
       Failed: { content: '', error: 'The file does not exist.' },
     },
   }),
@@ -123,11 +86,11 @@ export const entries = [
     id: 'multi-diff-overlay',
     name: 'Changes',
     description: 'What a turn changed, by file or change by change.',
-    sample: { isOpen, changes: CHANGES },
+    sample: { isOpen, changes: MULTI_FILE_CHANGES },
     controls: { consolidated: true },
     variants: {
       Focused: { consolidated: false, focusedChangeId: 'change-3' },
-      Single: { changes: CHANGES.slice(0, 1) },
+      Single: { changes: [SINGLE_CHANGE] },
     },
   }),
   entry(TerminalPreviewOverlay, {
@@ -136,25 +99,11 @@ export const entries = [
     name: 'Command',
     description: 'A command or a search with its output.',
     sample: { isOpen },
-    controls: {
-      command: 'npm test',
-      output: '\u001B[32m✓\u001B[0m tokens.test.ts (5 tests)\n\n5 passed, 0 failed',
-      exitCode: 0,
-    },
+    controls: { command: 'npm test', output: TEST_RUN, exitCode: 0 },
     variants: {
-      Matches: {
-        toolType: 'grep',
-        command: 'refresh',
-        output: 'src/auth/index.ts:14:  return refresh(id);',
-        exitCode: undefined,
-      },
-      Files: {
-        toolType: 'glob',
-        command: 'src/**/*.ts',
-        output: 'src/auth/index.ts\nsrc/auth/oauth.ts',
-        exitCode: undefined,
-      },
-      Failed: { command: 'npm run deploy', output: 'Error: access denied', exitCode: 1, error: 'The command failed.' },
+      Matches: { toolType: 'grep', command: 'token', output: SEARCH_MATCHES, exitCode: undefined },
+      Files: { toolType: 'glob', command: 'src/**/*.ts', output: FILE_LIST, exitCode: undefined },
+      Failed: { command: 'npm run deploy', output: FAILED_DEPLOYMENT, exitCode: 1, error: 'The command failed.' },
     },
   }),
   entry(JSONPreviewOverlay, {
@@ -162,13 +111,11 @@ export const entries = [
     id: 'json-overlay',
     name: 'JSON',
     description: 'A value as a tree, with JSON inside its texts opened up.',
-    sample: {
-      isOpen,
-      data: { user: { name: 'Ada', roles: ['admin'], settings: '{"theme":"dark"}' }, seats: 12, trial: null },
-    },
+    sample: { isOpen, data: ACCOUNT_DATA },
     controls: { title: 'Account' },
     variants: {
       'Search results': { title: 'Search results', data: SEARCH_RESULTS },
+      'JSON in a text': { data: { settings: '{"theme":"dark"}', trial: null } },
       'Long list': { data: Array.from({ length: 2000 }, (_, id) => ({ id })) },
       Empty: { data: undefined },
     },
@@ -179,7 +126,7 @@ export const entries = [
     name: 'Result',
     description: 'Any other result, as Markdown.',
     sample: { isOpen },
-    controls: { title: 'Fetched page', content: MARKDOWN_TOUR },
+    controls: { title: 'Fetched page', content: FETCHED_PAGE },
   }),
   entry(DataTableOverlay, {
     ...OPEN,

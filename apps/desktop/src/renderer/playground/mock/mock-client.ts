@@ -72,6 +72,12 @@ export class MockClient {
   }
 
   push<Name extends NamesOf<'listener'>>(name: Name, ...args: Pushed<Name>): void {
-    for (const listener of this.#listeners.get(CHANNEL_MAP[name].channel) ?? []) listener(...args);
+    for (const listener of this.#listeners.get(CHANNEL_MAP[name].channel) ?? []) {
+      try {
+        listener(...args);
+      } catch (error) {
+        console.error(`[Playground] A listener of ${name} failed`, error);
+      }
+    }
   }
 }

@@ -1,5 +1,3 @@
-import type { Message } from '@velto/core/index';
-import type { SessionCommand, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { Session } from '../../../shared/types.ts';
 import { loadStoredTheme } from '../../lib/theme/stored-theme.ts';
 import { mockSources } from '../samples/composer.ts';
@@ -7,7 +5,7 @@ import { SAMPLE_LABELS } from '../samples/labels.ts';
 import { longChat, sampleSessions } from '../samples/sessions.ts';
 import { PLAYGROUND_WORKSPACE, SAMPLE_CONNECTION } from '../samples/workspace.ts';
 import type { Answers, MockClient } from './mock-client.ts';
-import { playTurn } from './mock-turn.ts';
+import { MockServer } from './mock-server.ts';
 import { getPiProviderModels } from './provider-models.ts';
 
 const STATUSES = ['backlog', 'todo', 'in-progress', 'needs-review', 'done', 'cancelled'];
@@ -19,101 +17,12 @@ function startingSessions(scene: string): Session[] {
   return sessions;
 }
 
-class MockServer {
-  #sessions: Map<string, Session>;
-  readonly emit: (event: SessionEvent) => void;
-  #stopped = new Set<string>();
-  #answers = new Map<string, (isAllowed: boolean) => void>();
-
-  constructor(scene: string, emit: (event: SessionEvent) => void) {
-    this.emit = emit;
-    this.#sessions = new Map(startingSessions(scene).map((session) => [session.id, session]));
-  }
-
-  list = () => [...this.#sessions.values()].map((session) => ({ ...session, messages: [] }));
-  get = (id: string) => this.#sessions.get(id) ?? null;
-  remove = (id: string) => void this.#sessions.delete(id);
-
-  create(workspaceId: string): Session {
-    const id = `new-${this.#sessions.size}`;
-    const session = {
-      id,
-      workspaceId,
-      workspaceName: '',
-      lastMessageAt: Date.now(),
-      messages: [],
-      isProcessing: false,
-      messageCount: 0,
-    };
-    this.#sessions.set(id, session);
-    return session;
-  }
-
-  send(sessionId: string, text: string, optimisticMessageId?: string): void {
-    const message: Message = { id: `u-${Date.now()}`, role: 'user', content: text, timestamp: Date.now() };
-    this.#stopped.delete(sessionId);
-    this.emit({ type: 'user_message', sessionId, message, status: 'accepted', optimisticMessageId });
-    if (text.includes('error')) {
-      const error = {
-        code: 'rate_limited',
-        title: 'Rate limit reached',
-        message: 'Anthropic asks to wait a minute.',
-        canRetry: true,
-        details: ['Status: 429', 'Request: req_01'],
-      };
-      this.emit({ type: 'typed_error', sessionId, error });
-      return;
-    }
-    void playTurn({
-      sessionId,
-      emit: this.emit,
-      isStopped: () => this.#stopped.has(sessionId),
-      askPermission: (command, description) => this.#ask(sessionId, command, description),
-    });
-  }
-
-  stop(sessionId: string): void {
-    const message: Message = {
-      id: `i-${Date.now()}`,
-      role: 'info',
-      content: 'Response interrupted',
-      timestamp: Date.now(),
-    };
-    this.emit({ type: 'interrupted', sessionId, message });
-    this.#stopped.add(sessionId);
-  }
-
-  answer(requestId: string, isAllowed: boolean): boolean {
-    this.#answers.get(requestId)?.(isAllowed);
-    return this.#answers.delete(requestId);
-  }
-
-  command(sessionId: string, command: SessionCommand): void {
-    const events: Partial<Record<SessionCommand['type'], object>> = {
-      flag: { type: 'session_flagged' },
-      unflag: { type: 'session_unflagged' },
-      archive: { type: 'session_archived' },
-      unarchive: { type: 'session_unarchived' },
-      rename: { type: 'name_changed', name: 'name' in command ? command.name : '' },
-      setSessionStatus: { type: 'session_status_changed', sessionStatus: 'state' in command ? command.state : '' },
-    };
-    const event = events[command.type];
-    if (event) this.emit({ sessionId, ...event } as SessionEvent);
-  }
-
-  #ask(sessionId: string, command: string, description: string): Promise<boolean> {
-    const requestId = `p-${Date.now()}`;
-    const request = { requestId, sessionId, toolName: 'Bash', type: 'bash' as const, command, description };
-    this.emit({ type: 'permission_request', sessionId, request });
-    return new Promise((resolve) => this.#answers.set(requestId, resolve));
-  }
-}
-
 /** What a window asks when it starts, and chats that play whole turns. */
 export function windowAnswers(mock: MockClient, scene: string): Answers {
-  const server = new MockServer(scene, (event) => mock.push('onSessionEvent', event));
+  const server = new MockServer(startingSessions(scene), (event) => mock.push('onSessionEvent', event));
   let isConnected = scene !== 'first-start';
   const done = async () => undefined;
+  const noCommands = async () => ({ slashCommands: [], skills: [] });
   return {
     setDraft: done,
     setColorTheme: done,
@@ -135,6 +44,10 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     },
     cancelProcessing: async (id) => server.stop(id),
     sessionCommand: async (id, command) => server.command(id, command),
+    setSessionModel: async (sessionId, _workspaceId, model) => mock.push('onSessionEvent', { type: 'session_model_changed', sessionId, model }),
+    getSessionSlashCommands: noCommands,
+    getWorkspaceSlashCommands: noCommands,
+    searchFiles: async () => [],
     getSessionPermissionModeState: async () => null,
     respondToPermission: async (_id, requestId, isAllowed) => server.answer(requestId, isAllowed),
     searchSessionContent: async () => [],

@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { ThemeProvider } from '../../context/ThemeContext.tsx';
 import { installMockClient } from '../mock/index.ts';
 import { Stage } from '../stage/Stage.tsx';
-import { componentRegistry } from './index.ts';
+import { componentRegistry, type ComponentEntry } from './index.ts';
 
 const cases = componentRegistry.flatMap((entry) =>
   [undefined, ...entry.variants.map(({ name }) => name)].map((variant) => ({ entry, id: entry.id, variant })),
@@ -23,6 +23,12 @@ afterAll(() => {
 afterEach(() => {
   cleanup();
   localStorage.clear();
+});
+
+it('lists what every file of entries exports', () => {
+  const files = import.meta.glob<{ entries?: ComponentEntry[] }>('../entries/**/*.tsx', { eager: true });
+  const exported = Object.values(files).flatMap(({ entries = [] }) => entries);
+  expect(exported.filter((entry) => !componentRegistry.includes(entry)).map(({ id }) => id)).toEqual([]);
 });
 
 it('gives each entry an id of its own', () => {

@@ -57,7 +57,7 @@ const file = (name: string, type: FileAttachment['type'], mimeType: string, size
 
 export const SAMPLE_ATTACHMENTS: FileAttachment[] = [
   { ...file('screenshot.png', 'image', 'image/png', 245_000), base64: ONE_PIXEL },
-  file('design.pdf', 'pdf', 'application/pdf', 1_024_000),
+  { ...file('design.pdf', 'pdf', 'application/pdf', 1_024_000), text: '%PDF-1.4\n% A sample\n' },
   { ...file('App.tsx', 'text', 'text/typescript', 52), text: 'export function App() {\n  return <h1>Hello</h1>;\n}' },
 ];
 
@@ -124,26 +124,25 @@ export const LONG_COMMAND = Array.from(
   (_, index) => `rsync -a --delete ./packages/part-${index}/dist/ deploy@staging.example.com:/srv/app/part-${index}/`,
 ).join(' && \\\n');
 
-export const mockPermissionRequest = (command = 'ls -la /Users/demo/projects'): StructuredInputState => ({
+export const PERMISSION_REQUEST = {
+  requestId: 'mock-permission-1',
+  toolName: 'Bash',
+  type: 'bash',
+  description: 'Run a command in the project.',
+  command: 'ls -la /Users/demo/projects',
+} as const;
+
+export const mockPermissionRequest = (command: string = PERMISSION_REQUEST.command): StructuredInputState => ({
   type: 'permission',
   changes: null,
-  data: {
-    requestId: 'mock-permission-1',
-    toolName: 'Bash',
-    type: 'bash',
-    description: 'Run a command in the project.',
-    command,
-  },
+  data: { ...PERMISSION_REQUEST, command },
 });
 
-export const ADMIN_APPROVAL_REQUEST: StructuredInputState = {
-  type: 'admin_approval',
-  data: {
-    appName: 'Docker Desktop',
-    reason: 'Homebrew needs admin access to complete post-install steps.',
-    impact: 'May install files in /Applications and system-managed directories.',
-    command: 'brew install --cask docker',
-    requiresSystemPrompt: true,
-    rememberForMinutes: 10,
-  },
+export const ADMIN_APPROVAL = {
+  appName: 'Docker Desktop',
+  reason: 'Homebrew needs admin access to complete post-install steps.',
+  impact: 'May install files in /Applications and system-managed directories.',
+  command: 'brew install --cask docker',
+  requiresSystemPrompt: true,
+  rememberForMinutes: 10,
 };

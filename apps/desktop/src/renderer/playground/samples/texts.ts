@@ -1,47 +1,51 @@
+export { default as ANALYSIS } from './files/analysis.md?raw';
+export { default as CODE_HEAVY } from './files/code-heavy.md?raw';
+export { default as FETCHED_PAGE } from './files/fetched-page.md?raw';
+export { default as PYTHON_MODULE } from './files/pipeline.py.txt?raw';
+export { default as PLAN } from './files/plan.md?raw';
+export { default as TYPESCRIPT_MODULE } from './files/token-store.ts.txt?raw';
+export { default as MARKDOWN_TOUR } from './files/tour.md?raw';
+
 export const fenced = (language: string, code: string): string => `\`\`\`${language}\n${code}\n\`\`\`\n`;
 
-export const TYPESCRIPT = `import { refresh } from './oauth.ts';
+export const TYPESCRIPT = `import { useEffect, useState } from 'react';
 
-/** Hands out tokens that are still good. */
-export class TokenStore {
-  readonly #tokens = new Map<string, Token>();
+interface User {
+  id: number;
+  name: string;
+  email: string;
+}
 
-  async get(id: string): Promise<Token> {
-    const known = this.#tokens.get(id);
-    return known && known.expiresAt > Date.now() ? known : refresh(id);
-  }
+export function useUsers() {
+  const [users, setUsers] = useState<User[]>([]);
+  const [isLoading, setLoading] = useState(true);
+
+  useEffect(() => {
+    fetch('/api/users')
+      .then((response) => response.json())
+      .then((found: User[]) => {
+        setUsers(found);
+        setLoading(false);
+      });
+  }, []);
+
+  return { users, isLoading };
 }`;
 
 export const PYTHON = `from dataclasses import dataclass
+from typing import Optional
 
 @dataclass
 class User:
+    id: int
     name: str
-    email: str | None = None`;
+    email: Optional[str] = None
 
-export const MARKDOWN_TOUR = `# How sign-in works
+def find_user(user_id: int) -> Optional[User]:
+    """The user with this id, if there is one."""
+    users = {
+        1: User(1, "Ada", "ada@example.com"),
+        2: User(2, "Grace"),
+    }
 
-Tokens are **refreshed** when they are *used*, in \`src/auth/tokens.ts\`. See [the standard](https://example.com).
-
-${fenced('typescript', TYPESCRIPT)}
-- Passwords
-  - with a second factor
-- Single sign-on
-
-| Plan | Requests a minute |
-| --- | --- |
-| Free | 60 |
-| Team | 600 |
-
-> A token is never logged.`;
-
-export const PLAN = `# Refresh tokens early
-
-## Steps
-
-1. Add \`expiresAt\` in \`src/auth/tokens.ts\`
-2. Refresh a minute before it
-
-## Testing
-
-- An expired token is never sent`;
+    return users.get(user_id)`;

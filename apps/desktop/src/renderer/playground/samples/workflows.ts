@@ -13,13 +13,22 @@ const SOURCE_COLORS = { Slack: '#8b5cf6', Gmail: '#ef4444', Stripe: '#6366f1', S
 
 type Step = Partial<ActivityItem>;
 
-const source = (name: keyof typeof SOURCE_COLORS, displayName: string, intent: string, input = {}): Step => ({
-  toolName: `mcp__${name}__${displayName.replaceAll(' ', '_')}`.toLowerCase(),
+type SourceName = keyof typeof SOURCE_COLORS;
+type Input = Record<string, unknown>;
+
+const source = (name: SourceName, tool: string, displayName: string, intent: string, input: Input): Step => ({
+  toolName: `mcp__${name}__${tool}`.toLowerCase(),
   toolInput: { ...input, _intent: intent, _displayName: displayName },
   toolDisplayMeta: { displayName: name, category: 'source', iconDataUrl: sampleIcon(name, SOURCE_COLORS[name]) },
   displayName,
   intent,
 });
+const api = (name: SourceName, displayName: string, intent: string, path: string, more?: Input) =>
+  source(name, `api_${name}`, displayName, intent, { path, method: more?.['body'] ? 'POST' : 'GET', ...more });
+const slack = (displayName: string, intent: string, channel: string, text: string) =>
+  source('Slack', 'slack_send_message', displayName, intent, { channel, text });
+const searchIssues = (intent: string, query: string) =>
+  source('Sentry', 'sentry_search_issues', 'Search Issues', intent, { query });
 function shell(command: string, intent: string): Step {
   const displayName = PROGRAMS[command.split(' ')[0]!]!;
   return {
@@ -30,9 +39,9 @@ function shell(command: string, intent: string): Step {
   };
 }
 const read = (path: string): Step => ({ toolName: 'Read', toolInput: { file_path: path } });
-const edit = (path: string): Step => ({
+const edit = (path: string, before = '...', after = '...'): Step => ({
   toolName: 'Edit',
-  toolInput: { file_path: path, old_string: '86400', new_string: '3600' },
+  toolInput: { file_path: path, old_string: before, new_string: after },
 });
 
 export interface Workflow {
@@ -61,34 +70,34 @@ export const simpleMix = workflow(
     edit('/src/auth/index.ts'),
     shell('git status', 'Check the repository'),
     shell('npm test', 'Run the tests'),
-    source('Slack', 'Send Message', 'Post to #general', { channel: '#general', text: 'Hello!' }),
-    source('Stripe', 'List Customers', 'Fetch the customers', { path: '/v1/customers', method: 'GET' }),
+    slack('Send Message', 'Post to #general', '#general', 'Hello!'),
+    api('Stripe', 'List Customers', 'Fetch the customers', '/v1/customers'),
   ],
   'Everything you asked for is done.',
 );
+
+export const shortMix: Workflow = {
+  userMessage: 'Read the Button component, check the git status and post to Slack.',
+  activities: simpleMix.activities.filter((_, index) => index % 2 === 0),
+  response: simpleMix.response,
+};
 
 export const incidentResponse = workflow(
   'incident',
   'Errors on the dashboard are spiking. Find the cause and fix it.',
   [
-    source('Sentry', 'Get Issue Details', 'Read the stack trace of the failed sign-ins', { issue_id: 'AUTH-512' }),
-    source('Slack', 'Post Alert', 'Alert the engineering team', {
-      channel: '#incidents',
-      text: '🚨 P1: sign-in fails',
-    }),
+    source('Sentry', 'sentry_get_issue', 'Get Issue Details', 'Read the stack trace of the failed sign-ins', { issue_id: 'AUTH-512' }),
+    slack('Post Alert', 'Alert the engineering team', '#incidents', '🚨 P1: the auth service answers with 500'),
     read('/src/auth/token-validator.ts'),
     { toolName: 'Grep', toolInput: { pattern: 'TokenExpiredError', path: 'src/' }, intent: 'Find where it is handled' },
     read('/config/tokens.json'),
-    edit('/src/auth/token-validator.ts'),
+    edit('/src/auth/token-validator.ts', 'const KEY_ROTATION_SECONDS = 86400;', '// AUTH-512: the provider rotates its keys every hour.\nconst KEY_ROTATION_SECONDS = 3600;'),
     shell('git switch -c hotfix/auth-512', 'Create the hotfix branch'),
     shell('npm test -- auth', 'Run the authentication tests'),
     shell('git add -A && git commit -m "fix: AUTH-512" && git push -u origin HEAD', 'Commit and push the hotfix'),
-    shell('gh pr create --fill --label hotfix --label p1', 'Open the pull request'),
-    source('Slack', 'Update Status', 'Report the fix', { channel: '#incidents', text: '✅ Fixed in #847' }),
-    source('Sentry', 'Update Issue Status', 'Mark the issue as resolving', {
-      issue_id: 'AUTH-512',
-      status: 'resolving',
-    }),
+    shell(String.raw`gh pr create --title "Fix AUTH-512" --body "## Cause\n\nStale signing keys" --label hotfix --label p1`, 'Open the pull request'),
+    slack('Update Status', 'Report the fix', '#incidents', '✅ Fixed in #847: our signing keys were stale'),
+    source('Sentry', 'sentry_update_issue', 'Update Issue Status', 'Mark the issue as resolving', { issue_id: 'AUTH-512', status: 'resolving' }),
   ],
   `## Incident resolved
 
@@ -144,8 +153,8 @@ export const deployment = workflow(
     shell('docker push app', 'Publish the image'),
     shell('kubectl apply -f deploy.yaml', 'Roll it out'),
     shell('kubectl rollout status deploy/app', 'Wait for the rollout'),
-    source('Sentry', 'Search Issues', 'Look for new errors'),
-    source('Slack', 'Send Message', 'Announce the release'),
+    searchIssues('Look for new errors', 'is:unresolved release:2.4.0'),
+    slack('Send Message', 'Announce the release', '#releases', '🚀 The new sign-in is live'),
   ],
   '## Deployed\n\n| Stage | Result |\n|---|---|\n| Checks | passed |\n| Rollout | 3 of 3 ready |',
 );
@@ -154,19 +163,16 @@ export const customerSupport = workflow(
   'support',
   'A customer writes that they were billed twice. Can you resolve it?',
   [
-    source('Gmail', 'Read Email', 'Read the complaint', { path: 'gmail/v1/users/me/messages/18c2', method: 'GET' }),
-    source('Stripe', 'Search Customer', 'Find the account', { path: '/v1/customers/search', method: 'GET' }),
-    source('Stripe', 'Get Subscription', 'Fetch the subscription', { path: '/v1/subscriptions/sub_88', method: 'GET' }),
-    source('Stripe', 'List Invoices', 'Verify the charge', {
-      path: '/v1/invoices',
-      query: { customer: 'cus_17', limit: 5 },
-    }),
-    shell('psql "$DATABASE_URL" -f account.sql', 'Query the account'),
-    source('Sentry', 'Search Issues', 'Check for errors', { query: 'is:unresolved user.email:ada@example.com' }),
-    source('Tracker', 'Create Task', 'Open a ticket', { list_id: 'support', name: 'Duplicate charge', priority: 2 }),
-    source('Slack', 'Send Message', 'Escalate to billing', { channel: '#billing-engineering' }),
-    source('Stripe', 'Create Refund', 'Refund the duplicate', { path: '/v1/refunds', method: 'POST' }),
-    source('Gmail', 'Create Draft', 'Draft the apology', { path: 'gmail/v1/users/me/drafts', method: 'POST' }),
+    api('Gmail', 'Read Email', 'Read the complaint', 'gmail/v1/users/me/messages/18c2'),
+    api('Stripe', 'Search Customer', 'Find the account', '/v1/customers/search', { query: { query: 'email:"ada@example.com"' } }),
+    api('Stripe', 'Get Subscription', 'Fetch the subscription', '/v1/subscriptions/sub_88'),
+    api('Stripe', 'List Invoices', 'Verify the charge', '/v1/invoices', { query: { customer: 'cus_17', limit: 5 } }),
+    shell(`psql "$DATABASE_URL" -c "SELECT * FROM users WHERE email = 'ada@example.com'"`, 'Query the account'),
+    searchIssues('Check for errors', 'is:unresolved user.email:ada@example.com'),
+    source('Tracker', 'tracker_create_task', 'Create Task', 'Open a ticket', { list_id: 'support', name: 'Duplicate charge', description: 'cus_17 was charged twice on 1 March.', priority: 2 }),
+    slack('Send Message', 'Escalate to billing', '#billing-engineering', '⚠️ cus_17 was charged twice. Could you check the payment logs?'),
+    api('Stripe', 'Create Refund', 'Refund the duplicate', '/v1/refunds', { body: { charge: 'ch_1042', reason: 'duplicate' } }),
+    api('Gmail', 'Create Draft', 'Draft the apology', 'gmail/v1/users/me/drafts', { body: { to: 'ada@example.com', subject: 'Your refund', body: 'We are sorry: the second charge is on its way back.' } }),
   ],
   `## Case resolved
 

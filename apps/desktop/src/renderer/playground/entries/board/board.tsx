@@ -1,10 +1,9 @@
-import { TaskEditor } from '../../../components/app-shell/kanban/editor/TaskEditor.tsx';
 import { entry } from '../../registry/entry.ts';
 import { HAIKU, LIVE_TASK, mockStatuses, OPUS, SONNET } from '../../samples/board.ts';
-import { PLAYGROUND_WORKSPACE } from '../../samples/workspace.ts';
 import { KanbanViewPreview, TaskTilePreview } from './board-previews.tsx';
 import { buildTaskWindowProps } from './task-windows.ts';
 import { TaskChatPreview } from './TaskChatPreview.tsx';
+import { TaskEditorPreview } from './TaskEditorPreview.tsx';
 
 const category = 'Kanban';
 const treatment = { options: { 'Stripe + tint': 'stripe-tint', 'Stripe only': 'stripe' } } as const;
@@ -65,14 +64,20 @@ export const entries = [
       'The focused task window body: title bar, transcript showing Task mode acting as an orchestrator that spawns best-fit-model subtasks, and an input bar. No board, no sidebar.',
     sample: buildTaskWindowProps(LIVE_TASK),
   }),
-  entry(TaskEditor, {
+  entry(TaskEditorPreview, {
     id: 'task-editor',
     name: 'Task Editor',
     category,
     layout: 'full',
     description:
       'The full-pane editor behind the board\'s "Add Task". Generate lets the orchestrator draft the subtasks from a goal; Manual has them written by hand. Nothing is saved or run here.',
-    sample: { workspaceId: PLAYGROUND_WORKSPACE.id, target: { mode: 'create' } },
+    controls: { mode: { options: { Generate: 'generate', Manual: 'manual' } } },
     events: { onClose: 'log' },
+    variants: { Generate: { mode: 'generate' }, Manual: { mode: 'manual' } },
+    notes: {
+      mode: 'Starting mode',
+      Generate: 'AI drafts the subtasks from the goal at run time — no manual list',
+      Manual: 'Author the subtasks by hand',
+    },
   }),
 ];

@@ -14,14 +14,15 @@ import * as samples from '../../samples/composer.ts';
 import { SAMPLE_LABELS, withSampleValue } from '../../samples/labels.ts';
 import { PLAYGROUND_WORKSPACE } from '../../samples/workspace.ts';
 import { log } from '../log.ts';
+import { usePastedSamples } from './use-pasted-samples.ts';
 
 const { firstOf, SAMPLE_SESSION_ID: sessionId } = samples;
 
 const REQUESTS = {
   freeform: undefined,
   permission: samples.mockPermissionRequest(),
-  admin_approval: samples.ADMIN_APPROVAL_REQUEST,
-};
+  admin_approval: { type: 'admin_approval', data: samples.ADMIN_APPROVAL },
+} as const;
 const logResponse = log('Structured response:');
 
 const ChatFoot = ({ children }: { children: ReactNode }) => (
@@ -84,7 +85,7 @@ export function InputContainerPlayground(props: PlaygroundProps) {
   const labels = useMemo(() => firstOf(SAMPLE_LABELS, labelCount), [labelCount]);
   const sources = useMemo(() => firstOf(samples.mockSources, sourceCount), [sourceCount]);
   const fileCount = props.showAttachments ? Math.max(1, props.attachmentCount) : 0;
-  const files = useMemo(() => samples.SAMPLE_ATTACHMENTS.slice(0, fileCount), [fileCount]);
+  usePastedSamples(sessionId, fileCount);
   const addLabel = (id: string) => setApplied([...applied.filter((entry) => entry.split('::')[0] !== id), id]);
   return (
     <ChatFoot>
@@ -97,7 +98,6 @@ export function InputContainerPlayground(props: PlaygroundProps) {
         sessionId={sessionId}
         workspaceId={PLAYGROUND_WORKSPACE.id}
         structuredInput={REQUESTS[props.inputMode]}
-        attachmentsValue={files}
         enableCompactModelPicker={props.compactMode}
         {...(props.showLabels && { labels, sessionLabels: applied, onLabelAdd: addLabel })}
         {...(props.showStatuses && { sessionStatuses: mockStatuses })}

@@ -2,10 +2,35 @@ import { AttachmentPreview } from '../../../components/chat-input/attachments/At
 import { entry } from '../../registry/entry.ts';
 import { PROJECT_FOLDER, SAMPLE_ATTACHMENTS } from '../../samples/composer.ts';
 import { ActiveTasksBarContext, InputContainerPlayground, PermissionInputToggle } from './composer-previews.tsx';
+import { InputZonePreview, ZONE_CHAT } from './InputZonePreview.tsx';
 
 const count = (value: number, max: number) => ({ value, min: 1, max });
 
 export const entries = [
+  entry(InputZonePreview, {
+    id: 'chat-input-zone',
+    name: 'ChatInputZone',
+    category: 'Chat Inputs',
+    layout: 'full',
+    description: 'The foot of a chat, tied to its session: labels, sources, model and folder change through the server',
+    controls: {
+      inputMode: { options: ['freeform', 'permission', 'admin_approval'] },
+      isProcessing: false,
+      compactMode: false,
+      showTasks: true,
+      attachmentCount: { value: 0, min: 0, max: 3 },
+      followUpCount: { value: 0, min: 0, max: 4 },
+    },
+    events: { onSubmit: 'log', onStop: 'log' },
+    variants: {
+      'Pasted files': { attachmentCount: 3 },
+      'Follow-ups': { followUpCount: 2 },
+      Permission: { inputMode: 'permission' },
+      'Admin approval': { inputMode: 'admin_approval' },
+      Compact: { compactMode: true },
+    },
+    seed: (_, { mock }) => mock.answer({ getSessions: async () => [ZONE_CHAT], respondToPermission: async () => true }),
+  }),
   entry(InputContainerPlayground, {
     id: 'input-container',
     name: 'Input Container',

@@ -1,5 +1,6 @@
 import type { Message } from '@velto/core/index';
 import { CollapsibleMarkdownProvider, Markdown } from '@velto/ui';
+import { useMemo, type ComponentProps } from 'react';
 import { backgroundTasksAtomFamily } from '../../../atoms/background-tasks.ts';
 import { ActiveTasksBar } from '../../../components/chat/badges/ActiveTasksBar.tsx';
 import { AuthRequestCard } from '../../../components/chat/messages/AuthRequestCard.tsx';
@@ -28,6 +29,7 @@ const createAuthMessage = (more: Partial<Message>) =>
     ...more,
   });
 
+const SHORTEST_CYCLE_MS = 500;
 const HINTS = Array.from({ length: getHintCount() }, (_, hintIndex) => ({ name: `Hint ${hintIndex + 1}`, hintIndex }));
 
 const AssistantMessage = ({ content }: { content: string }) => (
@@ -35,6 +37,12 @@ const AssistantMessage = ({ content }: { content: string }) => (
     <Markdown collapsible>{content}</Markdown>
   </CollapsibleMarkdownProvider>
 );
+
+function Processing({ elapsed, cycleMs, ...props }: ComponentProps<typeof ProcessingIndicator> & { elapsed: number; cycleMs: number }) {
+  const startTime = useMemo(() => Date.now() - elapsed * 1000, [elapsed]);
+  // An emptied field gives 0.
+  return <ProcessingIndicator {...props} startTime={startTime} cycleMs={Math.max(SHORTEST_CYCLE_MS, cycleMs)} />;
+}
 
 export const entries = [
   entry(ChatPage, {
@@ -68,14 +76,22 @@ export const entries = [
       Error: said('error', 'The model is overloaded.'),
     },
   }),
-  entry(ProcessingIndicator, {
+  entry(Processing, {
     ...facts,
     id: 'processing-indicator',
     name: 'Processing',
     description: 'The sign that the agent works',
+    controls: { cycleMs: { value: 10_000, min: SHORTEST_CYCLE_MS, step: 500 }, counting: true, elapsed: { value: 0, min: 0 } },
     variants: {
+      'Fast cycle': { cycleMs: 1500 },
       'With a status': { statusMessage: 'Running the tests' },
-      'After a while': { startTime: Date.now() - 45_000 },
+      'After a while': { elapsed: 45 },
+      'Standing still': { elapsed: 45, counting: false },
+    },
+    notes: {
+      cycleMs: 'Milliseconds between two messages',
+      counting: 'Whether the seconds advance by themselves',
+      elapsed: 'Seconds that have passed at the start',
     },
   }),
   entry(AuthRequestCard, {

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { Button } from '../../../components/ui/button.tsx';
 import { entry } from '../../registry/entry.ts';
 import { deepNestedActivities, multipleNestedTasks } from '../../samples/nested-activities.ts';
-import { customerSupport, deployment, incidentResponse, simpleMix, type Workflow } from '../../samples/workflows.ts';
+import { customerSupport, deployment, incidentResponse, shortMix, simpleMix, type Workflow } from '../../samples/workflows.ts';
 import { ChatColumn } from '../frames.tsx';
 import { log } from '../log.ts';
 import { Segments } from '../Segments.tsx';
@@ -125,7 +125,7 @@ export const entries = [
     category: 'TurnCard Modes',
     description: 'Compare Informative vs Detailed mode with various tool types and workflows',
     controls: { initialMode: { options: { Informative: 'informative', Detailed: 'detailed' }, value: 'detailed' } },
-    sample: simpleMix,
+    sample: shortMix,
     variants: {
       '🚨 Incident Response': incidentResponse,
       '🚀 Full-Stack Deployment': deployment,

@@ -117,14 +117,14 @@ const Marks = ({ text }: { text: string }) => (
     </Row>
     <Row>
       <Avatar>
-        <AvatarImage alt="" src={samplePicture('#6366f1', '#ec4899')} />
+        <AvatarImage alt="" src={samplePicture(96, 96, '#6366f1', '#ec4899')} />
         <AvatarFallback>A</AvatarFallback>
       </Avatar>
       <CrossfadeAvatar
         className="size-9 rounded-md"
         fallbackClassName="bg-fill-3"
         fallback="B"
-        src={samplePicture('#10b981', '#f59e0b')}
+        src={samplePicture(96, 96, '#10b981', '#f59e0b')}
       />
       <CrossfadeAvatar
         className="size-9 rounded-md"

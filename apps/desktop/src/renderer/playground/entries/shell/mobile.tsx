@@ -4,6 +4,7 @@ import { useEffect, useMemo } from 'react';
 import type { Session } from '../../../../shared/types.ts';
 import { sessionSearchTextAtom } from '../../../atoms/session-list.ts';
 import { sessionOptionsAtom } from '../../../atoms/session-requests.ts';
+import { initializeSessionsAtom } from '../../../atoms/sessions.ts';
 import { useListFilters } from '../../../components/app-shell/session-list/filters/use-list-filters.tsx';
 import { SessionList } from '../../../components/app-shell/session-list/SessionList.tsx';
 import { useSessionFolderEditing } from '../../../components/app-shell/session-list/use-session-places.ts';
@@ -33,13 +34,14 @@ interface ListProps extends PhoneProps {
   groupingMode: 'date' | 'status' | 'unread';
   searchActive: boolean;
   searchQuery: string;
-  /** Read when the stage is seeded. */
   empty: boolean;
 }
 
 const ALL_SESSIONS = { kind: 'allSessions' } as const;
 
-function SessionListMobilePreview({ groupingMode, searchActive, searchQuery, ...phone }: ListProps) {
+function SessionListMobilePreview({ groupingMode, searchActive, searchQuery, empty, ...phone }: ListProps) {
+  const setSessions = useSetAtom(initializeSessionsAtom);
+  useEffect(() => setSessions(empty ? [] : MOBILE_SESSIONS), [empty, setSessions]);
   const setSearchText = useSetAtom(sessionSearchTextAtom);
   useEffect(() => setSearchText(searchActive ? searchQuery : null), [searchActive, searchQuery, setSearchText]);
   const { filters } = useListFilters(ALL_SESSIONS);
@@ -117,15 +119,15 @@ export const entries = [
       groupingMode: { options: { Date: 'date', Status: 'status', Unread: 'unread' } },
       searchActive: false,
       searchQuery: { value: '', placeholder: 'Search...' },
+      empty: false,
     },
     notes: {
       ...PHONE_NOTES,
       groupingMode: 'How sessions are grouped.',
       searchActive: 'Activate the search header.',
       searchQuery: 'Search query text.',
-      'Empty list': 'Render an empty list to exercise the empty state.',
+      empty: 'Render an empty list to exercise the empty state.',
     },
-    sample: { empty: false },
     variants: {
       'Date grouping': {},
       'Status grouping': { groupingMode: 'status' },

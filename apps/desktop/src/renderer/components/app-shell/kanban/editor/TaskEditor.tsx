@@ -65,7 +65,7 @@ function CommitButtons({ draft, target, onClose, onCreated }: DraftProps) {
   );
 }
 
-function DraftEditor(props: DraftProps) {
+export function DraftEditor(props: DraftProps) {
   const { draft, workspaceId, onOpenSession } = props;
   const { t } = useTranslation();
   const { sessionId, form } = useAtomValue(draft.stateAtom);
