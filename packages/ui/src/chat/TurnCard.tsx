@@ -1,5 +1,6 @@
 import { memo, useMemo } from 'react';
 import { MemoizedMarkdown } from '../markdown/Markdown.tsx';
+import { inDisplayMode, type DisplayMode } from './display-mode.ts';
 import { groupByParent, toBlocks } from './activity-groups.ts';
 import { ActivitySteps } from './ActivitySteps.tsx';
 import { PlanCard } from './PlanCard.tsx';
@@ -13,8 +14,8 @@ export interface TurnCardProps {
   /** The newest answer: a plan can only be accepted there. */
   isLastResponse?: boolean;
   isExpanded?: boolean;
-  /** "informative" tells what a call of a source is for, and not what the tool is called. */
-  displayMode?: 'informative' | 'detailed';
+  /** A call of a source goes by its title; "informative" names only the source, "detailed" the tool and its input. */
+  displayMode?: DisplayMode;
   expandedActivityGroups: ReadonlySet<string>;
   onExpandedActivityGroupsChange: (groups: Set<string>) => void;
   onOpenFile?: (path: string) => void;
@@ -30,16 +31,11 @@ export interface TurnCardProps {
   compactMode?: boolean;
 }
 
-const namedBySource = (activity: ActivityItem): ActivityItem =>
-  activity.toolDisplayMeta?.category === 'source'
-    ? { ...activity, displayName: activity.toolDisplayMeta.displayName }
-    : activity;
-
 /** What the agent did and said in answer to one message, in the order in which it happened. */
 export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
   const { response, isComplete, expandedActivityGroups, displayMode, isExpanded = false } = props;
   const activities = useMemo(
-    () => (displayMode === 'informative' ? props.activities.map(namedBySource) : props.activities),
+    () => (displayMode ? props.activities.map((activity) => inDisplayMode(activity, displayMode)) : props.activities),
     [props.activities, displayMode],
   );
   const blocks = useMemo(() => toBlocks(activities), [activities]);

@@ -1,3 +1,4 @@
+import { CHAT_LAYOUT, cn } from '@velto/ui';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useEffect } from 'react';
 import { backgroundTasksAtomFamily } from '../../../atoms/background-tasks.ts';
@@ -56,9 +57,9 @@ export function InputZonePreview(props: InputZonePreviewProps) {
   usePastedSamples(sessionId, attachmentCount);
   return (
     <AppShellProvider value={{ ...shell, ...NO_STORED_FILES }}>
-      <div className="mt-auto px-8">
+      <div className="mt-auto overflow-hidden [scrollbar-gutter:stable_both-edges]"><div className={cn('mx-auto px-6 max-md:px-2.5', CHAT_LAYOUT.maxWidth)}>
         {!host.compactMode && <ActiveOptionBadges sessionId={sessionId} sessionLabels={session.labels} />}
-      </div>
+      </div></div>
       <ChatInputZone
         key={attachmentCount}
         {...host}
