@@ -1,8 +1,8 @@
 import { memo, useMemo } from 'react';
 import { MemoizedMarkdown } from '../markdown/Markdown.tsx';
-import { inDisplayMode, type DisplayMode } from './display-mode.ts';
 import { groupByParent, toBlocks } from './activity-groups.ts';
 import { ActivitySteps } from './ActivitySteps.tsx';
+import { inDisplayMode, type DisplayMode } from './display-mode.ts';
 import { PlanCard } from './PlanCard.tsx';
 import { TurnFooter } from './TurnFooter.tsx';
 import type { ActivityItem, TurnResponse } from './turns.ts';

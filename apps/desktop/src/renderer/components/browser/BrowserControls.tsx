@@ -28,7 +28,11 @@ export function BrowserControls({ url, loading, canGoBack, canGoForward, themeCo
   return (
     <div
       style={themeStyle(themeColor)}
-      className={cn('flex h-12 shrink-0 items-center gap-1 border-b px-2', loading ? 'border-accent' : 'border-line', themeColor && '[&>button]:text-inherit')}
+      className={cn(
+        'flex h-12 shrink-0 items-center gap-1 border-b px-2',
+        loading ? 'border-accent' : 'border-line',
+        themeColor && '[&>button]:text-inherit',
+      )}
     >
       <IconButton label={t('menu.goBack')} side="bottom" disabled={!canGoBack} onClick={props.onGoBack}>
         <ArrowLeft />

@@ -35,7 +35,12 @@ interface ProcessingIndicatorProps {
 }
 
 /** Says that the agent works. It takes the line in which the finished turn shows its buttons, so nothing moves. */
-export function ProcessingIndicator({ startTime, statusMessage, cycleMs = CYCLE_MS, counting = true }: ProcessingIndicatorProps) {
+export function ProcessingIndicator({
+  startTime,
+  statusMessage,
+  cycleMs = CYCLE_MS,
+  counting = true,
+}: ProcessingIndicatorProps) {
   const { t } = useTranslation();
   const seconds = useElapsedSeconds(startTime, counting);
   const [key, setKey] = useState(() => pickKey());

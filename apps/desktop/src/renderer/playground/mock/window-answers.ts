@@ -44,7 +44,8 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     },
     cancelProcessing: async (id) => server.stop(id),
     sessionCommand: async (id, command) => server.command(id, command),
-    setSessionModel: async (sessionId, _workspaceId, model) => mock.push('onSessionEvent', { type: 'session_model_changed', sessionId, model }),
+    setSessionModel: async (sessionId, _workspaceId, model) =>
+      mock.push('onSessionEvent', { type: 'session_model_changed', sessionId, model }),
     getSessionSlashCommands: noCommands,
     getWorkspaceSlashCommands: noCommands,
     searchFiles: async () => [],

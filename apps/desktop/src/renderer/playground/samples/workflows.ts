@@ -86,18 +86,30 @@ export const incidentResponse = workflow(
   'incident',
   'Errors on the dashboard are spiking. Find the cause and fix it.',
   [
-    source('Sentry', 'sentry_get_issue', 'Get Issue Details', 'Read the stack trace of the failed sign-ins', { issue_id: 'AUTH-512' }),
+    source('Sentry', 'sentry_get_issue', 'Get Issue Details', 'Read the stack trace of the failed sign-ins', {
+      issue_id: 'AUTH-512',
+    }),
     slack('Post Alert', 'Alert the engineering team', '#incidents', '🚨 P1: the auth service answers with 500'),
     read('/src/auth/token-validator.ts'),
     { toolName: 'Grep', toolInput: { pattern: 'TokenExpiredError', path: 'src/' }, intent: 'Find where it is handled' },
     read('/config/tokens.json'),
-    edit('/src/auth/token-validator.ts', 'const KEY_ROTATION_SECONDS = 86400;', '// AUTH-512: the provider rotates its keys every hour.\nconst KEY_ROTATION_SECONDS = 3600;'),
+    edit(
+      '/src/auth/token-validator.ts',
+      'const KEY_ROTATION_SECONDS = 86400;',
+      '// AUTH-512: the provider rotates its keys every hour.\nconst KEY_ROTATION_SECONDS = 3600;',
+    ),
     shell('git switch -c hotfix/auth-512', 'Create the hotfix branch'),
     shell('npm test -- auth', 'Run the authentication tests'),
     shell('git add -A && git commit -m "fix: AUTH-512" && git push -u origin HEAD', 'Commit and push the hotfix'),
-    shell(String.raw`gh pr create --title "Fix AUTH-512" --body "## Cause\n\nStale signing keys" --label hotfix --label p1`, 'Open the pull request'),
+    shell(
+      String.raw`gh pr create --title "Fix AUTH-512" --body "## Cause\n\nStale signing keys" --label hotfix --label p1`,
+      'Open the pull request',
+    ),
     slack('Update Status', 'Report the fix', '#incidents', '✅ Fixed in #847: our signing keys were stale'),
-    source('Sentry', 'sentry_update_issue', 'Update Issue Status', 'Mark the issue as resolving', { issue_id: 'AUTH-512', status: 'resolving' }),
+    source('Sentry', 'sentry_update_issue', 'Update Issue Status', 'Mark the issue as resolving', {
+      issue_id: 'AUTH-512',
+      status: 'resolving',
+    }),
   ],
   `## Incident resolved
 
@@ -164,15 +176,35 @@ export const customerSupport = workflow(
   'A customer writes that they were billed twice. Can you resolve it?',
   [
     api('Gmail', 'Read Email', 'Read the complaint', 'gmail/v1/users/me/messages/18c2'),
-    api('Stripe', 'Search Customer', 'Find the account', '/v1/customers/search', { query: { query: 'email:"ada@example.com"' } }),
+    api('Stripe', 'Search Customer', 'Find the account', '/v1/customers/search', {
+      query: { query: 'email:"ada@example.com"' },
+    }),
     api('Stripe', 'Get Subscription', 'Fetch the subscription', '/v1/subscriptions/sub_88'),
     api('Stripe', 'List Invoices', 'Verify the charge', '/v1/invoices', { query: { customer: 'cus_17', limit: 5 } }),
     shell(`psql "$DATABASE_URL" -c "SELECT * FROM users WHERE email = 'ada@example.com'"`, 'Query the account'),
     searchIssues('Check for errors', 'is:unresolved user.email:ada@example.com'),
-    source('Tracker', 'tracker_create_task', 'Create Task', 'Open a ticket', { list_id: 'support', name: 'Duplicate charge', description: 'cus_17 was charged twice on 1 March.', priority: 2 }),
-    slack('Send Message', 'Escalate to billing', '#billing-engineering', '⚠️ cus_17 was charged twice. Could you check the payment logs?'),
-    api('Stripe', 'Create Refund', 'Refund the duplicate', '/v1/refunds', { body: { charge: 'ch_1042', reason: 'duplicate' } }),
-    api('Gmail', 'Create Draft', 'Draft the apology', 'gmail/v1/users/me/drafts', { body: { to: 'ada@example.com', subject: 'Your refund', body: 'We are sorry: the second charge is on its way back.' } }),
+    source('Tracker', 'tracker_create_task', 'Create Task', 'Open a ticket', {
+      list_id: 'support',
+      name: 'Duplicate charge',
+      description: 'cus_17 was charged twice on 1 March.',
+      priority: 2,
+    }),
+    slack(
+      'Send Message',
+      'Escalate to billing',
+      '#billing-engineering',
+      '⚠️ cus_17 was charged twice. Could you check the payment logs?',
+    ),
+    api('Stripe', 'Create Refund', 'Refund the duplicate', '/v1/refunds', {
+      body: { charge: 'ch_1042', reason: 'duplicate' },
+    }),
+    api('Gmail', 'Create Draft', 'Draft the apology', 'gmail/v1/users/me/drafts', {
+      body: {
+        to: 'ada@example.com',
+        subject: 'Your refund',
+        body: 'We are sorry: the second charge is on its way back.',
+      },
+    }),
   ],
   `## Case resolved
 

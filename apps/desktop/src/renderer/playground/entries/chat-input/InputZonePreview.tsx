@@ -57,9 +57,11 @@ export function InputZonePreview(props: InputZonePreviewProps) {
   usePastedSamples(sessionId, attachmentCount);
   return (
     <AppShellProvider value={{ ...shell, ...NO_STORED_FILES }}>
-      <div className="mt-auto overflow-hidden [scrollbar-gutter:stable_both-edges]"><div className={cn('mx-auto px-6 max-md:px-2.5', CHAT_LAYOUT.maxWidth)}>
-        {!host.compactMode && <ActiveOptionBadges sessionId={sessionId} sessionLabels={session.labels} />}
-      </div></div>
+      <div className="mt-auto overflow-hidden [scrollbar-gutter:stable_both-edges]">
+        <div className={cn('mx-auto px-6 max-md:px-2.5', CHAT_LAYOUT.maxWidth)}>
+          {!host.compactMode && <ActiveOptionBadges sessionId={sessionId} sessionLabels={session.labels} />}
+        </div>
+      </div>
       <ChatInputZone
         key={attachmentCount}
         {...host}

@@ -1,6 +1,6 @@
 import type { Message } from '@velto/core/index';
 import { CollapsibleMarkdownProvider, Markdown } from '@velto/ui';
-import { useMemo, type ComponentProps } from 'react';
+import { useState, type ComponentProps } from 'react';
 import { backgroundTasksAtomFamily } from '../../../atoms/background-tasks.ts';
 import { ActiveTasksBar } from '../../../components/chat/badges/ActiveTasksBar.tsx';
 import { AuthRequestCard } from '../../../components/chat/messages/AuthRequestCard.tsx';
@@ -38,11 +38,15 @@ const AssistantMessage = ({ content }: { content: string }) => (
   </CollapsibleMarkdownProvider>
 );
 
-function Processing({ elapsed, cycleMs, ...props }: ComponentProps<typeof ProcessingIndicator> & { elapsed: number; cycleMs: number }) {
-  const startTime = useMemo(() => Date.now() - elapsed * 1000, [elapsed]);
+type ProcessingProps = ComponentProps<typeof ProcessingIndicator> & { elapsed: number; cycleMs: number };
+
+function StartedProcessing({ elapsed, cycleMs, ...props }: ProcessingProps) {
+  const [startTime] = useState(() => Date.now() - elapsed * 1000);
   // An emptied field gives 0.
   return <ProcessingIndicator {...props} startTime={startTime} cycleMs={Math.max(SHORTEST_CYCLE_MS, cycleMs)} />;
 }
+
+const Processing = (props: ProcessingProps) => <StartedProcessing key={props.elapsed} {...props} />;
 
 export const entries = [
   entry(ChatPage, {
@@ -81,7 +85,11 @@ export const entries = [
     id: 'processing-indicator',
     name: 'Processing',
     description: 'The sign that the agent works',
-    controls: { cycleMs: { value: 10_000, min: SHORTEST_CYCLE_MS, step: 500 }, counting: true, elapsed: { value: 0, min: 0 } },
+    controls: {
+      cycleMs: { value: 10_000, min: SHORTEST_CYCLE_MS, step: 500 },
+      counting: true,
+      elapsed: { value: 0, min: 0 },
+    },
     variants: {
       'Fast cycle': { cycleMs: 1500 },
       'With a status': { statusMessage: 'Running the tests' },

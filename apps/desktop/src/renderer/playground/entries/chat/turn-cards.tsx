@@ -4,7 +4,14 @@ import { useEffect, useState } from 'react';
 import { Button } from '../../../components/ui/button.tsx';
 import { entry } from '../../registry/entry.ts';
 import { deepNestedActivities, multipleNestedTasks } from '../../samples/nested-activities.ts';
-import { customerSupport, deployment, incidentResponse, shortMix, simpleMix, type Workflow } from '../../samples/workflows.ts';
+import {
+  customerSupport,
+  deployment,
+  incidentResponse,
+  shortMix,
+  simpleMix,
+  type Workflow,
+} from '../../samples/workflows.ts';
 import { ChatColumn } from '../frames.tsx';
 import { log } from '../log.ts';
 import { Segments } from '../Segments.tsx';
