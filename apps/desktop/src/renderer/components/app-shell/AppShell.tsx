@@ -1,6 +1,6 @@
 import { cn } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { type ReactNode, useDeferredValue, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { panelCountAtom } from '../../atoms/panel-stack.ts';
 import { airOpenAtom } from '../../atoms/air.ts';
@@ -28,11 +28,6 @@ import { useRemovedWorkspaces } from './workspaces/use-workspace-removal.ts';
 
 type Layout = ReturnType<typeof useShellLayout>;
 
-/** The lists take as long to draw as the chat. They follow it in slices, so that one can type meanwhile. */
-function AfterTheChat({ children }: { children: ReactNode }) {
-  return useDeferredValue(true, false) ? children : null;
-}
-
 function WidePanels({ layout }: { layout: Layout }) {
   const { t } = useTranslation();
   // The list gives way first: on a laptop a second panel would push the first out of the window.
@@ -49,9 +44,7 @@ function WidePanels({ layout }: { layout: Layout }) {
           maxWidth={`max(240px, 100% - ${panelsWidth}px)`}
           resize={{ label: t('sessionList.resize'), min: 240, max: 480, onCommit: layout.setListWidth }}
         >
-          <AfterTheChat>
-            <NavigatorContent />
-          </AfterTheChat>
+          <NavigatorContent />
         </SideColumn>
       )}
       <PanelStack />
@@ -97,9 +90,7 @@ export function AppShell() {
             width={layout.sidebarWidth}
             resize={isRail ? undefined : sidebarResize}
           >
-            <AfterTheChat>
-              <LeftSidebar isCollapsed={isRail} onToggleCollapsed={layout.toggleRail} />
-            </AfterTheChat>
+            <LeftSidebar isCollapsed={isRail} onToggleCollapsed={layout.toggleRail} />
           </SideColumn>
         )}
         <div
