@@ -68,8 +68,9 @@ export async function runScript(
   const isIsolatedPython = guard && language === 'python3';
   // A download would only use up the time limit.
   if (isIsolatedPython) env.UV_PYTHON_DOWNLOADS = 'never';
-  const outcome = await runChild(line, { ...limits, cwd: dataPath, env });
-  const notes = (await guard?.release()) ?? [];
-  if (isIsolatedPython && NO_PYTHON.test(outcome.stderr)) notes.push(NO_PYTHON_NOTE);
-  return { ...outcome, notes };
+  const run = () => runChild(line, { ...limits, cwd: dataPath, env });
+  if (!guard) return { ...(await run()), notes: [] };
+  const outcome = await guard.watch(run);
+  if (isIsolatedPython && NO_PYTHON.test(outcome.stderr)) outcome.notes.push(NO_PYTHON_NOTE);
+  return outcome;
 }

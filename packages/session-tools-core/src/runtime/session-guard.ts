@@ -2,13 +2,14 @@ import { randomUUID } from 'node:crypto';
 import type { Dirent } from 'node:fs';
 import { access, chmod, constants, lstat, readdir, rename } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { pauseGit, resumeGit } from './git-pause.ts';
 import { isGitName } from './path-security.ts';
 
 export interface SessionGuard {
   writable: string[];
   readOnly: string[];
-  /** To be called when the script has ended. Gives a note for each thing that it had to undo. */
-  release(): Promise<string[]>;
+  /** Runs the script, and gives a note for each thing that it had to undo. */
+  watch<Outcome>(run: () => Promise<Outcome>): Promise<Outcome & { notes: string[] }>;
 }
 
 interface GitEntry {
@@ -65,14 +66,35 @@ async function writableFolders(sessionPath: string, dataPath: string): Promise<s
  */
 export async function guardSession(sessionPath: string, dataPath: string): Promise<SessionGuard> {
   const writable = await writableFolders(sessionPath, dataPath);
-  const before = await findGitEntries(writable);
-  const isNew = ({ inode }: GitEntry) => !before.some((known) => known.inode === inode);
+  const found = await findGitEntries(writable);
   return {
     writable,
-    readOnly: before.filter(({ isLink }) => !isLink).map(({ path }) => path),
-    async release() {
-      const made = (await findGitEntries(writable)).filter(isNew);
-      return Promise.all(made.map(({ path }) => disarm(path)));
-    },
+    readOnly: found.filter(({ isLink }) => !isLink).map(({ path }) => path),
+    watch: (run) => inTurn(sessionPath, () => watch(sessionPath, writable, run)),
   };
+}
+
+async function watch<Outcome>(sessionPath: string, writable: string[], run: () => Promise<Outcome>) {
+  const before = await findGitEntries(writable);
+  const isNew = ({ inode }: GitEntry) => !before.some((known) => known.inode === inode);
+  await pauseGit(sessionPath);
+  const running = run();
+  await Promise.allSettled([running]);
+  const made = (await findGitEntries(writable)).filter(isNew);
+  const notes = await Promise.all(made.map(({ path }) => disarm(path)));
+  await resumeGit(sessionPath);
+  return { ...(await running), notes };
+}
+
+const lastScripts = new Map<string, Promise<unknown>>();
+
+/** One script of a session at a time: a second would take what the first has made for the user's own. */
+async function inTurn<Result>(sessionPath: string, work: () => Promise<Result>): Promise<Result> {
+  const turn = Promise.allSettled([lastScripts.get(sessionPath)]).then(work);
+  lastScripts.set(sessionPath, turn);
+  try {
+    return await turn;
+  } finally {
+    if (lastScripts.get(sessionPath) === turn) lastScripts.delete(sessionPath);
+  }
 }

@@ -1,6 +1,8 @@
 import type { AgentSession } from '@velto/shared/agent/backend/types';
 import type { BackendContext, CoreBackendConfig } from '@velto/shared/agent/backend/factory';
 import { getMiniModel, isCompatProvider, modelSupportsImages } from '@velto/shared/config/llm-connections';
+import { getShellSafetyEnv } from '@velto/shared/permissions/gate/mode-shell-environment';
+import { getSessionPath } from '@velto/shared/sessions/paths';
 import { backendHooks } from './agent-hooks.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionPlatform } from '../runtime-hooks.ts';
@@ -20,7 +22,10 @@ export function coreConfigOf(
     thinkingLevel: session.thinkingLevel,
     systemPromptPreset: session.systemPromptPreset,
     miniModel,
-    envOverrides: agentEnvironment(session.workspace.rootPath, miniModel),
+    envOverrides: {
+...agentEnvironment(session.workspace.rootPath, miniModel),
+...getShellSafetyEnv(process.env, getSessionPath(session.workspace.rootPath, session.id)),
+},
     skipConfigWatcher: true,
     debugMode: { enabled: platform?.isDebugMode ?? false, logFilePath: platform?.getLogFilePath?.() },
     automationSystem: engine.automations.systemOf(session),

@@ -1,0 +1,31 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { guardSession } from '@velto/session-tools-core/runtime/session-guard';
+import { expect, it, onTestFinished } from 'vitest';
+import { getShellSafetyEnv } from './mode-shell-environment.ts';
+
+it("keeps an agent's git out of a repository that a script has made, also while the script still runs", async () => {
+  const root = mkdtempSync(join(tmpdir(), 'velto [git] '));
+  onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+  const session = join(root, 'sessions', 'one');
+  const data = join(session, 'data');
+  mkdirSync(data, { recursive: true });
+  const run = (line: string, safety = {}) =>
+    spawnSync('sh', ['-c', line], { cwd: data, env: { PATH: process.env.PATH, HOME: root, ...safety } }).status;
+  const asAgent = (line: string) => run(line, getShellSafetyEnv({}, session));
+  run('git init own && git init ../../../project');
+
+  const guard = await guardSession(session, data);
+  const { notes } = await guard.watch(async () => {
+    run('git init made && git -C made config core.fsmonitor "touch ../ran; false"');
+    expect(asAgent('git -C made status')).not.toBe(0);
+    expect(asAgent('git -C ../../../project status')).toBe(0);
+    return {};
+  });
+
+  expect(notes).toHaveLength(1);
+  expect(existsSync(join(data, 'ran'))).toBe(false);
+  expect(asAgent('git -C own status')).toBe(0);
+});
