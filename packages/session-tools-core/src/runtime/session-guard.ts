@@ -77,12 +77,14 @@ export async function guardSession(sessionPath: string, dataPath: string): Promi
 async function watch<Outcome>(sessionPath: string, writable: string[], run: () => Promise<Outcome>) {
   const before = await findGitEntries(writable);
   const isNew = ({ inode }: GitEntry) => !before.some((known) => known.inode === inode);
-  await pauseGit(sessionPath);
+  // A folder that is the script's as a whole belongs to no agent, and the script would see the marker.
+  const hasAgent = !writable.some((folder) => resolve(folder) === resolve(sessionPath));
+  if (hasAgent) await pauseGit(sessionPath);
   const running = run();
   await Promise.allSettled([running]);
   const made = (await findGitEntries(writable)).filter(isNew);
   const notes = await Promise.all(made.map(({ path }) => disarm(path)));
-  await resumeGit(sessionPath);
+  if (hasAgent) await resumeGit(sessionPath);
   return { ...(await running), notes };
 }
 

@@ -23,9 +23,9 @@ export function coreConfigOf(
     systemPromptPreset: session.systemPromptPreset,
     miniModel,
     envOverrides: {
-...agentEnvironment(session.workspace.rootPath, miniModel),
-...getShellSafetyEnv(process.env, getSessionPath(session.workspace.rootPath, session.id)),
-},
+      ...agentEnvironment(session.workspace.rootPath, miniModel),
+      ...getShellSafetyEnv(process.env, getSessionPath(session.workspace.rootPath, session.id)),
+    },
     skipConfigWatcher: true,
     debugMode: { enabled: platform?.isDebugMode ?? false, logFilePath: platform?.getLogFilePath?.() },
     automationSystem: engine.automations.systemOf(session),
