@@ -7,7 +7,7 @@ export const MENU_LABEL = 'text-faint px-2 pt-1.5 pb-1 text-xs font-medium selec
 
 export const menuItemClass = (variant: 'default' | 'destructive' = 'default'): string =>
   cn(
-    'flex min-h-7 items-center gap-2 rounded-sm px-2 py-1 whitespace-nowrap outline-none select-none',
+    'flex min-h-7 items-center gap-2 rounded-sm px-2 py-1 whitespace-nowrap outline-none select-none pointer-coarse:min-h-10',
     'data-[highlighted]:bg-fill-2 data-[popup-open]:bg-fill-2 data-[disabled]:opacity-45',
     '[&>svg:first-child]:size-3.5 [&>svg:first-child]:shrink-0 [&>svg.lucide:first-child]:opacity-70',
     variant === 'destructive' && 'text-destructive-ink data-[highlighted]:bg-destructive/10',

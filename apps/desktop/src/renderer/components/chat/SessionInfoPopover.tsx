@@ -67,7 +67,7 @@ export function SessionInfoPopover({ sessionId, trigger, side = 'top' }: Session
   return isCompactMode ? (
     <Drawer open={open} onOpenChange={onOpenChange}>
       <DrawerTrigger>{trigger}</DrawerTrigger>
-      <DrawerContent className="max-h-[min(82dvh,42rem)]">
+      <DrawerContent className="max-h-[min(82%,42rem)]">
         <DrawerHeader>
           <DrawerTitle>{t('chat.sessionInfo')}</DrawerTitle>
         </DrawerHeader>

@@ -1,7 +1,7 @@
 import { cn, FLOATING_SURFACE } from '@velto/ui';
 import { GripHorizontal } from 'lucide-react';
 import { useRef, useState, type CSSProperties, type PointerEvent, type ReactNode } from 'react';
-import { followDrag } from '../ui/resize/follow-drag.ts';
+import { followDrag, pageBoxOf } from '../ui/resize/follow-drag.ts';
 
 const WIDTH = { min: 320, start: 400 };
 const HEIGHT = { min: 280, grown: 520 };
@@ -11,6 +11,7 @@ const CHROME_HEIGHT = 190;
 const BESIDE_REQUEST = 90;
 const MARGIN = 8;
 
+const page = () => pageBoxOf(document.documentElement);
 const clamp = (value: number, min: number, max: number) => Math.max(min, Math.min(value, max));
 
 interface EditPanelProps {
@@ -31,20 +32,20 @@ export function EditPanel({ contentHeight, action, children }: EditPanelProps) {
   const size = chosen ?? frozen ?? natural;
 
   const follow = (onMove: (x: number, y: number, from: DOMRect) => void) => (press: PointerEvent<HTMLElement>) => {
-    const from = panel.current!.getBoundingClientRect();
+    const from = pageBoxOf(panel.current!);
     setFrozen(frozen ?? natural);
     followDrag(press, (x, y) => onMove(x, y, from));
   };
   const move = follow((x, y, { left, top, right, bottom }) =>
     setOffset({
-      x: offset.x + clamp(x, MARGIN - left, innerWidth - MARGIN - right),
-      y: offset.y + clamp(y, MARGIN - top, innerHeight - MARGIN - bottom),
+      x: offset.x + clamp(x, MARGIN - left, page().width - MARGIN - right),
+      y: offset.y + clamp(y, MARGIN - top, page().height - MARGIN - bottom),
     }),
   );
   const resize = follow((x, y, { left, top }) =>
     setChosen({
-      width: clamp(size.width + x, WIDTH.min, innerWidth - MARGIN - left),
-      height: clamp(size.height + y, HEIGHT.min, innerHeight - MARGIN - top),
+      width: clamp(size.width + x, WIDTH.min, page().width - MARGIN - left),
+      height: clamp(size.height + y, HEIGHT.min, page().height - MARGIN - top),
     }),
   );
   return (

@@ -22,7 +22,8 @@ export function SecretInput({ className, reveal, ...props }: SecretInputProps) {
         aria-label={t(isShown ? 'common.hide' : 'common.show')}
         tabIndex={reveal && -1}
         aria-pressed={isShown}
-        className="text-faint hover:text-foreground absolute inset-y-0 right-0 flex w-10 items-center justify-center rounded-md"
+        disabled={props.disabled}
+        className="text-faint hover:text-foreground absolute inset-y-0 right-0 flex w-10 items-center justify-center rounded-md disabled:opacity-50"
         onClick={() => setShown(!isShown)}
       >
         {isShown ? <EyeOff className="size-4" /> : <Eye className="size-4" />}

@@ -131,7 +131,7 @@ export function Toaster({ onCanvas }: ToasterProps) {
       <Toast.Portal>
         <Toast.Viewport
           className={cn(
-            'pointer-events-none fixed z-[500] flex w-[356px] max-w-[calc(100vw-24px)] gap-2',
+            'pointer-events-none fixed z-[500] flex w-[356px] max-w-[calc(100%-24px)] gap-2',
             onCanvas ? 'bottom-16 left-3 flex-col-reverse' : 'top-[calc(var(--topbar-height)+54px)] right-3 flex-col',
           )}
         >

@@ -1,6 +1,7 @@
 import { cn } from '@velto/ui';
 import { useEffect, useRef, useState, type PointerEvent } from 'react';
 import { Button } from '../../components/ui/button.tsx';
+import { FilterChip } from '../../components/ui/display/filter-chip.tsx';
 import { followDrag } from '../../components/ui/resize/follow-drag.ts';
 import type { ComponentEntry } from '../registry/types.ts';
 import { stageAddress, type StageRequest } from '../stage/stage-address.ts';
@@ -24,15 +25,16 @@ function storedSize() {
   }
 }
 
-function StageFrame({ request }: { request: StageRequest }) {
+function StageFrame({ request, zoom }: { request: StageRequest; zoom: number }) {
   const frame = useRef<HTMLIFrameElement>(null);
   // Replaced, not set as `src`: each change would be a step of the browser's history.
-  useEffect(() => frame.current?.contentWindow?.location.replace(stageAddress(request)), [request]);
+  useEffect(() => frame.current?.contentWindow?.location.replace(stageAddress({ ...request, zoom })), [request, zoom]);
   return <iframe ref={frame} title="Stage" className="bg-paper ring-line-strong size-full rounded-lg ring-1" />;
 }
 
 export function ComponentPreview({ entry, request }: { entry: ComponentEntry; request: StageRequest }) {
   const [size, setSize] = useState(storedSize);
+  const [isLarge, setLarge] = useState(false);
   const shown = { ...size, width: entry.stageWidth ?? size.width };
   const resize = (press: PointerEvent<HTMLElement>, along: { x: number; y: number }) => {
     let reached = size;
@@ -56,13 +58,16 @@ export function ComponentPreview({ entry, request }: { entry: ComponentEntry; re
         <span className="text-faint tabular text-sm">
           {Math.round(shown.width)} × {Math.round(shown.height)}
         </span>
+        <FilterChip active={isLarge} onClick={() => setLarge(!isLarge)}>
+          150 %
+        </FilterChip>
         <Button variant="ghost" size="sm" onClick={reset}>
           Reset
         </Button>
       </header>
       <div className="flex min-h-0 flex-1 overflow-auto p-5">
         <div className={cn('relative mx-auto shrink-0', entry.layout !== 'top' && 'my-auto')} style={shown}>
-          <StageFrame request={request} />
+          <StageFrame request={request} zoom={isLarge ? 1.5 : 1} />
           {HANDLES.filter(({ x }) => !(x && entry.stageWidth)).map((handle) => (
             <div
               key={handle.className}

@@ -89,7 +89,7 @@ export function TaskDetailsPanel(props: TaskDetailsPanelProps) {
   };
   return (
     <Drawer open direction="right" onOpenChange={onClose}>
-      <DrawerContent className="w-[460px] max-w-[92vw]">
+      <DrawerContent className="w-[460px] max-w-[92%]">
         <div className="border-line flex h-[42px] shrink-0 items-center border-b pr-2 pl-4">
           <span className="text-muted flex-1">{t('kanban.taskDetails')}</span>
           {actions.onEditTask && (

@@ -5,6 +5,7 @@ import { useEffect, useLayoutEffect, type CSSProperties, type ReactNode } from '
 import { useTranslation } from 'react-i18next';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { Button } from '../button.tsx';
+import { followDrag } from '../resize/follow-drag.ts';
 import { TABLE_FEATURES, type Column, type ColumnDef, type RowData, type TableModel } from './table-model.ts';
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from './table.tsx';
 
@@ -44,7 +45,6 @@ function useTableModel<Data extends RowData>(props: DataTableProps<Data>) {
     defaultColumn: { minSize: 0 },
     manualPagination: !pagination,
     autoResetExpanded: false,
-    columnResizeMode: 'onChange',
     globalFilterFn: 'includesString',
     // Left alone, the search skips a column that is empty in the first row, and children of rows that don't match.
     getColumnCanGlobalFilter: () => true,
@@ -78,18 +78,18 @@ function Head<Data extends RowData>({ table, resized }: { table: TableModel<Data
       {group.headers.map((header) => {
         const { column } = header;
         const sorted = column.getIsSorted();
-        const startResize = (event: React.SyntheticEvent<HTMLElement>) => {
-          // The model knows no width of a column that its content has sized, and would jump to its default.
-          const width = event.currentTarget.parentElement?.offsetWidth;
-          if (width) table.setColumnSizing((sizes) => ({ ...sizes, [column.id]: width }));
-          header.getResizeHandler()(event);
+        const setWidth = (width: number) =>
+          table.setColumnSizing((sizes) => ({ ...sizes, [column.id]: Math.max(0, width) }));
+        // The model's own handler knows neither the page's zoom nor the width of a column that its content has sized.
+        const startResize = (press: React.PointerEvent<HTMLElement>) => {
+          const width = press.currentTarget.parentElement!.offsetWidth;
+          followDrag(press, (x) => setWidth(width + x));
         };
         const resizeByKey = (event: React.KeyboardEvent<HTMLElement>) => {
           const step = event.shiftKey && KEY_STEPS[event.key];
           if (!step || !column.getCanResize()) return;
           event.preventDefault();
-          const width = Math.max(0, event.currentTarget.offsetWidth + step);
-          table.setColumnSizing((sizes) => ({ ...sizes, [column.id]: width }));
+          setWidth(event.currentTarget.offsetWidth + step);
         };
         return (
           <TableHead
@@ -103,12 +103,8 @@ function Head<Data extends RowData>({ table, resized }: { table: TableModel<Data
             {column.getCanResize() && (
               <div
                 aria-hidden
-                className={cn(
-                  'absolute inset-y-0 right-0 w-1 cursor-col-resize touch-none transition-colors select-none',
-                  column.getIsResizing() ? 'bg-accent' : 'hover:bg-line-strong',
-                )}
-                onMouseDown={startResize}
-                onTouchStart={startResize}
+                className="hover:bg-line-strong active:bg-accent absolute inset-y-0 right-0 w-1 cursor-col-resize touch-none transition-colors select-none pointer-coarse:w-4"
+                onPointerDown={startResize}
               />
             )}
           </TableHead>

@@ -41,8 +41,8 @@ export function ResizeLine(props: ResizeLineProps) {
     props.onResizeEnd?.();
   };
   const glow = ({ currentTarget: line, clientX, clientY }: PointerEvent<HTMLElement>) => {
-    const { left, top } = line.getBoundingClientRect();
-    line.style.setProperty('--at', `${isFlat ? clientX - left : clientY - top}px`);
+    const { left, top, width, height } = line.getBoundingClientRect();
+    line.style.setProperty('--at', `${100 * (isFlat ? (clientX - left) / width : (clientY - top) / height)}%`);
   };
   const stops =
     'transparent calc(var(--at, 50%) - 240px), var(--accent) var(--at, 50%), transparent calc(var(--at, 50%) + 240px)';

@@ -160,6 +160,9 @@ const Bars = () => (
     <SegmentedBar className="p-0">
       <button className={segmentedButton}>Group by</button>
       <button className={segmentedButton}>Filter by</button>
+      <button className={segmentedButton} disabled>
+        Sort by
+      </button>
     </SegmentedBar>
     <Tabs defaultValue="tools">
       <TabsList>
@@ -238,6 +241,7 @@ export const entries = [
     wrapper: Column,
     controls: { isOpen: true },
     sample: { className: 'bg-fill-2 rounded-md p-3', children: 'Status 429: the provider asks to wait a minute.' },
+    variants: { Shut: { isOpen: false } },
   }),
   entry(ResizablePanelGroup, {
     id: 'resizable-panels',

@@ -1,9 +1,19 @@
 import { ChevronRight, Plus, Settings } from 'lucide-react';
 import { Command, CommandDialog } from '../../../components/ui/lists/command.tsx';
 import { DataTable, SortableHeader, type ColumnDef, type Row } from '../../../components/ui/lists/data-table.tsx';
+import {
+  Table,
+  TableBody,
+  TableCaption,
+  TableCell,
+  TableFooter,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '../../../components/ui/lists/table.tsx';
 import { VirtualList } from '../../../components/ui/lists/virtual-list.tsx';
 import { entry } from '../../registry/entry.ts';
-import { Box } from '../frames.tsx';
+import { Box, Column } from '../frames.tsx';
 
 interface Tool {
   name: string;
@@ -71,7 +81,40 @@ const COMMANDS = {
   ],
 };
 
+const PlainTable = () => (
+  <Table>
+    <TableCaption>Calls of this week</TableCaption>
+    <TableHeader>
+      <TableRow>
+        <TableHead>Name</TableHead>
+        <TableHead>Calls</TableHead>
+      </TableRow>
+    </TableHeader>
+    <TableBody>
+      {TOOLS.map(({ name, calls }, index) => (
+        <TableRow key={name} data-state={index === 1 ? 'selected' : undefined}>
+          <TableCell>{name}</TableCell>
+          <TableCell>{calls}</TableCell>
+        </TableRow>
+      ))}
+    </TableBody>
+    <TableFooter>
+      <TableRow>
+        <TableCell>All</TableCell>
+        <TableCell>{TOOLS.reduce((sum, { calls }) => sum + calls, 0)}</TableCell>
+      </TableRow>
+    </TableFooter>
+  </Table>
+);
+
 export const entries = [
+  entry(PlainTable, {
+    id: 'table',
+    name: 'Table',
+    category,
+    description: 'With a selected row, a footer and a caption.',
+    wrapper: Column,
+  }),
   entry(DataTable<Tool>, {
     id: 'data-table',
     name: 'Data table',
@@ -87,6 +130,8 @@ export const entries = [
         pageSize: 8,
         data: Array.from({ length: 51 }, (_, calls) => ({ name: `tool_${calls}`, calls })),
       },
+      'No border': { noBorder: true },
+      Collapsed: { defaultExpanded: false },
       Empty: { data: [] },
     },
   }),

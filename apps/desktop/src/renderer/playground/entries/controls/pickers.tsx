@@ -89,7 +89,7 @@ export const entries = [
     controls: { size: { options: ['md', 'sm'] }, width: 168 },
     sample: { groups, value: 'gpt-5.2' },
     events: { onChange: (_, value, connectionSlug) => ({ value, connectionSlug }) },
-    variants: { 'Unknown model': { value: 'retired-model' } },
+    variants: { Small: { size: 'sm', width: 128 }, 'Unknown model': { value: 'retired-model' } },
   }),
   entry(ColorPicker, {
     id: 'color-picker',

@@ -7,7 +7,14 @@ import {
   DrawerHeader,
   DrawerTitle,
   DrawerTrigger,
+  DropdownMenu,
+  DropdownMenuLabel,
+  DropdownMenuRadioGroup,
   DropdownMenuSub,
+  DropdownMenuTrigger,
+  StyledDropdownMenuCheckboxItem,
+  StyledDropdownMenuContent,
+  StyledDropdownMenuRadioItem,
   StyledDropdownMenuItem,
   StyledDropdownMenuSeparator,
   StyledDropdownMenuSubContent,
@@ -71,10 +78,35 @@ const MENU = (
 const Menus = () => (
   <Row>
     <ContextMenu menu={MENU}>
-      <div className="border-line-focus text-muted rounded-lg border border-dashed px-10 py-8">Right-click here</div>
+      <button className="border-line-focus text-muted rounded-lg border border-dashed px-10 py-8">
+        Right-click here
+      </button>
     </ContextMenu>
     <HeaderMenu route="settings/shortcuts">{MENU}</HeaderMenu>
   </Row>
+);
+
+const MenuItems = () => (
+  <div className="self-start">
+    <DropdownMenu defaultOpen>
+      <DropdownMenuTrigger>
+        <Button variant="outline">View</Button>
+      </DropdownMenuTrigger>
+      <StyledDropdownMenuContent align="center">
+        <DropdownMenuLabel>Group by</DropdownMenuLabel>
+        <DropdownMenuRadioGroup defaultValue="date">
+          <StyledDropdownMenuRadioItem value="date" description="The newest first">
+            Date
+          </StyledDropdownMenuRadioItem>
+          <StyledDropdownMenuRadioItem value="status">Status</StyledDropdownMenuRadioItem>
+        </DropdownMenuRadioGroup>
+        <StyledDropdownMenuCheckboxItem defaultChecked>Show archived</StyledDropdownMenuCheckboxItem>
+        <StyledDropdownMenuSeparator />
+        <StyledDropdownMenuItem inset>Without an icon</StyledDropdownMenuItem>
+        {MENU}
+      </StyledDropdownMenuContent>
+    </DropdownMenu>
+  </div>
 );
 
 const Popups = ({ direction }: { direction: 'bottom' | 'top' | 'left' | 'right' }) => (
@@ -115,12 +147,18 @@ const Popups = ({ direction }: { direction: 'bottom' | 'top' | 'left' | 'right' 
 
 export const entries = [
   entry(Menus, { id: 'menus', name: 'Menus', category, description: 'One body, as a context menu and in a header.' }),
+  entry(MenuItems, { id: 'menu-items', name: 'Menu items', category, description: 'Every kind of item.' }),
   entry(Popups, {
     id: 'popups',
     name: 'Questions and popups',
     category,
     description: 'confirm, promptShare, Popover and Drawer.',
     controls: { direction: { options: ['bottom', 'top', 'left', 'right'] } },
+    variants: {
+      'Drawer from the top': { direction: 'top' },
+      'Drawer from the left': { direction: 'left' },
+      'Drawer from the right': { direction: 'right' },
+    },
   }),
   entry(RenameDialog, {
     id: 'rename-dialog',

@@ -127,7 +127,7 @@ export function CompactSessionListFilter(props: FilterControlProps) {
       <DrawerTrigger>
         <FilterButton isFiltering={isFiltering} />
       </DrawerTrigger>
-      <DrawerContent className="max-h-[75dvh]">
+      <DrawerContent className="max-h-[75%]">
         <div className="flex h-12 shrink-0 items-center justify-between pr-2 pl-4.5">
           <DrawerTitle>{t('sidebar.filterChats')}</DrawerTitle>
           {isFiltering && (
