@@ -106,7 +106,9 @@ test('a chat and a skill arrive on another server', async () => {
   await page.evaluate(`localStorage.setItem('velto-experience-level', '500')`);
   await page.reload();
 
-  await page.getByText('A title').first().click({ button: 'right' });
+  // The chat's heading shows the same title, and may be there before the list.
+  await said(page, 'A walnut.').waitFor();
+  await page.getByRole('listbox', { name: 'Chats' }).getByText('A title').click({ button: 'right' });
   await sendToRemote();
   await page.getByText('Chats sent to Far away: 1').waitFor();
   const client = await server.connect(target.id);

@@ -306,7 +306,7 @@ export class SessionManager implements SessionHost {
   }
 
   getSessionSlashCommands = (sessionId: string) => slashCommandsOf(this.#engine.sessions.get(sessionId));
-  getWorkspaceSlashCommands = (rootPath: string) => discoverDiskSlashCommands([rootPath]);
+  getWorkspaceSlashCommands = () => discoverDiskSlashCommands();
 
   // Turns.
 

@@ -52,6 +52,8 @@ export interface Turn {
   failed: boolean;
   /** Handed to the agent and not read by its model yet. Only one at a time: a second would replace the first. */
   steered?: QueuedSend;
+  /** The default connection, where the session named none of its own when the agent was asked. */
+  defaultConnection?: string;
   run?: RunUsage;
   /** Settles when the agent's stream has ended. */
   stream?: Promise<void>;

@@ -112,6 +112,11 @@ test('labels that an automation names are made when missing', () => {
   expect(listLabels(root).map(({ name }) => name)).toEqual(['Bug', 'Sprint', 'New Thing']);
 });
 
+test('a missing label whose id is too long to keep is made only once', () => {
+  const entries = ['a-label-with-an-id-of-more-than-thirty-letters::1'];
+  expect(ensureLabelsExist(root, entries)).toEqual(ensureLabelsExist(root, entries));
+});
+
 test.each(['{ "labels": [', '{"labels":[{"id":"a","children":7}]}'])(
   'a file with a mistake is not saved over: %s',
   async (text) => {

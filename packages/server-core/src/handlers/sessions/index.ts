@@ -68,7 +68,7 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
   server.handle(C.GET_SLASH_COMMANDS, (_context, sessionId) => sessions.getSessionSlashCommands(sessionId));
   server.handle(C.GET_WORKSPACE_SLASH_COMMANDS, (_context, workspaceId) => {
     const workspace = getWorkspaceByNameOrId(workspaceId);
-    return workspace ? sessions.getWorkspaceSlashCommands(workspace.rootPath) : { slashCommands: [], skills: [] };
+    return workspace ? sessions.getWorkspaceSlashCommands() : { slashCommands: [], skills: [] };
   });
   server.handle(C.GET_MESSAGES, async ({ clientId }, sessionId, last) => {
     const session = await perf.measure('rpc.getSessionMessages', () =>

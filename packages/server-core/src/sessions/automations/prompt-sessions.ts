@@ -1,7 +1,9 @@
 import { DEFAULT_MAX_AUTOMATION_DEPTH } from '@velto/shared/automations/constants';
 import type { PendingPrompt } from '@velto/shared/automations/events';
 import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { isValidLabelId } from '@velto/shared/labels/operations';
 import { ensureLabelsExist } from '@velto/shared/labels/unknown-labels';
+import { extractLabelId } from '@velto/shared/labels/values';
 import { loadAllSkills } from '@velto/shared/skills/storage';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
 import type { SessionEngine } from '../engine.ts';
@@ -56,7 +58,7 @@ export class PromptSessions {
     const name = input.automationName || nameAfter(prompt);
     const { id: sessionId } = await this.#engine.lifecycle.create(workspaceId, {
       name,
-      labels: labels?.length ? ensureLabelsExist(root, labels) : labels,
+      labels: labels && usableLabels(root, labels),
       permissionMode: input.permissionMode ?? 'safe',
       enabledSourceSlugs: sourceSlugs.length > 0 ? sourceSlugs : undefined,
       llmConnection,
@@ -92,6 +94,16 @@ export class PromptSessions {
     } catch (error) {
       sessionLogger().warn(`[Automations] Failed to bind session ${sessionId} to its topic:`, error);
     }
+  }
+}
+
+/** A mistake in the label file must not keep an automation from its work. */
+function usableLabels(root: string, entries: string[]): string[] {
+  try {
+    return ensureLabelsExist(root, entries);
+  } catch (error) {
+    sessionLogger().warn('[Automations] Missing labels could not be created:', error);
+    return entries.filter((entry) => isValidLabelId(root, extractLabelId(entry)));
   }
 }
 

@@ -3,14 +3,11 @@ import { cleanupModeState } from '@velto/shared/permissions/mode-manager';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { SpawnSessionRequest, SpawnSessionResult } from '@velto/shared/agent/backend/types';
-import { loadConfigDefaults } from '@velto/shared/config/defaults';
 import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
-import { getDefaultThinkingLevel } from '@velto/shared/config/settings';
 import type { Workspace } from '@velto/shared/config/types';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import { pickFirstSessions } from '@velto/shared/protocol/first-sessions';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
-import { loadProjectById } from '@velto/shared/projects/storage';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import {
   createSession,
@@ -21,7 +18,6 @@ import {
 } from '@velto/shared/sessions/storage';
 import type { SessionMetadata } from '@velto/shared/sessions/types';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
-import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -29,6 +25,7 @@ import { withStreamingReply } from './history.ts';
 import { managedToSession } from './session-record.ts';
 import type { ManagedSession } from '../types.ts';
 import { createManagedSession } from './managed-session.ts';
+import { newSessionFields } from './new-session-fields.ts';
 
 type Engine = Pick<
   SessionEngine,
@@ -138,24 +135,14 @@ export class SessionLifecycle {
     if (!workspace) throw new Error(`Workspace ${workspaceId} not found`);
     const branch = await this.#engine.branching.validate(workspace, options);
     const { rootPath } = workspace;
-    const defaults = loadWorkspaceConfig(rootPath)?.defaults ?? {};
-    const { llmConnection, ...rest } = options;
-    const fields = {
-      ...rest,
-      llmConnection: llmConnection && getLlmConnection(llmConnection) ? llmConnection : undefined,
-      permissionMode:
-        options.permissionMode ?? defaults.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
-      enabledSourceSlugs: options.enabledSourceSlugs ?? defaults.enabledSourceSlugs ?? undefined,
-      workingDirectory: chooseWorkingDirectory(rootPath, options),
-    };
+    const fields = newSessionFields(rootPath, options);
     const stored = await createSession(rootPath, fields);
     const failure = sessionPersistenceQueue.getFailure(rootPath, stored.id);
     if (failure) {
       deleteSession(rootPath, stored.id);
       throw failure;
     }
-    const thinkingLevel = options.thinkingLevel ?? defaults.thinkingLevel ?? getDefaultThinkingLevel();
-    const { systemPromptPreset } = options;
+    const { thinkingLevel, systemPromptPreset } = fields;
     const session = createManagedSession(stored, workspace, {
       messagesLoaded: true,
       thinkingLevel,
@@ -340,18 +327,4 @@ export class SessionLifecycle {
     if (isPaused)
       this.#engine.completion.emit({ sessionId: id, workspaceId: session.workspace.id, reason: 'interrupted' });
   }
-}
-
-function chooseWorkingDirectory(rootPath: string, options: CreateSessionOptions): string | undefined {
-  const { workingDirectory: asked, projectId } = options;
-  if (asked === 'none') return undefined;
-  if (asked && asked !== 'user_default') {
-    const check = isValidWorkingDirectory(asked);
-    if (!check.valid) throw new Error(check.reason);
-    return asked.trim();
-  }
-  const project = projectId && !asked ? loadProjectById(rootPath, projectId) : null;
-  const defaults = [project?.config.workingDirectory, loadWorkspaceConfig(rootPath)?.defaults?.workingDirectory];
-  // A default whose folder is gone must not keep the user from starting a session.
-  return defaults.find((path) => path && isValidWorkingDirectory(path).valid) ?? undefined;
 }

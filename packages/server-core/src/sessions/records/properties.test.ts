@@ -1,9 +1,14 @@
 import type { AnnotationV1 } from '@velto/core/index';
-import { addLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { addLlmConnection, setDefaultLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { LABEL_CONFIG_FILE } from '@velto/shared/labels/config';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';
+import { loadAllSkills } from '@velto/shared/skills/storage';
+import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { startEngine, type TestEngine } from '../engine-fixture.ts';
 
@@ -18,6 +23,12 @@ afterEach(() => engine.close());
 const create = async (options = {}) => (await engine.manager.createSession(engine.workspaceId, options)).id;
 const listed = (id: string) => engine.manager.getSessions().find((session) => session.id === id)!;
 const root = () => engine.manager.getWorkspaces()[0]!.rootPath;
+
+function addConnections(): void {
+  const connection = { name: 'A', providerType: 'anthropic', authType: 'api_key', createdAt: 0 } as const;
+  for (const slug of ['one', 'two']) addLlmConnection({ ...connection, slug } as never);
+  setDefaultLlmConnection('one');
+}
 
 it('counts answers that nobody has seen, and only those that the user could see', async () => {
   const { manager, workspaceId } = engine;
@@ -39,8 +50,7 @@ it('counts answers that nobody has seen, and only those that the user could see'
 });
 
 it('keeps a conversation on the connection that it began with', async () => {
-  const connection = { name: 'A', providerType: 'anthropic', authType: 'api_key', createdAt: 0 } as const;
-  for (const slug of ['one', 'two']) addLlmConnection({ ...connection, slug } as never);
+  addConnections();
   const id = await create({ llmConnection: 'one' });
   await engine.manager.setSessionConnection(id, 'two');
   expect((await engine.heard('connection_changed', id)).connectionSlug).toBe('two');
@@ -51,6 +61,53 @@ it('keeps a conversation on the connection that it began with', async () => {
   expect(listed(id)).toMatchObject({ llmConnection: 'two', model: 'claude-opus-4-8' });
   await engine.manager.updateSessionModel(id, engine.workspaceId, null);
   expect(loadSession(root(), id)!.model).toBeUndefined();
+});
+
+it('does not move a chat that was answered to a new default connection', async () => {
+  addConnections();
+  const [answered, fresh] = [await create(), await create()];
+  await engine.ask(answered, 'Hello');
+  setDefaultLlmConnection('two');
+  for (const id of [answered, fresh]) await engine.ask(id, 'Hello');
+  await engine.manager.flushAllSessions();
+  expect([answered, fresh].map((id) => loadSession(root(), id)!.llmConnection)).toEqual(['one', 'two']);
+});
+
+it("begins with the workspace's model, unless the chat has its own or another connection", async () => {
+  addConnections();
+  const config = loadWorkspaceConfig(root())!;
+  saveWorkspaceConfig(root(), { ...config, defaults: { ...config.defaults, model: 'cheap' } });
+  const wishes = [{}, { llmConnection: 'one' }, { llmConnection: 'two' }, { model: 'own' }];
+  const ids = await Promise.all(wishes.map(create));
+  expect(ids.map((id) => listed(id).model)).toEqual(['cheap', 'cheap', undefined, 'own']);
+});
+
+it('runs an automation without its new label while the label file has a mistake', async () => {
+  mkdirSync(join(root(), 'labels'), { recursive: true });
+  writeFileSync(join(root(), LABEL_CONFIG_FILE), '{ "labels": [');
+  const input = { workspaceId: engine.workspaceId, workspaceRootPath: root(), prompt: 'Go', labels: ['nightly'] };
+  const { sessionId } = await engine.manager.executePromptAutomation(input);
+  expect(listed(sessionId).labels).toEqual([]);
+});
+
+it('previews a new chat as it will after a restart', async () => {
+  const id = await create();
+  await engine.ask(id, '<edit_request>\nrules</edit_request>[skill:My Space:tidy] Tidy up');
+  await engine.manager.flushAllSessions();
+  const live = listed(id).preview;
+  await engine.close();
+  engine = await start();
+  expect([live, listed(id).preview]).toEqual(['Tidy up', 'Tidy up']);
+});
+
+it('reads the skills of a working folder anew when it is chosen', async () => {
+  const folder = join(root(), 'project');
+  const slugs = () => loadAllSkills(root(), folder).map(({ slug }) => slug);
+  expect(slugs()).not.toContain('new');
+  mkdirSync(join(folder, '.agents/skills/new'), { recursive: true });
+  writeFileSync(join(folder, '.agents/skills/new/SKILL.md'), '---\nname: New\ndescription: New\n---\n');
+  engine.manager.updateWorkingDirectory(await create(), folder);
+  expect(slugs()).toContain('new');
 });
 
 it('moves a fresh session whole, and of a running one only what comes next', async () => {

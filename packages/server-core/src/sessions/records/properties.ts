@@ -1,7 +1,9 @@
 import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
 import type { ThinkingLevel } from '@velto/shared/config/thinking';
+import { invalidateContextFileCache } from '@velto/shared/prompts/context-files';
 import type { KanbanColumn, SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
 import type { SessionFields } from '@velto/shared/sessions/types';
+import { invalidateSkillsCache } from '@velto/shared/skills/storage';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -88,6 +90,18 @@ export class SessionProperties {
     await this.#change(session, changes, 'connection_changed', { connectionSlug, supportsBranching });
   }
 
+  /**
+   * A chat that began on the default connection stays with the one that answered. Otherwise a new default would send
+   * its conversation to another provider.
+   */
+  keepConnection(session: ManagedSession, connectionSlug: string): void {
+    if (session.llmConnection || !getLlmConnection(connectionSlug)) return;
+    session.llmConnection = connectionSlug;
+    const supportsBranching = this.#engine.agents.supportsBranching(session);
+    this.#engine.events.emit(session, 'connection_changed', { connectionSlug, supportsBranching });
+    this.#engine.history.persist(session);
+  }
+
   async setModel(session: ManagedSession, model: string | null, connectionSlug?: string | null): Promise<void> {
     const llmConnection =
       connectionSlug && !session.connectionLocked && getLlmConnection(connectionSlug)
@@ -112,6 +126,8 @@ export class SessionProperties {
     this.#engine.history.ensureLoaded(session);
     const workingDirectory = path.trim();
     session.workingDirectory = workingDirectory;
+    invalidateContextFileCache(workingDirectory);
+    invalidateSkillsCache();
     // Once a conversation has begun, the backend's own record of it stays where it is.
     if (!session.messages.length && !session.sdkSessionId) {
       session.sdkCwd = workingDirectory;

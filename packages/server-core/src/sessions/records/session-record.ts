@@ -1,3 +1,4 @@
+import { previewOf } from '@velto/shared/sessions/format/preview';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { pickSessionFields } from '@velto/shared/sessions/types';
 import type { Session } from '@velto/shared/protocol/sessions';
@@ -16,7 +17,7 @@ export function managedToSession(
     summaryOf(session),
     {
       id,
-      preview: preview ?? firstWords(session),
+      preview: preview ?? previewOf(session.messages.find(({ role }) => role === 'user')?.content),
       lastMessageRole,
       tokenUsage,
       planCount,
@@ -40,11 +41,3 @@ function summaryOf(session: ManagedSession): Pick<Session, 'messageCount' | 'las
   const final = messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
   return { messageCount: messages.length, lastFinalMessageId: final?.id };
 }
-
-const firstWords = ({ messages }: ManagedSession): string | undefined =>
-  messages
-    .find(({ role }) => role === 'user')
-    ?.content.slice(0, 1000)
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, 150) || undefined;

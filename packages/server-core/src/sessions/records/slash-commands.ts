@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { SlashCommandLists } from '@velto/shared/protocol/sessions';
 import { readJsonFileSync } from '@velto/shared/utils/files';
 import { isRecord } from '@velto/shared/utils/is-record';
@@ -19,27 +19,24 @@ function orNone<T>(read: () => T[]): T[] {
 
 /** What the session's agent has reported, then what it would find on disk. */
 export function slashCommandsOf(session: ManagedSession | undefined): SlashCommandLists {
-  const found = discoverDiskSlashCommands([session?.sdkCwd, session?.workingDirectory]);
+  const found = discoverDiskSlashCommands();
   return {
     slashCommands: unique([...(session?.agent?.getSdkSlashCommands?.() ?? []), ...found.slashCommands]),
     skills: unique([...(session?.agent?.getSdkSkills?.() ?? []), ...found.skills]),
   };
 }
 
-/** Read anew each time: a command that was just added shows at the next "/". */
-export function discoverDiskSlashCommands(cwds: (string | undefined)[], home = homedir()): SlashCommandLists {
-  const roots = unique([...cwds.flatMap((cwd) => (cwd ? ancestry(cwd) : [])), home]);
-  const commands = roots.flatMap((root) => listClaudeCommandNames(join(root, '.claude', 'commands')));
+/**
+ * Read anew each time: a command that was just added shows at the next "/". Only the user's own count: agents load
+ * nothing from a working folder's ".claude", whose hooks would run unasked, and so don't know its commands either.
+ */
+export function discoverDiskSlashCommands(home = homedir()): SlashCommandLists {
+  const folder = join(home, '.claude');
+  const own = listClaudeCommandNames(join(folder, 'commands'));
   return {
-    slashCommands: unique([...commands, ...listEnabledPluginCommandNames(join(home, '.claude', 'plugins'))]),
-    skills: unique(roots.flatMap((root) => listClaudeSkillNames(join(root, '.claude', 'skills')))),
+    slashCommands: unique([...own, ...listEnabledPluginCommandNames(join(folder, 'plugins'))]),
+    skills: listClaudeSkillNames(join(folder, 'skills')),
   };
-}
-
-/** The folder and everything above it. */
-function ancestry(folder: string): string[] {
-  const parent = dirname(folder);
-  return parent === folder ? [folder] : [folder, ...ancestry(parent)];
 }
 
 /** "git/review.md" is "git:review". `above` holds the folders on the way here, which a link may lead back to. */

@@ -1,3 +1,5 @@
+import type { ContentBadge } from '@velto/core/index';
+import { plainWords } from '@velto/shared/sessions/format/preview';
 import { setTimeout as wait } from 'node:timers/promises';
 import { selectSpreadMessages } from '@velto/shared/agent/conversation/session-titles';
 import { resolveTitleLanguageName } from '@velto/shared/config/preferences';
@@ -5,7 +7,6 @@ import type { RefreshTitleResult } from '@velto/shared/protocol/sessions';
 import type { SessionAgent } from '../agent.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
-import { sanitizeForTitle, titleInput } from './title-text.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
 type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'properties' | 'watch'>;
@@ -16,6 +17,12 @@ const AGENT_POLLS = 10;
 const PROVIDER_FAILURES = ['quota', '429', '401', 'insufficient'];
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');
+
+/** What a title can be made of. A mention that is shown with a name keeps that name. */
+function sanitizeForTitle(message: string, badges: ContentBadge[] = []): string {
+  const named = badges.filter(({ rawText, label }) => rawText && label);
+  return plainWords(named.reduce((text, { rawText, label }) => text.replace(rawText, () => label), message));
+}
 
 /** Names sessions after what is said in them. */
 export class SessionTitles {
@@ -29,7 +36,7 @@ export class SessionTitles {
   startForFirstMessage(session: ManagedSession, { message, options }: QueuedSend): void {
     if (session.name || session.hidden || options?.hidden) return;
     if (session.messages.filter(({ role }) => role === 'user').length !== 1) return;
-    const text = sanitizeForTitle(titleInput(message, options?.badges));
+    const text = sanitizeForTitle(message, options?.badges);
     if (text) void this.generate(session, text);
   }
 

@@ -184,7 +184,10 @@ export class WorkspaceWatch {
     if ('name' in changes) events.emit(session, 'name_changed', { name: changes.name });
     if ('projectId' in changes) events.emit(session, 'project_id_changed', { projectId: changes.projectId ?? null });
     if ('folderId' in changes) events.emit(session, 'folder_id_changed', { folderId: changes.folderId ?? null });
-    if ('isArchived' in changes) readState.announce();
+    if ('isArchived' in changes) {
+      events.emit(session, changes.isArchived ? 'session_archived' : 'session_unarchived', {});
+      readState.announce();
+    }
     sessionLogger().info(`Session ${session.id} was changed from outside: ${Object.keys(changes).join(', ')}`);
   }
 }

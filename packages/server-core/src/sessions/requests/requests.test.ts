@@ -59,6 +59,23 @@ it('remembers an administrator command for a while, and only that one', async ()
   expect(answers(engine.agents[0])!.map((answer) => answer.split(' ')[1])).toEqual(['true', 'true', 'true', 'false']);
 });
 
+it('gives a sign-in up when the agent asks anew or the user goes on without it', async () => {
+  engine = await startEngine(function* ({ message, agent }) {
+    if (message !== 'Connect') return yield* DONE;
+    const source = { type: 'oauth', sessionId: id, sourceSlug: 'tracker', sourceName: 'Tracker' } as const;
+    for (const requestId of ['first', 'second']) agent.onAuthRequest?.({ ...source, requestId });
+  });
+  const { manager } = engine;
+  const { id } = await manager.createSession(engine.workspaceId);
+  const cards = async () => (await manager.getSession(id))!.messages.flatMap(({ authStatus }) => authStatus ?? []);
+  await engine.ask(id, 'Connect');
+  expect([await cards(), manager.isAwaitingAuth(id)]).toEqual([['cancelled', 'pending'], true]);
+
+  await engine.ask(id, 'Never mind');
+  expect([await cards(), manager.isAwaitingAuth(id)]).toEqual([['cancelled', 'cancelled'], false]);
+  expect(engine.events(id)).toContainEqual(expect.objectContaining({ type: 'auth_completed', requestId: 'second' }));
+});
+
 it('pauses for a plan and goes on when it is accepted', async () => {
   const plan = join(homedir(), 'plan.md');
   writeFileSync(plan, '# Plan');

@@ -66,12 +66,30 @@ export class AuthRequests {
 
   requested(session: ManagedSession, request: AuthRequest): void {
     sessionLogger().info(`Auth request in session ${session.id}: ${request.type} for ${request.sourceSlug}`);
+    this.cancelOpen(session);
     const message = toCard(request);
     session.messages.push(message);
     session.pendingAuthRequest = request;
     this.#engine.interruptions.handOff(session, 'auth_request');
     this.#engine.requests.notifyNeedsUser(session, 'awaiting-auth');
     this.#engine.events.emit(session, 'auth_request', { message, request });
+    this.#engine.history.persist(session);
+  }
+
+  /** The user has gone on to something else, or the agent asks anew; a run would wait for the old card for ever. */
+  cancelOpen(session: ManagedSession): void {
+    for (const card of session.messages.filter(({ authStatus }) => authStatus === 'pending')) {
+      this.#closeCard(session, card, { requestId: card.authRequestId ?? '', success: false, cancelled: true });
+    }
+  }
+
+  #closeCard(session: ManagedSession, card: Message, result: Omit<SourceAuthResult, 'sourceSlug'>): void {
+    const { requestId, success, cancelled, error } = result;
+    card.authStatus = success ? 'completed' : cancelled ? 'cancelled' : 'failed';
+    Object.assign(card, { authError: error, authEmail: result.email, authWorkspace: result.workspace });
+    this.#engine.events.emit(session, 'auth_completed', { requestId, success, cancelled, error });
+    session.pendingAuthRequest = undefined;
+    this.#engine.requests.settleNeedsUser(session);
     this.#engine.history.persist(session);
   }
 
@@ -95,16 +113,11 @@ export class AuthRequests {
 
   /** Settles when the outcome is stored; the turn that it starts reports by events. */
   async complete(sessionId: string, result: SourceAuthResult): Promise<void> {
-    const { requestId, sourceSlug, success, cancelled, error } = result;
+    const { requestId, sourceSlug, success } = result;
     const { session, card } = this.#openCard(sessionId, requestId) ?? {};
     if (!session || !card) return;
-    const { events, history, requests, sources } = this.#engine;
-    card.authStatus = success ? 'completed' : cancelled ? 'cancelled' : 'failed';
-    Object.assign(card, { authError: error, authEmail: result.email, authWorkspace: result.workspace });
-    events.emit(session, 'auth_completed', { requestId, success, cancelled, error });
-    session.pendingAuthRequest = undefined;
-    requests.settleNeedsUser(session);
-    history.persist(session);
+    const { requests, sources } = this.#engine;
+    this.#closeCard(session, card, result);
     if (success) {
       session.sourceLink?.signedIn(sourceSlug);
       session.agent?.markSourceUnseen?.(sourceSlug);

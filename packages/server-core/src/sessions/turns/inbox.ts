@@ -9,7 +9,7 @@ import { sessionLogger, sessionRuntimeHooks } from '../runtime-hooks.ts';
 import { claimAutoRetryPending } from './turn-retries.ts';
 import type { ManagedSession, QueuedSend, Turn } from '../types.ts';
 
-type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'turns' | 'requests'>;
+type Engine = Pick<SessionEngine, 'sessions' | 'events' | 'history' | 'agents' | 'turns' | 'requests' | 'auth'>;
 
 export interface SendRequest {
   message: string;
@@ -40,7 +40,10 @@ export class Inbox {
       if (running) onAck?.(running);
       return;
     }
-    if (!send.options?.hidden) this.#engine.requests.cancelOpenQuestions(session);
+    if (!send.options?.hidden) {
+      this.#engine.requests.cancelOpenQuestions(session);
+      this.#engine.auth.cancelOpen(session);
+    }
     if (session.isProcessing || session.messageQueue.length > 0) return this.#addToTurnOrQueue(session, send, onAck);
 
     // Stored together with the message, so that no crash can come between the two.

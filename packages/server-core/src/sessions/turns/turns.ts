@@ -139,6 +139,7 @@ export class Turns {
     if (!session.agent) await this.starts.next();
     if (isStopped()) return undefined;
     const agent = await this.#engine.agents.getOrCreate(session);
+    if (!session.llmConnection) turn.defaultConnection = this.#engine.agents.resolveContext(session).connection?.slug;
     await this.#engine.sources.prepareTurn(session, turn.send.message);
     if (isStopped()) return undefined;
     if (session.toolCallbacks) mergeSessionScopedToolCallbacks(session.id, session.toolCallbacks);
@@ -189,6 +190,7 @@ export class Turns {
     const isNewReply = final !== undefined && final.id !== session.turnStartFinalMessageId;
     session.turnStartFinalMessageId = undefined;
     if (reason === 'complete' && isNewReply) readState.replied(session);
+    if (isNewReply && turn?.defaultConnection) this.#engine.properties.keepConnection(session, turn.defaultConnection);
     if (reason === 'complete' && session.systemPromptPreset === 'mini' && session.sessionStatus !== 'done') {
       sessionLogger().info(`Auto-completing mini agent session ${sessionId}`);
       this.#engine.properties

@@ -8,7 +8,7 @@ const EDIT_REQUEST = { start: '<edit_request>', end: '</edit_request>' };
 
 const REMOVED = [
   /<[^>]+>/g,
-  /\[skill:(?:[\w-]+:)?[\w-]+\]/g,
+  /\[skill:(?:[\w .-]+:)?[\w-]+\]/g,
   /\[source:[\w-]+\]/g,
   /\[file:[^\]]+\]/g,
   /\[folder:[^\]]+\]/g,
@@ -16,11 +16,18 @@ const REMOVED = [
 
 /** The start of the first user message, without markup and mentions. */
 export function extractPreview(messages: readonly StoredMessage[]): string | undefined {
-  const content = messages.find((message) => message.type === 'user')?.content;
-  if (!content) return undefined;
+  return previewOf(messages.find((message) => message.type === 'user')?.content);
+}
+
+export function previewOf(content: string | undefined): string | undefined {
+  return plainWords(content ?? '').slice(0, MAX_PREVIEW_LENGTH) || undefined;
+}
+
+/** The user's own words at the start of a message, on one line. */
+export function plainWords(content: string): string {
   const text = removeEditRequests(content).slice(0, MAX_EXAMINED_LENGTH);
   const plain = REMOVED.reduce((rest, pattern) => rest.replace(pattern, ''), text);
-  return plain.replace(/\s+/g, ' ').trim().slice(0, MAX_PREVIEW_LENGTH) || undefined;
+  return plain.replace(/\s+/g, ' ').trim();
 }
 
 /** A pattern would search the whole rest of a long text again for every block that is never closed. */

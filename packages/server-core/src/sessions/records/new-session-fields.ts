@@ -1,0 +1,52 @@
+import { resolveBackendContext } from '@velto/shared/agent/backend/factory';
+import { loadConfigDefaults } from '@velto/shared/config/defaults';
+import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { getDefaultThinkingLevel } from '@velto/shared/config/settings';
+import { loadProjectById } from '@velto/shared/projects/storage';
+import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
+
+/** What a new session begins with: its maker's wishes, then the defaults of project, workspace and application. */
+export function newSessionFields(rootPath: string, options: CreateSessionOptions): CreateSessionOptions {
+  const defaults = loadWorkspaceConfig(rootPath)?.defaults ?? {};
+  const llmConnection = options.llmConnection && getLlmConnection(options.llmConnection)?.slug;
+  return {
+    ...options,
+    llmConnection: llmConnection || undefined,
+    // A branch goes on as its parent did.
+    model: options.model ?? (options.branchFromSessionId ? undefined : workspaceModel(defaults, llmConnection)),
+    permissionMode:
+      options.permissionMode ?? defaults.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
+    enabledSourceSlugs: options.enabledSourceSlugs ?? defaults.enabledSourceSlugs ?? undefined,
+    thinkingLevel: options.thinkingLevel ?? defaults.thinkingLevel ?? getDefaultThinkingLevel(),
+    workingDirectory: chooseWorkingDirectory(rootPath, options),
+  };
+}
+
+/** It was chosen for the workspace's connection; another one may not serve it. */
+function workspaceModel(
+  { model, defaultLlmConnection }: { model?: string | null; defaultLlmConnection?: string | null },
+  connectionSlug: string | undefined,
+): string | undefined {
+  if (!model) return undefined;
+  const { connection, resolvedModel } = resolveBackendContext({
+    workspaceDefaultConnectionSlug: defaultLlmConnection,
+    managedModel: model,
+  });
+  return !connectionSlug || connectionSlug === connection?.slug ? resolvedModel : undefined;
+}
+
+function chooseWorkingDirectory(rootPath: string, options: CreateSessionOptions): string | undefined {
+  const { workingDirectory: asked, projectId } = options;
+  if (asked === 'none') return undefined;
+  if (asked && asked !== 'user_default') {
+    const check = isValidWorkingDirectory(asked);
+    if (!check.valid) throw new Error(check.reason);
+    return asked.trim();
+  }
+  const project = projectId && !asked ? loadProjectById(rootPath, projectId) : null;
+  const defaults = [project?.config.workingDirectory, loadWorkspaceConfig(rootPath)?.defaults?.workingDirectory];
+  // A default whose folder is gone must not keep the user from starting a session.
+  return defaults.find((path) => path && isValidWorkingDirectory(path).valid) ?? undefined;
+}
