@@ -48,6 +48,6 @@ export function isRedirectSafe(redirect: Redirection): boolean {
   if (value === '/dev/null') return true;
   if (redirect.operator === '<') return !NETWORK_FILE.test(value);
   // Bash ends "<&-" at the dash, and what follows is a word of the command: "<&-rm ls x" runs rm.
-  if (redirect.operator === '<&') return /^(?:\d+|-)$/.test(value);
+  if (redirect.operator === '<&') return /^(?:\d+|-)$/.test(redirect.target.text);
   return redirect.operator === '>&' && /^\d+$/.test(value);
 }
