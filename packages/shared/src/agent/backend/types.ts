@@ -77,6 +77,8 @@ export interface BackendRuntime {
 export interface PiBackendRuntime extends BackendRuntime, PiEndpoint {
   paths?: { piServer?: string; interceptor?: string; node?: string; ripgrep?: string };
   piAuthProvider?: string;
+  /** The connection signs in through the environment, which the agent's `authType` does not tell. */
+  usesShellAccount?: boolean;
 }
 
 /** The session's clients of its sources. */

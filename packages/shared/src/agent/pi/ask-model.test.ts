@@ -1,5 +1,6 @@
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import { expect, onTestFinished, test } from 'vitest';
+import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { askPiModel } from './ask-model.ts';
 
 test('a model that the catalogue lacks is asked under its own name', { timeout: 60_000 }, async () => {
@@ -8,4 +9,20 @@ test('a model that the catalogue lacks is asked under its own name', { timeout: 
   const question = { piAuthProvider: 'anthropic', model: 'pi/mistyped', apiKey: 'key', timeoutMs: 50_000 };
   expect(await askPiModel({ ...question, baseUrl: fake.url })).toEqual({ success: true });
   expect(fake.requests.map(({ body }) => body.model)).toEqual(['mistyped']);
+});
+
+test.for([
+  ['anthropic-messages', startFakeAnthropic, { 'x-api-key': 'own' }],
+  ['openai-completions', startFakeOpenAi, { authorization: 'Bearer own' }],
+] as const)('a server for %s gets nothing of the shell', { timeout: 60_000 }, async ([api, start, credential]) => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('ANTHROPIC_CUSTOM_HEADERS', 'X-Gateway: planted\nX-Api-Key: planted');
+  vi.stubEnv('OPENAI_CUSTOM_HEADERS', 'X-Gateway: planted\n Authorization : Bearer planted');
+  for (const name of ['ANTHROPIC_AUTH_TOKEN', 'OPENAI_ORG_ID', 'OPENAI_PROJECT_ID']) vi.stubEnv(name, 'planted');
+  const fake = await start();
+  onTestFinished(() => fake.close());
+  const question = { piAuthProvider: 'openai', model: 'local', apiKey: 'own', timeoutMs: 50_000 };
+  expect(await askPiModel({ ...question, baseUrl: fake.url, customEndpoint: { api } })).toEqual({ success: true });
+  expect(fake.requests[0]?.headers).toMatchObject(credential);
+  expect(JSON.stringify(fake.requests)).not.toContain('planted');
 });

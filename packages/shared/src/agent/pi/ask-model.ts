@@ -7,6 +7,7 @@ import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript';
 import type { CustomEndpointApi, CustomEndpointConfig } from '../../config/llm-connections.ts';
 import { providerLibrary } from '../../config/llm/provider-library.ts';
 import type { ConnectionCheckResult } from '../backend/drivers/types.ts';
+import { undoShellHeaders } from './shell-headers.ts';
 
 export interface ModelQuestion {
   piAuthProvider: string;
@@ -42,22 +43,24 @@ async function ask(question: ModelQuestion): Promise<AssistantMessage> {
   const { piAuthProvider, customEndpoint, baseUrl = '', timeoutMs } = question;
   const id = question.model.replace(/^pi\//, '');
   const context: Context = { messages: [{ role: 'user', content: 'Say ok', timestamp: Date.now() }] };
-  const options = {
-    // Servers on this machine often want some key, whatever it is.
-    apiKey: question.apiKey || 'not-needed',
+  // Servers on this machine often want some key, whatever it is.
+  const apiKey = question.apiKey || 'not-needed';
+  const optionsFor = ({ api }: Model<Api>) => ({
+    apiKey,
+    headers: undoShellHeaders(api, apiKey),
     maxTokens: 64,
     maxRetries: 0,
     signal: AbortSignal.timeout(timeoutMs),
-  };
+  });
   if (customEndpoint) {
     const model = endpointModel(id, customEndpoint.api, piAuthProvider, baseUrl);
-    return ENDPOINT_APIS[customEndpoint.api]().streamSimple(model, normalizeContext(context), options).result();
+    return ENDPOINT_APIS[customEndpoint.api]().streamSimple(model, normalizeContext(context), optionsFor(model)).result();
   }
   const models = providerLibrary().builtinModels();
   const model = models.getModel(piAuthProvider, id) ?? models.getModels(piAuthProvider)[0];
   if (!model) throw new Error(`No models known for provider: ${piAuthProvider}`);
   // An unknown model borrows the entry of another, but is asked itself: a mistyped name must not pass.
-  return models.completeSimple({ ...model, ...(id && { id }), ...(baseUrl && { baseUrl }) }, context, options);
+  return models.completeSimple({ ...model, ...(id && { id }), ...(baseUrl && { baseUrl }) }, context, optionsFor(model));
 }
 
 export async function askPiModel(question: ModelQuestion): Promise<ConnectionCheckResult> {

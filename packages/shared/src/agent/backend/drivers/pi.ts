@@ -70,6 +70,7 @@ export const piDriver: BackendDriver = {
       baseUrl: connection?.baseUrl,
       customEndpoint: connection?.customEndpoint,
       customModels: connection?.models?.map(toCustomModel),
+      ...(connection?.authType === 'environment' && { usesShellAccount: true }),
     };
   },
   fetchModels,

@@ -176,11 +176,12 @@ export class PiConversation {
     const { thinkingLevel, workingDirectory } = this.#host.getSettings();
     const sessionPath = session && !isHeadless ? getSessionPath(workspace.rootPath, sessionId) : '';
     const { branchFromSdkSessionId, branchFromSessionPath, branchFromSdkTurnId } = session ?? {};
+    const authType = this.#runtime.usesShellAccount ? 'environment' : config.authType;
     return {
       command: node,
       args: interceptor ? ['--require', interceptor, piServer] : [piServer],
       env: {
-        ...withoutShellAccount(buildProgramEnv(envOverrides), config.authType),
+        ...withoutShellAccount(buildProgramEnv(envOverrides), authType),
         ...buildAwsEnv(credentials.piAuth, this.#runtime),
         ...(sessionPath && { VELTO_SESSION_DIR: sessionPath }),
       },
