@@ -51,13 +51,14 @@ export class FlowRunner {
     return !running.some((step) => step.sessionId === sessionId);
   }
 
-  /** With the hidden sessions of its runs; a run that is at work goes on. False when there is no such flow. */
+  /** With the hidden sessions of its runs; a run that is at work goes on, and loses them at its end. False when there is no such flow. */
   deleteFlow(slug: string): boolean {
     this.#forgetTerminated();
     const ended = flowFolders.listRunIds(this.root, slug).filter((runId) => !this.get(slug, runId));
     const sessionIds = ended.flatMap((runId) => sessionIdsOfRun(flowFolders.run(this.root, slug, runId)));
     if (!deleteFlow(this.root, slug)) return false;
     this.#deleteSessions(sessionIds);
+    for (const run of this.#runs) if (run.slug === slug) inBackground(this.#deleteSessionsAtEnd(run));
     return true;
   }
 
@@ -137,6 +138,13 @@ export class FlowRunner {
     for (const { sessionIds } of sweepFlowRuns(this.root, slug, retention, { protect })) {
       this.#deleteSessions(sessionIds);
     }
+  }
+
+  /** The run's log went with its flow, so only the sites still name all of them. */
+  async #deleteSessionsAtEnd(run: ActiveFlowRun): Promise<void> {
+    if (!(await run.waitUntilSettled()).settled) return;
+    const sites = [...this.#sites].filter(([, site]) => site.slug === run.slug && site.runId === run.runId);
+    this.#deleteSessions(sites.filter(([, { stepId }]) => stepId).map(([sessionId]) => sessionId));
   }
 
   /** The sessions of steps are in no list, so nothing else would ever delete them. */

@@ -2,6 +2,7 @@ import type { FlowRequest } from '@velto/session-tools-core/types';
 import { messageOf } from '@velto/shared/config/checks/findings';
 import { loadFlowSpec } from '@velto/shared/flows/storage';
 import { resolveParams } from '@velto/shared/flows/values';
+import { defuseSkillMentions } from '@velto/shared/mentions/index';
 import type { FlowRunSnapshotDto, FlowRunStatus, FlowRunSummary } from '@velto/shared/protocol/flows';
 import { inBackground } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
@@ -139,6 +140,6 @@ export function summarizeForCaller(result: Omit<FlowCallResult, 'ok'>): string {
   if (resultText) lines.push('', resultText);
   if (Object.keys(outputs).length > 0) lines.push('Result:', '```json', JSON.stringify(outputs, null, 2), '```');
   if (failed.length > 0) lines.push(`Failed steps: ${failed.join('; ')}`);
-  const text = [...lines, `Run id: ${runId}.`].join('\n');
+  const text = defuseSkillMentions([...lines, `Run id: ${runId}.`].join('\n'));
   return text.length > MAX_MESSAGE_LENGTH ? `${text.slice(0, MAX_MESSAGE_LENGTH)}\n…(truncated)` : text;
 }

@@ -1,6 +1,7 @@
 import { extractFlowRefs } from '@velto/shared/flows/refs';
 import { outputContractPreamble } from '@velto/shared/flows/replies';
 import type { FlowStep } from '@velto/shared/flows/spec';
+import { defuseSkillMentions } from '@velto/shared/mentions/index';
 import { upstreamOf } from '@velto/shared/tasks/graph';
 import { behaviourFor } from '../runs/behaviour.ts';
 import { fillTemplate, resolveInputs, skillsPreamble, type Summarize } from '../runs/prompt-parts.ts';
@@ -13,7 +14,7 @@ function stepTranscript(run: FlowRunState, steps = run.spec.steps): string {
     const text = run.stepOutputs[id]?.text.trim();
     return text && `<step id="${id}">\n${text}\n</step>`;
   });
-  return joinFilled(elements, '\n');
+  return defuseSkillMentions(joinFilled(elements, '\n'));
 }
 
 function upstreamContext(run: FlowRunState, step: FlowStep): string {

@@ -1,4 +1,3 @@
-import { statSync } from 'node:fs';
 import { messageOf } from '@velto/shared/config/checks/findings';
 import { flowFolders, listFlowSlugs } from '@velto/shared/flows/folders';
 import {
@@ -21,6 +20,7 @@ import type {
   FlowSummaryDto,
 } from '@velto/shared/protocol/flows';
 import { nodeTitle } from '@velto/shared/tasks/spec';
+import { stampOfFile } from '@velto/shared/utils/files';
 import type { RunDeps } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
 
@@ -31,8 +31,7 @@ class FileCache<T> {
   readonly #entries = new Map<string, { stamp: string; value: T }>();
 
   get(key: string, paths: (string | undefined)[], read: () => T): T {
-    const stats = paths.map((path) => (path ? statSync(path, { throwIfNoEntry: false }) : undefined));
-    const stamp = stats.map((file) => file && `${file.ino} ${file.mtimeMs} ${file.size}`).join();
+    const stamp = paths.map((path) => path && stampOfFile(path)).join();
     const known = this.#entries.get(key);
     if (known?.stamp === stamp) return known.value;
     const value = read();

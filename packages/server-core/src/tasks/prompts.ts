@@ -1,3 +1,4 @@
+import { defuseSkillMentions } from '@velto/shared/mentions/index';
 import { routeInstructions } from '@velto/shared/tasks/replies';
 import { isJoinKind, nodeTitle } from '@velto/shared/tasks/spec';
 import { behaviourFor, renderParts, VERDICT_FORMS } from '../runs/behaviour.ts';
@@ -36,7 +37,7 @@ export function aggregationMessage(
   const { kind, prompt = '' } = node.spec;
   // A reply that will be read for a verdict has to be asked for one.
   const behaviour = behaviourFor(kind);
-  const own = isJoinKind(kind) && prompt ? `${graph.interpolate(prompt)}\n\n` : '';
+  const own = isJoinKind(kind) && prompt ? `${fillTemplate(prompt, {}, graph.interpolate)}\n\n` : '';
   return [
     skillsPreamble(graph.spec.skills),
     preamble,
@@ -48,13 +49,14 @@ export function aggregationMessage(
 }
 
 export function verificationRequest({ spec, nodeOutputs }: RunGraph): string {
+  const outputOf = (id: string) => defuseSkillMentions(nodeOutputs[id]?.text ?? '(no output)');
   return [
     `The task "${spec.title}" has finished running.`,
     '',
     spec.acceptance_criteria ? `Acceptance criteria:\n${spec.acceptance_criteria}` : `Goal: ${spec.goal}`,
     '',
     'Node outputs:',
-    ...spec.nodes.map((node) => `### ${nodeTitle(node)} (${node.id})\n${nodeOutputs[node.id]?.text ?? '(no output)'}`),
+    ...spec.nodes.map((node) => `### ${nodeTitle(node)} (${node.id})\n${outputOf(node.id)}`),
     '',
     'Verify the final result against the criteria above and summarise the outcome.',
     'End your reply with a verdict line, on its own line, in exactly one of these two forms:',

@@ -100,3 +100,13 @@ function renameOver(from: string, to: string): void {
     }
   }
 }
+
+/** Differs once the file was written or replaced; empty for one that can't be seen. */
+export function stampOfFile(path: string): string {
+  try {
+    const { ino, mtimeMs, size } = statSync(path);
+    return `${ino} ${mtimeMs} ${size}`;
+  } catch {
+    return '';
+  }
+}

@@ -261,3 +261,23 @@ it('tests each action once, and keeps the keys of an address out of the history'
   expect(await call('automations:getHistory', 'one')).toHaveLength(4);
   expect(JSON.stringify(history())).not.toContain('hush');
 });
+
+it('an automation hears what happens right after it was made, also a change that is undone at once', async () => {
+  const { workspaceId } = handlers.engine;
+  const { id } = await manager().createSession(workspaceId, { hidden: true });
+  // The file is in force as it was before, without the automation.
+  expect(manager().getWorkspaceAutomationSummary(workspaceId).automationCount).toBe(0);
+  await call('automations:create', 'FlagChange', { id: 'one', actions: prompt('Flag $VELTO_IS_FLAGGED') });
+  await manager().flagSession(id);
+  await manager().unflagSession(id);
+  const prompts = () => history().map((entry) => entry.prompt);
+  await until(() => expect(prompts().toSorted()).toEqual(['Flag false', 'Flag true']));
+});
+
+it('a condition sees the delivered "type" when the trigger gives the event none', async () => {
+  const conditions = [{ condition: 'state', field: 'type', value: 'order' }];
+  await automate('ExternalEvent', { conditions, actions: prompt('A new $VELTO_TYPE') });
+  const event = { trigger: 'shop', transport: 'poll', type: undefined, verified: false } as const;
+  await manager().emitExternalEvent(handlers.engine.workspaceId, { ...event, data: { type: 'order' } });
+  await until(() => expect(history()).toMatchObject([{ ok: true, prompt: 'A new order' }]));
+});

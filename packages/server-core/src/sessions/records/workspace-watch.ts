@@ -86,6 +86,8 @@ export class WorkspaceWatch {
 
   /** Tells the workspace's watcher of our own change, which file systems may report late or not at all. */
   sessionFileChanged(session: ManagedSession): void {
+    // Not left to the watcher: while it waits for quiet, the change can be undone or taken for the session's start.
+    this.#engine.automations.sessionChanged(session);
     this.notifyFileChange(session.workspace.rootPath, `sessions/${session.id}/session.jsonl`);
   }
 

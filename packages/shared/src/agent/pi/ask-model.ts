@@ -54,13 +54,19 @@ async function ask(question: ModelQuestion): Promise<AssistantMessage> {
   });
   if (customEndpoint) {
     const model = endpointModel(id, customEndpoint.api, piAuthProvider, baseUrl);
-    return ENDPOINT_APIS[customEndpoint.api]().streamSimple(model, normalizeContext(context), optionsFor(model)).result();
+    return ENDPOINT_APIS[customEndpoint.api]()
+      .streamSimple(model, normalizeContext(context), optionsFor(model))
+      .result();
   }
   const models = providerLibrary().builtinModels();
   const model = models.getModel(piAuthProvider, id) ?? models.getModels(piAuthProvider)[0];
   if (!model) throw new Error(`No models known for provider: ${piAuthProvider}`);
   // An unknown model borrows the entry of another, but is asked itself: a mistyped name must not pass.
-  return models.completeSimple({ ...model, ...(id && { id }), ...(baseUrl && { baseUrl }) }, context, optionsFor(model));
+  return models.completeSimple(
+    { ...model, ...(id && { id }), ...(baseUrl && { baseUrl }) },
+    context,
+    optionsFor(model),
+  );
 }
 
 export async function askPiModel(question: ModelQuestion): Promise<ConnectionCheckResult> {

@@ -1,8 +1,11 @@
+import { join } from 'node:path';
 import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
 import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
 import { startFakeResponses } from '@velto/test-kit/fake-responses-server';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
+import { createBackendFromResolvedContext } from '../backend/create-backend.ts';
+import { contextOf } from '../backend/factory.ts';
 import { readEvents } from '../claude/claude-fixture.ts';
 import { startPiFixture, type PiFixture } from './pi-fixture.ts';
 
@@ -37,4 +40,22 @@ test.each([
   );
   expect(await agent.runMiniCompletion('A title')).toBe(text);
   for (const { headers } of fake.requests) expect(JSON.stringify(headers)).toContain(SECRET);
+});
+
+test("a connection that signs in through the environment uses the shell's key", async () => {
+  const fake = await startFakeAnthropic();
+  vi.stubEnv('ANTHROPIC_API_KEY', SECRET);
+  const connection = { slug: 'shell', name: 'Shell', piAuthProvider: 'anthropic', baseUrl: fake.url, createdAt: 0 };
+  const workspace = { id: 'ws_test', name: 'Test', slug: 'test', rootPath: pi.root, createdAt: 0 };
+  const agent = createBackendFromResolvedContext({
+    context: contextOf({ ...connection, providerType: 'pi', authType: 'environment' }),
+    coreConfig: { workspace, isHeadless: true },
+    hostRuntime: { appRootPath: join(import.meta.dirname, '../../../../..'), isPackaged: false },
+  });
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await Promise.all([agent.disposeForRestart?.(), fake.close()]);
+  });
+  expect(await agent.runMiniCompletion('A title')).toBe('Hello from the fake model.');
+  expect(fake.requests[0]?.headers['x-api-key']).toBe(SECRET);
 });

@@ -3,7 +3,8 @@ import type { Api, ProviderHeaders } from '@earendil-works/pi-ai';
 const KEY_HEADERS = new Set(['x-api-key', 'api-key']);
 
 /** The vendors' clients read the variable as "Name: value" lines. */
-const headerNames = (variable = '') => variable.split('\n').flatMap((line) => /^([^:]+):/.exec(line)?.[1]?.trim() || []);
+const headerNames = (variable = '') =>
+  variable.split('\n').flatMap((line) => /^([^:]+):/.exec(line)?.[1]?.trim() || []);
 
 /**
  * The vendors' clients add headers from the environment to every request, whatever its server. In this process the

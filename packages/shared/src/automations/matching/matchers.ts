@@ -68,10 +68,11 @@ export function matcherMatchesBusEvent(
   event: string,
   payload: AutomationEventPayload,
 ): boolean {
+  const own = Object.fromEntries(Object.entries(payload).filter(([, value]) => value !== undefined));
   return matcherMatchesWithContext(matcher, event, {
     matchValue: getMatchValue(event, (isAgentEvent(event) && payload.data) || payload),
     // The event's own fields win, or a sender could call itself `verified`.
-    payload: { ...payload.data, ...payload },
+    payload: { ...payload.data, ...own },
     // All handlers judge by the same moment, also when the minute turns between two of them.
     now: payload.timestamp,
   });

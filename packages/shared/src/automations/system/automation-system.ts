@@ -84,6 +84,8 @@ export class AutomationSystem implements AutomationsConfigProvider {
 
   /** Settles when all handlers have finished, which a webhook can make take more than a minute. */
   emit(event: AutomationEvent, fields: Partial<AutomationEventPayload> = {}): Promise<void> {
+    // Agents raise theirs with every tool call, which must not wait for a disk.
+    if (!isAgentEvent(event)) this.#config.catchUp();
     return this.#bus.emit(event, { timestamp: Date.now(), ...fields, workspaceId: this.workspaceId });
   }
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { messageOf } from '../../config/checks/findings.ts';
 import { createLogger } from '../../utils/debug.ts';
-import { readJsonFileSync } from '../../utils/files.ts';
+import { readJsonFileSync, stampOfFile } from '../../utils/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { changeAutomationsFile, giveMissingIds } from '../config-file.ts';
 import type { AutomationEvent } from '../constants.ts';
@@ -25,6 +25,7 @@ const NO_AUTOMATIONS: AutomationsConfig = { automations: {} };
 export class LoadedConfig implements AutomationsConfigProvider {
   readonly #root: string;
   #config?: AutomationsConfig;
+  #stamp = '';
 
   constructor(workspaceRootPath: string) {
     this.#root = workspaceRootPath;
@@ -43,8 +44,14 @@ export class LoadedConfig implements AutomationsConfigProvider {
     return (Object.hasOwn(automations, event) && automations[event as AutomationEvent]) || [];
   }
 
+  /** The watcher tells of an edit only after a while, and an event must not overtake the automation made for it. */
+  catchUp(): void {
+    if (this.#config && this.#stamp !== stampOfFile(resolveAutomationsConfigPath(this.#root))) this.reload();
+  }
+
   reload(): ConfigReloadResult {
     const path = resolveAutomationsConfigPath(this.#root);
+    this.#stamp = stampOfFile(path);
     let content: unknown;
     try {
       content = existsSync(path) ? readJsonFileSync(path) : {};
