@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { button, composer, send, setUpDesktop } from './support/index.ts';
+import { button, composer, draftOf, send, setUpDesktop, turnEnded } from './support/index.ts';
 
 const desktop = setUpDesktop();
 
@@ -29,4 +29,29 @@ test('an edit that waits for consent keeps its buttons in view, and is still the
   await button(page, 'Edit').click();
   await button(page, 'Allow').click();
   await expect.poll(() => existsSync(file)).toBe(true);
+  await page.getByText('All fine.').waitFor();
+  await turnEnded(page);
+});
+
+test('a stopped edit gives back the words of the user alone', async () => {
+  const { page } = desktop;
+  desktop.answer({ text: 'This takes a while and never ends', stallAfter: 4 });
+  await send(page, 'Shorten it');
+  await page.getByText('This takes').waitFor();
+  await button(page, 'Stop').click();
+  await expect.poll(() => draftOf(page)).toBe('Shorten it');
+  await turnEnded(page);
+});
+
+test('an edit that asks a question is still there after it was closed', async () => {
+  const { page } = desktop;
+  const input = { question: 'How short?', options: ['Half', 'A line'] };
+  desktop.answer({ tools: [{ name: 'mcp__session__AskUser', input }] });
+  await send(page, 'Ask me');
+  await page.getByRole('region', { name: 'Question' }).waitFor();
+  await turnEnded(page);
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog', { name: 'Notes' }).waitFor({ state: 'hidden' });
+  await button(page, 'Edit').click();
+  await page.getByRole('region', { name: 'Question' }).waitFor();
 });

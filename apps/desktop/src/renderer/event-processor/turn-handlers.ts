@@ -1,6 +1,7 @@
 import type { Message } from '@velto/core/index';
 import { afterTurnEnd, type TurnOutcome } from '@velto/core/message-rules';
 import type { Session } from '../../shared/types.ts';
+import { withoutEditRequests } from '../lib/sessions/message-badges.ts';
 import { appendMessage, generateMessageId, mapMessages } from './helpers.ts';
 import type { AgentEvent, AgentEventOf, ProcessResult, SessionState } from './types.ts';
 
@@ -120,7 +121,7 @@ export function handleInterrupted({ session }: SessionState, event: AgentEventOf
   const messages = mapMessages(settleOpenTools(kept, 'interrupted'), (message) =>
     message.role === 'assistant' && message.isPending ? { isPending: false, isStreaming: false } : null,
   );
-  const queued = event.queuedMessages ?? [];
+  const queued = event.queuedMessages?.map(withoutEditRequests) ?? [];
   return {
     state: ended({ ...session, messages: notice ? [...messages, notice] : messages }),
     effects: notice && queued.length > 0 ? [{ type: 'restore_input', text: queued.join('\n\n') }] : [],

@@ -1,3 +1,4 @@
+import type { Message } from '@velto/core/index';
 import { i18n } from '@velto/shared/i18n/instance';
 import {
   collectFileChangesFromActivities,
@@ -32,9 +33,11 @@ export function useTurnActions(session: Session) {
   const latest = useLatest({ session, shell });
 
   const actions = useMemo<TurnActions>(() => {
-    const send = (text: string) => {
+    const sendAgain = ({ content, badges }: Message) => {
       const { session: current, shell: root } = latest();
-      void root.onSendMessage(current.id, text);
+      // The send step finds the other badges by itself.
+      const own = badges?.filter(({ type }) => type === 'context' || type === 'colleague');
+      void root.onSendMessage(current.id, content, undefined, undefined, own);
     };
     return {
       openFile: (path) => {
@@ -82,7 +85,7 @@ export function useTurnActions(session: Session) {
         const { messages } = latest().session;
         const position = messages.findIndex(({ id }) => id === messageId);
         const question = messages.slice(0, position).findLast(({ role }) => role === 'user');
-        if (question) send(question.content);
+        if (question) sendAgain(question);
       },
     };
   }, [latest]);

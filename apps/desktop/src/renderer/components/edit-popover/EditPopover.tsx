@@ -91,7 +91,15 @@ function useEditPopover(props: EditPopoverProps) {
     close();
     action();
   };
-  return { open, show: () => setOpen(true), close, closingFirst, send, session: edit.session };
+  return {
+    open,
+    show: () => setOpen(true),
+    close,
+    closingFirst,
+    send,
+    session: edit.session,
+    isUnfinished: edit.isUnfinished,
+  };
 }
 
 /** Changes a piece of configuration by telling an agent what should be different. */
@@ -99,7 +107,7 @@ export function EditPopover(props: EditPopoverProps) {
   const { trigger, context, example, secondaryAction, onSelectFromCatalog, onManualEdit, side, align = 'end' } = props;
   const { t } = useTranslation();
   const { onOpenFile } = useAppShellContext();
-  const { open, show, close, closingFirst, send, session } = useEditPopover(props);
+  const { open, show, close, closingFirst, send, session, isUnfinished } = useEditPopover(props);
   const [contentHeight, setContentHeight] = useState(0);
   const isWorking = session?.isProcessing === true;
   const isAsking = Boolean(useAtomValue(pendingPermissionsAtom).get(session?.id ?? '')?.length);
@@ -115,8 +123,8 @@ export function EditPopover(props: EditPopoverProps) {
       modal={props.modal}
       onOpenChange={(next, { reason }) => {
         if (next) show();
-        // A stray click must not hide an agent that may be about to ask something.
-        else if (!isWorking || reason === 'escape-key' || reason === 'trigger-press') close();
+        // A stray click must not hide an agent that asks something, or may be about to.
+        else if (!isUnfinished || reason === 'escape-key' || reason === 'trigger-press') close();
       }}
     >
       <PopoverTrigger>{trigger}</PopoverTrigger>

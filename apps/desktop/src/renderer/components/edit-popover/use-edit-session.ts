@@ -2,6 +2,7 @@ import { getMiniModel, resolveEffectiveConnectionSlug } from '@velto/shared/conf
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { atom, useAtom } from 'jotai';
 import { useRef } from 'react';
+import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
 import type { EditPrompt } from './edit-prompt.ts';
 
@@ -10,6 +11,12 @@ const SMALL_MODELS = new Set([undefined, 'fast', 'haiku']);
 
 /** By what is edited. Nothing else leads to a hidden chat, so one that still works or asks must outlive its page. */
 const editSessionsAtom = atom<Record<string, string>>({});
+
+/** A sign-in or a question ends the turn, and yet the edit goes on once it is answered. */
+function waitsForUser({ messages }: Session): boolean {
+  const lastTurn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  return lastTurn.some(({ authStatus, questionStatus }) => authStatus === 'pending' || questionStatus === 'pending');
+}
 
 /** The hidden chat behind one popover, made by its first message. */
 export function useEditSession(subject: string, options: CreateSessionOptions) {
@@ -40,10 +47,10 @@ export function useEditSession(subject: string, options: CreateSessionOptions) {
     const id = sessionId || (await (creation.current ??= create().finally(() => (creation.current = undefined))));
     void shell.onSendMessage(id, prompt, undefined, undefined, badges);
   };
-  /** A running edit is kept, and is there again at the next opening. */
+  const isUnfinished = Boolean(session && (session.isProcessing || waitsForUser(session)));
+  /** An unfinished edit is kept, and is there again at the next opening. */
   const forgetIfDone = () => {
-    if (!session || session.isProcessing) return;
-    setSessionId('');
+    if (session && !isUnfinished) setSessionId('');
   };
-  return { session, model, send, forgetIfDone };
+  return { session, model, isUnfinished, send, forgetIfDone };
 }

@@ -11,4 +11,9 @@ test('the outline leads to the heading that was picked, also to the second of tw
   view.getAllByRole('heading', { name: 'Steps' })[1]!.scrollIntoView = scroll;
   fireEvent.click(view.getAllByRole('button', { name: 'Steps' })[1]!);
   expect(scroll).toHaveBeenCalledOnce();
+
+  // Here every heading has the same place, so the scroll that follows the jump would mark another one.
+  fireEvent.click(view.getByRole('button', { name: 'Plan' }));
+  fireEvent.scroll(view.container.querySelector('.overflow-auto')!);
+  expect(view.getByRole('button', { current: true }).textContent).toBe('Plan');
 });

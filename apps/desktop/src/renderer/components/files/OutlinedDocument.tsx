@@ -19,14 +19,21 @@ export function OutlinedDocument({ content, filePath }: { content: string; fileP
       return index < 0 ? [] : { line, element: left.splice(0, index + 1).at(-1)! };
     });
   };
+  /** Where a click has led. A heading near the end can't reach the top, and must stay the marked one. */
+  const jumpedTo = useRef<number>(undefined);
   const follow = () => {
+    if (pane.current!.scrollTop === jumpedTo.current) return;
+    jumpedTo.current = undefined;
     const edge = pane.current!.getBoundingClientRect().top + READING_LINE;
     setCursorLine(findDrawn().findLast(({ element }) => element.getBoundingClientRect().top <= edge)?.line ?? 1);
   };
-  const show = (line: number) =>
+  const show = (line: number) => {
     findDrawn()
       .find((drawn) => drawn.line === line)
       ?.element.scrollIntoView();
+    jumpedTo.current = pane.current!.scrollTop;
+    setCursorLine(line);
+  };
   return (
     <div className="@container flex h-full">
       <div ref={pane} className="min-w-0 flex-1 overflow-auto" onScroll={follow}>

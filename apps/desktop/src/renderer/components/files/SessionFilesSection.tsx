@@ -1,9 +1,10 @@
 import type { SessionFile } from '@velto/shared/protocol/sessions';
 import { cn, escapeToLine, StyledDropdownMenuItem, usePlatform } from '@velto/ui';
 import { ChevronRight, Folder, FolderOpen } from 'lucide-react';
+import type { CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ContextMenu } from '../ui/context-menu.tsx';
-import { AnimatedCollapsibleContent } from '../ui/display/collapsible.tsx';
+import { Collapsible, CollapsibleContent } from '../ui/display/collapsible.tsx';
 import { FileThumbnail } from './FileThumbnail.tsx';
 import { useSessionFiles } from './use-session-files.ts';
 
@@ -18,6 +19,13 @@ interface Folding {
   expanded: string[];
   toggle: (path: string) => void;
 }
+
+/** The rows of a folder that opens come in one after another. */
+const SLIDING_IN = cn(
+  'transition-[opacity,translate] delay-[calc(10ms+var(--position)*25ms)] duration-150',
+  'group-data-starting-style/folder:-translate-x-2 group-data-starting-style/folder:opacity-0',
+);
+const LAST_DELAYED_ROW = 12;
 
 export function formatFileSize(bytes?: number): string {
   if (bytes === undefined) return '';
@@ -35,13 +43,14 @@ function FolderMark({ isOpen }: { isOpen: boolean }) {
   );
 }
 
-function FileTreeItem({ file, ...folding }: Folding & { file: SessionFile }) {
+function FileTreeItem({ file, position, ...folding }: Folding & { file: SessionFile; position: number }) {
   const { t } = useTranslation();
   const { onOpenFile, onOpenFileExternal, onRevealInFinder, fileManagerName: fileManager } = usePlatform();
   const { path, name, children = [] } = file;
   const isFolder = file.type === 'directory';
   const isOpen = folding.expanded.includes(path);
   const open = () => (isFolder ? onOpenFileExternal : onOpenFile)?.(path);
+  const hint = t(children.length > 0 ? 'chat.sessionFolderHint' : 'chat.sessionFileHint');
   const menu = (
     <>
       {!isFolder && <StyledDropdownMenuItem onClick={open}>{t('chat.openFile')}</StyledDropdownMenuItem>}
@@ -51,12 +60,12 @@ function FileTreeItem({ file, ...folding }: Folding & { file: SessionFile }) {
     </>
   );
   return (
-    <li>
+    <li className={SLIDING_IN} style={{ '--position': Math.min(position, LAST_DELAYED_ROW) } as CSSProperties}>
       <ContextMenu menu={menu}>
         <button
           type="button"
           aria-expanded={isFolder ? isOpen : undefined}
-          title={`${escapeToLine(path)}\n${isFolder ? t('chat.sessionFolderHint') : formatFileSize(file.size)}`}
+          title={`${escapeToLine(path)}\n${isFolder ? t('link.folder') : formatFileSize(file.size)}\n\n${hint}`}
           className="group/row hover:bg-fill-2 flex h-7 w-full items-center gap-2 rounded-sm px-2 text-left"
           onClick={({ detail }) => (children.length > 0 ? folding.toggle(path) : detail < 2 && open())}
           onDoubleClick={children.length > 0 ? open : undefined}
@@ -66,9 +75,11 @@ function FileTreeItem({ file, ...folding }: Folding & { file: SessionFile }) {
         </button>
       </ContextMenu>
       {children.length > 0 && (
-        <AnimatedCollapsibleContent isOpen={isOpen} className="border-line ml-3.5 border-l pl-[5px]">
-          <FileTree files={children} {...folding} />
-        </AnimatedCollapsibleContent>
+        <Collapsible open={isOpen}>
+          <CollapsibleContent className="group/folder border-line ml-3.5 border-l pl-[5px]">
+            <FileTree files={children} {...folding} />
+          </CollapsibleContent>
+        </Collapsible>
       )}
     </li>
   );
@@ -77,8 +88,8 @@ function FileTreeItem({ file, ...folding }: Folding & { file: SessionFile }) {
 function FileTree({ files, ...folding }: Folding & { files: SessionFile[] }) {
   return (
     <ul>
-      {files.map((file) => (
-        <FileTreeItem key={file.path} file={file} {...folding} />
+      {files.map((file, index) => (
+        <FileTreeItem key={file.path} file={file} position={index} {...folding} />
       ))}
     </ul>
   );

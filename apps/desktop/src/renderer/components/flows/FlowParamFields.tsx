@@ -11,7 +11,8 @@ import { Select } from '../ui/select.tsx';
 import { Textarea } from '../ui/textarea.tsx';
 
 const CodeEditor = lazy(async () => ({ default: (await import('@velto/ui/previews')).CodeEditor }));
-const JSON_BOX = 'border-line focus-within:border-accent h-28 rounded-md border [&_pre]:p-2.5 [&_textarea]:p-2.5';
+const JSON_BOX =
+  'border-line focus-within:border-accent has-aria-invalid:border-destructive h-28 rounded-md border bg-transparent [&_pre]:p-2.5 [&_textarea]:p-2.5';
 
 type Texts = Record<string, string>;
 

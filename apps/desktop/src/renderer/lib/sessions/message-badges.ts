@@ -26,6 +26,10 @@ export const withWordingBadges = (message: string, badges: ContentBadge[]): Cont
   ...planBadge(message),
 ];
 
+/** What the user wrote: the block that an edit adds for the agent must not come back into the draft. */
+export const withoutEditRequests = (message: string): string =>
+  message.replaceAll(/\n<edit_request>\n[^]*?\n<\/edit_request>/g, '');
+
 function readBadge(value: unknown, message: string): ContentBadge[] {
   if (!isRecord(value)) return [];
   const { type, label, start, end, filePath } = value;

@@ -2,12 +2,14 @@ import { parseLabelEntry } from '@velto/shared/labels/values';
 import { useTranslation } from 'react-i18next';
 import { createLabelMenuItems, filterItems, filterSessionStatuses } from '../../../lib/text/label-menu.ts';
 import { LabelIcon } from '../../entities/labels/LabelIcon.tsx';
+import { StatusMark, useStatusLabel } from '../../entities/statuses/session-status.tsx';
 import type { LabelProps } from '../composer/composer-props.ts';
 import type { InlineMenuContent } from './InlineMenu.tsx';
 
 /** The "#" menu: the chat's state, and the labels that it doesn't have yet. */
 export function useInlineLabelMenu(query: string | undefined, props: LabelProps): InlineMenuContent | null {
   const { t } = useTranslation();
+  const labelOf = useStatusLabel();
   if (query === undefined) return null;
   const { labels = [], sessionLabels = [], sessionStatuses = [], onLabelAdd, onSessionStatusChange } = props;
   const applied = sessionLabels.map((entry) => parseLabelEntry(entry).id);
@@ -18,13 +20,10 @@ export function useInlineLabelMenu(query: string | undefined, props: LabelProps)
     label: item.label,
     run: () => onLabelAdd?.(item.id),
   }));
-  const stateRows = filterSessionStatuses(onSessionStatusChange ? sessionStatuses : [], query).map((status) => ({
+  const states = sessionStatuses.map((status) => ({ ...status, label: labelOf(status) }));
+  const stateRows = filterSessionStatuses(onSessionStatusChange ? states : [], query).map((status) => ({
     id: status.id,
-    icon: (
-      <span className="flex" style={{ color: status.iconColorable ? status.resolvedColor : undefined }}>
-        {status.icon}
-      </span>
-    ),
+    icon: <StatusMark status={status} />,
     label: status.label,
     isActive: status.id === props.currentSessionStatus,
     run: () => onSessionStatusChange?.(status.id),

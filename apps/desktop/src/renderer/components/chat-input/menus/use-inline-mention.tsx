@@ -1,7 +1,8 @@
 import { AGENTS_PLUGIN_NAME } from '@velto/shared/mentions/index';
 import type { FileSearchResult } from '@velto/shared/protocol/host';
 import type { LoadedSkill } from '@velto/shared/skills/types';
-import { File, Folder } from 'lucide-react';
+import { FileTypeIcon } from '@velto/ui';
+import { Folder } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { SkillAvatar } from '../../entities/avatars/SkillAvatar.tsx';
 import { SourceAvatar } from '../../entities/avatars/SourceAvatar.tsx';
@@ -19,7 +20,7 @@ function fileRow({ name, type, relativePath }: FileSearchResult): InlineMenuRow 
   const isFolder = type === 'directory';
   return {
     id: relativePath,
-    icon: isFolder ? <Folder /> : <File />,
+    icon: isFolder ? <Folder /> : <FileTypeIcon fileName={name} />,
     label: name,
     detail: relativePath.slice(0, -name.length).replace(/[\\/]$/, ''),
     // A token ends at the first "]", so such a path goes in as plain text.

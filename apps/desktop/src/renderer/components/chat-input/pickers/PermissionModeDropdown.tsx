@@ -62,6 +62,7 @@ export function PermissionModeDropdown({
             <StyledDropdownMenuRadioItem
               key={mode}
               value={mode}
+              data-tutorial={`permission-mode-${mode}`}
               icon={<ModeIcon mode={mode} className="mt-[3px]" />}
               description={t(MODE_KEYS[mode].description)}
             >

@@ -14,6 +14,15 @@ interface AdminApprovalRequestProps {
   onResponse: (response: AdminApprovalResponse) => void;
 }
 
+function Detail({ label, text }: { label: string; text: string }) {
+  return (
+    <p className="text-muted">
+      <span className="text-foreground font-medium">{label}</span>{' '}
+      <ForeignText>{translateEngineText(text)}</ForeignText>
+    </p>
+  );
+}
+
 export function AdminApprovalRequest({ data, onResponse }: AdminApprovalRequestProps) {
   const { t } = useTranslation();
   const id = useId();
@@ -39,6 +48,7 @@ export function AdminApprovalRequest({ data, onResponse }: AdminApprovalRequestP
             <input
               id={id}
               type="checkbox"
+              title={t('permission.rememberExactly', { minutes })}
               className="accent-accent"
               checked={isRemembered}
               onChange={(event) => setRemembered(event.target.checked)}
@@ -52,8 +62,8 @@ export function AdminApprovalRequest({ data, onResponse }: AdminApprovalRequestP
         {t('permission.adminBody', { app: escapeToLine(data.appName ?? data.command) })}
         {data.requiresSystemPrompt && ` ${t('permission.systemPrompt')}`}
       </p>
-      {data.reason && <ForeignText className="text-muted block">{translateEngineText(data.reason)}</ForeignText>}
-      {data.impact && <ForeignText className="text-muted block">{translateEngineText(data.impact)}</ForeignText>}
+      {data.reason && <Detail label={t('permission.why')} text={data.reason} />}
+      {data.impact && <Detail label={t('permission.impact')} text={data.impact} />}
     </RequestCard>
   );
 }

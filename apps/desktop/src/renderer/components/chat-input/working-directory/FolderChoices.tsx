@@ -81,7 +81,7 @@ export function FolderChoices({ state, workingDirectory = '', inDrawer, onClose 
             </IconButton>
           </div>
         ))}
-        {filter && shown.length === 0 && <p className="text-faint px-2 py-1.5">{t('common.noResults')}</p>}
+        {filter && shown.length === 0 && <p className="text-faint px-2 py-1.5">{t('chat.noFoldersFound')}</p>}
       </div>
       {(hasFolder || sortedRecent.length > 0) && <div className={MENU_SEPARATOR} />}
       <button type="button" {...choice(() => void state.picker.pickDirectory())}>

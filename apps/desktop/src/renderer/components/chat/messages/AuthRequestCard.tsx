@@ -134,7 +134,7 @@ function EnterCredential({ message, respond }: { message: Message; respond: Resp
             <div className="mt-3 flex flex-wrap items-center gap-2">
               <Button type="submit" size="sm" disabled={!isComplete || isSent}>
                 {isSent && <Spinner />}
-                {t('common.save')}
+                {t(isSent ? 'auth.saving' : 'common.save')}
               </Button>
               <Button type="button" size="sm" variant="ghost" disabled={isSent} onClick={cancel}>
                 {t('common.cancel')}

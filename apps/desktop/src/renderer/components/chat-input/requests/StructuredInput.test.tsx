@@ -1,0 +1,20 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { setupI18n } from '@velto/shared/i18n/setup';
+import { initReactI18next } from 'react-i18next';
+import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import type { StructuredResponse } from './structured-input.ts';
+import { StructuredInput } from './StructuredInput.tsx';
+
+beforeAll(() => void setupI18n([initReactI18next]));
+afterEach(cleanup);
+
+it('does not take the second half of a double click as consent to the next request', () => {
+  const onResponse = vi.fn<(response: StructuredResponse) => void>();
+  const state = { type: 'admin_approval', data: { command: 'installer -pkg next.pkg' } } as const;
+  render(<StructuredInput state={state} takesFocus={false} onResponse={onResponse} />);
+  const approve = screen.getByRole('button', { name: 'Approve' });
+  fireEvent.click(approve, { detail: 2 });
+  expect(onResponse).not.toHaveBeenCalled();
+  fireEvent.click(approve, { detail: 1 });
+  expect(onResponse.mock.calls).toEqual([[{ type: 'admin_approval', approved: true }]]);
+});
