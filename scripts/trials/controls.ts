@@ -41,8 +41,8 @@ async function workAll(stage: Stage, scheme: string, zoom: number): Promise<stri
     );
     faults.push(...tell(`${name} at ${zoom}`, [...failures, ...(await stage.findCutPopups())]));
     await stage.page.screenshot({ path: join(PICTURES, `worked_${name.replaceAll(/\W+/g, '-')}_${scheme}.png`) });
-    // A question that is left open would outlive its entry.
-    await stage.press('Escape');
+    // A question that is left open would outlive its entry, and the first Escape may raise one.
+    await stage.press('Escape', 'Escape');
   }
   return faults;
 }

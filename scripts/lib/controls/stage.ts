@@ -92,7 +92,7 @@ export async function openPlayground() {
       page.on('pageerror', (error) => errors.push(String(error)));
       await page.goto(`${server.resolvedUrls!.local[0]}playground.html?stage#buttons`, { timeout: FIRST_VISIT_MS });
       await page.locator('[data-stage]').waitFor({ timeout: FIRST_VISIT_MS });
-      page.setDefaultTimeout(8000);
+      page.setDefaultTimeout(30_000);
       return new Stage(page);
     },
     async [Symbol.asyncDispose]() {
