@@ -12,12 +12,9 @@ const LEAVING = [BEFORE_CLOSE, 'pagehide'];
 
 /** The field of this text is gone, so a toast keeps it until it is saved or the user gives it up. */
 function holdUnsaved(text: string, save: (text: string) => Promise<unknown>, error: unknown): void {
-  const retry = () => {
-    toast.dismiss(id);
-    save(text).catch((next: unknown) => holdUnsaved(text, save, next));
-  };
+  const retry = () => void save(text).catch((next: unknown) => holdUnsaved(text, save, next));
   const copy = () => void navigator.clipboard.writeText(text).catch(showFailure);
-  const id = toast.error(i18n.t('toast.notSaved'), {
+  toast.error(i18n.t('toast.notSaved'), {
     description: [describeFailure(error), text].filter(Boolean).join('\n\n'),
     duration: 0,
     action: { label: i18n.t('common.retry'), onClick: retry },

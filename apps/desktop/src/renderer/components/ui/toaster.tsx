@@ -20,8 +20,9 @@ interface ToastOptions {
   onClose?: () => void;
   /** Only when the user sends it away, by its button or a swipe. */
   onDismiss?: () => void;
+  /** Closes the toast: an "Undo" must not be there to press again. */
   action?: ToastAction;
-  /** Stands beside `action`. */
+  /** Stands beside `action`, and leaves the toast open. */
   secondAction?: ToastAction;
 }
 
@@ -38,6 +39,10 @@ function noteRelease(id: string, { target }: React.PointerEvent): void {
 
 function show(type: ToastType, title: string, options: ToastOptions = {}): string {
   const { duration = type === 'loading' ? 0 : 5000, description, action, secondAction, onClose, onDismiss } = options;
+  const act = () => {
+    manager.close(id);
+    action?.onClick();
+  };
   const id: string = manager.add({
     id: options.id,
     title,
@@ -45,7 +50,7 @@ function show(type: ToastType, title: string, options: ToastOptions = {}): strin
     type,
     timeout: duration,
     data: { onDismiss, secondAction },
-    actionProps: action && { children: action.label, onClick: action.onClick },
+    actionProps: action && { children: action.label, onClick: act },
     onClose: () => {
       if (releasedId === id) onDismiss?.();
       onClose?.();
