@@ -72,7 +72,12 @@ export const GESTURES: Record<string, Gesture> = {
   'keys: sorting': byKeys('data-table', 'th button', ['Enter', 'Enter'], '[aria-sort=descending]'),
   'keys: long list': byKeys('virtual-list', '[data-stage] [tabindex="0"]', ['PageDown', 'PageDown'], 'text="Row 22"'),
   'keys: commands': byKeys('command-dialog', 'input', ['s', 'e'], '[data-highlighted]:has-text("Settings")'),
-  'keys: toast': byKeys('toasts', 'text=With Action', ['Enter', 'F6', 'Tab', 'Tab', 'Enter'], 'body:not(:has-text("Session deleted")) >> text=Restored!'),
+  'keys: toast': byKeys(
+    'toasts',
+    'text=With Action',
+    ['Enter', 'F6', 'Tab', 'Tab', 'Enter'],
+    'body:not(:has-text("Session deleted")) >> text=Restored!',
+  ),
 
   'finger: switch': byTaps('fields', '[role=switch]', 'label:has-text("Notifications") [aria-checked=false]'),
   'finger: tabs': byTaps('bars', 'text=Guide', 'text=How an agent'),

@@ -10,6 +10,7 @@ import { entries as mentions } from '../entries/chat-input/standalone.tsx';
 import { entries as messages } from '../entries/chat/messages.tsx';
 import { entries as turnCards } from '../entries/chat/turn-cards.tsx';
 import { entries as basicControls } from '../entries/controls/basics.tsx';
+import { entries as forms } from '../entries/controls/forms.tsx';
 import { entries as tables } from '../entries/controls/lists.tsx';
 import { entries as pickers } from '../entries/controls/pickers.tsx';
 import { entries as popups } from '../entries/controls/popups.tsx';
@@ -39,6 +40,7 @@ export const componentRegistry: ComponentEntry[] = [
   ...basicControls,
   ...pickers,
   ...popups,
+  ...forms,
   ...tables,
   ...mobile,
   ...credentials,
