@@ -2,7 +2,8 @@ import { createContext, Script } from 'node:vm';
 
 /** What one question about a command line may cost, whatever the line and the users' patterns hold. */
 export const CHECK_TIME_MS = 40;
-export const ADVICE_TIME_MS = 8;
+/** Enough for code that runs for the first time, with a garbage collection in it. */
+export const ADVICE_TIME_MS = 30;
 
 export class OutOfTimeError extends Error {
   constructor() {

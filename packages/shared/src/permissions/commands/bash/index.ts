@@ -69,8 +69,8 @@ function checkLine(command: string, judge: CommandJudge, mayWriteTo?: WriteExemp
   const script = parse(command);
   // The parser mends what it can't read, and a shell would read it otherwise.
   const errors = script.errors?.map(({ message }) => message) ?? [];
-  // A shell joins the lines first and then finds a variable.
-  if (command.includes('$\\\n')) errors.push('a "$" stands at the end of a continued line');
+  // A shell joins the lines first, and may then find a variable, a descriptor or an operator that the parser missed.
+  if (/[^ \t]\\\n/.test(command)) errors.push('a continued line needs a blank before its backslash');
   // Some programs cut these off before the shell gets the line, and some don't.
   if (trimBlanks(command) !== command.trim()) errors.push('the line begins or ends with an unusual blank');
   if (command.endsWith('\\')) errors.push('the line ends with a backslash');
