@@ -1,3 +1,5 @@
+import type { TFunction } from 'i18next';
+
 export const isMac = navigator.platform.toLowerCase().includes('mac');
 export const isWindows = navigator.platform.toLowerCase().startsWith('win');
 export const isLinux = navigator.platform.toLowerCase().includes('linux');
@@ -13,8 +15,8 @@ export const getPathBasename = (path: string): string => path.split(/[\\/]/).fil
 /** "~/code/file.ts" for a file in a macOS home folder. */
 export const formatFilePath = (path: string): string => path.replace(/^\/Users\/[^/]+\/(?=.)/, '~/');
 
-/** Not for use inside a sentence: other languages would have to bend it. */
-export function getFileManagerName(): string {
+/** In the form that follows "Show in"; other sentences would have to bend it. */
+export function getFileManagerName(t: TFunction): string {
   if (isMac) return 'Finder';
-  return isWindows ? 'Explorer' : 'File Manager';
+  return isWindows ? 'Explorer' : t('common.fileManager');
 }

@@ -19,7 +19,7 @@ interface ProfileProps {
 }
 
 const PLAIN_FIELD =
-  'hover:bg-fill-1 focus:bg-fill-1 placeholder:text-ghost w-full rounded-sm px-1.5 py-0.5 outline-none';
+  'hover:bg-fill-1 focus:bg-fill-1 placeholder:text-faint w-full rounded-sm px-1.5 py-0.5 outline-none';
 
 function Profile({ colleague, workspaceId, onGiveJob, onDelete }: ProfileProps) {
   const { t, i18n } = useTranslation();

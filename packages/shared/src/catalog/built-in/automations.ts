@@ -43,7 +43,7 @@ From the sources and files of this workspace, list what was finished, what was b
   {
     id: 'triage-urgent',
     name: 'Triage what is urgent',
-    tagline: 'When a session gets the label "urgent", collect the facts at once',
+    tagline: 'When a chat gets the label "urgent", collect the facts at once',
     category: 'Sessions',
     icon: '🚨',
     event: 'LabelAdd',
@@ -58,7 +58,7 @@ From the sources and files of this workspace, list what was finished, what was b
   {
     id: 'review-before-done',
     name: 'Second pair of eyes',
-    tagline: 'When a session moves to "Needs Review", a fresh agent checks the work',
+    tagline: 'When a chat moves to "Needs Review", a fresh agent checks the work',
     category: 'Sessions',
     icon: '🔍',
     event: 'SessionStatusChange',
@@ -73,7 +73,7 @@ From the sources and files of this workspace, list what was finished, what was b
   {
     id: 'announce-done',
     name: 'Tell my team when it is done',
-    tagline: 'Posts to a chat webhook when a session moves to "Done"',
+    tagline: 'Posts to a chat webhook when a chat moves to "Done"',
     category: 'Notifications',
     icon: '📣',
     event: 'SessionStatusChange',
@@ -91,7 +91,7 @@ From the sources and files of this workspace, list what was finished, what was b
   {
     id: 'no-web-search',
     name: 'Keep agents off the web',
-    tagline: 'Refuses web searches and page fetches in every session',
+    tagline: 'Refuses web searches and page fetches in every chat',
     category: 'Guard rails',
     icon: '🛡️',
     event: 'PreToolUse',

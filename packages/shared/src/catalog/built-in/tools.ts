@@ -184,7 +184,7 @@ export const CATALOG_TOOLS: ToolCatalogEntry[] = [
     slug: 'memory',
     provider: 'memory',
     name: 'Memory graph',
-    tagline: 'Lets agents keep facts about people and things between sessions',
+    tagline: 'Lets agents keep facts about people and things between chats',
     category: 'Knowledge',
     icon: '🧠',
     docsUrl: 'https://github.com/modelcontextprotocol/servers/tree/main/src/memory',

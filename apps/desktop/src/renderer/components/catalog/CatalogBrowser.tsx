@@ -10,7 +10,7 @@ import { FilterChip } from '../ui/display/filter-chip.tsx';
 import { LoadingIndicator } from '../ui/display/loading-indicator.tsx';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
 import { AddEntryDialog } from './AddEntryDialog.tsx';
-import { asTool, entryKey, filterEntries, type AnyCatalogEntry, type CatalogFilter } from './catalog-entries.ts';
+import { asTool, categoryName, entryKey, filterEntries, type AnyCatalogEntry, type CatalogFilter } from './catalog-entries.ts';
 import { CatalogGridCard } from './CatalogGridCard.tsx';
 import type { CatalogAdd } from './use-catalog-add.ts';
 import { useCatalog } from './use-catalog.ts';
@@ -77,7 +77,7 @@ function Filters({ domain, compact, entries, filter, onChange }: FiltersProps) {
               active={filter.category === category}
               onClick={() => onChange({ category })}
             >
-              {category ?? t('common.all')}
+              {category ? categoryName(category) : t('common.all')}
             </FilterChip>
           ))}
         </div>

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { Info_Markdown, Info_Section } from '../info/index.ts';
 import { Button } from '../ui/button.tsx';
-import { asTool, connectionFacts, stripLeadingTitle, type AnyCatalogEntry } from './catalog-entries.ts';
+import { asTool, categoryName, connectionFacts, stripLeadingTitle, type AnyCatalogEntry } from './catalog-entries.ts';
 import { ADD_PILL, CATEGORY } from './CatalogGridCard.tsx';
 import { EntryIcon } from './EntryIcon.tsx';
 
@@ -35,7 +35,7 @@ export function CatalogEntryDetails({ domain, entry, added, onAdd }: CatalogEntr
           <EntryIcon domain={domain} entry={entry} size="lg" />
           <div className="min-w-0 flex-1">
             <h3 className="text-md truncate font-semibold">{name}</h3>
-            <span className={CATEGORY}>{category}</span>
+            <span className={CATEGORY}>{categoryName(category)}</span>
           </div>
           <button type="button" className={ADD_PILL} onClick={onAdd}>
             <Plus />

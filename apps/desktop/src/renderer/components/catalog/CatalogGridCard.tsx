@@ -5,7 +5,7 @@ import type { ComponentProps } from 'react';
 import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import type { AnyCatalogEntry } from './catalog-entries.ts';
+import { categoryName, type AnyCatalogEntry } from './catalog-entries.ts';
 import { EntryIcon } from './EntryIcon.tsx';
 
 export const ADD_PILL =
@@ -54,7 +54,7 @@ export function CatalogGridCard({ domain, entry, isInUse, isLocked, onPick, onOp
         </span>
         <span>
           <span className="line-clamp-2 font-medium">{name}</span>
-          <span className={CATEGORY}>{category}</span>
+          <span className={CATEGORY}>{categoryName(category)}</span>
         </span>
         <span className="text-muted line-clamp-2 pr-5 text-sm">{tagline}</span>
       </div>

@@ -47,6 +47,12 @@ export function requiredSecrets(tool: ToolCatalogEntry | undefined): SecretField
   return tool.mcp.authType === 'bearer' ? [{ key: 'token', kind: 'token', label, secret: true }] : [];
 }
 
+/** A catalog from elsewhere may bring categories of its own, which stand as they are. */
+export function categoryName(category: string): string {
+  const key = `catalog.category.${category.toLowerCase().replaceAll(' ', '-')}`;
+  return i18n.exists(key) ? i18n.t(key) : category;
+}
+
 export function filterEntries(
   entries: readonly AnyCatalogEntry[],
   { search, category, trigger }: CatalogFilter,
@@ -55,7 +61,7 @@ export function filterEntries(
   return entries.filter((entry) => {
     if (trigger && 'matcher' in entry && autoTrigger(entry) !== trigger) return false;
     if (category && entry.category !== category) return false;
-    return `${entry.name} ${entry.tagline} ${entry.category}`.toLowerCase().includes(text);
+    return `${entry.name} ${entry.tagline} ${categoryName(entry.category)}`.toLowerCase().includes(text);
   });
 }
 

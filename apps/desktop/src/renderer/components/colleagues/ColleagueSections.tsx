@@ -1,7 +1,7 @@
 import type { Colleague } from '@velto/shared/colleagues/types';
 import { cn } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { Database, GraduationCap, ListTodo, Workflow, type LucideIcon } from 'lucide-react';
+import { GraduationCap, Plug, Workflow, Zap, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { automationsAtom } from '../../atoms/automations.ts';
@@ -18,10 +18,10 @@ interface SectionProps {
 }
 
 const PICKERS = [
-  { field: 'sources', Icon: Database, titleKey: 'colleagues.reaches', emptyKey: 'colleagues.noSources' },
+  { field: 'sources', Icon: Plug, titleKey: 'colleagues.reaches', emptyKey: 'colleagues.noSources' },
   { field: 'skills', Icon: GraduationCap, titleKey: 'colleagues.knows', emptyKey: 'colleagues.noSkills' },
   { field: 'flows', Icon: Workflow, titleKey: 'colleagues.runs', emptyKey: 'colleagues.noFlows' },
-  { field: 'automations', Icon: ListTodo, titleKey: 'colleagues.watches', emptyKey: 'colleagues.noAutomations' },
+  { field: 'automations', Icon: Zap, titleKey: 'colleagues.watches', emptyKey: 'colleagues.noAutomations' },
 ] as const;
 
 const toggled = (slugs: string[] = [], slug: string) =>

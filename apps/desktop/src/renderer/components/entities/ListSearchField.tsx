@@ -19,7 +19,7 @@ export function ListSearchField({ onChange, closeLabel, onClose, trailing, ...in
         type="search"
         aria-label={input.placeholder}
         {...input}
-        className="placeholder:text-ghost h-full min-w-0 flex-1 outline-none [&::-webkit-search-cancel-button]:hidden"
+        className="placeholder:text-faint h-full min-w-0 flex-1 outline-none [&::-webkit-search-cancel-button]:hidden"
         onChange={({ target }) => onChange?.(target.value)}
       />
       {onClose && input.value && (

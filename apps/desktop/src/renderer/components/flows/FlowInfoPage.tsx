@@ -58,6 +58,7 @@ export function FlowInfoPage(props: FlowInfoPageProps) {
             title={flow.title}
             tagline={flow.description === flow.title ? null : flow.description}
           />
+<div className="flex gap-2">
           {onEdit && (
             <Button variant="outline" onClick={onEdit}>
               <Pencil />
@@ -70,7 +71,7 @@ export function FlowInfoPage(props: FlowInfoPageProps) {
               {t('flows.run')}
             </Button>
           )}
-        </div>
+</div></div>
         {!flow.valid && (
           <Info_Alert variant="info" icon={<TriangleAlert />}>
             {t('flows.invalidWarning')}

@@ -124,7 +124,7 @@ function SearchMenu<Value extends string>(props: MenuProps<Value>) {
               <Combobox.Input
                 aria-label={searchPlaceholder}
                 placeholder={searchPlaceholder}
-                className="placeholder:text-ghost h-9 w-full outline-none"
+                className="placeholder:text-faint h-9 w-full outline-none"
               />
             </div>
             <Combobox.Empty className="text-faint text-center not-empty:py-5">{t('common.noResults')}</Combobox.Empty>

@@ -1,6 +1,6 @@
 /** What text fields and selects share, so that they line up in a form. */
 export const FIELD = [
-  'bg-input ring-line-strong placeholder:text-ghost w-full rounded-md px-3 ring-1 ring-inset',
+  'bg-input ring-line-strong placeholder:text-faint w-full rounded-md px-3 ring-1 ring-inset',
   'transition-shadow duration-100 disabled:cursor-not-allowed disabled:opacity-50',
   'focus:ring-accent focus:outline-accent/25 focus:outline-2 focus:outline-offset-0',
   'aria-invalid:ring-destructive aria-invalid:outline-destructive/25',

@@ -131,10 +131,12 @@ function ToastList({ onCanvas }: ToasterProps) {
 }
 
 export function Toaster({ onCanvas }: ToasterProps) {
+  const { t } = useTranslation();
   return (
     <Toast.Provider toastManager={manager} limit={5}>
       <Toast.Portal>
         <Toast.Viewport
+          aria-label={t('common.notifications')}
           className={cn(
             'pointer-events-none fixed z-[500] flex w-[356px] max-w-[calc(100%-24px)] gap-2',
             onCanvas ? 'bottom-16 left-3 flex-col-reverse' : 'top-[calc(var(--topbar-height)+54px)] right-3 flex-col',

@@ -3,6 +3,7 @@ import type { Workspace } from '@velto/shared/config/types';
 import { PlatformProvider } from '@velto/ui';
 import { useStore } from 'jotai';
 import { lazy, Suspense, useCallback, useMemo, type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { addEntityAtom } from '../../atoms/overlays.ts';
 import {
@@ -15,6 +16,7 @@ import { NavigationProvider, type NavigateOptions } from '../../context/Navigati
 import { useLinkInterceptor } from '../../hooks/use-link-interceptor.ts';
 import { useNotifications } from '../../hooks/use-notifications.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
+import { getFileManagerName } from '../../lib/platform.ts';
 import { jumpToTaskSessions } from '../../lib/sessions/display/task-sessions.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { AirMode } from '../air/AirMode.tsx';
@@ -77,9 +79,10 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const openers = useFrameMembers();
 
   const { handleOpenFile, previewState, closePreview } = useLinkInterceptor(LINK_OPERATIONS);
+  const fileManagerName = getFileManagerName(useTranslation().t);
   const platform = useMemo(
-    () => ({ ...PLATFORM_ACTIONS, onOpenFile: (path: string) => void handleOpenFile(path) }),
-    [handleOpenFile],
+    () => ({ ...PLATFORM_ACTIONS, fileManagerName, onOpenFile: (path: string) => void handleOpenFile(path) }),
+    [handleOpenFile, fileManagerName],
   );
 
   const context = useMemo<AppShellContextType>(

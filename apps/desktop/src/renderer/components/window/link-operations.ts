@@ -3,7 +3,6 @@ import { i18n } from '@velto/shared/i18n/instance';
 import type { PlatformActions } from '@velto/ui';
 import type { LinkInterceptorOptions } from '../../hooks/use-link-interceptor.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { getFileManagerName } from '../../lib/platform.ts';
 import { toast } from '../ui/toaster.tsx';
 
 function tellFailure(title: string, failure: unknown, description = describeFailure(failure)): void {
@@ -38,7 +37,7 @@ export const LINK_OPERATIONS = {
   readFileBinary: (path: string) => desktopApi().readFileBinary(path),
 } satisfies LinkInterceptorOptions;
 
-/** Without `onOpenFile`, which belongs to the window's link interceptor. */
+/** Without `onOpenFile`, which belongs to the window's link interceptor, and what follows the language. */
 export const PLATFORM_ACTIONS = {
   onOpenUrl: LINK_OPERATIONS.openUrl,
   onOpenFileExternal: LINK_OPERATIONS.openFileExternal,
@@ -46,5 +45,4 @@ export const PLATFORM_ACTIONS = {
   onReadFileDataUrl: LINK_OPERATIONS.readFileDataUrl,
   onReadFileBinary: LINK_OPERATIONS.readFileBinary,
   onRevealInFinder: LINK_OPERATIONS.showInFolder,
-  fileManagerName: getFileManagerName(),
 } satisfies PlatformActions;

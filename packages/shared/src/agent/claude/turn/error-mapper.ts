@@ -147,7 +147,7 @@ function invalidRequest(details: string[], context: SdkErrorContext): ErrorRecor
         'The request exceeded the standard 200K context window, and 1M context is not available on your API tier.',
       details: [
         ...details,
-        'Disable "Extended Context (1M)" in AI Settings → Performance',
+        'Disable "1M context" in Settings → AI',
         'Or start a new conversation, or run /compact to reduce context',
       ],
       actions: [SETTINGS, COMPACT],

@@ -38,7 +38,7 @@ function PlaceEntries({
   onSendToWorkspace,
 }: ResourceMenuProps) {
   const { t } = useTranslation();
-  const showLabel = t('sessionMenu.showInFileManager', { fileManager: getFileManagerName() });
+  const showLabel = t('sessionMenu.showInFileManager', { fileManager: getFileManagerName(t) });
   return (
     <>
       <MenuEntry icon={AppWindow} label={t('sidebarMenu.openInNewWindow')} onClick={onOpenInNewWindow} />

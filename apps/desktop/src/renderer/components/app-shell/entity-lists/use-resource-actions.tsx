@@ -60,7 +60,7 @@ export function useResourceActions(kind: keyof typeof KINDS) {
   const actionsOf = (resource: Resource) => {
     const { slug, name, folderPath } = resource;
     const send = () => store.set(sendResourceAtom, { resourceType: kind, resourceIds: [slug], resourceLabel: name });
-    const revealFailed = failWith(t('toast.failedToReveal', { fileManager: getFileManagerName() }));
+    const revealFailed = failWith(t('toast.failedToReveal', { fileManager: getFileManagerName(t) }));
     return {
       onRename: () => setRenamed(resource),
       onOpenInNewWindow: hasPage(kind) ? () => onOpenUrl(`velto://${pathOf(slug)}?window=focused`) : undefined,

@@ -59,13 +59,13 @@ export function SidebarEntries({ items }: { items: readonly SidebarItem[] }) {
 export function SidebarFoot({ items }: { items: readonly SidebarItem[] }) {
   const sidebar = useContext(SidebarContext);
   return (
-    <div className="bg-background border-line sticky bottom-0 mt-auto flex shrink-0 items-center gap-px border-t pt-1.5">
+    <div className="bg-background border-line sticky bottom-0 mt-auto flex shrink-0 items-center gap-px border-t pt-1.5 [&_button]:px-2">
       <SidebarContext value={{ ...sidebar, isCollapsed: true }}>
         {items.map((item) =>
           item.type === 'link' ? (
             <SidebarButton key={item.id} link={item} />
           ) : (
-            <h2 key={item.id} className="text-muted min-w-0 flex-1 truncate pl-2.5 font-medium select-none">
+            <h2 key={item.id} className="text-faint min-w-0 flex-1 truncate pl-2.5 text-xs font-medium select-none">
               {item.title}
             </h2>
           ),

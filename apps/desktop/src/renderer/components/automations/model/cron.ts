@@ -6,13 +6,22 @@ export const CRON_FIELDS = ['minute', 'hour', 'day', 'month', 'weekday'] as cons
 export const splitCron = (cron: string): string[] => cron.trim().split(/\s+/);
 
 const isNumber = (field: string) => /^\d+$/.test(field);
+const isListOfDays = (field: string) => /^[0-7]([,-][0-7])*$/.test(field);
 const pad = (field: string) => field.padStart(2, '0');
+
+function nameWeekdays(field: string): string {
+  const format = new Intl.DateTimeFormat(i18n.language, { weekday: isNumber(field) ? 'long' : 'short' });
+  // January 2023 began on a Sunday, which is both 0 and 7.
+  const name = (day: string) => format.format(new Date(2023, 0, 1 + Number(day)));
+  return field.replaceAll(',', ', ').replaceAll('-', '–').replaceAll(/\d/g, name);
+}
 
 function describeTimeOfDay(time: string, day: string, weekday: string): string | undefined {
   if (day !== '*') return weekday === '*' && isNumber(day) ? i18n.t('cron.monthly', { day, time }) : undefined;
   if (weekday === '*') return i18n.t('cron.daily', { time });
   if (weekday === '1-5') return i18n.t('cron.weekdays', { time });
-  return weekday === '0,6' ? i18n.t('cron.weekends', { time }) : i18n.t('cron.onWeekday', { time, weekday });
+  if (weekday === '0,6') return i18n.t('cron.weekends', { time });
+  return isListOfDays(weekday) ? i18n.t('cron.onWeekday', { time, weekday: nameWeekdays(weekday) }) : undefined;
 }
 
 /** Words only where they cover every field; any other expression stands for itself. */

@@ -54,7 +54,7 @@ export function RichTextInput({ ref, initialValue, placeholder, minHeight, ...pr
   return (
     <div className="text-md relative" style={{ '--field-height': `${minHeight}px` } as CSSProperties}>
       {isEmpty && (
-        <div aria-hidden className="text-ghost pointer-events-none absolute inset-x-4 top-3.5 truncate select-none">
+        <div aria-hidden className="text-faint pointer-events-none absolute inset-x-4 top-3.5 truncate select-none">
           {placeholder}
         </div>
       )}

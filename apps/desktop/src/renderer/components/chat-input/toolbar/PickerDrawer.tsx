@@ -42,7 +42,7 @@ export function FilterField({ value, onChange, placeholder }: FilterFieldProps) 
         value={value}
         aria-label={placeholder}
         placeholder={placeholder}
-        className="placeholder:text-ghost h-9 w-full outline-none"
+        className="placeholder:text-faint h-9 w-full outline-none"
         onChange={({ target }) => onChange(target.value)}
       />
     </label>

@@ -1,6 +1,6 @@
 import type { IconSize } from '@velto/shared/icons/constants';
 import type { LoadedSkill } from '@velto/shared/skills/types';
-import { Zap } from 'lucide-react';
+import { GraduationCap } from 'lucide-react';
 import { useEntityIcon } from '../../../lib/icons/index.ts';
 import { EntityIcon } from '../../ui/entity/entity-icon.tsx';
 
@@ -26,7 +26,7 @@ export function SkillAvatar({ skill, fluid, workspaceId = '', ...look }: SkillAv
     <EntityIcon
       icon={icon}
       alt={metadata.name}
-      fallbackIcon={Zap}
+      fallbackIcon={GraduationCap}
       containerClassName={fluid ? 'size-full' : undefined}
       {...look}
     />

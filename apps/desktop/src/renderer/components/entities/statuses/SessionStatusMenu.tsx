@@ -82,7 +82,7 @@ export function SessionStatusMenu(props: SessionStatusMenuProps) {
         aria-label={t('status.filterStatuses')}
         aria-activedescendant={`${id}-${highlight}`}
         placeholder={t('status.filterStatuses')}
-        className="border-line placeholder:text-ghost h-9 w-full border-b px-3 outline-none"
+        className="border-line placeholder:text-faint h-9 w-full border-b px-3 outline-none"
         onKeyDown={handleKey}
         onChange={({ target }) => {
           setFilter(target.value);

@@ -50,7 +50,7 @@ export function Command({ groups, onChoose, placeholder, emptyText, onQueryChang
           <Autocomplete.Input
             aria-label={placeholder}
             placeholder={placeholder}
-            className="placeholder:text-ghost size-full outline-none"
+            className="placeholder:text-faint size-full outline-none"
           />
         </div>
         <Autocomplete.Empty className="text-faint text-center not-empty:py-6">

@@ -52,7 +52,7 @@ export function FilterableSelectPopover(props: FilterableSelectPopoverProps) {
               <Combobox.Input
                 aria-label={placeholder}
                 placeholder={placeholder}
-                className="placeholder:text-ghost h-9 w-full outline-none"
+                className="placeholder:text-faint h-9 w-full outline-none"
               />
             </div>
             <Combobox.Empty className="text-faint text-center not-empty:py-5">

@@ -1,6 +1,6 @@
 import { IconButton } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { Blocks, GraduationCap, ListChecks } from 'lucide-react';
+import { Blocks, GraduationCap, Zap } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { automationsAtom } from '../../../../atoms/automations.ts';
@@ -27,7 +27,7 @@ function useGroups(search: string) {
   }));
   const automations = useAtomValue(automationsAtom)
     .flatMap(picksOfAutomation)
-    .map((pick): Entry => ({ ...pick, icon: <ListChecks /> }));
+    .map((pick): Entry => ({ ...pick, icon: <Zap /> }));
   const matching = (titleKey: string, all: Entry[]) => ({
     titleKey,
     entries: all.filter((entry) => matchesPick(entry, search)),
@@ -102,7 +102,7 @@ export function AirPalette() {
         aria-label={t('air.palette.title')}
         side="top"
         sideOffset={12}
-        className="flex w-[280px] flex-col overflow-hidden p-0"
+        className="flex w-[300px] flex-col overflow-hidden p-0"
       >
         <Entries search={search} onSearch={setSearch} onPick={place} />
         <AirCreate onChoose={() => setOpen(false)} />

@@ -1,6 +1,6 @@
 import { cn, escapeToLine, fileNameOf } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { File, Folder, UserRound, Zap } from 'lucide-react';
+import { File, Folder, UserRound, GraduationCap } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import { colleaguesAtom, skillsAtom, sourcesAtom } from '../../../../atoms/workspace-entities.ts';
 import { SourceAvatar } from '../../../entities/avatars/SourceAvatar.tsx';
@@ -25,7 +25,7 @@ function Mention({ type, id, text }: PromptMention) {
   if (type === 'colleague')
     return <Chip icon={<UserRound />} name={colleagues.find((one) => one.id === id)?.name || id} />;
   if (type === 'skill')
-    return <Chip icon={<Zap />} name={skills.find(({ slug }) => slug === id)?.metadata.name || id} />;
+    return <Chip icon={<GraduationCap />} name={skills.find(({ slug }) => slug === id)?.metadata.name || id} />;
   if (type !== 'source')
     return <Chip icon={type === 'file' ? <File /> : <Folder />} name={fileNameOf(id) || id} title={id} />;
   const source = sources.find(({ config }) => config.slug === id);

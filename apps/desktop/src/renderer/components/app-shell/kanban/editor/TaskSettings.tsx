@@ -1,7 +1,7 @@
 import { DEFAULT_REPAIR_ATTEMPTS, MAX_REPAIR_ATTEMPTS_CAP, PERMISSION_MODES } from '@velto/shared/tasks/spec';
 import { cn } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { Folder, Plug, Zap } from 'lucide-react';
+import { Folder, GraduationCap, Plug } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { projectsAtom, skillsAtom, sourcesAtom } from '../../../../atoms/workspace-entities.ts';
@@ -29,7 +29,7 @@ interface TaskSettingsProps {
   onChange: (patch: Partial<SpecForm>) => void;
 }
 
-const CONTROL = 'h-[30px] w-[190px] shrink-0';
+const CONTROL = 'h-[30px] w-[216px] shrink-0';
 
 const FieldRow = ({ label, children }: { label: string; children: ReactNode }) => (
   <div role="group" aria-label={label} className="flex items-center justify-between gap-3">
@@ -94,7 +94,7 @@ function Resources({ workspaceId, form: { sourceSlugs, skillSlugs, cwd }, onChan
           onToggleSlug={(slug) => onChange({ skillSlugs: toggled(skillSlugs, slug) })}
         >
           <SelectButton className={CONTROL}>
-            <Chosen slugs={skillSlugs} known={knownSkills} icon={<Zap />} />
+            <Chosen slugs={skillSlugs} known={knownSkills} icon={<GraduationCap />} />
           </SelectButton>
         </SkillSelectorPopover>
       </FieldRow>

@@ -143,7 +143,7 @@ export function SessionFilterMenu(props: FilterControlProps) {
           value={text}
           aria-label={t('sidebar.searchStatusesLabels')}
           placeholder={t('sidebar.searchStatusesLabels')}
-          className="placeholder:text-ghost h-7 w-full px-2 outline-none"
+          className="placeholder:text-faint h-7 w-full px-2 outline-none"
           onChange={({ target }) => setText(target.value)}
         />
         <StyledDropdownMenuSeparator />

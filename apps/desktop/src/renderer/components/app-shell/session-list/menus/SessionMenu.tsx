@@ -50,7 +50,7 @@ function OpeningItems({ id }: { id: string }) {
       <MenuAction icon={AppWindow} label={t('sessionMenu.openInNewWindow')} onClick={openWindow} />
       <MenuAction
         icon={FolderOpen}
-        label={t('sessionMenu.showInFileManager', { fileManager: getFileManagerName() })}
+        label={t('sessionMenu.showInFileManager', { fileManager: getFileManagerName(t) })}
         onClick={() => showInFinder(id)}
       />
       <MenuAction icon={Copy} label={t('sessionMenu.copyPath')} onClick={() => copyPath(id)} />
