@@ -140,7 +140,7 @@ export function TaskSettings(props: TaskSettingsProps) {
       </FieldRow>
       <FieldRow label={t('tasks.model')}>
         <ModelSelect
-          width={190}
+          width={216}
           groups={groups}
           value={form.orchModel || defaultModel}
           connectionSlug={form.orchConnection}

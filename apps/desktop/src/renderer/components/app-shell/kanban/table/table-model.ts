@@ -62,8 +62,11 @@ export function cycleSort(sorting: TableLayout['sorting'], id: ColumnId, keepsOt
   return kept[index]?.desc ? kept.toSpliced(index, 1) : kept.with(index, { id, desc: true });
 }
 
-export function subtaskLabel({ subtasks, subtaskTotal = subtasks.length }: KanbanTask): string {
-  return subtaskTotal === 0 ? '' : `${subtasks.length}/${subtaskTotal}`;
+/** How many are done, as the task's tile counts them. */
+export function subtaskLabel({ subtasks, subtaskTotal = 0 }: KanbanTask): string {
+  const total = Math.max(subtaskTotal, subtasks.length);
+  const done = subtasks.filter(({ runState }) => runState === 'done').length;
+  return total === 0 ? '' : `${done}/${total}`;
 }
 
 export type TableLine = { key: string; task: KanbanTask } | { key: string; group: string; count: number };
