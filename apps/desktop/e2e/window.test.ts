@@ -83,3 +83,20 @@ test('who is asked about a file sees its new text and the end of the chat, and g
   await page.keyboard.type('Thanks');
   expect(await draftOf(page)).toBe('Thanks');
 });
+
+test('a window that starts while a chat waits for a permission marks it, without opening it', async () => {
+  const { page } = desktop;
+  const mark = page.getByRole('option', { name: 'Waiting' }).getByLabel('Permission required');
+  desktop.answer({ tools: [{ name: 'Bash', input: { command: 'touch made' } }] });
+  await page.evaluate(async () => {
+    const [workspace] = await desktopAPI.getWorkspaces();
+    const { id } = await desktopAPI.createSession(workspace!.id, { name: 'Waiting', permissionMode: 'ask' });
+    const asked = new Promise((resolve) =>
+      desktopAPI.onSessionEvent(({ type }) => type === 'permission_request' && resolve(type)),
+    );
+    await desktopAPI.sendMessage(id, 'Make a file');
+    await asked;
+  });
+  await page.reload();
+  await mark.waitFor();
+});

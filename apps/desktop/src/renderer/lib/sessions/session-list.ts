@@ -75,12 +75,19 @@ async function loadOlderSessions(store: Store): Promise<void> {
   );
 }
 
+/** The server repeats a chat's open permission questions with its messages; without them it would seem to be at work. */
+function askForOpenRequests(sessions: Session[]): void {
+  const working = sessions.filter(({ isProcessing }) => isProcessing);
+  void Promise.allSettled(working.map(({ id }) => desktopApi().getSessionMessages(id, 1)));
+}
+
 /** The first list of a workspace. Of a very long one, `onUsable` is called when its top is there. */
 export async function loadSessions(store: Store, onUsable: () => void): Promise<void> {
   const sessions = await desktopApi().getSessions(getOpenIds(store));
   store.set(initializeSessionsAtom, sessions);
   const options = sessions.map((session) => [session.id, optionsOf(session)] as const);
   store.set(sessionOptionsAtom, new Map(options.filter((entry): entry is [string, SessionOptions] => !!entry[1])));
+  askForOpenRequests(sessions);
   if (sessions.length !== FIRST_SESSIONS) return;
   onUsable();
   await loadOlderSessions(store);
