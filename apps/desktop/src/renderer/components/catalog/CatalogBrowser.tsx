@@ -10,7 +10,14 @@ import { FilterChip } from '../ui/display/filter-chip.tsx';
 import { LoadingIndicator } from '../ui/display/loading-indicator.tsx';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
 import { AddEntryDialog } from './AddEntryDialog.tsx';
-import { asTool, categoryName, entryKey, filterEntries, type AnyCatalogEntry, type CatalogFilter } from './catalog-entries.ts';
+import {
+  asTool,
+  categoryName,
+  entryKey,
+  filterEntries,
+  type AnyCatalogEntry,
+  type CatalogFilter,
+} from './catalog-entries.ts';
 import { CatalogGridCard } from './CatalogGridCard.tsx';
 import type { CatalogAdd } from './use-catalog-add.ts';
 import { useCatalog } from './use-catalog.ts';

@@ -58,20 +58,21 @@ export function FlowInfoPage(props: FlowInfoPageProps) {
             title={flow.title}
             tagline={flow.description === flow.title ? null : flow.description}
           />
-<div className="flex gap-2">
-          {onEdit && (
-            <Button variant="outline" onClick={onEdit}>
-              <Pencil />
-              {t('common.edit')}
-            </Button>
-          )}
-          {flow.valid && onRun && (
-            <Button onClick={onRun}>
-              <Play />
-              {t('flows.run')}
-            </Button>
-          )}
-</div></div>
+          <div className="flex gap-2">
+            {onEdit && (
+              <Button variant="outline" onClick={onEdit}>
+                <Pencil />
+                {t('common.edit')}
+              </Button>
+            )}
+            {flow.valid && onRun && (
+              <Button onClick={onRun}>
+                <Play />
+                {t('flows.run')}
+              </Button>
+            )}
+          </div>
+        </div>
         {!flow.valid && (
           <Info_Alert variant="info" icon={<TriangleAlert />}>
             {t('flows.invalidWarning')}
