@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { makeSelfSigned } from '@velto/test-kit/self-signed';
 import { startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { expect, onTestFinished, test } from 'vitest';
@@ -76,9 +77,12 @@ test('a workspace with a name in another script gets a folder and opens', async 
   expect(existsSync(join(desktop.home.configDir, 'workspaces/workspace'))).toBe(true);
 });
 
-test('a workspace is made on a remote server, after a wrong token', async () => {
+test('a workspace is made on a remote server that signed its own certificate, after a wrong token', async () => {
   const home = makeTestHome();
-  const server = await startTestServer(home);
+  const { key, cert } = makeSelfSigned(['localhost']);
+  const pem = join(home.path, 'server.pem');
+  writeFileSync(pem, `${key}\n${cert}`);
+  const server = await startTestServer(home, { VELTO_RPC_TLS_CERT: pem, VELTO_RPC_TLS_KEY: pem });
   onTestFinished(() => server.kill().finally(home.dispose));
   await desktop.page.getByRole('button', { name: /^Switch workspace/ }).click();
   await desktop.page.getByRole('menuitem', { name: 'Add workspace' }).click();
@@ -86,6 +90,8 @@ test('a workspace is made on a remote server, after a wrong token', async () => 
   await desktop.page.getByRole('button', { name: /^Connect to a server/ }).click();
   await field('Server address').fill(server.url);
   await field('Access token').fill('wrong');
+  await button(desktop.page, 'Test connection').click();
+  await desktop.page.getByRole('switch', { name: 'Trust this certificate' }).click();
   await button(desktop.page, 'Test connection').click();
   await desktop.page.getByRole('alert').getByText(/token/i).waitFor();
   await field('Access token').fill(server.token);
@@ -96,4 +102,6 @@ test('a workspace is made on a remote server, after a wrong token', async () => 
   await button(desktop.page, 'Connect').click();
   await button(desktop.page, 'Switch workspace: Team').waitFor();
   expect(existsSync(join(home.configDir, 'workspaces/team'))).toBe(true);
+  const line = () => desktop.page.evaluate('desktopAPI.getTransportConnectionState()');
+  await expect.poll(line, { timeout: 20_000 }).toMatchObject({ mode: 'remote', status: 'connected' });
 });

@@ -76,6 +76,16 @@ test('the key of another provider, first without a network', async () => {
   expect(internet().requests).toContainEqual({ address: 'eu.api.openai.com/v1/responses', secret: 'sk-openai' });
 });
 
+test('a deployment at Azure', async () => {
+  await card('API key').click();
+  await choose('Provider', 'Azure OpenAI');
+  await field('Base URL').fill('https://team.openai.com/openai/v1');
+  await field('Model').fill('our-deployment');
+  await enter('API key', 'azure-key');
+  await expectAnswer({ piAuthProvider: 'azure', defaultModel: 'pi/our-deployment' });
+  expect(internet().requests.at(-1)?.address).toBe('team.openai.com/openai/v1/responses');
+});
+
 test('a custom endpoint', async () => {
   await card('API key').click();
   await choose('Provider', 'Custom');

@@ -61,11 +61,14 @@ function connectToNamedServer({ environment, webContentsId }: BridgeBoot, worksp
   return client;
 }
 
-function connectToHost({ port, token, workspaceId, webContentsId, remoteServer }: BridgeBoot): RoutedClient {
+function connectToHost({ port, token, relayUrl, workspaceId, webContentsId, remoteServer }: BridgeBoot): RoutedClient {
+  const openSocket = (url: string) =>
+    new WebSocket(relayUrl && /^wss:/i.test(url) ? `${relayUrl}?to=${encodeURIComponent(url)}` : url);
   const remoteClient = (server: RemoteServerConfig) =>
     new WsRpcClient(server.url, {
       webContentsId,
       clientCapabilities: REMOTE_CAPABILITIES,
+      openSocket,
       token: server.token,
       workspaceId: server.remoteWorkspaceId,
       mode: 'remote',

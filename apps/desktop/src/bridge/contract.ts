@@ -26,6 +26,8 @@ export interface BridgeBoot extends Pick<SystemWarnings, 'sharingProblem'> {
   /** The host's own server, on 127.0.0.1. */
   port: number;
   token: string;
+  /** The host's relay to "wss:" servers, which knows the user's proxy and accepted certificates. */
+  relayUrl?: string;
   workspaceId: string | null;
   /** Where the window's workspace lives; null when this host serves it. */
   remoteServer: RemoteServerConfig | null;

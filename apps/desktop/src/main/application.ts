@@ -11,6 +11,7 @@ import { serveBridgeMessages } from './host/bridge-messages.ts';
 import { serveOAuthCallbacks } from './host/callback-servers.ts';
 import { APP_NAME, DEEPLINK_SCHEME, deepLinkOf } from './host/identity.ts';
 import { hydrateLanguage } from './host/language.ts';
+import { type SocketRelay, startSocketRelay } from './host/remote/socket-relay.ts';
 import { type HostServer, startHostServer } from './host/server.ts';
 import { WindowClients } from './host/window-clients.ts';
 import { WindowSession } from './host/window-session.ts';
@@ -46,6 +47,7 @@ export class Application {
   readonly #updates: UpdateService;
   readonly #transcriber = new Transcriber();
   #server: HostServer | undefined;
+  #relay: SocketRelay | undefined;
   #windows: WindowManager | undefined;
   #session: WindowSession | undefined;
 
@@ -79,7 +81,7 @@ export class Application {
       bridge: createBridgeScript(
         () => {
           const { localPort: port, token, sharingProblem } = this.#server!;
-          return { port, token, sharingProblem };
+          return { port, token, sharingProblem, relayUrl: this.#relay?.url };
         },
         (pageId) => ({
           workspaceId: windows.getWorkspaceForWindow(pageId),
@@ -118,6 +120,7 @@ export class Application {
       shell,
     };
     await applyConfiguredProxySettings(shell).catch((error) => mainLog.error('The proxy cannot be used:', error));
+    this.#relay = await startSocketRelay();
     this.#server = await startHostServer({ shell, services, clients: this.#clients });
     windows.setRpcEventSink(this.#push, this.#clients.resolve);
     notifications.setEventSink(this.#push, this.#clients.resolve);
@@ -172,6 +175,7 @@ export class Application {
     this.#session?.saveBeforeQuit();
     this.#updates.dispose();
     this.#transcriber.dispose();
+    this.#relay?.close();
     const server = this.#server;
     if (!server) return;
     // First, so that no chat's message is accepted after the sessions were written.

@@ -6,9 +6,10 @@ import { setUpTools } from './environment/tools.ts';
 import { errorReports } from './errors/error-reports.ts';
 import { APP_NAME, deepLinkOf } from './host/identity.ts';
 import { APP_FOLDER, isPackaged, PAGES_FOLDER, PROJECT_ROOT } from './host/paths.ts';
-import { acceptedServerKey } from './host/server-key.ts';
+import { acceptedServerKey, SERVER_KEYS_FILE } from './host/remote/server-key.ts';
 import { mainLog } from './logger/index.ts';
 import { confirmStart, startCommand } from './release/index.ts';
+import { readProxyRulesForStart } from './services/proxy-rules.ts';
 import { startShell } from './shell/index.ts';
 import { loadWindowState } from './windows/window-state.ts';
 
@@ -36,8 +37,9 @@ export async function launch(argv: string[]): Promise<void> {
     },
     acceptedServerKey: await acceptedServerKey(
       process.env['VELTO_SERVER_URL'],
-      join(CONFIG_DIR, 'browser', 'server-keys.json'),
+      SERVER_KEYS_FILE,
     ),
+    proxy: readProxyRulesForStart(),
     firstWindow: () => loadWindowState()?.windows[0]?.bounds,
     log: (level, message, ...values) => mainLog[level](message, ...values),
   });

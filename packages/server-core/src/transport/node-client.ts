@@ -1,9 +1,12 @@
+import type { Socket } from 'node:net';
 import { WebSocket } from 'ws';
 import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
 
 export interface NodeClientOptions extends Omit<WsRpcClientOptions, 'openSocket'> {
   /** False accepts any certificate: only for a server whose user turned the check off. */
   tlsRejectUnauthorized?: boolean;
+  /** A connection that the caller has opened and checked already. It serves once, so not with `autoReconnect`. */
+  line?: Socket;
 }
 
 /**
@@ -12,9 +15,9 @@ export interface NodeClientOptions extends Omit<WsRpcClientOptions, 'openSocket'
  */
 export function createNodeClient(
   url: string,
-  { tlsRejectUnauthorized = true, ...options }: NodeClientOptions = {},
+  { tlsRejectUnauthorized = true, line, ...options }: NodeClientOptions = {},
 ): WsRpcClient {
   const openSocket = (address: string) =>
-    new WebSocket(address, { rejectUnauthorized: tlsRejectUnauthorized, perMessageDeflate: false });
+    new WebSocket(address, { rejectUnauthorized: tlsRejectUnauthorized, perMessageDeflate: false, ...(line && { createConnection: () => line }) });
   return new WsRpcClient(url, { ...options, openSocket });
 }

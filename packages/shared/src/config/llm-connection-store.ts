@@ -18,6 +18,7 @@ const OPTIONAL_FIELDS = [
   'modelSelectionMode',
   'piAuthProvider',
   'customEndpoint',
+  'awsRegion',
   'midStreamBehavior',
   'oauthAccountUuid',
   'oauthAccountEmail',

@@ -40,6 +40,8 @@ export interface LlmConnection {
   /** Provider key in the coding agent's library; for "pi_compat" the one whose protocol the endpoint speaks. */
   piAuthProvider?: string;
   customEndpoint?: CustomEndpointConfig;
+  /** Bedrock only. */
+  awsRegion?: string;
   midStreamBehavior?: MidStreamBehavior;
   oauthAccountUuid?: string;
   oauthAccountEmail?: string;

@@ -47,9 +47,19 @@ export interface RemoteWorkspaceSummary {
   slug?: string;
 }
 
+/** One that no authority vouches for, as a server that signed its own shows. */
+export interface UntrustedCertificate {
+  /** SHA-256, in pairs with colons between them. */
+  fingerprint: string;
+  /** The user has accepted another one of this server before. */
+  hasChanged: boolean;
+}
+
 export interface RemoteConnectionTestResult {
   ok: boolean;
   error?: string;
+  /** What stood in the way. A test with its fingerprint accepts it. */
+  certificate?: UntrustedCertificate;
   serverVersion?: string;
   needsWorkspace?: boolean;
   remoteWorkspaces?: RemoteWorkspaceSummary[];

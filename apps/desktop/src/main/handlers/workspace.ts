@@ -1,7 +1,7 @@
 import type { RequestContext, RpcServer } from '@velto/server-core/transport/types';
 import type { RemoteConnectionTestResult, RemoteWorkspaceSummary } from '@velto/shared/protocol/host';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import { connectToRemote } from '../host/remote-call.ts';
+import { connectToRemote } from '../host/remote/remote-call.ts';
 import { mainLog } from '../logger/index.ts';
 import type { WindowManager } from '../windows/window-manager.ts';
 
@@ -26,7 +26,7 @@ export function registerWorkspaceGuiHandlers(server: RpcServer, windows: WindowM
       if (webContentsId !== undefined) act(webContentsId);
     };
 
-  server.handle(REMOTE.TEST_CONNECTION, (_context, url, token) => testConnection(url, token));
+  server.handle(REMOTE.TEST_CONNECTION, (_context, ...args) => testConnection(...args));
   server.handle(WINDOW.OPEN_WORKSPACE, async (_context, workspaceId) => {
     await windows.focusOrCreateWindow(workspaceId);
   });
@@ -44,9 +44,10 @@ export function registerWorkspaceGuiHandlers(server: RpcServer, windows: WindowM
   server.handle(WINDOW.SET_TRAFFIC_LIGHTS, () => {});
 }
 
-async function testConnection(url: string, token: string): Promise<RemoteConnectionTestResult> {
-  const { client, error } = await connectToRemote(url, token);
-  if (!client) return { ok: false, error };
+async function testConnection(url: string, token: string, acceptedFingerprint?: string): Promise<RemoteConnectionTestResult> {
+  const connection = await connectToRemote(url, token, undefined, acceptedFingerprint);
+  if (!connection.client) return { ok: false, error: connection.error, certificate: connection.certificate };
+  const { client } = connection;
   try {
     const serverVersion = client.getServerVersion() ?? undefined;
     const workspaces = (await client.invoke(RPC_CHANNELS.server.GET_WORKSPACES)) as RemoteWorkspaceSummary[];

@@ -1,4 +1,4 @@
-import { getWorkspaceByNameOrId, removeWorkspace } from '@velto/shared/config/workspaces';
+import { getWorkspaceByNameOrId, getWorkspaces, removeWorkspace } from '@velto/shared/config/workspaces';
 import { getSetAsideFiles } from '@velto/shared/utils/json-store';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
 import type { BridgeMessages, BridgeRequests, TransportStatusReport } from '../../bridge/contract.ts';
@@ -6,7 +6,8 @@ import { errorReports } from '../errors/error-reports.ts';
 import { createScope, mainLog, unscopedLog } from '../logger/index.ts';
 import type { Page, Shell } from '../shell/types.ts';
 import { changeLanguage } from './language.ts';
-import { invokeOnServer } from './remote-call.ts';
+import { invokeOnServer } from './remote/remote-call.ts';
+import { forgetServerKey } from './remote/server-key.ts';
 import type { TransferHost } from './session-transfer.ts';
 
 type Answers = {
@@ -61,9 +62,12 @@ export function serveBridgeMessages(
     'app:relaunch': () => void shell.relaunch(),
     'app:getSetAsideFiles': getSetAsideFiles,
     'workspace:remove': async (workspaceId) => {
-      const isRemoved = await removeWorkspace(workspaceId);
-      if (isRemoved) await closeWorkspace(workspaceId);
-      return isRemoved;
+      const serverUrl = getWorkspaceByNameOrId(workspaceId)?.remoteServer?.url;
+      if (!(await removeWorkspace(workspaceId))) return false;
+      await closeWorkspace(workspaceId);
+      const urlsInUse = getWorkspaces().flatMap(({ remoteServer }) => remoteServer?.url ?? []);
+      if (serverUrl) forgetServerKey(serverUrl, urlsInUse);
+      return true;
     },
     'session:transferToRemoteWorkspace': async (sessionId, targetWorkspaceId, sessionIndex, sessionCount) => {
       const place = { sessionIndex: sessionIndex ?? 0, sessionCount: sessionCount ?? 1 };

@@ -5,7 +5,7 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { ImportSessionResult, RemoteSessionTransferPayload, Session } from '@velto/shared/protocol/sessions';
 import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { CHUNKED_TRANSFER_THRESHOLD, invokeChunked, prepareChunkedPayload } from '../../transport/chunked-rpc.ts';
-import { connectToRemote } from './remote-call.ts';
+import { connectToRemote } from './remote/remote-call.ts';
 
 const C = RPC_CHANNELS.sessions;
 

@@ -4,6 +4,7 @@ import { chooseProxy, type ProxyAddresses } from '@velto/shared/utils/proxy-choi
 import type { Dispatcher } from 'undici';
 import { mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';
+import { toProxyRules } from './proxy-rules.ts';
 
 let installed: Dispatcher | undefined;
 
@@ -25,13 +26,12 @@ export async function configureHttpStackProxy(proxies: ProxyAddresses | undefine
   previous?.close().catch(() => undefined);
 }
 
-/** Sends this process's requests and the web pages of agents where the saved settings say. */
+/** Sends this process's requests and, from a browser's next start, those of all pages where the saved settings say. */
 export async function applyConfiguredProxySettings(shell: Pick<Shell, 'setProxy'>): Promise<void> {
   const { enabled = false, httpProxy, httpsProxy, noProxy } = getNetworkProxySettings() ?? {};
   const flags = { hasHttpProxy: Boolean(httpProxy), hasHttpsProxy: Boolean(httpsProxy), hasNoProxy: Boolean(noProxy) };
   mainLog.info('Network proxy:', { enabled, ...flags });
-  const entries = noProxy?.split(',').map((entry) => entry.trim());
-  shell.setProxy(enabled ? { httpProxy, httpsProxy, noProxy: entries?.filter(Boolean) } : null);
+  shell.setProxy(toProxyRules({ enabled, httpProxy, httpsProxy, noProxy }));
   await configureHttpStackProxy(enabled ? { httpProxy, httpsProxy, noProxy } : undefined);
 }
 

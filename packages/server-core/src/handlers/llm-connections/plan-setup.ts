@@ -46,6 +46,7 @@ export function planSetup(setup: LlmConnectionSetup, situation: SetupSituation):
     ...(setup.defaultModel && { defaultModel: setup.defaultModel }),
     ...(setup.models && { models: setup.models }),
     ...(setup.modelSelectionMode && { modelSelectionMode: setup.modelSelectionMode }),
+    ...(setup.awsRegion && { awsRegion: setup.awsRegion }),
   };
   if (baseUrl && setup.customEndpoint && (hasCompatBackend || setup.customEndpoint.api !== 'anthropic-messages')) {
     Object.assign(updates, endpointChanges(setup.customEndpoint, baseUrl, newCredential(setup), situation));

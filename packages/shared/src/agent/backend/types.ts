@@ -79,6 +79,7 @@ export interface PiBackendRuntime extends BackendRuntime, PiEndpoint {
   piAuthProvider?: string;
   /** The connection signs in through the environment, which the agent's `authType` does not tell. */
   usesShellAccount?: boolean;
+  awsRegion?: string;
 }
 
 /** The session's clients of its sources. */

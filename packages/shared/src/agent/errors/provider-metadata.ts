@@ -38,6 +38,7 @@ export const PROVIDER_METADATA: Record<string, ProviderMetadata> = {
 const AUTH_PROVIDER_IDS: Record<string, string> = {
   'openai-codex': 'openai',
   'azure-openai-responses': 'openai',
+  azure: 'openai',
   'google-gemini-cli': 'google',
   'google-generative-ai': 'google',
 };

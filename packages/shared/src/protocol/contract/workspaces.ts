@@ -43,7 +43,7 @@ export interface WorkspacesContract {
   'server:getStatus': () => ServerReport;
   'server:getHealth': () => { status: string; checks: { name: string; status: string; message: string }[] };
   'server:getActiveSessions': () => ActiveSessionInfo[];
-  'remote:testConnection': (url: string, token: string) => RemoteConnectionTestResult;
+  'remote:testConnection': (url: string, token: string, acceptedFingerprint?: string) => RemoteConnectionTestResult;
 
   'window:getWorkspace': () => string | null | undefined;
   'window:getMode': () => 'main';

@@ -96,8 +96,9 @@ export class ChromiumPage implements Page {
       this.#line.attach(target);
       this.#registerScript(target);
     }
-    if (this.profile === 'app') watchRequests(target, this.#context.imageSchemes.keys());
-    const login = this.profile === 'pane' ? ProxyLogin.watch(target, this.#context.proxy()) : undefined;
+    const login = ProxyLogin.of(target, this.#context.proxy());
+    if (this.profile === 'app') watchRequests(target, this.#context.imageSchemes.keys(), Boolean(login));
+    else login?.watch();
     return { event: (event) => login?.take(event) || this.#event(target, event), detached: () => this.#closed() };
   };
 

@@ -101,6 +101,35 @@ it("signs a pane in at the user's proxy", async () => {
   await vi.waitFor(async () => expect(await evaluate(pane, 'document.title')).toBe('let through'), 30_000);
 });
 
+it("sends a window's pictures through the proxy, but not its own page", async () => {
+  const signedIn: unknown[] = [];
+  const proxy = createServer((_request, response) => response.writeHead(502).end());
+  proxy.on('connect', ({ url, headers }, socket) => {
+    const isSignedIn = headers['proxy-authorization'] === `Basic ${btoa('me:secret')}`;
+    if (isSignedIn) signedIn.push(url);
+    const answer = isSignedIn ? '502 Bad Gateway' : '407 Who\r\nProxy-Authenticate: Basic realm="office"';
+    socket.on('error', () => {}).end(`HTTP/1.1 ${answer}\r\nConnection: close\r\n\r\n`);
+  });
+  await new Promise<void>((listening) => proxy.listen(0, '127.0.0.1', listening));
+  onTestFinished(() => {
+    proxy.close();
+    shell.setProxy(null);
+  });
+  const address = `http://me:secret@127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  shell.setProxy({ httpProxy: address, httpsProxy: address });
+  const page = await open();
+  // The next window must not come into this browser, which keeps its proxy.
+  onTestFinished(async () => {
+    const closed = Promise.withResolvers<void>();
+    const stop = shell.on('all-closed', closed.resolve);
+    page.destroy();
+    await closed.promise.finally(stop);
+  });
+  await evaluate(page, `image.src = 'https://far.example/picture.png'`);
+  // Once to sign in, once for the picture.
+  await vi.waitFor(() => expect(signedIn.filter((to) => to === 'far.example:443').length).toBeGreaterThan(1), 30_000);
+});
+
 describe('a window in the real browser', () => {
   it('talks with its own bridge, and leaves nothing of it to frames', async () => {
     const first = await open();

@@ -39,6 +39,8 @@ export interface ChromiumShellOptions {
   downloadDir?: string;
   debugPort?: string;
   acceptedServerKey?: string;
+  /** Holds until `setProxy`, which comes too late for the first browser. */
+  proxy?: ProxyRules | null;
   launcher: Launcher;
   lock: InstanceLock;
   /** Ends the process, after everything else has ended. */
@@ -54,7 +56,7 @@ export class ChromiumShell implements Shell {
   readonly #imageSchemes = new Map<string, ServeImage>();
   readonly #context: PageContext;
   readonly #keepAwake: KeepAwake;
-  #proxy: ProxyRules | null = null;
+  #proxy: ProxyRules | null;
   #dark = false;
   #lastId = 0;
   #quitting: Promise<void> | null = null;
@@ -64,6 +66,7 @@ export class ChromiumShell implements Shell {
 
   constructor(options: ChromiumShellOptions) {
     this.#options = options;
+    this.#proxy = options.proxy ?? null;
     const report = (error: unknown) => options.log('error', '[shell]', error);
     this.#events = new Emitter(report);
     this.#keepAwake = new KeepAwake(() => void this.#wakeFromPage().catch(report));
@@ -217,9 +220,10 @@ export class ChromiumShell implements Shell {
           visible,
           asRoot: process.getuid?.() === 0,
           debugPort,
-          acceptedServerKey,
-          // The application's own pages and its server are on this machine.
-          proxy: profile === 'pane' ? this.#proxy : null,
+          // The browser accepts this key for every site, so the one that visits sites must not know it.
+          acceptedServerKey: profile === 'app' ? acceptedServerKey : undefined,
+          // By itself the browser goes straight to this machine, where the application's pages and server are.
+          proxy: this.#proxy,
         }),
       prepareProfile: () => {
         if (profile === 'app') preparePreferences(profileDir);

@@ -25,9 +25,11 @@ export function decideRequest(
 }
 
 /** Part of the set-up burst of a new target. */
-export function watchRequests(target: Target, schemes: Iterable<string>): void {
+export function watchRequests(target: Target, schemes: Iterable<string>, hasProxyLogin = false): void {
   const images = [...schemes].map((scheme) => ({ urlPattern: `${scheme}:*` }));
-  target.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }, ...images] }).catch(() => {});
+  // A proxy's question for the password is told only for requests that stop here. Pages load nothing by plain http.
+  const patterns = [{ resourceType: 'Document' }, ...images, ...(hasProxyLogin ? [{ urlPattern: 'https://*' }] : [])];
+  target.send('Fetch.enable', { patterns, handleAuthRequests: hasProxyLogin }).catch(() => {});
 }
 
 export async function answerRequest(

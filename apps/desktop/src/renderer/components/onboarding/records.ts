@@ -52,5 +52,6 @@ export interface ApiKeyInitialValues {
   models?: string[];
   customApi?: CustomEndpointApi;
   hasStoredKey?: boolean;
+  awsRegion?: string;
   bedrockAuthMethod?: ApiKeySubmitData['bedrockAuthMethod'];
 }

@@ -1,6 +1,7 @@
 import { Check, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { ErrorText, Field, VERBATIM } from '../onboarding/steps/Field.tsx';
+import { SettingsToggle } from '../settings/SettingsToggle.tsx';
 import { Input } from '../ui/input.tsx';
 import { SecretInput } from '../ui/secret-input.tsx';
 import { Select } from '../ui/select.tsx';
@@ -30,6 +31,26 @@ function ServerWorkspaces({ server, selected, setSelected, newName, setNewName }
   );
 }
 
+function CertificateQuestion({ certificate, accept }: ReturnType<typeof useRemoteForm>) {
+  const { t } = useTranslation();
+  if (!certificate) return null;
+  return (
+    <div className="bg-info/8 ring-info/25 flex flex-col gap-2 rounded-lg p-3 ring-1 ring-inset">
+      <p role="alert" className={certificate.hasChanged ? 'text-destructive-ink' : undefined}>
+        {t(certificate.hasChanged ? 'workspace.certificateChanged' : 'workspace.certificateUnknown')}
+      </p>
+      <code className="text-muted text-sm break-all select-all">{certificate.fingerprint}</code>
+      <SettingsToggle
+        inCard={false}
+        className="py-0"
+        label={t('workspace.trustCertificate')}
+        checked={Boolean(certificate.isAccepted)}
+        onCheckedChange={accept}
+      />
+    </div>
+  );
+}
+
 export function ConnectRemoteStep(props: RemoteStepProps) {
   const { reconnectWorkspace, isCreating, onBack } = props;
   const { t } = useTranslation();
@@ -53,6 +74,7 @@ export function ConnectRemoteStep(props: RemoteStepProps) {
         {(control) => <Input {...control} {...input('url')} autoFocus placeholder="wss://" />}
       </Field>
       <Field label={t('workspace.serverToken')}>{(control) => <SecretInput {...control} {...input('token')} />}</Field>
+      <CertificateQuestion {...form} />
       <ServerWorkspaces {...form} />
       <ErrorText>{form.error}</ErrorText>
       <AddWorkspacePrimaryButton disabled={!form.canSubmit} loading={isBusy} loadingText={t('onboarding.connecting')}>

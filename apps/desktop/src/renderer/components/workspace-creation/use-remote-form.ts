@@ -2,7 +2,7 @@ import type { RemoteServerConfig, Workspace } from '@velto/shared/config/types';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { RemoteWorkspaceSummary } from '@velto/shared/protocol/host';
+import type { RemoteWorkspaceSummary, UntrustedCertificate } from '@velto/shared/protocol/host';
 import { useState } from 'react';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { findFolderForRemote } from './folder-names.ts';
@@ -23,12 +23,22 @@ export function useRemoteForm({ reconnectWorkspace, onCreate, onUpdate }: Remote
   const [newName, setNewName] = useState('');
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
+  const [certificate, setCertificate] = useState<UntrustedCertificate & { isAccepted?: boolean }>();
   const url = typed.url.trim();
   const token = typed.token.trim();
 
-  const test = async () => {
-    const result = await desktopApi().testRemoteConnection(url, token);
+  /** Undefined while the user has to decide about the server's certificate. */
+  const reach = async () => {
+    const accepted = certificate?.isAccepted ? certificate.fingerprint : undefined;
+    const result = await desktopApi().testRemoteConnection(url, token, accepted);
+    setCertificate(result.certificate);
+    if (result.certificate) return undefined;
     if (!result.ok) throw new Error(result.error);
+    return result;
+  };
+  const test = async () => {
+    const result = await reach();
+    if (!result) return;
     const workspaces = result.remoteWorkspaces ?? [];
     setServer({ version: result.serverVersion, workspaces });
     setSelected(workspaces.length > 1 ? undefined : (workspaces[0]?.id ?? CREATE_NEW_VALUE));
@@ -42,6 +52,7 @@ export function useRemoteForm({ reconnectWorkspace, onCreate, onUpdate }: Remote
     return made;
   };
   const proceed = async () => {
+    if (known && !(await reach())) return undefined;
     if (known) return onUpdate(reconnectWorkspace.id, { url, token, remoteWorkspaceId: known.remoteWorkspaceId });
     if (!server) return test();
     const { id, name } = server.workspaces.find((workspace) => workspace.id === selected) ?? (await createOnServer());
@@ -58,8 +69,10 @@ export function useRemoteForm({ reconnectWorkspace, onCreate, onUpdate }: Remote
   const type = (changes: Partial<typeof typed>) => {
     setTyped({ ...typed, ...changes });
     setServer(undefined);
+    if (changes.url !== undefined) setCertificate(undefined);
   };
+  const accept = (isAccepted: boolean) => setCertificate((shown) => shown && { ...shown, isAccepted });
   const hasChoice = selected === CREATE_NEW_VALUE ? newName.trim() : selected;
   const canSubmit = Boolean(url && token && (!server || hasChoice));
-  return { typed, type, server, selected, setSelected, newName, setNewName, isBusy, error, canSubmit, submit };
+  return { typed, type, server, selected, setSelected, newName, setNewName, certificate, accept, isBusy, error, canSubmit, submit };
 }

@@ -2,7 +2,6 @@ import { useAtomValue } from 'jotai';
 import { createElement } from 'react';
 import { resolveSettingsScope, type SettingsSubpage } from '../../../shared/settings-pages.ts';
 import { settingsScopeAtom } from '../../atoms/shell.ts';
-import { EmptyPage } from '../../components/app-shell/screens/EmptyPage.tsx';
 import { SettingsScopeProvider } from '../../context/SettingsScopeContext.ts';
 import { getSettingsPageComponent } from './page-table.ts';
 
@@ -11,7 +10,7 @@ export function SettingsPanel({ subpage }: { subpage: SettingsSubpage }) {
   const scope = resolveSettingsScope(subpage, useAtomValue(settingsScopeAtom));
   return (
     <SettingsScopeProvider key={scope} value={scope}>
-      {createElement(getSettingsPageComponent(subpage) ?? EmptyPage)}
+      {createElement(getSettingsPageComponent(subpage))}
     </SettingsScopeProvider>
   );
 }

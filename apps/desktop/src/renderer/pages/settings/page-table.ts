@@ -4,8 +4,8 @@ import { getSettingsItems, type SettingsMenuItem } from '../../../shared/setting
 import { lazyExport } from '../../components/app-shell/screens/lazy-export.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 
-/** A page takes no properties, so that any host can mount it. Null: there is none yet, and no list offers it. */
-const SETTINGS_PAGE_COMPONENTS: Readonly<Record<SettingsSubpage, ComponentType | null>> = {
+/** A page takes no properties, so that any host can mount it. */
+const SETTINGS_PAGE_COMPONENTS: Readonly<Record<SettingsSubpage, ComponentType>> = {
   app: lazyExport(() => import('./app/AppSettingsPage.tsx'), 'AppSettingsPage'),
   ai: lazyExport(() => import('./ai/AiSettingsPage.tsx'), 'AiSettingsPage'),
   appearance: lazyExport(() => import('./appearance/AppearanceSettingsPage.tsx'), 'AppearanceSettingsPage'),
@@ -25,8 +25,8 @@ const SETTINGS_PAGE_COMPONENTS: Readonly<Record<SettingsSubpage, ComponentType |
   whatsNew: lazyExport(() => import('./whats-new/WhatsNewPage.tsx'), 'WhatsNewPage'),
 };
 
-export const getSettingsPageComponent = (id: SettingsSubpage): ComponentType | null => SETTINGS_PAGE_COMPONENTS[id];
+export const getSettingsPageComponent = (id: SettingsSubpage): ComponentType => SETTINGS_PAGE_COMPONENTS[id];
 
 /** What the navigator and the menus list. */
 export const getOfferedSettingsItems = (): SettingsMenuItem[] =>
-  getSettingsItems(desktopApi().isEmbeddedServerEnabled()).filter(({ id }) => SETTINGS_PAGE_COMPONENTS[id]);
+  getSettingsItems(desktopApi().isEmbeddedServerEnabled());

@@ -68,6 +68,7 @@ export const piDriver: BackendDriver = {
       paths: { piServer, interceptor, node, ripgrep: resolveRipgrepPath(hostRuntime) },
       piAuthProvider: providerOptions?.piAuthProvider || connection?.piAuthProvider,
       baseUrl: connection?.baseUrl,
+      awsRegion: connection?.awsRegion,
       customEndpoint: connection?.customEndpoint,
       customModels: connection?.models?.map(toCustomModel),
       ...(connection?.authType === 'environment' && { usesShellAccount: true }),

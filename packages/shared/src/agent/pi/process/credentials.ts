@@ -113,12 +113,13 @@ async function requestTokens(provider: string | undefined, refreshToken: string)
   return { accessToken: access, refreshToken: refresh, expiresAt: expires };
 }
 
-export function buildAwsEnv(piAuth: PiAuth | null, { piAuthProvider }: PiBackendRuntime): Record<string, string> {
+export function buildAwsEnv(piAuth: PiAuth | null, { piAuthProvider, awsRegion }: PiBackendRuntime): Record<string, string> {
   if (piAuthProvider !== 'amazon-bedrock') return {};
   const iam = piAuth?.credential.type === 'iam' ? piAuth.credential : undefined;
+  const region = iam?.region ?? awsRegion;
   return {
     ...(iam && { AWS_ACCESS_KEY_ID: iam.accessKeyId, AWS_SECRET_ACCESS_KEY: iam.secretAccessKey }),
-    ...(iam?.region && { AWS_REGION: iam.region }),
+    ...(region && { AWS_REGION: region }),
     ...(iam?.sessionToken && { AWS_SESSION_TOKEN: iam.sessionToken }),
     ...(!process.env.AWS_BEDROCK_FORCE_HTTP1 && { AWS_BEDROCK_FORCE_HTTP1: '1' }),
   };

@@ -50,7 +50,7 @@ export function createKeyForm(mode: KeyFormMode, initial: ApiKeyInitialValues = 
     accessKeyId: '',
     secretAccessKey: '',
     sessionToken: '',
-    awsRegion: 'us-east-1',
+    awsRegion: initial.awsRegion ?? 'us-east-1',
   };
 }
 

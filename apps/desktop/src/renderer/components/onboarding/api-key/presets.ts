@@ -11,6 +11,7 @@ export interface Preset {
 
 export const CUSTOM = 'custom';
 export const BEDROCK = 'amazon-bedrock';
+export const AZURE = 'azure-openai-responses';
 
 const PRESETS: readonly Preset[] = [
   { key: 'anthropic', label: 'Anthropic', url: 'https://api.anthropic.com', placeholder: 'sk-ant-...' },
@@ -24,7 +25,7 @@ const PRESETS: readonly Preset[] = [
     placeholder: 'AIza...',
   },
   { key: 'openrouter', label: 'OpenRouter', url: 'https://openrouter.ai/api/v1', placeholder: 'sk-or-...' },
-  { key: 'azure-openai-responses', label: 'Azure OpenAI', url: '' },
+  { key: AZURE, label: 'Azure OpenAI', url: '' },
   { key: BEDROCK, label: 'Amazon Bedrock', url: 'https://bedrock-runtime.us-east-1.amazonaws.com' },
   { key: 'groq', label: 'Groq', url: 'https://api.groq.com/openai/v1', placeholder: 'gsk_...' },
   { key: 'mistral', label: 'Mistral', url: 'https://api.mistral.ai/v1' },
@@ -51,6 +52,7 @@ export const OPENAI_COMPAT_CUSTOM_URL_PRESETS: ReadonlySet<string> = new Set(['m
 export const REGIONAL_PRESETS: ReadonlySet<string> = new Set(['openai-eu', 'openai-us']);
 
 export const PI_AUTH_PROVIDER_ALIASES = new Map([
+  [AZURE, 'azure'],
   ['minimax-global', 'minimax'],
   ['openai-eu', 'openai'],
   ['openai-us', 'openai'],

@@ -2,7 +2,7 @@ import type { PiModelInfo } from '@velto/shared/protocol/llm-connections';
 import { useEffect, useState } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { KeyForm } from './key-form.ts';
-import { BEDROCK } from './presets.ts';
+import { AZURE, BEDROCK } from './presets.ts';
 import { asksForModels, isEndpointPreset, resolvePiAuthProviderForSubmit } from './submit-helpers.ts';
 import { resolveTierModels, type Tiers } from './tier-models.ts';
 
@@ -14,7 +14,8 @@ export interface TierChoice {
 
 function providerWithTiers(form: KeyForm): string | undefined {
   const { mode, activePreset } = form;
-  const hasList = mode === 'pi_api_key' && activePreset !== BEDROCK && !isEndpointPreset(activePreset);
+  // Azure serves only what its customer has deployed, under names of their own.
+  const hasList = mode === 'pi_api_key' && ![BEDROCK, AZURE].includes(activePreset) && !isEndpointPreset(activePreset);
   return hasList && asksForModels(form) ? resolvePiAuthProviderForSubmit(activePreset) : undefined;
 }
 

@@ -103,6 +103,7 @@ export function getEditInitialValues(connection: LlmConnectionWithStatus): ApiKe
     // A list that follows the provider is no choice of tiers: only its default was chosen.
     models: connection.modelSelectionMode === 'automaticallySyncedFromProvider' ? [defaultModel ?? ''] : models,
     customApi: customEndpoint?.api,
+    awsRegion: connection.awsRegion,
     hasStoredKey: connection.isAuthenticated && connection.authType !== 'none',
     bedrockAuthMethod: connection.authType === 'environment' ? 'environment' : undefined,
   };

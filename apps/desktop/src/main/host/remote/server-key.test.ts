@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createServer } from 'node:tls';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { mainLog } from '../logger/index.ts';
+import { mainLog } from '../../logger/index.ts';
 import { acceptedServerKey, normalizeOriginForCert } from './server-key.ts';
 
 let folder: string;

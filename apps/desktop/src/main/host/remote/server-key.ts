@@ -1,13 +1,17 @@
 import { createHash, X509Certificate } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { isIP } from 'node:net';
 import { connect } from 'node:tls';
 import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/files';
 import { isRecord } from '@velto/shared/utils/is-record';
-import { mainLog } from '../logger/index.ts';
+import { CONFIG_DIR } from '@velto/shared/utils/paths';
+import { mainLog } from '../../logger/index.ts';
 
 const CONNECT_TIMEOUT_MS = 3000;
+
+/** By origin, the keys of servers that are trusted although no authority vouches for them. */
+export const SERVER_KEYS_FILE = join(CONFIG_DIR, 'browser', 'server-keys.json');
 
 /** The origin as certificates know it: that of a WebSocket address is the one of its "https" twin. */
 export function normalizeOriginForCert(url: string): string {
@@ -29,14 +33,31 @@ export async function acceptedServerKey(serverUrl: string | undefined, file: str
     mainLog.error(`The certificate of ${origin} changed and is not accepted. If that is right, delete ${file}.`);
     return undefined;
   }
-  if (!known[origin]) {
-    mkdirSync(dirname(file), { recursive: true });
-    atomicWriteFileSync(file, JSON.stringify({ ...known, [origin]: key }, null, 2));
-  }
+  if (!known[origin]) storeServerKey(file, origin, key);
   return key;
 }
 
-function readKnownKeys(file: string): Record<string, unknown> {
+/** Without a key the server is forgotten. */
+export function storeServerKey(file: string, origin: string, key: string | undefined): void {
+  const known = readKnownKeys(file);
+  if (known[origin] === key) return;
+  mkdirSync(dirname(file), { recursive: true });
+  atomicWriteFileSync(file, JSON.stringify({ ...known, [origin]: key }, null, 2));
+}
+
+/** The trust in a server ends with the last workspace on it. */
+export function forgetServerKey(serverUrl: string, urlsInUse: string[]): void {
+  const [origin, ...inUse] = [serverUrl, ...urlsInUse].map((url) => URL.canParse(url) && normalizeOriginForCert(url));
+  if (origin && !inUse.includes(origin)) storeServerKey(SERVER_KEYS_FILE, origin, undefined);
+}
+
+/** SHA-256 of a certificate's public key, which a renewal usually keeps. */
+export function keyOf(certificate: Buffer): string {
+  const key = new X509Certificate(certificate).publicKey.export({ type: 'spki', format: 'der' });
+  return createHash('sha256').update(key).digest('base64');
+}
+
+export function readKnownKeys(file: string): Record<string, unknown> {
   try {
     const known = readJsonFileSync(file);
     return isRecord(known) ? known : {};
@@ -45,7 +66,7 @@ function readKnownKeys(file: string): Record<string, unknown> {
   }
 }
 
-/** SHA-256 of the server's public key; nothing when its certificate is good anyway, or when nobody answers. */
+/** Nothing when the server's certificate is good anyway, or when nobody answers. */
 function unvouchedKey({ hostname, port }: URL): Promise<string | undefined> {
   return new Promise((resolve) => {
     const host = hostname.replace(/^\[|\]$/g, '');
@@ -53,9 +74,7 @@ function unvouchedKey({ hostname, port }: URL): Promise<string | undefined> {
     const socket = connect({ host, port: Number(port || 443), servername, rejectUnauthorized: false }, () => {
       const certificate = socket.authorized ? null : socket.getPeerCertificate().raw;
       socket.destroy();
-      if (!certificate) return resolve(undefined);
-      const key = new X509Certificate(certificate).publicKey.export({ type: 'spki', format: 'der' });
-      resolve(createHash('sha256').update(key).digest('base64'));
+      resolve(certificate ? keyOf(certificate) : undefined);
     });
     socket.setTimeout(CONNECT_TIMEOUT_MS, () => socket.destroy());
     socket.on('error', () => resolve(undefined));

@@ -1,17 +1,23 @@
 import { createNodeClient } from '@velto/server-core/transport/node-client';
 import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import type { TransportConnectionState } from '@velto/shared/protocol/connection';
+import type { UntrustedCertificate } from '@velto/shared/protocol/host';
+import { openSecureSocket, UntrustedCertificateError } from './secure-socket.ts';
 
-export type RemoteConnection = { client: WsRpcClient; error: null } | { client: null; error: string };
+export type RemoteConnection = { client: WsRpcClient; error: null } | { client: null; error: string; certificate?: UntrustedCertificate };
 
 const CONNECT_TIMEOUT_MS = 10_000;
 
-/**
- * One connection to another server, without a second attempt. The caller destroys the client. Certificates are
- * checked, as in the windows: the token must not go to whoever answers under the server's name.
- */
-export async function connectToRemote(url: string, token: string, workspaceId?: string): Promise<RemoteConnection> {
-  const client = createNodeClient(url, { token, workspaceId, mode: 'remote', autoReconnect: false });
+/** One connection to another server, without a second attempt. The caller destroys the client. */
+export async function connectToRemote(url: string, token: string, workspaceId?: string, acceptedFingerprint?: string): Promise<RemoteConnection> {
+  let line;
+  try {
+    line = URL.parse(url)?.protocol === 'wss:' ? await openSecureSocket(url, acceptedFingerprint) : undefined;
+  } catch (failure) {
+    const certificate = failure instanceof UntrustedCertificateError ? failure.certificate : undefined;
+    return { client: null, error: (failure instanceof Error && failure.message) || 'Connection failed', certificate };
+  }
+  const client = createNodeClient(url, { token, workspaceId, mode: 'remote', autoReconnect: false, line });
   const state = await new Promise<TransportConnectionState>((resolve) => {
     const end = () => {
       clearTimeout(timer);
@@ -27,6 +33,7 @@ export async function connectToRemote(url: string, token: string, workspaceId?: 
   });
   if (state.status === 'connected') return { client, error: null };
   client.destroy();
+  line?.destroy();
   return { client: null, error: state.lastError?.message || 'Connection failed' };
 }
 
