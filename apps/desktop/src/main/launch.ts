@@ -35,10 +35,7 @@ export async function launch(argv: string[]): Promise<void> {
       env: givenVariables('VELTO_BROWSER', 'VELTO_CONFIG_DIR', 'VELTO_APP_NAME', 'VELTO_DEEPLINK_SCHEME'),
       icon: join(APP_FOLDER, 'resources', 'icon.svg'),
     },
-    acceptedServerKey: await acceptedServerKey(
-      process.env['VELTO_SERVER_URL'],
-      SERVER_KEYS_FILE,
-    ),
+    acceptedServerKey: await acceptedServerKey(process.env['VELTO_SERVER_URL'], SERVER_KEYS_FILE),
     proxy: readProxyRulesForStart(),
     firstWindow: () => loadWindowState()?.windows[0]?.bounds,
     log: (level, message, ...values) => mainLog[level](message, ...values),

@@ -134,7 +134,12 @@ const KINDS: [slug: string, setup: () => object, before: () => Promise<object>, 
     async () => ({}),
     { authType: 'iam_credentials', defaultModel: 'pi/eu.anthropic.claude-opus-4-8' },
   ],
-  ['pi-api-key-3', () => ({ awsRegion: 'eu-west-1', ...bedrock('environment') }), async () => ({}), { providerType: 'pi', authType: 'environment', awsRegion: 'eu-west-1' }],
+  [
+    'pi-api-key-3',
+    () => ({ awsRegion: 'eu-west-1', ...bedrock('environment') }),
+    async () => ({}),
+    { providerType: 'pi', authType: 'environment', awsRegion: 'eu-west-1' },
+  ],
   ['chatgpt-plus', () => ({}), signInToChatGpt, { authType: 'oauth', piAuthProvider: 'openai-codex' }],
   [
     'github-copilot',

@@ -18,6 +18,10 @@ export function createNodeClient(
   { tlsRejectUnauthorized = true, line, ...options }: NodeClientOptions = {},
 ): WsRpcClient {
   const openSocket = (address: string) =>
-    new WebSocket(address, { rejectUnauthorized: tlsRejectUnauthorized, perMessageDeflate: false, ...(line && { createConnection: () => line }) });
+    new WebSocket(address, {
+      rejectUnauthorized: tlsRejectUnauthorized,
+      perMessageDeflate: false,
+      ...(line && { createConnection: () => line }),
+    });
   return new WsRpcClient(url, { ...options, openSocket });
 }

@@ -26,7 +26,9 @@ export function registerWorkspaceGuiHandlers(server: RpcServer, windows: WindowM
       if (webContentsId !== undefined) act(webContentsId);
     };
 
-  server.handle(REMOTE.TEST_CONNECTION, (_context, ...args) => testConnection(...args));
+  server.handle(REMOTE.TEST_CONNECTION, (_context, url, token, fingerprint) =>
+    testConnection(url, token, fingerprint ?? undefined),
+  );
   server.handle(WINDOW.OPEN_WORKSPACE, async (_context, workspaceId) => {
     await windows.focusOrCreateWindow(workspaceId);
   });
@@ -44,7 +46,11 @@ export function registerWorkspaceGuiHandlers(server: RpcServer, windows: WindowM
   server.handle(WINDOW.SET_TRAFFIC_LIGHTS, () => {});
 }
 
-async function testConnection(url: string, token: string, acceptedFingerprint?: string): Promise<RemoteConnectionTestResult> {
+async function testConnection(
+  url: string,
+  token: string,
+  acceptedFingerprint?: string,
+): Promise<RemoteConnectionTestResult> {
   const connection = await connectToRemote(url, token, undefined, acceptedFingerprint);
   if (!connection.client) return { ok: false, error: connection.error, certificate: connection.certificate };
   const { client } = connection;

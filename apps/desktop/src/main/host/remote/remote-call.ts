@@ -4,12 +4,19 @@ import type { TransportConnectionState } from '@velto/shared/protocol/connection
 import type { UntrustedCertificate } from '@velto/shared/protocol/host';
 import { openSecureSocket, UntrustedCertificateError } from './secure-socket.ts';
 
-export type RemoteConnection = { client: WsRpcClient; error: null } | { client: null; error: string; certificate?: UntrustedCertificate };
+export type RemoteConnection =
+  | { client: WsRpcClient; error: null }
+  | { client: null; error: string; certificate?: UntrustedCertificate };
 
 const CONNECT_TIMEOUT_MS = 10_000;
 
 /** One connection to another server, without a second attempt. The caller destroys the client. */
-export async function connectToRemote(url: string, token: string, workspaceId?: string, acceptedFingerprint?: string): Promise<RemoteConnection> {
+export async function connectToRemote(
+  url: string,
+  token: string,
+  workspaceId?: string,
+  acceptedFingerprint?: string,
+): Promise<RemoteConnection> {
   let line;
   try {
     line = URL.parse(url)?.protocol === 'wss:' ? await openSecureSocket(url, acceptedFingerprint) : undefined;

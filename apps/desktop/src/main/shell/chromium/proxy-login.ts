@@ -52,7 +52,8 @@ export class ProxyLogin {
   /** Whether the event was one of its own. */
   take({ method, params }: CdpEvent): boolean {
     const { requestId, authChallenge } = params;
-    if (method === 'Fetch.requestPaused' && !this.#isWatching) return this.#holdPicture(params as unknown as PausedRequest);
+    if (method === 'Fetch.requestPaused' && !this.#isWatching)
+      return this.#holdPicture(params as unknown as PausedRequest);
     if (method === 'Fetch.requestPaused') this.#send('Fetch.continueRequest', { requestId });
     if (method === 'Fetch.authRequired') {
       const proxy = this.#answered.has(requestId) ? null : this.#proxy;
@@ -72,7 +73,8 @@ export class ProxyLogin {
     const options = `{ method: 'HEAD', mode: 'no-cors', credentials: 'include', signal: AbortSignal.timeout(10000) }`;
     const expression = `fetch(${JSON.stringify(origin)}, ${options})`;
     const knock =
-      this.#knocks.get(origin) ?? this.#target.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
+      this.#knocks.get(origin) ??
+      this.#target.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
     this.#knocks.set(origin, knock);
     void knock.then(() => this.#send('Fetch.continueRequest', { requestId }));
     return true;

@@ -74,5 +74,19 @@ export function useRemoteForm({ reconnectWorkspace, onCreate, onUpdate }: Remote
   const accept = (isAccepted: boolean) => setCertificate((shown) => shown && { ...shown, isAccepted });
   const hasChoice = selected === CREATE_NEW_VALUE ? newName.trim() : selected;
   const canSubmit = Boolean(url && token && (!server || hasChoice));
-  return { typed, type, server, selected, setSelected, newName, setNewName, certificate, accept, isBusy, error, canSubmit, submit };
+  return {
+    typed,
+    type,
+    server,
+    selected,
+    setSelected,
+    newName,
+    setNewName,
+    certificate,
+    accept,
+    isBusy,
+    error,
+    canSubmit,
+    submit,
+  };
 }

@@ -113,7 +113,10 @@ async function requestTokens(provider: string | undefined, refreshToken: string)
   return { accessToken: access, refreshToken: refresh, expiresAt: expires };
 }
 
-export function buildAwsEnv(piAuth: PiAuth | null, { piAuthProvider, awsRegion }: PiBackendRuntime): Record<string, string> {
+export function buildAwsEnv(
+  piAuth: PiAuth | null,
+  { piAuthProvider, awsRegion }: PiBackendRuntime,
+): Record<string, string> {
   if (piAuthProvider !== 'amazon-bedrock') return {};
   const iam = piAuth?.credential.type === 'iam' ? piAuth.credential : undefined;
   const region = iam?.region ?? awsRegion;
