@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { SessionManager } from '@earendil-works/pi-coding-agent';
 import type { PiInit } from '@velto/shared/agent/pi/protocol';
-import { messageOf } from './channel.ts';
+import { messageOf } from '@velto/shared/utils/message-of';
 
 /** The host answers this by telling a new conversation what was said. */
 export class ConversationLostError extends Error {}

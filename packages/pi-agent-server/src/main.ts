@@ -2,7 +2,8 @@
 import { createInterface } from 'node:readline';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { HostMessage } from '@velto/shared/agent/pi/protocol';
-import { messageOf, send } from './channel.ts';
+import { messageOf } from '@velto/shared/utils/message-of';
+import { send } from './channel.ts';
 import { ConversationLostError } from './conversations.ts';
 import { AgentServer } from './server.ts';
 

@@ -3,7 +3,8 @@ import type { AssistantMessage } from '@earendil-works/pi-ai';
 import type { AgentSession, AgentSessionEvent } from '@earendil-works/pi-coding-agent';
 import type { PiEvent, PiPrompt } from '@velto/shared/agent/pi/protocol';
 import { toolMetadataStore } from '@velto/shared/interceptor-common';
-import { messageOf, send } from './channel.ts';
+import { messageOf } from '@velto/shared/utils/message-of';
+import { send } from './channel.ts';
 import type { ToolAliases } from './tool-aliases.ts';
 
 /** One prompt, from its first event to "agent_settled", through all retries and compactions. */

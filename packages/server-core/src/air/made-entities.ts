@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ToolCall } from '@velto/shared/air/pricing/index';
 import type { AirEntityKind, AirMade } from '@velto/shared/air/spec';
-import { readJson } from '@velto/shared/air/storage/index';
+import { tryReadJsonFileSync } from '@velto/shared/utils/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 
 export type EntitySnapshot = Record<AirEntityKind, string[]>;
@@ -21,7 +21,7 @@ function foldersIn(path: string): string[] {
 }
 
 function automationNames(root: string): string[] {
-  const config = readJson(join(root, 'automations.json'));
+  const config = tryReadJsonFileSync(join(root, 'automations.json'));
   const matchers = isRecord(config) && isRecord(config.automations) ? Object.values(config.automations).flat() : [];
   return matchers.flatMap((matcher) => (isRecord(matcher) && typeof matcher.name === 'string' ? [matcher.name] : []));
 }

@@ -3,6 +3,7 @@ import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { atomicWriteFileSync } from '@velto/shared/utils/files';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
+import { isProcessAlive } from '@velto/shared/utils/process-alive';
 import type { Logger } from '../platform/types.ts';
 
 /** Keeps two servers from working on one configuration folder at once. */
@@ -38,15 +39,6 @@ export function parseLockContent(raw: string): ServerLockInfo | undefined {
   }
   const pid = Number.parseInt(text, 10);
   return Number.isNaN(pid) ? undefined : { pid, startedAt: 0 };
-}
-
-export function isProcessAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
 }
 
 /** A lock without a time proves nothing and so counts as one of this boot. */

@@ -8,6 +8,13 @@ export function getWorkspaceOrThrow(workspaceId: string): Workspace {
   return workspace;
 }
 
+/** As `getWorkspaceOrThrow`, for the requests whose refusal doesn't name the workspace. */
+export function requireWorkspace(nameOrId: string): Workspace {
+  const workspace = getWorkspaceByNameOrId(nameOrId);
+  if (!workspace) throw new Error('Workspace not found');
+  return workspace;
+}
+
 /** Where the files of a workspace may lie besides the home folder: its own folder and its default working directory. */
 export function getWorkspaceAllowedDirs(workspaceId: string | null | undefined): string[] {
   const workspace = workspaceId ? getWorkspaceByNameOrId(workspaceId) : null;
@@ -15,3 +22,5 @@ export function getWorkspaceAllowedDirs(workspaceId: string | null | undefined):
   const workingDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults?.workingDirectory;
   return workingDirectory ? [workspace.rootPath, workingDirectory] : [workspace.rootPath];
 }
+
+export const rootOf = (workspaceId: string): string => getWorkspaceOrThrow(workspaceId).rootPath;

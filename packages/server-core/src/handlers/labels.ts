@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { EntityColorSchema } from '@velto/shared/colors/schema';
-import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { createLabel, deleteLabel, isValidLabelId, listLabels } from '@velto/shared/labels/store';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import { requireWorkspace } from '../domain/workspaces.ts';
 import { pushTyped } from '../transport/push-typed.ts';
 import type { RpcServer } from '../transport/types.ts';
 
@@ -19,17 +19,17 @@ const CreateInput = z.object({
 });
 
 export function registerLabelsHandlers(server: RpcServer): void {
-  server.handle(C.labels.LIST, (_context, workspaceId) => listLabels(findWorkspace(workspaceId).rootPath));
+  server.handle(C.labels.LIST, (_context, workspaceId) => listLabels(requireWorkspace(workspaceId).rootPath));
 
   server.handle(C.labels.CREATE, (_context, workspaceId, input: unknown) => {
-    const workspace = findWorkspace(workspaceId);
+    const workspace = requireWorkspace(workspaceId);
     const label = createLabel(workspace.rootPath, CreateInput.parse(input));
     pushLabelsChanged(server, workspace.id);
     return label;
   });
 
   server.handle(C.labels.DELETE, (_context, workspaceId, labelId) => {
-    const workspace = findWorkspace(workspaceId);
+    const workspace = requireWorkspace(workspaceId);
     const exists = () => isValidLabelId(workspace.rootPath, labelId);
     const existed = exists();
     // The label is gone from the tree even when a session could not be written.
@@ -43,8 +43,3 @@ export function pushLabelsChanged(server: RpcServer, workspaceId: string): void 
   pushTyped(server, C.labels.CHANGED, { to: 'workspace', workspaceId }, workspaceId);
 }
 
-function findWorkspace(workspaceId: string) {
-  const workspace = getWorkspaceByNameOrId(workspaceId);
-  if (!workspace) throw new Error('Workspace not found');
-  return workspace;
-}

@@ -8,6 +8,7 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createSkill, deleteSkill, loadAllSkills, renameSkill, type SkillMetadata } from '@velto/shared/skills/storage';
 import type { SkillFolderEntry } from '@velto/shared/skills/types';
 import { getWorkspaceSkillsPath } from '@velto/shared/workspaces/paths';
+import { requireWorkspace } from '../domain/workspaces.ts';
 import type { Logger } from '../platform/types.ts';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps } from './deps.ts';
@@ -55,7 +56,7 @@ export function registerSkillsHandlers(server: RpcServer, { platform }: Pick<Han
   });
 
   server.handle(C.CREATE, async (_context, workspaceId, slug, metadata: unknown, content) => {
-    const { rootPath } = findWorkspace(workspaceId);
+    const { rootPath } = requireWorkspace(workspaceId);
     const skill = await createSkill(rootPath, slug, Metadata.parse(metadata) as SkillMetadata, content ?? '');
     if (!skill) throw new Error(`Skill could not be read after it was written: ${slug}`);
     logger.info(`Created skill: ${slug}`);
@@ -63,12 +64,12 @@ export function registerSkillsHandlers(server: RpcServer, { platform }: Pick<Han
   });
 
   server.handle(C.RENAME, (_context, workspaceId, slug, name) => {
-    renameSkill(findWorkspace(workspaceId).rootPath, slug, name);
+    renameSkill(requireWorkspace(workspaceId).rootPath, slug, name);
     logger.info(`Renamed skill: ${slug}`);
   });
 
   server.handle(C.DELETE, (_context, workspaceId, slug) => {
-    deleteSkill(findWorkspace(workspaceId).rootPath, checkSlug(slug));
+    deleteSkill(requireWorkspace(workspaceId).rootPath, checkSlug(slug));
     logger.info(`Deleted skill: ${slug}`);
   });
 
@@ -87,14 +88,9 @@ export function registerSkillsHandlers(server: RpcServer, { platform }: Pick<Han
   });
 }
 
-function findWorkspace(workspaceId: string) {
-  const workspace = getWorkspaceByNameOrId(workspaceId);
-  if (!workspace) throw new Error('Workspace not found');
-  return workspace;
-}
 
 function findLocalFolder(workspaceId: string, slug: string, action: string): string {
-  const { rootPath, remoteServer } = findWorkspace(workspaceId);
+  const { rootPath, remoteServer } = requireWorkspace(workspaceId);
   if (remoteServer) throw new Error(`${action} is not available for remote workspaces`);
   return join(getWorkspaceSkillsPath(rootPath), checkSlug(slug));
 }

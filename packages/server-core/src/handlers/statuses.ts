@@ -1,18 +1,14 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { reorderStatuses } from '@velto/shared/statuses/operations';
 import { listStatuses } from '@velto/shared/statuses/store';
-import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { requireWorkspace } from '../domain/workspaces.ts';
 import type { RpcServer } from '../transport/types.ts';
 
 const C = RPC_CHANNELS.statuses;
 
 export const HANDLED_CHANNELS = [C.LIST, C.REORDER] as const;
 
-function rootOf(workspaceId: string): string {
-  const workspace = getWorkspaceByNameOrId(workspaceId);
-  if (!workspace) throw new Error('Workspace not found');
-  return workspace.rootPath;
-}
+const rootOf = (workspaceId: string) => requireWorkspace(workspaceId).rootPath;
 
 /** The windows hear of a change once the workspace's watcher has seen the file. */
 export function registerStatusesHandlers(server: RpcServer): void {

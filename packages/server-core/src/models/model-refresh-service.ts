@@ -5,6 +5,7 @@ import {
   type LlmConnection,
   type LlmProviderType,
 } from '@velto/shared/config/llm-connections';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { readModelCredentials } from './credentials.ts';
 import { modelLog } from './fetcher-platform.ts';
 import {
@@ -20,8 +21,6 @@ const SUSPICIOUS_TIER_COUNT = 10;
 
 type Fetchers = Partial<Record<LlmProviderType, ModelFetcher>>;
 type CredentialsLookup = (slug: string) => Promise<ModelCredentials>;
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** Keeps the model lists of the stored connections current. */
 export class ModelRefreshService {

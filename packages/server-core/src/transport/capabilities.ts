@@ -1,3 +1,4 @@
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { RpcServer } from './types.ts';
 
 export const CLIENT_OPEN_EXTERNAL = 'client:openExternal';
@@ -109,8 +110,4 @@ export function requestClientBrowserInvoke(
   request: BrowserCapabilityRequest,
 ): Promise<unknown> {
   return server.invokeClient(clientId, CLIENT_BROWSER_INVOKE, request);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,4 +1,5 @@
 import { MESSAGE_TYPES, type MessageEnvelope } from '@velto/shared/protocol/envelope';
+import { isRecord } from '@velto/shared/utils/is-record';
 import { base64ToBytes, bytesToBase64 } from './base64.ts';
 
 /** JSON knows no bytes: a byte array travels as a record of this key and its base64 text. */
@@ -89,10 +90,6 @@ export function validateEnvelopeShape(value: unknown): value is MessageEnvelope 
 
 function isWireError(value: unknown): boolean {
   return isRecord(value) && value.code !== undefined && value.code !== null && typeof value.message === 'string';
-}
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function byteRecord(bytes: Uint8Array): Fields {

@@ -2,6 +2,7 @@ import { getDefaultLlmConnection, getLlmConnections } from '../config/llm-connec
 import { connectionModelId } from '../config/llm-connections.ts';
 import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from '../config/thinking.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
+import { messageOf } from '../utils/message-of.ts';
 import { expandPath } from '../utils/paths.ts';
 import type {
   AbortReason,
@@ -466,8 +467,6 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     this.destroy();
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** A retry carries old messages along, whose skills may be gone by now; its own were resolved the first time. */
 const unresolved = (message: string): SkillMentionResolution => ({

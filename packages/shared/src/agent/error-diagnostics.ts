@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { getDefaultLlmConnection, getLlmConnection } from '../config/llm-connection-store.ts';
 import { isAnthropicProvider } from '../config/llm-connections.ts';
+import { messageOf } from '../utils/message-of.ts';
 import { validateAnthropicConnection } from './claude/connection-validation.ts';
 import { getDefaultSummarizationModel, getProviderLabel } from '../config/models.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
@@ -36,7 +37,6 @@ const DEFAULT_BASE_URL = 'https://api.anthropic.com';
 const PROBE_MS = 3000;
 
 const resolveBaseUrl = (baseUrl?: string) => baseUrl || process.env.ANTHROPIC_BASE_URL?.trim() || DEFAULT_BASE_URL;
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const pass = (detail: string): CheckResult => ({ ok: true, detail: `✓ ${detail}` });
 const fail = (detail: string, failCode: ErrorCode, failTitle: string, failMessage: string): CheckResult => ({
   ok: false,

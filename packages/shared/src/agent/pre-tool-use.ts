@@ -5,6 +5,7 @@ import { getPermissionModeDiagnostics } from '../permissions/mode-manager.ts';
 import { PERMISSION_MODE_CONFIG, type PermissionMode } from '../permissions/mode-types.ts';
 import { wrapForMacAdminPrompt } from '../permissions/approvals/permission-admin.ts';
 import type { PermissionsContext } from '../permissions/rules/permissions-config.ts';
+import { messageOf } from '../utils/message-of.ts';
 import { getConfigCliRedirect, getConfigDomainBashRedirect, validateConfigWrite } from './pre-tool-use/config.ts';
 import { expandToolPaths, qualifySkillName, stripToolMetadata, type InputChange } from './pre-tool-use/input.ts';
 import { shouldPromptInAskMode } from './pre-tool-use/prompt.ts';
@@ -36,7 +37,7 @@ export function runPreToolUseChecks(context: PreToolUseContext): PreToolUseCheck
   try {
     return decide(context);
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     context.onDebug?.(`Check of ${context.toolName} failed, blocking: ${message}`);
     return { type: 'block', reason: `The permission check failed, so the call was refused: ${message}` };
   }

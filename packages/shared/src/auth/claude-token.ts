@@ -1,5 +1,6 @@
 /** Hands out valid access tokens of the Claude sign-in, and refreshes them when they have expired. */
 import { getCredentialManager, type CredentialManager } from '../credentials/manager.ts';
+import { messageOf } from '../utils/message-of.ts';
 import { withProcessLock } from '../utils/process-lock.ts';
 import { credentialsDir } from '../credentials/secure-storage.ts';
 import { join } from 'node:path';
@@ -100,7 +101,7 @@ export async function performTokenRefresh(
     await storeRefreshed(manager, refreshToken, connectionSlug, tokens);
     return { accessToken: tokens.accessToken };
   } catch (error) {
-    const text = error instanceof Error ? error.message : String(error);
+    const text = messageOf(error);
     debug(`[claude-token] Refresh failed for ${connectionSlug}: ${text}`);
     if (!REFUSALS.some((refusal) => text.includes(refusal))) return NO_TOKEN;
     await forgetRefused(manager, refreshToken, connectionSlug);

@@ -1,4 +1,5 @@
 import { isRecord } from '../utils/is-record.ts';
+import { tryParseJson } from '../utils/try-parse-json.ts';
 
 const TIMEOUT_MS = 30_000;
 
@@ -33,7 +34,7 @@ export async function requestTokens(
   });
   const answer = await response.text().catch(() => `HTTP ${response.status} ${response.statusText}`);
   if (!response.ok) throw new Error(`${action} failed: ${response.status} - ${refusalMessage(answer)}`);
-  const parsed = parseJson(answer);
+  const parsed = tryParseJson(answer);
   if (!isRecord(parsed)) throw new Error(`${action} failed: the answer of the sign-in server cannot be read`);
   if (typeof parsed.access_token !== 'string' || !parsed.access_token) {
     throw new Error(`${action} succeeded but no access_token returned`);
@@ -61,16 +62,8 @@ function describeNetworkError(error: unknown): string {
   return `Cannot connect to the sign-in server (${code || 'fetch failed'}). Check your connection and try again.`;
 }
 
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 function refusalMessage(answer: string): string {
-  const parsed = parseJson(answer);
+  const parsed = tryParseJson(answer);
   const message = isRecord(parsed) ? parsed.error_description || parsed.error || answer : answer;
   return typeof message === 'string' ? message : JSON.stringify(message);
 }

@@ -2,9 +2,9 @@ import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { z } from 'zod';
 import { compact } from '../air/canvas.ts';
-import { namesIn, readJson, writeJson } from '../air/storage/json-files.ts';
+import { namesIn, writeJson } from '../air/storage/json-files.ts';
 import { isStorableId, requireStorableId } from '../air/storage/paths.ts';
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync, tryReadJsonFileSync } from '../utils/files.ts';
 import { removeWorkspaceFolder } from '../utils/remove-folder.ts';
 import { AVATAR_EXTENSIONS, COLLEAGUE_VERSION, type Colleague, type ColleaguePatch } from './types.ts';
 
@@ -73,7 +73,7 @@ export function colleagueSlug(root: string, name: string): string {
 
 /** Null for a damaged file too; its id stays taken, so it is never written over. */
 export function readColleague(root: string, id: string): Colleague | null {
-  const stored = Stored.safeParse(readJson(fileOf(root, id))).data;
+  const stored = Stored.safeParse(tryReadJsonFileSync(fileOf(root, id))).data;
   return stored ? tidy(stored, id) : null;
 }
 

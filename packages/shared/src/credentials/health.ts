@@ -1,4 +1,5 @@
 import { debug } from '../utils/debug.ts';
+import { messageOf } from '../utils/message-of.ts';
 import type { CredentialManager } from './manager.ts';
 import type { CredentialHealthIssue, CredentialHealthStatus, LlmAuthType } from './types.ts';
 
@@ -21,7 +22,7 @@ const READ_ISSUES: [words: string[], type: CredentialHealthIssue['type'], messag
 ];
 
 function describeReadError(error: unknown): CredentialHealthIssue {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = messageOf(error);
   const lower = text.toLowerCase();
   const [, type, message] = READ_ISSUES.find(([words]) => words.some((word) => lower.includes(word)))!;
   return { type, message, error: text };

@@ -26,8 +26,6 @@ export const VALID_CREDENTIAL_TYPES = [
 export type CredentialType = (typeof VALID_CREDENTIAL_TYPES)[number];
 export type LlmCredentialType = (typeof LLM_CREDENTIAL_TYPES)[number];
 export type SourceCredentialType = (typeof SOURCE_CREDENTIAL_TYPES)[number];
-export type MessagingCredentialType = (typeof MESSAGING_CREDENTIAL_TYPES)[number];
-export type TriggerCredentialType = (typeof TRIGGER_CREDENTIAL_TYPES)[number];
 
 /** The name of one stored secret. Fields that the type does not use are ignored. */
 export interface CredentialId {

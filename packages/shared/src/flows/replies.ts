@@ -1,6 +1,6 @@
 import { messageOf } from '../config/checks/findings.ts';
 import { ownValue, type Values } from '../tasks/refs.ts';
-import { tryParseJson } from '../tasks/replies.ts';
+import { tryParseJson } from '../utils/try-parse-json.ts';
 import { isRecord } from '../utils/is-record.ts';
 import type { AcceptanceResult } from './run-log.ts';
 import type { StepOutput } from './spec.ts';

@@ -1,5 +1,5 @@
 import { ownValue, stringifyValue, valueOfRef, type Values } from '../tasks/refs.ts';
-import { tryParseJson } from '../tasks/replies.ts';
+import { tryParseJson } from '../utils/try-parse-json.ts';
 import type { PARAM_TYPES } from '../tasks/spec.ts';
 import { canonicalizeRefs, extractFlowRefs, interpolateFlowRefs, toTaskContext, type FlowRefContext } from './refs.ts';
 import type { FlowOutput } from './spec.ts';

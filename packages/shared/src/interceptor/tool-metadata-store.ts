@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '../utils/is-record.ts';
+import { messageOf } from '../utils/message-of.ts';
 import { debugLog } from './debug-log.ts';
 import { replaceFile } from './replace-file.ts';
 
@@ -13,7 +14,6 @@ export interface ToolMetadata {
 type MetadataMap = Map<string, ToolMetadata>;
 
 const fileOf = (folder: string) => join(folder, 'tool-metadata.json');
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /**
  * The agent's process writes what the model said about its calls into the session's folder; the host reads it there.

@@ -1,3 +1,4 @@
+import { tryParseJson } from '../utils/try-parse-json.ts';
 import { stringifyValue } from './refs.ts';
 
 export interface Verdict {
@@ -42,15 +43,6 @@ export function routeInstructions(branches: readonly { id: string; title: string
 /** The last route line counts, in any case and with Markdown's marks around it. */
 export function parseRoute(reply: string): string | undefined {
   return [...reply.matchAll(/\bROUTE:[ \t*`"']*([a-z0-9][a-z0-9-]*)/gi)].at(-1)?.[1]?.toLowerCase();
-}
-
-/** Undefined for text that is no JSON. */
-export function tryParseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 const FENCE = /```[a-z]*(?![a-z])([^]*?)```/i;

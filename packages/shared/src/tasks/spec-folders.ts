@@ -4,7 +4,7 @@ import { isPathSegment } from '@velto/core/path-segment';
 import { atomicWriteFileSync } from '../utils/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../utils/json-lines.ts';
-import { tryParseJson } from './replies.ts';
+import { tryParseJson } from '../utils/try-parse-json.ts';
 
 const RUNS_DIR = 'runs';
 const RUN_LOG = 'run-log.jsonl';

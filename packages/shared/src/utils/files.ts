@@ -26,6 +26,15 @@ export function readJsonFileSync(path: string): unknown {
   return safeJsonParse(readFileSync(path, 'utf8'));
 }
 
+/** Nothing for a file that is missing or damaged. */
+export function tryReadJsonFileSync(path: string): unknown {
+  try {
+    return readJsonFileSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
 /** Names that `atomicWriteFileSync` gives to a file until it is complete. */
 export const TEMPORARY_FILE_PATTERN = /^\..+\.\d+-[0-9a-f]{12}\.tmp$/;
 

@@ -2,6 +2,7 @@ import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeF
 import { dirname } from 'node:path';
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isProcessAlive } from './process-alive.ts';
 
 /**
  * Keeps work on a file apart between processes that share it. A lock is a file with its holder's
@@ -111,16 +112,7 @@ function isAbandoned(path: string, mark: string, abandonedAfterMs: number): bool
   // A holder creates its file first and writes its mark a moment later.
   if (Number.isNaN(holder)) return age > 1000;
   // In a container, the next start has the number of the process that died.
-  return holder === process.pid ? !held.has(mark) : !isRunning(holder);
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
+  return holder === process.pid ? !held.has(mark) : !isProcessAlive(holder);
 }
 
 function readMark(path: string): string | undefined {

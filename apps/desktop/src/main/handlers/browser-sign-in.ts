@@ -3,6 +3,7 @@ import { getWorkspaceOrThrow } from '@velto/server-core/domain/workspaces';
 import type { RpcServer } from '@velto/server-core/transport/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { loadSourceConfig, markSourceAuthenticated, markSourceNeedsAuth } from '@velto/shared/sources/storage';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { BrowserPaneManager } from '../browser-pane-manager.ts';
 
 export const HANDLED_CHANNELS: readonly string[] = [RPC_CHANNELS.sources.BROWSER_SIGN_IN];
@@ -50,7 +51,7 @@ export function registerBrowserSignInHandlers(server: RpcServer, panes: BrowserP
         await panes.page(paneId).evaluate(`(document.body?.innerText ?? '').includes(${JSON.stringify(marker)})`),
       );
     } catch (error) {
-      return { signedIn: false, paneId, marker, error: error instanceof Error ? error.message : String(error) };
+      return { signedIn: false, paneId, marker, error: messageOf(error) };
     }
     (signedIn ? markSourceAuthenticated : markSourceNeedsAuth)(rootPath, slug);
     return { signedIn, paneId, marker };

@@ -5,6 +5,7 @@ import type { IPty } from '@lydell/node-pty';
 import type { EventSink } from '@velto/server-core/transport/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { TerminalCreateResult, TerminalOptions } from '@velto/shared/protocol/host';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { TerminalOutput } from './terminal-output.ts';
 
 /** With these, an agent program started in the terminal would take itself for a child of another. */
@@ -86,7 +87,7 @@ export class PtyManager {
       viewers.add(clientId);
       return { ok: true, pid: pty.pid, snapshot: output.snapshot() || undefined };
     } catch (error) {
-      return { ok: false, error: error instanceof Error ? error.message : String(error) };
+      return { ok: false, error: messageOf(error) };
     }
   }
 

@@ -7,6 +7,7 @@ import { runCode } from '../../air/run-code.ts';
 import { critiqueBlock, fanOutBlock } from '../../air/runs/follow-ups.ts';
 import { runGroup } from '../../air/runs/group-runs.ts';
 import { getWorkspaceAllowedDirs, getWorkspaceOrThrow, validateFilePath } from '../../domain/index.ts';
+import { rootOf } from '../../domain/workspaces.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
@@ -25,7 +26,6 @@ export const HANDLED_CHANNELS = Object.values(C).filter((channel) => !ELSEWHERE.
 
 type Server = Pick<RpcServer, 'handle' | 'push'>;
 
-const rootOf = (workspaceId: string) => getWorkspaceOrThrow(workspaceId).rootPath;
 const at = (workspaceId: string, canvasId: string): Place => ({
   workspace: getWorkspaceOrThrow(workspaceId),
   canvasId,

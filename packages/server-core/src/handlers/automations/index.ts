@@ -9,7 +9,7 @@ import { isRecord } from '@velto/shared/utils/is-record';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { createAutomation, duplicate, type MatcherAddress, type MatcherEdit, withAutomationMatcher } from './edits.ts';
-import { requireWorkspace } from './find-workspace.ts';
+import { requireWorkspace } from '../../domain/workspaces.ts';
 
 const { CHANGED: _pushed, ...C } = RPC_CHANNELS.automations;
 

@@ -4,7 +4,7 @@ import type { RpcServer } from '../../transport/types.ts';
 import { deleteTriggerSecret, readTriggerSecret, rotateTriggerSecret } from '../../triggers/secrets.ts';
 import { deleteTrigger, parseTrigger, readTriggers, saveTrigger } from '../../triggers/triggers-file.ts';
 import type { HandlerDeps } from '../deps.ts';
-import { requireWorkspace } from './find-workspace.ts';
+import { requireWorkspace } from '../../domain/workspaces.ts';
 
 const C = RPC_CHANNELS.triggers;
 

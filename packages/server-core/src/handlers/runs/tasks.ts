@@ -1,5 +1,6 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
+import { rootOf } from '../../domain/workspaces.ts';
 import { pushTyped } from '../../transport/push-typed.ts';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
@@ -21,7 +22,6 @@ export const HANDLED_CHANNELS = [
 ] as const;
 
 const editing = () => import('../../tasks/editing.ts');
-const rootOf = (workspaceId: string) => getWorkspaceOrThrow(workspaceId).rootPath;
 
 export function registerTasksHandlers(server: RpcServer, { sessionManager }: HandlerDeps): void {
   const runner = (workspaceId: string) => sessionManager.taskRunnerForWorkspace(workspaceId);

@@ -6,7 +6,7 @@ import { getSourceCredentialManager } from '@velto/shared/sources/credential-man
 import { sourcesForWindows, withoutInlineSecrets } from '@velto/shared/sources/inline-secrets';
 import * as store from '@velto/shared/sources/storage';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
-import { getWorkspaceOrThrow } from '../../domain/index.ts';
+import { rootOf } from '../../domain/workspaces.ts';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { registerPermissionFileHandlers } from './permission-files.ts';
@@ -25,8 +25,6 @@ export const HANDLED_CHANNELS = [
   SOURCES.SAVE_ENV_SECRETS,
   SOURCES.GET_MCP_TOOLS,
 ] as const;
-
-const rootOf = (workspaceId: string) => getWorkspaceOrThrow(workspaceId).rootPath;
 
 /** Pushes nothing: the workspace's watcher tells the windows when it sees the files change. */
 export function registerSourcesHandlers(

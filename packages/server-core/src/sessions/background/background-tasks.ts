@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { AgentEventOf } from '@velto/shared/agent/backend/types';
 import type { SuccessResult } from '@velto/shared/protocol/sessions';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { killDescendantsRunning } from './kill-shell.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -167,7 +168,7 @@ export class BackgroundTasks {
       return { success: true };
     } catch (error) {
       sessionLogger().error(`Failed to stop task ${taskId}:`, error);
-      return { success: false, error: error instanceof Error ? error.message : String(error) };
+      return { success: false, error: messageOf(error) };
     }
   }
 

@@ -5,6 +5,7 @@ import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';
 import type { StoredMessage } from '@velto/shared/sessions/types';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import type { SessionEngine } from '../engine.ts';
 import { copiedMessages } from '../turns/message-records.ts';
@@ -79,7 +80,7 @@ export class SessionBranching {
       await this.#preflight(session, branch.backend);
     } catch (error) {
       await this.#engine.lifecycle.discard(session);
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       throw new Error(`Could not create branch: ${reason}`, { cause: error });
     }
   }

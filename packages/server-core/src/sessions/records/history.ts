@@ -5,6 +5,7 @@ import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queu
 import { loadSession } from '@velto/shared/sessions/storage';
 import { turnAnchorsSettled } from '@velto/shared/sessions/turn-anchors';
 import { pickSessionFields, type SessionFields, type StoredSession } from '@velto/shared/sessions/types';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage, interruptedNotice, settleAfterRestart, withReply } from '../turns/message-records.ts';
@@ -155,7 +156,7 @@ export class SessionHistory {
   #failureOf({ id, workspace }: ManagedSession): string | undefined {
     const failure = sessionPersistenceQueue.getFailure(workspace.rootPath, id);
     if (failure === undefined) return undefined;
-    return failure instanceof Error ? failure.message : String(failure);
+    return messageOf(failure);
   }
 
   /** Rejects when the change is not on disk. */

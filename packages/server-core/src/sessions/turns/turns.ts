@@ -2,6 +2,7 @@ import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { resolveKeepBackgroundTasksAlive } from '@velto/shared/agent/claude/keep-alive';
 import { mergeSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { AgentStarts } from './agent-starts.ts';
 import { applyAgentEvent, changesHistory, completeStreaming } from './agent-events.ts';
 import { completionUsage, emptyRunUsage } from './completion.ts';
@@ -165,7 +166,7 @@ export class Turns {
   #reportFailure(session: ManagedSession, turn: Turn, failure: unknown): void {
     sessionLogger().error(`Turn of session ${session.id} failed:`, failure);
     if (session.stopRequested) return;
-    const message = failure instanceof Error ? failure.message : String(failure);
+    const message = messageOf(failure);
     const event: AgentEvent = turn.isReplay ? replayFailure(message) : { type: 'error', message };
     applyAgentEvent(session, event, createAgentEventHost(this.#engine, session));
   }

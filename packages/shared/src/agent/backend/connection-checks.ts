@@ -11,6 +11,7 @@ import {
 } from '../../config/llm-connections.ts';
 import { parseValidationError } from '../../config/llm/error-texts.ts';
 import { getCredentialManager } from '../../credentials/manager.ts';
+import { messageOf } from '../../utils/message-of.ts';
 import type { BaseAgent } from '../base-agent.ts';
 import { BACKEND_CAPABILITIES, providerTypeToAgentProvider, type AgentProvider } from './capabilities.ts';
 import type { ConnectionCheckResult, ModelFetchCredentials, ModelFetchResult } from './drivers/types.ts';
@@ -176,5 +177,3 @@ function withStderr(message: string, agent: BaseAgent & { getRecentStderr?(): st
     ? `${message}\n--- subprocess stderr (last ~8KB) ---\n${stderr}`
     : `${message} (subprocess produced no stderr output)`;
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,3 +1,4 @@
+import { messageOf } from '../../utils/message-of.ts';
 import { query } from './sdk.ts';
 import { getDefaultOptions } from './options.ts';
 import { debug } from '../../utils/debug.ts';
@@ -60,7 +61,7 @@ export async function validateAnthropicConnection(
     return { success: true };
   } catch (error) {
     debug('[llm-validation] Validation failed:', error);
-    return { success: false, error: parseValidationError(error instanceof Error ? error.message : String(error)) };
+    return { success: false, error: parseValidationError(messageOf(error)) };
   } finally {
     abortController.abort();
   }

@@ -1,3 +1,4 @@
+import { messageOf } from '../../utils/message-of.ts';
 import { query } from './sdk.ts';
 import type { LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
 import type { SDKMessage, SDKResultMessage, SdkQueryOptions } from './sdk-types.ts';
@@ -70,7 +71,7 @@ export async function consumeLlmQueryMessages(
   try {
     for await (const message of messages) collect(message, answer, onDebug);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     onDebug?.(`[queryLlm] SDK threw: ${reason} (accumulated ${answer.text.length} chars of partial text)`);
     if (!answer.text.trim() && answer.structured === undefined) throw error;
     answer.warning = `Model stopped early: ${reason}`;

@@ -1,3 +1,4 @@
+import { messageOf } from '../../utils/message-of.ts';
 import { ERROR_DEFINITIONS } from './definitions.ts';
 import { getProviderMetadata } from './provider-metadata.ts';
 import { buildProxyErrorMessage, containsAny, isLikelyProxyInterception } from './proxy-page.ts';
@@ -119,7 +120,7 @@ function messageFor(code: ErrorCode, message: string, fullText: string): string 
 /** Turns any failure into the record that windows show. Never fails. */
 export function parseError(error: unknown, providerContext?: ProviderContext): TypedError {
   const fullText = extractErrorMessages(error);
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   const code = classify(fullText.toLowerCase());
   const providerInfo =
     providerContext && getProviderMetadata(providerContext.providerType ?? 'anthropic', providerContext.piAuthProvider);

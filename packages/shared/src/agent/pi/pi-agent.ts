@@ -1,6 +1,7 @@
 import { getModelContextWindow } from '../../config/models.ts';
 import { getCoAuthorPreference } from '../../config/preferences.ts';
 import { getSystemPrompt } from '../../prompts/system.ts';
+import { messageOf } from '../../utils/message-of.ts';
 import { isHandoff } from '../backend/abort-reason.ts';
 import type {
   AbortReason,
@@ -111,7 +112,7 @@ export class PiAgent extends BaseAgent {
     this.#fire('UserPromptSubmit', { prompt: message });
     // Not awaited: a stop must end the turn also while the server starts.
     this.#begin(turn, message, attachments).catch((error: unknown) => {
-      turn.end(this.#failure(error instanceof Error ? error.message : String(error)), { type: 'complete' });
+      turn.end(this.#failure(messageOf(error)), { type: 'complete' });
     });
     try {
       yield* this.#read(turn);

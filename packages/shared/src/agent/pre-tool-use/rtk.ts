@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { RtkGain } from '../../protocol/host.ts';
 import { isRecord } from '../../utils/is-record.ts';
+import { messageOf } from '../../utils/message-of.ts';
 
 const SPAWN_TIMEOUT_MS = 200;
 const VERSION_TIMEOUT_MS = 2000;
@@ -87,7 +88,7 @@ export function rewriteBashWithRtk(
     onDebug?.(`[rtk] "${command}" → "${rewritten}"`);
     return { modified: true, input: { ...input, command: rewritten } };
   } catch (error) {
-    onDebug?.(`[rtk] unexpected error: ${error instanceof Error ? error.message : String(error)}`);
+    onDebug?.(`[rtk] unexpected error: ${messageOf(error)}`);
     return unchanged;
   }
 }

@@ -1,8 +1,9 @@
 import { dirname, join } from 'node:path';
 import { CONFIG_FILE } from '../../config/paths.ts';
 import { debug } from '../../utils/debug.ts';
+import { tryReadJsonFileSync } from '../../utils/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
-import { readJson, writeJson } from '../storage/json-files.ts';
+import { writeJson } from '../storage/json-files.ts';
 import { buildPriceIndex, slimFeed, type PriceIndex, type PriceTable } from './prices.ts';
 
 const SOURCES = [
@@ -42,7 +43,7 @@ export class PriceList {
   }
 
   #readCache(): PriceIndex {
-    const cache = readJson(this.#cacheFile);
+    const cache = tryReadJsonFileSync(this.#cacheFile);
     if (!isRecord(cache) || !isRecord(cache.data) || typeof cache.fetchedAt !== 'number') return new Map();
     this.#fetchedAt = cache.fetchedAt;
     return buildPriceIndex(cache.data as PriceTable);

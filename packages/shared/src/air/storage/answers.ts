@@ -1,9 +1,10 @@
 import { rmSync } from 'node:fs';
+import { tryReadJsonFileSync } from '../../utils/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { compact } from '../canvas.ts';
 import type { AirAnswerParts, AirBlock, AirBlockOutput, AirBlockVersion } from '../types.ts';
 import { UNREPAIRED_FILE } from './canvases.ts';
-import { namesIn, readJson, writeJson } from './json-files.ts';
+import { namesIn, writeJson } from './json-files.ts';
 import { getCanvasPath, isStorableId, requireStorableId } from './paths.ts';
 
 export const MAX_BLOCK_VERSIONS = 20;
@@ -16,7 +17,7 @@ const historyFile = (root: string, canvasId: string, blockId: string) =>
 const isAnswer = (value: unknown): value is AirBlockVersion => isRecord(value) && typeof value.text === 'string';
 
 export function readBlockOutput(root: string, canvasId: string, blockId: string): AirBlockOutput | undefined {
-  const stored = readJson(outputFile(root, canvasId, blockId));
+  const stored = tryReadJsonFileSync(outputFile(root, canvasId, blockId));
   return isAnswer(stored) ? { ...stored, blockId } : undefined;
 }
 
@@ -26,7 +27,7 @@ export function writeBlockOutput(root: string, canvasId: string, output: AirBloc
 
 /** The newest first. */
 export function readBlockHistory(root: string, canvasId: string, blockId: string): AirBlockVersion[] {
-  const stored = readJson(historyFile(root, canvasId, blockId));
+  const stored = tryReadJsonFileSync(historyFile(root, canvasId, blockId));
   return Array.isArray(stored) ? stored.filter(isAnswer) : [];
 }
 
@@ -80,7 +81,7 @@ export function listAnsweredBlockIds(root: string, canvasId: string): string[] {
 
 export function pruneBlockOutputs(root: string, canvasId: string, liveBlockIds: readonly string[]): void {
   // A block that was left out for a typing error gets its answer back when it is mended.
-  const unrepaired = JSON.stringify(readJson(getCanvasPath(root, canvasId, UNREPAIRED_FILE)) ?? null);
+  const unrepaired = JSON.stringify(tryReadJsonFileSync(getCanvasPath(root, canvasId, UNREPAIRED_FILE)) ?? null);
   for (const id of listAnsweredBlockIds(root, canvasId)) {
     if (!liveBlockIds.includes(id) && !unrepaired.includes(`"${id}"`)) deleteBlockOutput(root, canvasId, id);
   }

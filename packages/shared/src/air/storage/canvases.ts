@@ -1,12 +1,13 @@
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { tryReadJsonFileSync } from '../../utils/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { readForChange } from '../../utils/read-for-change.ts';
 import { removeWorkspaceFolder } from '../../utils/remove-folder.ts';
 import { abstractName, compact, countCanvasNodes, emptyCanvas, newBlockId } from '../canvas.ts';
 import type { AirCanvas, AirCanvasSummary } from '../types.ts';
 import { isStoredCanvas, lostMembers, toCanvas } from './canvas-record.ts';
-import { namesIn, readJson, writeJson } from './json-files.ts';
+import { namesIn, writeJson } from './json-files.ts';
 import { CANVAS_FILE, getCanvasesPath, getCanvasPath, isStorableId } from './paths.ts';
 
 /** The file as it was before members that can't be read were left out of it. */
@@ -21,7 +22,7 @@ export const listCanvasIds = (root: string): string[] =>
   namesIn(getCanvasesPath(root)).filter((id) => isStorableId(id) && canvasExists(root, id));
 
 function summaryOf(root: string, id: string): AirCanvasSummary {
-  const stored = readJson(fileOf(root, id));
+  const stored = tryReadJsonFileSync(fileOf(root, id));
   const canvas = isStoredCanvas(stored) ? toCanvas(stored, id, 0) : emptyCanvas(0);
   const { name, icon, updatedAt, deletedAt } = canvas;
   return compact({ id, name, icon, updatedAt, blockCount: countCanvasNodes(canvas), deletedAt });
@@ -77,7 +78,7 @@ export function destroyCanvas(root: string, canvasId: string): void {
 /** Older versions kept one canvas for the whole workspace. */
 export function migrateLegacyCanvas(root: string, newId: string): string | undefined {
   const legacyFile = join(root, 'air', CANVAS_FILE);
-  const legacy = readJson(legacyFile);
+  const legacy = tryReadJsonFileSync(legacyFile);
   if (!isRecord(legacy) || !Array.isArray(legacy.blocks) || listCanvasIds(root).length > 0) return undefined;
   const legacyBlocks = join(root, 'air', 'blocks');
   mkdirSync(getCanvasPath(root, newId, 'blocks'), { recursive: true });

@@ -1,15 +1,6 @@
 import { mkdirSync, readdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { atomicWriteFileSync, readJsonFileSync } from '../../utils/files.ts';
-
-/** Nothing for a file that is missing or damaged. */
-export function readJson(path: string): unknown {
-  try {
-    return readJsonFileSync(path);
-  } catch {
-    return undefined;
-  }
-}
+import { atomicWriteFileSync } from '../../utils/files.ts';
 
 export function writeJson(path: string, value: unknown): void {
   mkdirSync(dirname(path), { recursive: true });

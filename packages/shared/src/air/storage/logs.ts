@@ -1,8 +1,9 @@
 import { debug } from '../../utils/debug.ts';
+import { tryReadJsonFileSync } from '../../utils/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { appendJsonLineSync, readJsonLinesSync } from '../../utils/json-lines.ts';
 import type { AirRunRecord } from '../types.ts';
-import { readJson, writeJson } from './json-files.ts';
+import { writeJson } from './json-files.ts';
 import { getCanvasPath } from './paths.ts';
 
 /** A run that has its answer must not fail for its line in the log. */
@@ -20,7 +21,7 @@ export function readRunLog(root: string, canvasId: string): AirRunRecord[] {
 }
 
 export function readAssistantRecord(root: string, canvasId: string): { sessionId?: string; past: string[] } {
-  const stored = readJson(getCanvasPath(root, canvasId, 'assistant.json'));
+  const stored = tryReadJsonFileSync(getCanvasPath(root, canvasId, 'assistant.json'));
   const { sessionId, past } = isRecord(stored) ? stored : {};
   return { sessionId: typeof sessionId === 'string' ? sessionId : undefined, past: Array.isArray(past) ? past : [] };
 }

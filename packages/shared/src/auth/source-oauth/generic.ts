@@ -9,7 +9,7 @@ import type {
   PreparedOAuthFlow,
 } from '../oauth-flow.ts';
 import { generateState } from '../pkce.ts';
-import { parseJson } from '../token-endpoint.ts';
+import { tryParseJson } from '../../utils/try-parse-json.ts';
 import {
   codeGrant,
   postForm,
@@ -42,7 +42,7 @@ export function prepareGenericOAuth(options: { oauthConfig: ApiOAuthConfig } & O
 
 /** Some providers answer with form pairs, or with JSON under another content type. */
 export function parseTokenResponse(body: string, contentType?: string | null): Answer {
-  const parsed: unknown = contentType?.includes('application/json') ? JSON.parse(body) : parseJson(body);
+  const parsed: unknown = contentType?.includes('application/json') ? JSON.parse(body) : tryParseJson(body);
   return isRecord(parsed) ? parsed : Object.fromEntries(new URLSearchParams(body));
 }
 

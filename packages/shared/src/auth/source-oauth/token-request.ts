@@ -1,7 +1,8 @@
 import { isRecord } from '../../utils/is-record.ts';
+import { tryParseJson } from '../../utils/try-parse-json.ts';
 import type { OAuthExchangeParams, OAuthTokens } from '../oauth-flow.ts';
 import { generatePKCE } from '../pkce.ts';
-import { parseJson, send } from '../token-endpoint.ts';
+import { send } from '../token-endpoint.ts';
 
 /** A refusal ends up in the chat and in `config.json`, and may be a whole web page. */
 const MAX_REFUSAL_LENGTH = 1000;
@@ -23,7 +24,7 @@ export const getAccount = (url: string, token: string) => send(url, { headers: {
 export const refusalOf = async (response: Response) => (await response.text()).slice(0, MAX_REFUSAL_LENGTH);
 
 export async function readAnswer(response: Response): Promise<Answer> {
-  const answer = parseJson(await response.text());
+  const answer = tryParseJson(await response.text());
   if (!isRecord(answer)) throw new Error('The answer of the sign-in server cannot be read');
   return answer;
 }

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { isPathSegment } from '@velto/core/path-segment';
 import { replaceFile } from '../../sessions/writing/replace-file.ts';
-import { readJsonFileSync } from '../../utils/files.ts';
+import { tryReadJsonFileSync } from '../../utils/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { keepUnreadableCopy } from '../../utils/json-store.ts';
 import { isDraftAttachmentContent, isSessionDraft } from './checks.ts';
@@ -28,7 +28,7 @@ export class DraftFiles {
   read(): Map<string, SessionDraft> {
     this.#stamp = readStamp();
     this.#contents.clear();
-    const stored = readQuietly(DRAFTS_FILE);
+    const stored = tryReadJsonFileSync(DRAFTS_FILE);
     const drafts = new Map<string, SessionDraft>();
     for (const [sessionId, draft] of Object.entries(isDraftsFile(stored) ? stored.drafts : {})) {
       if (isRecord(draft) && Array.isArray(draft.attachments)) {
@@ -62,7 +62,7 @@ export class DraftFiles {
   #readAttachment(stored: unknown): unknown[] {
     if (!isRecord(stored) || typeof stored.contentFile !== 'string') return [stored];
     const { path, name, contentFile } = stored;
-    const content = isPathSegment(contentFile) && readQuietly(join(CONTENTS_DIR, contentFile));
+    const content = isPathSegment(contentFile) && tryReadJsonFileSync(join(CONTENTS_DIR, contentFile));
     if (!isDraftAttachmentContent(content)) return [];
     this.#contents.set(contentFile, content);
     return [{ path, name, content }];
@@ -95,14 +95,6 @@ async function writeJson(path: string, value: unknown): Promise<void> {
 function readStamp(): string {
   const stats = statSync(DRAFTS_FILE, { throwIfNoEntry: false });
   return stats ? `${stats.ino} ${stats.mtimeMs} ${stats.size}` : '';
-}
-
-function readQuietly(path: string): unknown {
-  try {
-    return readJsonFileSync(path);
-  } catch {
-    return undefined;
-  }
 }
 
 function isDraftsFile(stored: unknown): stored is { drafts: Record<string, unknown> } {

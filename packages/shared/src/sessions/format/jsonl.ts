@@ -2,6 +2,7 @@ import { closeSync, fsyncSync, openSync, readFileSync, readSync, renameSync, rmS
 import { dirname } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { safeJsonParse } from '../../utils/files.ts';
+import { isRecord } from '../../utils/is-record.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { createSessionHeader, dropMalformedFields, getStoredStatus, normalizeHeaderPermissionModes } from './header.ts';
 import { expandSessionPath, makeSessionPathPortable } from './portable-path.ts';
@@ -172,8 +173,4 @@ function toStoredSession(header: SessionHeader, messages: StoredMessage[]): Stor
     messages,
     tokenUsage: header.tokenUsage ?? { ...DEFAULT_TOKEN_USAGE },
   };
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { Bounds, MessageHandler, Shortcut, Unsubscribe } from '../types.ts';
 import type { Target } from './browser.ts';
 
@@ -109,7 +110,7 @@ export class PageLine {
   async #answer(id: number, work: Promise<unknown>): Promise<void> {
     const answer = await work.then(
       (result) => ({ result }),
-      (error: unknown) => ({ error: error instanceof Error ? error.message : String(error) }),
+      (error: unknown) => ({ error: messageOf(error) }),
     );
     this.tell({ kind: 'answer', id, ...answer });
   }

@@ -7,10 +7,6 @@ export function PopoverTrigger({ children }: { children: TriggerElement }) {
   return <Base.Trigger data-slot="popover-trigger" render={children} />;
 }
 
-export function PopoverClose({ children }: { children: TriggerElement }) {
-  return <Base.Close render={children} />;
-}
-
 /** `anchor` is an element or a reference to stand at in place of the trigger. */
 type Placement = Pick<
   PartProps<typeof Base.Positioner>,

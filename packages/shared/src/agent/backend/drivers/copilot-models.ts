@@ -6,6 +6,7 @@ import {
   type ModelDefinition,
 } from '../../../config/models.ts';
 import { createLogger } from '../../../utils/debug.ts';
+import { messageOf } from '../../../utils/message-of.ts';
 
 const COPILOT_SETTINGS_PAGE = 'https://github.com/settings/copilot';
 const EXCLUDED_MODEL_PREFIXES = ['gpt-4', 'gpt-3.5'];
@@ -19,7 +20,6 @@ const COPILOT_HEADERS = {
 };
 
 const log = createLogger('copilot-models');
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 export interface CopilotModel {
   id: string;

@@ -1,4 +1,5 @@
 import { z, type ZodType } from 'zod';
+import { isRecord } from '../../../utils/is-record.ts';
 
 export interface JsonSchema {
   type?: unknown;
@@ -15,9 +16,6 @@ export interface JsonSchema {
 
 /** A server can send a schema that contains itself. */
 export const MAX_SCHEMA_DEPTH = 12;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export function jsonSchemaToInputShape(schema: unknown, depth = 0): Record<string, ZodType> {
   const { properties, required } = (isRecord(schema) ? schema : {}) as JsonSchema;

@@ -1,6 +1,7 @@
 import { refreshChatGptTokens } from '../../../auth/chatgpt-oauth.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import { debug } from '../../../utils/debug.ts';
+import { messageOf } from '../../../utils/message-of.ts';
 import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
 import type { PiAuth } from '../protocol.ts';
 
@@ -100,7 +101,7 @@ export class PiCredentials {
       if ((await store.getLlmOAuth(this.#slug))?.refreshToken !== old) return;
       await store.setLlmOAuth(this.#slug, { ...tokens, refreshToken: tokens.refreshToken || old });
     } catch (error) {
-      this.#onAuthRequired(`Token refresh failed: ${error instanceof Error ? error.message : String(error)}`);
+      this.#onAuthRequired(`Token refresh failed: ${messageOf(error)}`);
     }
   }
 }

@@ -1,6 +1,7 @@
 import { getToolDefsAsJsonSchema, type SessionToolDef } from '@velto/session-tools-core/tool-defs';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import { z } from 'zod';
+import { messageOf } from '../../../utils/message-of.ts';
 import type { BackendConfig } from '../../backend/types.ts';
 import type { PrerequisiteManager } from '../../managers/prerequisite-manager.ts';
 import { createSessionToolContext } from '../../session-tools/index.ts';
@@ -18,7 +19,6 @@ export interface HostToolsOptions {
 }
 
 const failure = (content: string): ProxyToolResult => ({ content, isError: true });
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** A prompt would name a tool that the agent doesn't get. */
 function assertBackendSessionToolParity(offered: SessionToolDef[], backendTools: HostToolsOptions['backendTools']) {

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../utils/message-of.ts';
 import type { CommandValidationResult, CompiledBashPattern, ValidationReason, WriteExemption } from '../types.ts';
 import { CHECK_TIME_MS, withinTime } from '../within-time.ts';
 import { checkForDangerousConstructs, isDangerousCmdlet, REFUSED_STATEMENTS } from './constructs.ts';
@@ -35,7 +36,7 @@ function findReason(command: string, rules: Rules): Finding {
   try {
     return withinTime(CHECK_TIME_MS, () => validateNode(ast, rules));
   } catch (failure) {
-    return { type: 'parse_error', error: failure instanceof Error ? failure.message : String(failure) };
+    return { type: 'parse_error', error: messageOf(failure) };
   }
 }
 
