@@ -42,4 +42,3 @@ export function registerLabelsHandlers(server: RpcServer): void {
 export function pushLabelsChanged(server: RpcServer, workspaceId: string): void {
   pushTyped(server, C.labels.CHANGED, { to: 'workspace', workspaceId }, workspaceId);
 }
-

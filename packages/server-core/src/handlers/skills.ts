@@ -88,7 +88,6 @@ export function registerSkillsHandlers(server: RpcServer, { platform }: Pick<Han
   });
 }
 
-
 function findLocalFolder(workspaceId: string, slug: string, action: string): string {
   const { rootPath, remoteServer } = requireWorkspace(workspaceId);
   if (remoteServer) throw new Error(`${action} is not available for remote workspaces`);

@@ -26,12 +26,10 @@ import type {
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
 import { AirEngine } from '../air/air-engine.ts';
-import type { AirHost } from '../air/host.ts';
 import type { FlowCallRequest } from '../flows/invoke-flow.ts';
-import { WorkspaceRuns } from '../runs/workspace-runs.ts';
-import { TaskSessions, type TaskSettings } from '../tasks/task-sessions.ts';
+import { type TaskSettings } from '../tasks/task-sessions.ts';
 import type { EventSink } from '../transport/types.ts';
-import { AgentRuntime, type CreateAgent } from './agents/agent-runtime.ts';
+import { createEngine, type SessionManagerOptions } from './create-engine.ts';
 import {
   addAnnotation,
   changeAnnotations,
@@ -41,80 +39,18 @@ import {
 } from './records/annotations.ts';
 import type { AutomationBinder, PromptAutomationInput } from './automations/prompt-sessions.ts';
 import { type AutomationFlowCall, invokeAutomationFlow } from './automations/runners.ts';
-import { WorkspaceAutomations } from './automations/workspace-automations.ts';
-import { BackgroundTasks, hasLiveBackgroundTasks } from './background/background-tasks.ts';
-import { SessionBranching } from './branching/branching.ts';
+import { hasLiveBackgroundTasks } from './background/background-tasks.ts';
 import type { PaneServer } from './browser/remote-panes.ts';
-import { SessionBrowser } from './browser/session-browser.ts';
 import type { BrowserPaneHost } from './browser/types.ts';
-import { SessionSharing } from './sharing/sharing.ts';
-import { SessionExports } from './transfer/exports.ts';
-import { SessionImports, type ImportMode } from './transfer/imports.ts';
-import { CompletionListeners } from './turns/completion.ts';
+import { type ImportMode } from './transfer/imports.ts';
 import type { SessionEngine } from './engine.ts';
-import { SessionEvents } from './events.ts';
-import { SessionHistory } from './records/history.ts';
 import { InitGate } from './init-gate.ts';
-import { SessionLifecycle } from './records/lifecycle.ts';
 import { lastFinalReply } from './turns/message-records.ts';
-import { PermissionModes } from './requests/permission-modes.ts';
-import { PermissionRequests } from './requests/permission-requests.ts';
-import { SessionProperties } from './records/properties.ts';
-import { ReadState } from './records/read-state.ts';
 import { activeSessionsInfo } from './records/session-queries.ts';
 import { discoverDiskSlashCommands, slashCommandsOf } from './records/slash-commands.ts';
-import { AuthRequests } from './sources/auth-requests.ts';
-import { SessionSources } from './sources/session-sources.ts';
-import { SessionTitles } from './records/titles.ts';
-import { Inbox } from './turns/inbox.ts';
-import { Interruptions } from './turns/interruptions.ts';
-import { TurnRetries } from './turns/turn-retries.ts';
-import { Turns } from './turns/turns.ts';
 import type { ManagedSession } from './types.ts';
-import { UserRequests, type NeedsUser } from './requests/user-requests.ts';
-import { WorkspaceWatch } from './records/workspace-watch.ts';
+import { type NeedsUser } from './requests/user-requests.ts';
 import { sessionLogger } from './runtime-hooks.ts';
-
-export interface SessionManagerOptions {
-  createAgent?: CreateAgent;
-  /** The service that stores shares, when it is not the configured one. */
-  viewerUrl?: string;
-}
-
-type Mutable<T> = { -readonly [Key in keyof T]: T[Key] };
-
-function createEngine({ createAgent, viewerUrl }: SessionManagerOptions, host: AirHost): SessionEngine {
-  const engine = { sessions: new Map() } as Partial<Mutable<SessionEngine>> as Mutable<SessionEngine>;
-  engine.events = new SessionEvents();
-  engine.completion = new CompletionListeners();
-  engine.history = new SessionHistory(engine);
-  engine.agents = new AgentRuntime(engine, createAgent);
-  engine.inbox = new Inbox(engine);
-  engine.turns = new Turns(engine);
-  engine.interruptions = new Interruptions(engine);
-  engine.retries = new TurnRetries(engine);
-  engine.background = new BackgroundTasks(engine);
-  engine.permissions = new PermissionRequests(engine);
-  engine.modes = new PermissionModes(engine);
-  engine.requests = new UserRequests(engine);
-  engine.sources = new SessionSources(engine);
-  engine.browser = new SessionBrowser(engine);
-  engine.auth = new AuthRequests(engine);
-  engine.titles = new SessionTitles(engine);
-  engine.readState = new ReadState(engine);
-  engine.properties = new SessionProperties(engine);
-  engine.lifecycle = new SessionLifecycle(engine);
-  engine.branching = new SessionBranching(engine);
-  engine.sharing = new SessionSharing(engine, viewerUrl);
-  engine.exports = new SessionExports(engine);
-  engine.imports = new SessionImports(engine);
-  engine.watch = new WorkspaceWatch(engine);
-  engine.automations = new WorkspaceAutomations(engine);
-  engine.runs = new WorkspaceRuns(engine, host);
-  engine.air = new AirEngine(host, engine.events);
-  engine.taskSessions = new TaskSessions(engine);
-  return engine;
-}
 
 /**
  * Owns every session of every workspace. Each concern has a module of its own; this class is the door to them,

@@ -1,5 +1,3 @@
-import { getDefaultLlmConnection, getLlmConnections } from '../config/llm-connection-store.ts';
-import { connectionModelId } from '../config/llm-connections.ts';
 import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from '../config/thinking.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
 import { messageOf } from '../utils/message-of.ts';
@@ -36,10 +34,16 @@ import {
   validateTitle,
   type TitleOptions,
 } from './conversation/session-titles.ts';
-import { resolveMentions, type SkillMentionResolution } from './conversation/skill-mentions.ts';
+import {
+  resolveMentions,
+  skillDirective,
+  unresolved,
+  type SkillMentionResolution,
+} from './conversation/skill-mentions.ts';
 import { SourceManager } from './managers/source-manager.ts';
 import { buildCallLlmRequest } from './session-tools/call-llm/request.ts';
 import { UsageTracker } from './conversation/usage-tracker.ts';
+import { buildSpawnSessionHelp } from './session-tools/spawn-session-help.ts';
 
 /**
  * One session's agent, without the road to its model. A backend turns one user message into a stream of events;
@@ -364,25 +368,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   }
 
   getSpawnSessionHelp(): SpawnSessionHelp {
-    const active = this.sourceManager.getActiveSlugs();
-    const defaultConnection = getDefaultLlmConnection();
-    return {
-      connections: getLlmConnections().map(({ slug, name, providerType, models = [], defaultModel }) => ({
-        slug,
-        name,
-        isDefault: slug === defaultConnection,
-        providerType,
-        models: models.map(connectionModelId),
-        ...(defaultModel ? { defaultModel } : {}),
-      })),
-      sources: this.sourceManager.getAllSources().map(({ config }) => ({
-        slug: config.slug,
-        name: config.name,
-        type: config.type,
-        enabled: active.has(config.slug),
-      })),
-      defaults: { defaultConnection, permissionMode: this.permissionManager.getPermissionMode() },
-    };
+    return buildSpawnSessionHelp(this.sourceManager, this.permissionManager.getPermissionMode());
   }
 
   // Configuration, automations, titles, end.
@@ -466,21 +452,4 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   dispose(): void {
     this.destroy();
   }
-}
-
-/** A retry carries old messages along, whose skills may be gone by now; its own were resolved the first time. */
-const unresolved = (message: string): SkillMentionResolution => ({
-  missingSkills: [],
-  skillPaths: new Map(),
-  cleanMessage: message,
-});
-
-function skillDirective(skillPaths: ReadonlyMap<string, string>): string {
-  if (skillPaths.size === 0) return '';
-  return [
-    "Before proceeding with the user's request, you MUST read the following skill instruction files using the Read tool or `cat` via Bash:",
-    ...[...skillPaths].map(([slug, path]) => `- ${path} (skill: ${slug})`),
-    '',
-    'Do not take any other action until you have read these files.',
-  ].join('\n');
 }

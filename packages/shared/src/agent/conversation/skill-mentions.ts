@@ -46,3 +46,20 @@ export function resolveMentions(message: string, context: MentionContext): Skill
     cleanMessage: cleanMessage || (skillPaths.size > 0 ? FOLLOW_SKILLS : ''),
   };
 }
+
+/** A retry carries old messages along, whose skills may be gone by now; its own were resolved the first time. */
+export const unresolved = (message: string): SkillMentionResolution => ({
+  missingSkills: [],
+  skillPaths: new Map(),
+  cleanMessage: message,
+});
+
+export function skillDirective(skillPaths: ReadonlyMap<string, string>): string {
+  if (skillPaths.size === 0) return '';
+  return [
+    "Before proceeding with the user's request, you MUST read the following skill instruction files using the Read tool or `cat` via Bash:",
+    ...[...skillPaths].map(([slug, path]) => `- ${path} (skill: ${slug})`),
+    '',
+    'Do not take any other action until you have read these files.',
+  ].join('\n');
+}

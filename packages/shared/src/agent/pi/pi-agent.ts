@@ -1,6 +1,4 @@
 import { getModelContextWindow } from '../../config/models.ts';
-import { getCoAuthorPreference } from '../../config/preferences.ts';
-import { getSystemPrompt } from '../../prompts/system.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { isHandoff } from '../backend/abort-reason.ts';
 import type {
@@ -13,20 +11,20 @@ import type {
   LLMQueryResult,
 } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
-import { resolveProjectContext } from '../conversation/project-context.ts';
 import { SourceActivationDrainController } from '../managers/source-activation-drain.ts';
 import { runBrowserTool } from '../session-tools/browser-tool.ts';
 import { registerSession } from '../session-registration.ts';
 import { PermissionBridge } from '../tool-gate/permission-bridge.ts';
 import { PiConversation } from './process/conversation.ts';
 import { RequestTimeoutError } from './process/requests.ts';
-import { ConversationLostError, type ServerListener, type ServerProcess } from './process/server-process.ts';
-import { isHandoffTool, type PiEvent, type PreToolUseRequest, type ToolExecuteRequest } from './protocol.ts';
+import { ConversationLostError, type ServerProcess } from './process/server-process.ts';
 import { HostTools } from './tools/host-tools.ts';
 import { withSavedScreenshot } from './tools/screenshot.ts';
-import { decideToolCall, type GateHost } from './tools/tool-gate.ts';
+import type { GateHost } from './tools/tool-gate.ts';
 import { isRefusedToken, toErrorEvent } from './turn/errors.ts';
 import { COMPACTED, PiEventAdapter } from './turn/event-adapter.ts';
+import { ServerMessages } from './turn/server-messages.ts';
+import { buildSystemPrompt } from './turn/system-prompt.ts';
 import { Turn } from './turn/turn.ts';
 import { buildUserMessage, joinParts, parseCompactCommand } from './turn/user-message.ts';
 
@@ -61,7 +59,7 @@ export class PiAgent extends BaseAgent {
         spawn_session: async (args) => JSON.stringify(await this.preExecuteSpawnSession(args), null, 2),
       },
     });
-    this.#conversation = this.#createConversation();
+    this.#conversation = this.#createConversation(this.#createServerMessages());
     this.#unregister = registerSession(this._sessionId, this.config, this, {
       queryFn: (request) => this.queryLlm(request),
       spawnSessionFn: (input) => this.preExecuteSpawnSession(input),
@@ -69,7 +67,22 @@ export class PiAgent extends BaseAgent {
     if (!config.isHeadless) this.startConfigWatcher();
   }
 
-  #createConversation(): PiConversation {
+  #createServerMessages(): ServerMessages {
+    return new ServerMessages({
+      adapter: this.#adapter,
+      tools: this.#tools,
+      runningTurn: (id) => this.#runningTurn(id),
+      gateHost: (turn, server) => this.#gateHost(turn, server),
+      takeSteering: () => this.takeSteering(),
+      onSteeringTaken: () => this.onBackgroundEvent?.({ type: 'steering_taken' }),
+      onSessionId: (id) => this.#conversation.noteSessionId(id),
+      onCompacted: () => this.resetPrerequisiteState(),
+      fire: (event, input) => this.#fire(event, input),
+      debug: (message) => this.debug(message),
+    });
+  }
+
+  #createConversation(messages: ServerMessages): PiConversation {
     return new PiConversation({
       config: this.config,
       sessionId: this._sessionId,
@@ -81,7 +94,7 @@ export class PiAgent extends BaseAgent {
       getTools: () => this.#tools.definitions(),
       onStart: (source) => this.#fire('SessionStart', { source, ...(this._model && { model: this._model }) }),
       onAuthRequired: (message) => this.onBackendAuthRequired?.(message),
-      onMessage: (message, server) => this.#handleMessage(message, server),
+      onMessage: (message, server) => messages.handle(message, server),
       onError: (text, isOneShot) => {
         const event = this.#failure(text);
         if (isOneShot) return;
@@ -132,7 +145,9 @@ export class PiAgent extends BaseAgent {
     if (compaction) return this.#compact(turn, server, compaction.customInstructions);
     const context = this.promptBuilder.buildVolatileContextParts({}, this.sourceManager.formatSourceState());
     const prompt = buildUserMessage(context, joinParts([recovery, message]), attachments);
-    server.send({ type: 'prompt', id: turn.id, systemPrompt: this.#buildSystemPrompt(), ...prompt });
+    const instructions = buildSystemPrompt(this.config, this.workingDirectory, this.backendName);
+    const systemPrompt = joinParts([instructions, ...this.promptBuilder.buildStableContextParts()]);
+    server.send({ type: 'prompt', id: turn.id, systemPrompt, ...prompt });
   }
 
   /** Gives what the model must be told when its conversation is lost. No other failure is worth forgetting it. */
@@ -159,21 +174,6 @@ export class PiAgent extends BaseAgent {
     turn.end({ type: 'info', message: COMPACTED + size }, { type: 'complete' });
   }
 
-  #buildSystemPrompt(): string {
-    const { workspace, session, debugMode, systemPromptPreset } = this.config;
-    const prompt = getSystemPrompt(
-      undefined,
-      debugMode,
-      workspace.rootPath,
-      this.workingDirectory,
-      systemPromptPreset,
-      this.backendName,
-      getCoAuthorPreference(),
-      resolveProjectContext(workspace.rootPath, session?.projectId),
-    );
-    return joinParts([prompt, ...this.promptBuilder.buildStableContextParts()]);
-  }
-
   /** A turn that activated a source ends after its tools' results, and the engine sends its message again. */
   async *#read(turn: Turn): AsyncGenerator<AgentEvent> {
     const drain = new SourceActivationDrainController('fire-on-non-tool-result');
@@ -190,63 +190,10 @@ export class PiAgent extends BaseAgent {
     yield restart;
   }
 
-  // What the server says.
-
-  #handleMessage(...[message, server]: Parameters<ServerListener['onMessage']>): void {
-    switch (message.type) {
-      case 'ready':
-      case 'session_id_update':
-        return this.#conversation.noteSessionId(message.sessionId);
-      case 'event':
-        return this.#handleEvent(message.event, this.#runningTurn(message.id));
-      case 'pre_tool_use_request':
-        return void this.#decide(message, server);
-      case 'tool_execute_request':
-        return void this.#execute(message, server);
-      default:
-        this.debug(`Unknown subprocess message type: ${(message as { type: string }).type}`);
-    }
-  }
+  // What the server's messages need.
 
   #runningTurn(id = this.#turn?.id): Turn | undefined {
     return this.isProcessing() && this.#turn?.id === id ? this.#turn : undefined;
-  }
-
-  #handleEvent(serverEvent: PiEvent, turn: Turn | undefined): void {
-    if (!turn) return;
-    for (const event of this.#adapter.adaptEvent(serverEvent)) {
-      if (event.type === 'info' && event.message === COMPACTED) this.resetPrerequisiteState();
-      if (event.type === 'tool_result') {
-        const call = { tool_name: event.toolName ?? 'unknown', tool_input: event.input };
-        if (event.isError) this.#fire('PostToolUseFailure', { ...call, error: event.result });
-        else this.#fire('PostToolUse', { ...call, tool_response: event.result });
-      }
-      turn.emit(event);
-      if (event.type === 'complete') turn.end();
-    }
-  }
-
-  async #decide(request: PreToolUseRequest, server: ServerProcess): Promise<void> {
-    const turn = this.#runningTurn(request.id);
-    const { toolName, toolCallId, input: args } = request;
-    // The library gathers replacements from several forms after it told of the call; the user must see them all.
-    if (toolName === 'edit' && toolCallId)
-      this.#handleEvent({ type: 'tool_execution_start', toolCallId, toolName, args }, turn);
-    const decision = turn && (await decideToolCall(request, this.#gateHost(turn, server)));
-    const head = { type: 'pre_tool_use_response', requestId: request.requestId } as const;
-    if (!decision || turn.isOver) return server.send({ ...head, action: 'block', reason: 'The turn was stopped.' });
-    if (decision.action === 'block' && toolCallId) this.#adapter.setBlockReason(toolCallId, decision.reason);
-    // With a call under way the run is sure to ask the model again, so the message can't be left unread.
-    const steering = !isHandoffTool(request.toolName) && this.takeSteering();
-    if (steering) {
-      server.send({ type: 'steer', message: steering });
-      this.onBackgroundEvent?.({ type: 'steering_taken' });
-    }
-    server.send({ ...head, ...decision });
-  }
-
-  async #execute({ requestId, toolName, args }: ToolExecuteRequest, server: ServerProcess): Promise<void> {
-    server.send({ type: 'tool_execute_response', requestId, result: await this.#tools.execute(toolName, args) });
   }
 
   #gateHost({ signal }: Turn, { cwd }: ServerProcess): GateHost {

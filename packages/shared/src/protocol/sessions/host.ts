@@ -1,0 +1,54 @@
+import type { TokenUsage } from '@velto/core/index';
+import type { CreateSessionOptions, KanbanColumn, Session } from './session.ts';
+
+export type SessionStopReason = 'complete' | 'interrupted' | 'error' | 'timeout';
+
+/** Usage as runs count it: totals over the session, and this turn's share. */
+export interface CompletionTokenUsage extends TokenUsage {
+  runInputTokens: number;
+  runOutputTokens: number;
+  runCacheReadTokens: number;
+  runCacheCreationTokens: number;
+  runCostUsd: number;
+}
+
+/** What in-process listeners hear when a session stops working with nothing queued. */
+export interface SessionCompleteEvent {
+  sessionId: string;
+  workspaceId: string;
+  reason: SessionStopReason;
+  finalMessageId?: string;
+  /** Can belong to an earlier turn when this one produced no answer. */
+  finalText?: string;
+  /** Whether `finalText` is of this turn. */
+  isNewReply?: boolean;
+  tokenUsage?: CompletionTokenUsage;
+}
+
+/** The session operations that runs of tasks, flows and canvas blocks use. */
+export interface SessionHost {
+  createSession(
+    workspaceId: string,
+    options?: CreateSessionOptions,
+    behaviour?: { emitCreatedEvent?: boolean },
+  ): Promise<Session>;
+  /** Settles when the turn has ended; a late failure must not settle a step twice. */
+  sendMessage(sessionId: string, message: string): Promise<void>;
+  cancelProcessing(sessionId: string, silent?: boolean): Promise<void>;
+  deleteSession(sessionId: string): Promise<void>;
+  /** Its work is done: its agent's process may go, and takes no place among those that are kept. */
+  restSession(sessionId: string): void;
+  onSessionComplete(listener: (event: SessionCompleteEvent) => void): () => void;
+  /** A completion while one of these holds is a pause: the work goes on in a later turn. */
+  isAwaitingAuth(sessionId: string): boolean;
+  isAwaitingAnswer(sessionId: string): boolean;
+  isAwaitingSourceActivation(sessionId: string): boolean;
+  getSession(sessionId: string): Promise<Session | null>;
+  getSessionFinalText(sessionId: string): string | undefined;
+  getSessionLastError(sessionId: string): string | undefined;
+  getSessionWorkingDirectory(sessionId: string): string | undefined;
+  getSessionModel(sessionId: string): string | undefined;
+  setKanbanColumn(sessionId: string, column: KanbanColumn | null): Promise<void>;
+  setSessionStatus(sessionId: string, status: string): Promise<void>;
+  setTaskNodeCount(sessionId: string, count: number): Promise<void>;
+}
