@@ -1,7 +1,7 @@
 import type { LlmAuthType } from '../credentials/types.ts';
 /**
  * LLM connections as records: their types and what can be told from a record alone. Windows load this file;
- * the stored operations are in `llm-connection-store.ts`, the Claude environment in `llm-auth-env.ts`.
+ * the stored operations are in `llm-connection-store.ts`, the Claude environment in `llm/auth-env.ts`.
  */
 import { ANTHROPIC_MODELS, fromBedrockNativeId, type ModelDefinition } from './models.ts';
 import { getPiProviderLabel, PI_PREFERRED_DEFAULTS } from './llm/models-providers.ts';
