@@ -1,6 +1,7 @@
-import { memo, useMemo, type ReactNode } from 'react';
+import { memo, useMemo, useRef, type ReactNode } from 'react';
 import { Block, type BlockProps } from 'streamdown/core';
 import { FencedBlock } from './blocks/BlockCode.tsx';
+import { useSettledColumns } from './use-settled-columns.ts';
 
 const ROWS_PER_PIECE = 10;
 const TABLE_HEAD = /^[^\n`~]*\|[^\n]*\n(?=[^\n]*\|)[ |:]*-[ |:-]*\n/;
@@ -31,9 +32,18 @@ function LongTable({ pieces, ...block }: BlockProps & { pieces: string[] }) {
   const first = useMemo(() => ({ ...components, table: Bare }), [components]);
   const later = useMemo(() => ({ ...first, thead: Nothing }), [first]);
   const plugins = useMemo(() => [...(rehypePlugins ?? []), dropLooseText], [rehypePlugins]);
+  const table = useRef<HTMLTableElement>(null);
+  const widths = useSettledColumns(table, pieces.length * ROWS_PER_PIECE);
   return (
     <div className="markdown-table">
-      <table>
+      <table ref={table}>
+        {widths && (
+          <colgroup>
+            {widths.map((width, index) => (
+              <col key={index} style={{ width }} />
+            ))}
+          </colgroup>
+        )}
         {pieces.map((piece, index) => (
           <Block key={index} {...block} content={piece} components={index ? later : first} rehypePlugins={plugins} />
         ))}

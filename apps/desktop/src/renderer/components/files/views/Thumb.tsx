@@ -5,6 +5,8 @@ import { extOf, fileCategory, mediaKind } from '../../../lib/workspace-files.ts'
 import { useThumbnail } from './use-thumbnail.ts';
 
 const BOX = 'flex shrink-0 items-center justify-center overflow-hidden';
+/** Each pulsing icon is a layer of its own, and a grid full of them scrolls at half the speed. */
+const PULSE = 'animate-pulse in-data-scrolling:animate-none';
 const COLORS = {
   image: '#10b981',
   video: '#f43f5e',
@@ -52,7 +54,7 @@ function Picture({ path, mtime, className }: { path: string; mtime: number; clas
           onError={() => setPicture(null)}
         />
       ) : (
-        <Placeholder className={cn('size-1/2 max-h-6', picture === undefined && 'animate-pulse')} />
+        <Placeholder className={cn('size-1/2 max-h-6', picture === undefined && PULSE)} />
       )}
     </span>
   );

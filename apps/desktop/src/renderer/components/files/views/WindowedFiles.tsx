@@ -92,10 +92,11 @@ export function WindowedFiles(props: WindowedFilesProps) {
     () => (isReady ? toLines(groups, columns, collapsed) : []),
     [isReady, groups, columns, collapsed],
   );
-  // A new function for the keys is what makes the list ask for the heights again.
+  // A new function for the keys is what makes the list ask for the heights again. It asks for every line's key,
+  // and paths as keys would delay the first screen of a large list.
   const sizing = useMemo(
     () => ({
-      getItemKey: (index: number) => keyOf(lines[index]!),
+      getItemKey: (index: number) => index,
       estimateSize: (index: number) => (lines[index]!.start === undefined ? HEADING_HEIGHT : height),
     }),
     [lines, height],
@@ -130,6 +131,7 @@ export function WindowedFiles(props: WindowedFilesProps) {
     <div
       ref={scroller}
       data-slot="files"
+      data-scrolling={list.isScrolling || undefined}
       role={header ? 'table' : undefined}
       className="min-h-0 flex-1 overflow-auto pb-3 [scrollbar-gutter:stable]"
       onScroll={({ currentTarget }) => notePlace(currentTarget)}
@@ -144,8 +146,8 @@ export function WindowedFiles(props: WindowedFilesProps) {
         </div>
       )}
       <div className="relative" style={{ height: list.getTotalSize(), minWidth }}>
-        {list.getVirtualItems().map(({ key, index, start, size }) => (
-          <div key={key} className="absolute inset-x-0" style={{ top: start, height: size }}>
+        {list.getVirtualItems().map(({ index, start, size }) => (
+          <div key={keyOf(lines[index]!)} className="absolute inset-x-0" style={{ top: start, height: size }}>
             <Line line={lines[index]!} columns={columns} view={props} />
           </div>
         ))}
