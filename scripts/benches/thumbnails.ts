@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { Desktop } from '../../apps/desktop/e2e/support/desktop.ts';
 import { thumbnailUrl } from '../../apps/desktop/src/shared/thumbnail-url.ts';
+import { leaveDriver } from '../lib/without-driver.ts';
 
 const COUNT = 1000;
 
@@ -16,8 +17,10 @@ const SCROLL = `async (urls) => {
   const arrivals = urls.map((src) => new Promise((onload, onerror) => {
     grid.append(Object.assign(new Image(128, 96), { loading: 'lazy', src, onload, onerror }));
   }));
+  // Building and first drawing the grid is this script's own work.
+  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
   const frames = [];
-  for (let last = began; grid.scrollTop + grid.clientHeight < grid.scrollHeight - 1; last = performance.now()) {
+  for (let last = performance.now(); grid.scrollTop + grid.clientHeight < grid.scrollHeight - 1; last = performance.now()) {
     grid.scrollTop += 40;
     await new Promise(requestAnimationFrame);
     frames.push(Math.round(performance.now() - last));
@@ -39,7 +42,8 @@ export default async function run(): Promise<string[]> {
     await sharp({ create: { width: 1600, height: 1200, channels: 3, background: 'teal' } }).toFile(photo);
     const paths = Array.from({ length: COUNT }, (_, index) => join(desktop.home.path, `photo-${index}.jpg`));
     for (const path of paths) linkSync(photo, path);
-    const scroll = (urls: string[]) => desktop.page.evaluate(`(${SCROLL})(${JSON.stringify(urls)})`);
+    const evaluate = await leaveDriver(desktop.home, desktop.page);
+    const scroll = (urls: string[]) => evaluate(`(${SCROLL})(${JSON.stringify(urls)})`);
     return [
       `baseline, one picture ${COUNT} times: ${await scroll(paths.map(() => thumbnailUrl(photo)))}`,
       `${COUNT} new pictures: ${await scroll(paths.map((path) => thumbnailUrl(path, 1)))}`,
