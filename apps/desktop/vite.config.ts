@@ -106,8 +106,16 @@ export default defineConfig({
     chunkSizeWarningLimit: 4000,
     rollupOptions: {
       input: pageEntries(),
-      // Left alone, whatever the first page shares with a lazy one is a file of its own: 150 requests at each start.
-      output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'], test: isShared }] } },
+      output: {
+        codeSplitting: {
+          groups: [
+            // Left alone, whatever the first page shares with a lazy one is a file of its own: 150 requests at each start.
+            { name: 'start', tags: ['$initial'], test: isShared },
+            // The same goes for each icon that two lazy pages share.
+            { name: 'icons', test: /node_modules[/\\]lucide-react[/\\]/ },
+          ],
+        },
+      },
     },
   },
   // Found ahead, or the playground's first visit would fail on libraries that are prepared while it loads.

@@ -15,11 +15,16 @@ import { restCaret } from './lib/page-setup/resting-caret.ts';
 import { setupTranslations } from './lib/page-setup/translations.ts';
 import './styles/index.css';
 
+/** Apart from the root, or opening the canvas would draw the whole window anew. */
+function WindowToaster() {
+  return <Toaster onCanvas={useAtomValue(airOpenAtom)} />;
+}
+
 function Root() {
   return (
     <ThemeProvider activeWorkspaceId={useAtomValue(windowWorkspaceIdAtom)}>
       <App />
-      <Toaster onCanvas={useAtomValue(airOpenAtom)} />
+      <WindowToaster />
     </ThemeProvider>
   );
 }

@@ -17,6 +17,10 @@ export function useSettledColumns(table: RefObject<HTMLTableElement | null>, row
   const [firstRows] = useState(rows);
   const [widths, setWidths] = useState<string[]>();
   const isSettled = rows > firstRows && rows >= SETTLED_ROWS;
-  useEffect(() => setWidths(isSettled ? measureColumns(table.current) : undefined), [isSettled, table]);
-  return widths;
+  useEffect(() => {
+    if (!isSettled) return undefined;
+    const frame = requestAnimationFrame(() => setWidths(measureColumns(table.current)));
+    return () => cancelAnimationFrame(frame);
+  }, [isSettled, table]);
+  return isSettled ? widths : undefined;
 }

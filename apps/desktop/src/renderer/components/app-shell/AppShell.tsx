@@ -1,6 +1,6 @@
 import { cn } from '@velto/ui';
-import { useAtomValue } from 'jotai';
-import { useState } from 'react';
+import { useAtomValue, useStore } from 'jotai';
+import { useEffect, useState, type PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
 import { panelCountAtom } from '../../atoms/panel-stack.ts';
 import { airOpenAtom } from '../../atoms/air.ts';
@@ -52,16 +52,40 @@ function WidePanels({ layout }: { layout: Layout }) {
   );
 }
 
+/** A window that starts on the canvas would wait for lists and a chat that nobody sees. */
+function useWasSeen(): boolean {
+  const store = useStore();
+  const [wasSeen, setSeen] = useState(() => !store.get(airOpenAtom));
+  useEffect(() => {
+    if (wasSeen) return undefined;
+    const look = () => setSeen((seen) => seen || !store.get(airOpenAtom));
+    look();
+    return store.sub(airOpenAtom, look);
+  }, [store, wasSeen]);
+  return wasSeen;
+}
+
+/** Apart from the shell, which is not drawn anew for being covered. */
+function Coverable({ children }: PropsWithChildren) {
+  const isCovered = useAtomValue(airOpenAtom);
+  const pose = useSteppedBack();
+  return (
+    <div
+      className="flex h-full flex-col transition-none motion-safe:transition-transform"
+      style={pose}
+      inert={isCovered}
+    >
+      {children}
+    </div>
+  );
+}
+
 /** The frame of a window: top bar, sidebar, list and panels. */
 export function AppShell() {
   const { t } = useTranslation();
   const { isCompactMode } = useAppShellContext();
-  const isCovered = useAtomValue(airOpenAtom);
-  // A window that starts on the canvas would wait for lists and a chat that nobody sees.
-  const [wasSeen, setSeen] = useState(!isCovered);
-  if (!isCovered && !wasSeen) setSeen(true);
+  const wasSeen = useWasSeen();
   const layout = useShellLayout();
-  const pose = useSteppedBack();
   const { showsSidebar, isRail, isSidebarFloating } = layout;
   useShellCommands(layout.toggleSidebar, layout.toggleFocusMode);
   useStrayFiles();
@@ -70,11 +94,7 @@ export function AppShell() {
   useRemovedWorkspaces();
   const sidebarResize = { label: t('sidebar.resize'), min: 180, max: 320, onCommit: layout.setSidebarWidth };
   return (
-    <div
-      className="flex h-full flex-col transition-none motion-safe:transition-transform"
-      style={pose}
-      inert={isCovered}
-    >
+    <Coverable>
       <TopBar
         isCompact={isCompactMode}
         sidebarHostsWorkspaceSwitcher={showsSidebar}
@@ -103,6 +123,6 @@ export function AppShell() {
         </div>
       </main>
       <ShellDialogs />
-    </div>
+    </Coverable>
   );
 }
