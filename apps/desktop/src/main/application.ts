@@ -1,7 +1,6 @@
 import { flushDrafts } from '@velto/shared/config/drafts';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { releaseServerLock } from '@velto/server-core/bootstrap/index';
-import { removeTemporaryFolder } from '@velto/shared/agent/claude/process/temporary-folder';
 import { checkVCRedistInstalled } from '@velto/server-core/handlers/system/vc-redist';
 import { getModelRefreshService } from '@velto/server-core/models/index';
 import { BrowserPaneManager } from './browser-pane-manager.ts';
@@ -189,7 +188,7 @@ export class Application {
     server.oauthFlowStore.dispose();
     getModelRefreshService().stopAll();
     await chatsClosed;
-    await removeTemporaryFolder().catch((error: unknown) => mainLog.error('Temporary files stay behind:', error));
+    await server.closeAgentRegister().catch((error: unknown) => mainLog.error('Temporary files stay behind:', error));
     this.#power.dispose();
     releaseServerLock();
   }

@@ -65,6 +65,8 @@ export interface BootstrapServerResult<Manager> {
   protocol: 'ws' | 'wss';
   token: string;
   serverHandlerContext: ServerHandlerContext;
+  /** Removes the agents' temporary files. Part of `stop`; for a host that ends the server step by step itself. */
+  closeAgentRegister(): Promise<void>;
   /** Stops the server; a second call does nothing. */
   stop(): Promise<void>;
 }
@@ -138,7 +140,16 @@ export async function bootstrapServer<Manager extends object>(
     modelRefresh,
     closeAgentRegister,
   });
-  return { platform, sessionManager, wsServer, oauthFlowStore, ...address, serverHandlerContext, stop };
+  return {
+    platform,
+    sessionManager,
+    wsServer,
+    oauthFlowStore,
+    ...address,
+    serverHandlerContext,
+    closeAgentRegister,
+    stop,
+  };
 }
 
 function createServer<Manager extends object>(
