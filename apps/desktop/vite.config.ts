@@ -14,6 +14,14 @@ export const DEV_SERVER_PORT = 5173;
 /** Loaded apart from the main page, and still what most windows show first. */
 const CANVAS_MODULE = '/AirSurface.tsx';
 
+const START_FILE = 'start';
+
+/**
+ * The browser keeps compiled only what has run when a file has loaded, and at every start would compile the two
+ * thousand functions of the first screen anew, one by one. This first line has it compile and keep the whole file.
+ */
+const COMPILE_WHOLE = '//# allFunctionsCalledOnLoad';
+
 /** Every page shell of the renderer folder is an entry of the build, but for the developers' own. */
 function pageEntries(): string[] {
   return existsSync(root)
@@ -33,6 +41,23 @@ function bridgeScript(): Plugin {
     apply: 'build',
     async closeBundle() {
       writeFileSync(resolve(import.meta.dirname, 'dist/bridge.js'), await buildBridge());
+    },
+  };
+}
+
+/** The browser heeds that line only above all code, and the build writes its list of lazy files above every banner. */
+function compileWholeFirst(): Plugin {
+  return {
+    name: 'velto:compile-whole-first',
+    apply: 'build',
+    generateBundle: {
+      order: 'post',
+      handler(_options, bundle) {
+        const line = `${COMPILE_WHOLE}\n`;
+        for (const file of Object.values(bundle)) {
+          if (file.type === 'chunk' && file.name === START_FILE) file.code = line + file.code.replace(line, '');
+        }
+      },
     },
   };
 }
@@ -87,7 +112,7 @@ export default defineConfig({
   root,
   base: './',
   envPrefix: 'RENDERER_',
-  plugins: [react(), tailwindcss(), bridgeScript(), startPage(), pdfData()],
+  plugins: [react(), tailwindcss(), compileWholeFirst(), bridgeScript(), startPage(), pdfData()],
   resolve: {
     alias: [
       { find: /^@\//, replacement: `${root}/` },
@@ -110,11 +135,12 @@ export default defineConfig({
         codeSplitting: {
           groups: [
             // Left alone, whatever the first page shares with a lazy one is a file of its own: 150 requests at each start.
-            { name: 'start', tags: ['$initial'], test: isShared },
+            { name: START_FILE, tags: ['$initial'], test: isShared },
             // The same goes for each icon that two lazy pages share.
             { name: 'icons', test: /node_modules[/\\]lucide-react[/\\]/ },
           ],
         },
+        postBanner: ({ name }) => (name === START_FILE ? COMPILE_WHOLE : ''),
       },
     },
   },

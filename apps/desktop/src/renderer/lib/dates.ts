@@ -47,9 +47,14 @@ export function shortAge(time: number, now = Date.now()): { key: string; count: 
     : { key: 'time.compact.seconds', count: seconds };
 }
 
+/** A scrolling list asks for the same few ages again and again, and a plural is slow to translate. */
+const shortAges = new Map<string, string>();
+
 export function formatShortAge(time: number, now = Date.now()): string {
   const { key, count } = shortAge(time, now);
-  return i18n.t(key, { count });
+  const name = `${i18n.language} ${key} ${count}`;
+  if (!shortAges.has(name)) shortAges.set(name, i18n.t(key, { count }));
+  return shortAges.get(name)!;
 }
 
 /** "45s", "1:02"; minutes are not folded into hours. */

@@ -5,24 +5,16 @@ import { useAction } from '../../actions/registry.tsx';
 import { airOpenAtom, openAirAtStart } from '../../atoms/air.ts';
 import { hasCanvas } from '../../lib/air/air-focus.ts';
 import { getClassicModeEnabled, useClassicMode } from '../../lib/air/classic-mode.ts';
+import { loadedLater } from '../../lib/loaded-later.ts';
 import { CrashGuard } from '../window/CrashGuard.tsx';
 import type * as Surface from './surface/AirSurface.tsx';
 
 const EXIT_MS = 160;
 
-type SurfaceModule = typeof Surface;
+const { useModule: useSurface, loadAhead } = loadedLater(() => import('./surface/AirSurface.tsx'));
 
-let loaded: SurfaceModule | undefined;
-const loadSurface = async () => (loaded = await import('./surface/AirSurface.tsx'));
-/** While the window is busy with other things. A failure shows when the surface is drawn. */
-const loadAhead = () => void loadSurface().catch(() => undefined);
-
-/** Not `lazy`: React holds back for 300 ms what has once suspended, even if its code was there at once. */
-function AirSurface(props: ComponentProps<SurfaceModule['default']>) {
-  const [surface, setSurface] = useState(loaded);
-  const [failure, setFailure] = useState<Error>();
-  useEffect(() => void loadSurface().then(setSurface, setFailure), []);
-  if (failure) throw failure;
+function AirSurface(props: ComponentProps<typeof Surface.default>) {
+  const surface = useSurface();
   return surface && <surface.default {...props} />;
 }
 

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
+import { loadedLater } from '../../lib/loaded-later.ts';
 import { useSettledQuery } from '../app-shell/session-list/use-session-search.ts';
 import { FlowRunChips } from '../flows/runs/FlowRunChips.tsx';
 import { ActivityOverlay } from './activity/ActivityOverlay.tsx';
@@ -19,12 +20,14 @@ import { MatchStepper } from './search/MatchStepper.tsx';
 import { useChatSearch, useReportedMatches } from './search/use-chat-search.ts';
 import { SelectionBar } from './sharing/SelectionBar.tsx';
 import { useTurnSelection } from './sharing/use-turn-selection.ts';
-import { Transcript } from './Transcript.tsx';
 import { useChatSending, type SendMessage } from './use-chat-sending.ts';
 import { useEscapeInterrupt } from './use-escape-interrupt.ts';
 import { isSameForInput, useSteadySession } from './use-steady.ts';
 import { useTurnActions } from './use-turn-actions.ts';
 import { useTurnWindow } from './use-turn-window.ts';
+
+/** The cards and their markdown are a third of the page's code, and the input does not wait for them. */
+const { useModule: useTranscript } = loadedLater(() => import('./Transcript.tsx'));
 
 export interface ChatDisplayHandle {
   goToNextMatch: () => void;
@@ -152,6 +155,7 @@ export function ChatDisplay(props: ChatDisplayProps) {
   const steadySession = useSteadySession(session, isSameForInput);
   const chips = useFollowUpChips(followUps);
   const isEmpty = session.messages.length === 0;
+  const Transcript = useTranscript()?.Transcript;
   const { ref: _ref, ...inputOptions } = props;
   return (
     <div data-focus-zone="chat" className="relative flex min-h-0 flex-1 flex-col">
@@ -164,7 +168,7 @@ export function ChatDisplay(props: ChatDisplayProps) {
         aria-busy={session.isProcessing}
         className="flex min-h-0 flex-1 flex-col overflow-y-auto [overflow-anchor:none] outline-none [scrollbar-gutter:stable_both-edges]"
       >
-        {messagesLoading || messagesLoadError ? (
+        {messagesLoading || messagesLoadError || (!isEmpty && !Transcript) ? (
           <LoadState error={messagesLoadError} onRetry={onRetryMessagesLoad} />
         ) : (
           <div
@@ -176,7 +180,7 @@ export function ChatDisplay(props: ChatDisplayProps) {
               isEmpty && 'my-auto',
             )}
           >
-            {isEmpty ? (
+            {isEmpty || !Transcript ? (
               <EmptyChat label={emptyStateLabel} />
             ) : (
               <Transcript

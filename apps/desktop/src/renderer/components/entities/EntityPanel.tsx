@@ -15,7 +15,7 @@ import { useTranslation } from 'react-i18next';
 import { useAction } from '../../actions/registry.tsx';
 import type { EntitySelection } from '../../atoms/entity-selection.ts';
 import { useEntityListInteractions } from '../../hooks/use-entity-list-interactions.ts';
-import { useFocusZone } from '../../lib/focus/focus-zones.ts';
+import { useZoneRef } from '../../lib/focus/focus-zones.ts';
 import { createInitialState, singleSelect } from '../../lib/multi-select.ts';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
 import { EntityList, type EntityListProps } from '../ui/entity/entity-list.tsx';
@@ -115,7 +115,7 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
   useOpenItemSelected(props);
   const field = useRef<HTMLInputElement>(null);
   useAction('app.search', () => field.current?.select(), { enabled: () => field.current !== null });
-  const { zoneRef } = useFocusZone({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
+  const zoneRef = useZoneRef({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
   const canDrag = groups !== undefined && !isCompact;
 
   const renderItem = (item: Item, _index: number, isFirst: boolean) => {

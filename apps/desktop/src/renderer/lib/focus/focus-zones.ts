@@ -54,18 +54,21 @@ export const focusNextZone = (): void => stepZone(1);
 export const focusPreviousZone = (): void => stepZone(-1);
 export const isZoneFocused = (id: FocusZoneId): boolean => getCurrentZone() === id;
 
-interface UseFocusZoneOptions {
+interface ZoneOptions {
   zoneId: FocusZoneId;
   /** Of several panels that share a zone, only the enabled one is it. */
   enabled?: boolean;
   /** Focuses something inside, instead of the container. */
   focusFirst?: () => void;
+}
+
+interface UseFocusZoneOptions extends ZoneOptions {
   onFocus?: () => void;
   onBlur?: () => void;
 }
 
-/** Makes a region a zone. Only the zones that gain or lose the focus are drawn again. */
-export function useFocusZone<Container extends HTMLElement = HTMLDivElement>(options: UseFocusZoneOptions) {
+/** Makes the region that gets this ref a zone. It is not drawn again when the focus comes or goes. */
+export function useZoneRef<Container extends HTMLElement = HTMLDivElement>(options: ZoneOptions) {
   const { zoneId, enabled = true } = options;
   const latest = useLatest(options);
   const zoneRef = useRef<Container>(null);
@@ -78,7 +81,14 @@ export function useFocusZone<Container extends HTMLElement = HTMLDivElement>(opt
       else zoneRef.current?.focus();
     });
   }, [zoneId, enabled, latest]);
+  return zoneRef;
+}
 
+/** A zone that knows whether it has the focus. Only the zones that gain or lose it are drawn again. */
+export function useFocusZone<Container extends HTMLElement = HTMLDivElement>(options: UseFocusZoneOptions) {
+  const { zoneId, enabled = true } = options;
+  const latest = useLatest(options);
+  const zoneRef = useZoneRef<Container>(options);
   const isCurrent = () => enabled && isZoneFocused(zoneId);
   const ownRequest = () => (isCurrent() && request?.zone === zoneId ? request : undefined);
   const isFocused = useSyncExternalStore(onZoneChange, isCurrent);

@@ -29,7 +29,13 @@ export function createViewEvaluator(views: ViewConfig[]) {
 
 type Test = (session: SessionMeta) => boolean;
 
+const ALWAYS: Test = () => true;
+
 const labelsOf = ({ labels = [] }: SessionMeta) => labels.map(extractLabelId);
+const both =
+  (first: Test, second: Test): Test =>
+  (session) =>
+    first(session) && second(session);
 const withDescendants = (id: string, tree: LabelConfig[] = []) => [id, ...getDescendantIds(tree, id)];
 
 function entriesTest(
@@ -40,7 +46,7 @@ function entriesTest(
   const listed = (mode: FilterMode) =>
     new Set(Object.keys(entries).flatMap((id) => (entries[id] === mode ? widen(id) : [])));
   const [included, excluded] = [listed('include'), listed('exclude')];
-  if (included.size + excluded.size === 0) return () => true;
+  if (included.size + excluded.size === 0) return ALWAYS;
   return (session) => {
     const ids = idsOf(session);
     return (included.size === 0 || ids.some((id) => included.has(id))) && !ids.some((id) => excluded.has(id));
@@ -54,12 +60,12 @@ function viewTest(filter: SessionFilter, { labelConfigs, evaluateViews }: Filter
     case 'state':
       return (session) => getSessionStatus(session) === filter.stateId;
     case 'label':
-      if (filter.labelId === ALL_LABELS_ID) return ({ labels = [] }) => labels.length > 0;
+      if (filter.labelId === ALL_LABELS_ID) return ({ labels }) => Boolean(labels?.length);
       return entriesTest({ [filter.labelId]: 'include' }, labelsOf, (id) => withDescendants(id, labelConfigs));
     case 'view':
       return (session) => evaluateViews?.(session).some(({ id }) => [id, '__all__'].includes(filter.viewId)) ?? true;
     default:
-      return () => true;
+      return ALWAYS;
   }
 }
 
@@ -71,9 +77,10 @@ export function createSessionTest(filter: SessionFilter, options: FilterMatchOpt
     entriesTest(filters.labels, labelsOf, (id) => withDescendants(id, labelConfigs)),
     entriesTest(filters.projects, ({ projectId }) => (projectId ? [projectId] : [])),
     viewTest(filter, options),
-    (session: SessionMeta) => !options.projectId || session.projectId === options.projectId,
+    options.projectId ? (session: SessionMeta) => session.projectId === options.projectId : ALWAYS,
   ];
-  return (session) => !session.hidden && tests.every((test) => test(session));
+  // Joined ahead, without those that refuse nothing: the result is asked for each of ten thousand chats.
+  return tests.filter((test) => test !== ALWAYS).reduce(both, (session) => !session.hidden);
 }
 
 /** The sessions that a view lists: archived ones in the archive, the others everywhere else. */

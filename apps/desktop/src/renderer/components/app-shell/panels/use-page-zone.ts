@@ -1,6 +1,6 @@
 import type { RefObject } from 'react';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
-import { useFocusZone } from '../../../lib/focus/focus-zones.ts';
+import { useZoneRef } from '../../../lib/focus/focus-zones.ts';
 
 /** The focused panel is the zone after the list, whichever page it shows. */
 export function usePageZone(isFocused: boolean): RefObject<HTMLElement | null> {
@@ -13,6 +13,6 @@ export function usePageZone(isFocused: boolean): RefObject<HTMLElement | null> {
     // A page with a composer takes the focus on from there.
     dispatchFocusInputEvent();
   };
-  const { zoneRef } = useFocusZone<HTMLElement>({ zoneId: 'chat', enabled: isFocused, focusFirst });
+  const zoneRef = useZoneRef<HTMLElement>({ zoneId: 'chat', enabled: isFocused, focusFirst });
   return zoneRef;
 }

@@ -9,7 +9,7 @@ import { pendingPermissionsAtom } from '../../../atoms/session-requests.ts';
 import type { SessionMeta } from '../../../atoms/sessions.ts';
 import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { useFocusZone } from '../../../lib/focus/focus-zones.ts';
+import { useZoneRef } from '../../../lib/focus/focus-zones.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 import { EntityListEmptyScreen } from '../../ui/entity/entity-list-empty.tsx';
 import { EntityList } from '../../ui/entity/entity-list.tsx';
@@ -66,7 +66,7 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
   ]);
   const list = useSessionInteractions(rows, viewKey);
   const { selectedIds, isMultiSelectActive } = list.selection;
-  const { zoneRef } = useFocusZone({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
+  const zoneRef = useZoneRef({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
   const pending = useAtomValue(pendingPermissionsAtom);
   const { projects } = useSessionPlaces();
   const actions = useSessionActions();

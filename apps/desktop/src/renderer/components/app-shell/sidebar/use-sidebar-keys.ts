@@ -1,5 +1,5 @@
 import { useState, type FocusEvent, type KeyboardEvent } from 'react';
-import { focusNavigator, useFocusZone } from '../../../lib/focus/focus-zones.ts';
+import { focusNavigator, useZoneRef } from '../../../lib/focus/focus-zones.ts';
 import { stepThrough } from '../../../lib/sidebar/sidebar-items.ts';
 
 const entryIdOf = (target: EventTarget): string | undefined => (target as HTMLElement).dataset.sidebarItem;
@@ -12,7 +12,7 @@ export function useSidebarKeys(order: readonly string[]) {
     const entries = zoneRef.current?.querySelectorAll<HTMLElement>('[data-sidebar-item]') ?? [];
     [...entries].find((entry) => entryIdOf(entry) === id)?.focus();
   };
-  const { zoneRef } = useFocusZone<HTMLElement>({ zoneId: 'sidebar', focusFirst: () => focus(tabStopId) });
+  const zoneRef = useZoneRef<HTMLElement>({ zoneId: 'sidebar', focusFirst: () => focus(tabStopId) });
 
   const onKeyDown = (event: KeyboardEvent) => {
     // React hands up the keys of an entry's menu as well.

@@ -12,16 +12,18 @@ type Loaded = Pick<SidebarState, 'SortableStatuses'>;
 export function useSortableStatuses() {
   const [inUse, setInUse] = useState<Loaded>({});
   const loaded = useRef<Loaded>(undefined);
-  const onPointerMove = ({ pointerType, buttons }: PointerEvent) => {
+  const onPointerMove = ({ pointerType, buttons, currentTarget }: PointerEvent) => {
     if (inUse.SortableStatuses || pointerType !== 'mouse' || buttons !== 0) return;
     const ready = loaded.current;
     if (ready?.SortableStatuses) flushSync(() => setInUse(ready));
     if (ready) return;
     loaded.current = {};
-    import('./SortableStatusList.tsx').then(
-      ({ SortableStatusList }) => (loaded.current = { SortableStatuses: SortableStatusList }),
-      reportError,
-    );
+    import('./SortableStatusList.tsx').then(({ SortableStatusList }) => {
+      const arrived = { SortableStatuses: SortableStatusList };
+      loaded.current = arrived;
+      // At once if possible: the next move may be the last before a click, which would wait for it.
+      if (!currentTarget.matches(':active')) flushSync(() => setInUse(arrived));
+    }, reportError);
   };
   return { ...inUse, onPointerMove };
 }

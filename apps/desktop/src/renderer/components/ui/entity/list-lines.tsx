@@ -25,12 +25,15 @@ export interface ListLinesProps<Item> {
 function useLinesInView<Item>({ lines, list: { activeKey, scrollKey } }: ListLinesProps<Item>) {
   const scroller = useRef<HTMLDivElement>(null);
   const active = useMemo(() => lines.findIndex(({ key }) => key === activeKey), [lines, activeKey]);
+  const scrolledKey = useRef(scrollKey);
   const rangeExtractor = useCallback(
     (range: Range) => {
-      const inView = defaultRangeExtractor(range);
+      // A list that is about to return to its top would else draw a screen of rows that nobody sees.
+      const top = { ...range, startIndex: 0, endIndex: range.endIndex - range.startIndex };
+      const inView = defaultRangeExtractor(scrolledKey.current === scrollKey ? range : top);
       return active < 0 || inView.includes(active) ? inView : [...inView, active].toSorted((a, b) => a - b);
     },
-    [active],
+    [active, scrollKey],
   );
   // oxlint-disable-next-line react/incompatible-library -- its functions are called at each drawing, never remembered
   const view = useVirtualizer({
@@ -43,8 +46,12 @@ function useLinesInView<Item>({ lines, list: { activeKey, scrollKey } }: ListLin
     getItemKey: useCallback((index: number) => lines[index]!.key, [lines]),
   });
   useLayoutEffect(() => {
-    if (scroller.current) scroller.current.scrollTop = 0;
-  }, [scrollKey]);
+    scrolledKey.current = scrollKey;
+    // Setting it lays the page out, even where nothing moves.
+    if (!view.scrollOffset || !scroller.current) return;
+    scroller.current.scrollTop = 0;
+    view.scrollOffset = 0;
+  }, [scrollKey, view]);
   return [scroller, view] as const;
 }
 
@@ -88,7 +95,7 @@ export function ListLines<Item>(props: ListLinesProps<Item>) {
   };
   const inView = view.getVirtualItems().map((place) => ({ place, line: lines[place.index]! }));
   const rowKeys = inView.filter(({ line }) => line.kind === 'row').map(({ line }) => line.key);
-  const slots = useRowSlots(lines, rowKeys, Boolean(list.reusesRows) && !Frame);
+  const slots = useRowSlots(list, lines, rowKeys, Boolean(list.reusesRows) && !Frame);
   const drawLines = (kind: Line<Item>['kind']) =>
     inView
       .filter(({ line }) => line.kind === kind)

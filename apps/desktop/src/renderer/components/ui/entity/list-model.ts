@@ -31,7 +31,7 @@ export interface EntityListProps<Item> {
   activeKey?: string;
   /** The list returns to its top when this changes. */
   scrollKey?: string;
-  /** For very long lists whose rows hold no state: after a jump, a drawn row may be given another item. */
+  /** For very long lists whose rows hold no state: after a jump or in another view, a row may be given another item. */
   reusesRows?: boolean;
   /** Makes rows draggable onto the groups that have a `dropId`. */
   dragging?: { getLabel: (item: Item) => string; onDrop: (item: Item, dropId: string) => void };

@@ -4,24 +4,38 @@ import { useLayoutEffect, useRef } from 'react';
 export type Slots = ReadonlyMap<string, string>;
 
 /**
- * A row keeps its element while it is drawn. After a jump, which leaves at most the keyboard's row, the new rows take
- * over the elements of the old ones: changing their texts is much faster than building and styling them anew.
+ * A row keeps its element while it is drawn. New rows may take over the elements of those that left: changing their
+ * texts is much faster than building and styling them anew. That of the keyboard's row may hold the focus, and is
+ * never handed on.
  */
-export function assignSlots(before: Slots, keys: readonly string[], mayReuse: boolean): Slots {
-  const isJump = mayReuse && keys.filter((key) => before.has(key)).length <= 1;
-  const freed = isJump ? [...before].filter(([key]) => !keys.includes(key)).map(([, slot]) => slot) : [];
+export function assignSlots(before: Slots, keys: readonly string[], mayReuse: boolean, activeKey?: string): Slots {
+  const hasLeft = (key: string) => key !== activeKey && !keys.includes(key);
+  const freed = mayReuse ? [...before].filter(([key]) => hasLeft(key)).map(([, slot]) => slot) : [];
   const taken = new Set(before.values());
   const newSlot = (name: string): string => (taken.has(name) ? newSlot(`${name} `) : name);
   return new Map(keys.map((key) => [key, before.get(key) ?? freed.shift() ?? newSlot(key)]));
 }
 
-/** Elements pass from row to row only by scrolling, never because the list has other `content`. */
-export function useRowSlots(content: unknown, keys: readonly string[], isEnabled: boolean): Slots {
-  const drawn = useRef<{ content?: unknown; slots: Slots }>({ slots: new Map() });
-  // oxlint-disable-next-line react/refs -- what stands in the page decides which elements can be used again
-  const slots = assignSlots(drawn.current.slots, keys, isEnabled && drawn.current.content === content);
+interface View {
+  scrollKey?: string;
+  activeKey?: string;
+}
+
+/**
+ * Elements pass from row to row when the list shows another view, or after a jump, which leaves at most the keyboard's
+ * row. Never because the `content` of the same view has changed under the user's hand.
+ */
+export function useRowSlots(view: View, content: unknown, keys: readonly string[], isEnabled: boolean): Slots {
+  const { scrollKey, activeKey } = view;
+  const drawn = useRef<View & { content?: unknown; slots: Slots }>({ slots: new Map() });
+  /* oxlint-disable react/refs -- what stands in the page decides which elements can be used again */
+  const before = drawn.current;
+  const isJump = before.content === content && keys.filter((key) => before.slots.has(key)).length <= 1;
+  const mayReuse = isEnabled && (isJump || before.scrollKey !== scrollKey);
+  const slots = assignSlots(before.slots, keys, mayReuse, before.activeKey);
+  /* oxlint-enable react/refs */
   useLayoutEffect(() => {
-    drawn.current = { content, slots };
+    drawn.current = { scrollKey, activeKey, content, slots };
   });
   return slots;
 }

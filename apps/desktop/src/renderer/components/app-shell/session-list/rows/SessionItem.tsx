@@ -30,20 +30,23 @@ interface SessionItemProps extends Pick<
   projectColor?: string | null;
 }
 
-function StateMarks({ session, hasPendingPrompt }: SessionItemProps) {
+interface StateMarksProps extends Pick<SessionMeta, 'isFlagged' | 'sharedUrl' | 'hasUnread'> {
+  hasPendingPrompt?: boolean;
+}
+
+const StateMarks = memo(function StateMarks({ isFlagged, sharedUrl, hasUnread, hasPendingPrompt }: StateMarksProps) {
   const { t } = useTranslation();
   return (
     <>
-      <PlatformPills sessionId={session.id} />
-      {session.isFlagged && <Flag className="text-info size-3 fill-current" aria-label={t('sidebar.flagged')} />}
-      {session.sharedUrl && <CloudUpload className="text-faint size-3.5" aria-label={t('sessionMenu.shared')} />}
+      {isFlagged && <Flag className="text-info size-3 fill-current" aria-label={t('sidebar.flagged')} />}
+      {sharedUrl && <CloudUpload className="text-faint size-3.5" aria-label={t('sessionMenu.shared')} />}
       {hasPendingPrompt && <ShieldAlert className="text-info-ink size-3.5" aria-label={t('chat.permissionRequired')} />}
-      {session.hasUnread && (
+      {hasUnread && (
         <span role="img" aria-label={t('session.unread')} className="bg-accent size-[7px] rounded-full" />
       )}
     </>
   );
-}
+});
 
 function SessionBadges({ sessionId, entries }: { sessionId: string; entries: string[] }) {
   const { labels, onSessionLabelsChange } = useAppShellContext();
@@ -89,7 +92,7 @@ function SessionProjectColorWrapper({ color, children }: { color: string; childr
 
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { session, query, hit, projectColor, isSelected, isInMultiSelect, activatesOnRelease } = props;
-  const { id, labels = [] } = session;
+  const { id, labels = [], isFlagged, sharedUrl, hasUnread } = session;
   const age = useAge(session.lastMessageAt);
   const preview = hit?.snippet || getSessionPreviewText(session);
   const buttonProps = { ...props.buttonProps, 'data-session-id': id };
@@ -105,6 +108,12 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       <span className="truncate">{highlightMatch(preview, query)}</span>
     </>
   );
+  const marks = (
+    <>
+      <PlatformPills sessionId={id} />
+      <StateMarks {...{ isFlagged, sharedUrl, hasUnread }} hasPendingPrompt={props.hasPendingPrompt} />
+    </>
+  );
   const row = (
     <EntityRow
       {...{ isSelected, isInMultiSelect, activatesOnRelease, buttonProps }}
@@ -113,8 +122,8 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       suppressSelectionBar={Boolean(projectColor)}
       icon={<SessionStatusIcon session={session} />}
       title={highlightMatch(getSessionTitle(session), query)}
-      titleClassName={cn(session.hasUnread && 'font-semibold', session.isRegeneratingTitle && 'animate-pulse')}
-      titleSuffix={<StateMarks {...props} />}
+      titleClassName={cn(hasUnread && 'font-semibold', session.isRegeneratingTitle && 'animate-pulse')}
+      titleSuffix={marks}
       titleTrailing={age}
       badges={(preview || labels.length > 0) && secondLine}
       trailing={query && (hit || isSelected) && <MatchCount session={session} hit={hit} />}

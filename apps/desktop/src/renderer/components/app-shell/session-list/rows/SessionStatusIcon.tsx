@@ -1,9 +1,10 @@
 import { Spinner } from '@velto/ui';
-import { useState, type MouseEvent } from 'react';
+import { memo, useCallback, useState, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionMeta } from '../../../../atoms/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
+import { useLatest } from '../../../../lib/use-latest.ts';
 import {
   getState,
   StatusMark,
@@ -42,29 +43,46 @@ function StatusPopover({ session, anchor, close }: { session: SessionMeta; ancho
   );
 }
 
+interface StatusSpotProps {
+  statusId: string;
+  isProcessing?: boolean;
+  onClick: (event: MouseEvent) => void;
+}
+
+/** No button, which an option can't hold: the keyboard has the row's menu. */
+const StatusSpot = memo(function StatusSpot({ statusId, isProcessing, onClick }: StatusSpotProps) {
+  const { t } = useTranslation();
+  const labelOf = useStatusLabel();
+  const status = getState(statusId, useSessionStatuses());
+  return (
+    <span
+      role="img"
+      data-no-dnd="true"
+      aria-label={status && labelOf(status)}
+      title={t('status.change')}
+      className="hover:bg-fill-3 -ml-0.5 grid size-5 place-items-center rounded-full"
+      onMouseDown={keepPress}
+      onContextMenu={keepPress}
+      onClick={onClick}
+    >
+      {isProcessing ? <Spinner className="text-accent" /> : <StatusMark key={status?.id} status={status} />}
+    </span>
+  );
+});
+
 /** Its popover exists only while it is open: rows come and go by the hundred while the list scrolls. */
 export function SessionStatusIcon({ session }: { session: SessionMeta }) {
-  const { t } = useTranslation();
   // The row may be given another session while the popover is open.
   const [opened, setOpened] = useState<{ id: string; anchor: Element }>();
   if (opened && opened.id !== session.id) setOpened(undefined);
-  const labelOf = useStatusLabel();
-  const status = getState(getSessionStatus(session), useSessionStatuses());
+  const latestId = useLatest(session.id);
+  const open = useCallback(
+    ({ currentTarget }: MouseEvent) => setOpened({ id: latestId(), anchor: currentTarget }),
+    [latestId],
+  );
   return (
     <>
-      {/* No button, which an option can't hold: the keyboard has the row's menu. */}
-      <span
-        role="img"
-        data-no-dnd="true"
-        aria-label={status && labelOf(status)}
-        title={t('status.change')}
-        className="hover:bg-fill-3 -ml-0.5 grid size-5 place-items-center rounded-full"
-        onMouseDown={keepPress}
-        onContextMenu={keepPress}
-        onClick={({ currentTarget }: MouseEvent) => setOpened({ id: session.id, anchor: currentTarget })}
-      >
-        {session.isProcessing ? <Spinner className="text-accent" /> : <StatusMark key={status?.id} status={status} />}
-      </span>
+      <StatusSpot statusId={getSessionStatus(session)} isProcessing={session.isProcessing} onClick={open} />
       {opened && <StatusPopover session={session} anchor={opened.anchor} close={() => setOpened(undefined)} />}
     </>
   );

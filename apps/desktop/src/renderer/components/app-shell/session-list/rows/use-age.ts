@@ -1,26 +1,32 @@
+import { i18n } from '@velto/shared/i18n/instance';
 import { useSyncExternalStore } from 'react';
-import { useTranslation } from 'react-i18next';
 import { formatShortAge } from '../../../../lib/dates.ts';
 
 const MINUTE_MS = 60_000;
 const listeners = new Set<() => void>();
 let timer: ReturnType<typeof setInterval> | undefined;
 
-/** One timer for all rows. */
-function everyMinute(listener: () => void): () => void {
-  if (listeners.size === 0) timer = setInterval(() => listeners.forEach((tell) => tell()), MINUTE_MS);
+const tellAll = () => listeners.forEach((tell) => tell());
+
+/** One timer and one listener for all rows. */
+function subscribe(listener: () => void): () => void {
+  if (listeners.size === 0) {
+    timer = setInterval(tellAll, MINUTE_MS);
+    i18n.on('languageChanged', tellAll);
+  }
   listeners.add(listener);
   return () => {
     listeners.delete(listener);
-    if (listeners.size === 0) clearInterval(timer);
+    if (listeners.size > 0) return;
+    clearInterval(timer);
+    i18n.off('languageChanged', tellAll);
   };
 }
 
-const currentMinute = () => Math.floor(Date.now() / MINUTE_MS);
+const minuteAndLanguage = () => `${Math.floor(Date.now() / MINUTE_MS)} ${i18n.language}`;
 
 /** A short age such as "7m" that keeps up with the clock and the language. */
 export function useAge(time: number | undefined): string | undefined {
-  useTranslation();
-  useSyncExternalStore(everyMinute, currentMinute);
+  useSyncExternalStore(subscribe, minuteAndLanguage);
   return time ? formatShortAge(time) : undefined;
 }
