@@ -31,6 +31,7 @@ const STARTS: Record<string, Start> = {
       'react',
       'react-dom',
       'react-i18next',
+      // Reached through the door of the shared components only: the build leaves it to the transcript and the canvas.
       'streamdown',
       'tailwind-merge',
     ],
