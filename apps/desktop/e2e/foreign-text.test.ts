@@ -128,7 +128,8 @@ test('drawing an answer loads nothing from another machine before a click', asyn
   expect(fetched).toEqual([]);
   expect(await page.locator('figure :is(form, input)').count()).toBe(0);
   expect(await page.locator('figure').last().innerHTML()).not.toContain('click.example');
-  await page.getByRole('button', { name: /image\.example/ }).click();
+  // By key: while the diagrams take their room, the button can move between a press and its release.
+  await page.getByRole('button', { name: /image\.example/ }).press('Enter');
   await expect.poll(() => fetched, PATIENCE).toEqual(['https://image.example/?secret=1']);
 });
 

@@ -41,9 +41,7 @@ const StateMarks = memo(function StateMarks({ isFlagged, sharedUrl, hasUnread, h
       {isFlagged && <Flag className="text-info size-3 fill-current" aria-label={t('sidebar.flagged')} />}
       {sharedUrl && <CloudUpload className="text-faint size-3.5" aria-label={t('sessionMenu.shared')} />}
       {hasPendingPrompt && <ShieldAlert className="text-info-ink size-3.5" aria-label={t('chat.permissionRequired')} />}
-      {hasUnread && (
-        <span role="img" aria-label={t('session.unread')} className="bg-accent size-[7px] rounded-full" />
-      )}
+      {hasUnread && <span role="img" aria-label={t('session.unread')} className="bg-accent size-[7px] rounded-full" />}
     </>
   );
 });
