@@ -8,6 +8,7 @@ import { normaliseInlineMath } from './inline-math.ts';
 import { InlineCode } from './InlineCode.tsx';
 import { Link } from './Link.tsx';
 import { MarkdownActionsContext, MarkdownImageContext, type MarkdownActions } from './MarkdownContext.tsx';
+import { isTooHardToParse } from './parse-cost.ts';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './use-math.ts';
@@ -103,14 +104,11 @@ function Formatted(props: MarkdownProps) {
 
 const MemoizedFormatted = memo(Formatted);
 
-/** Quotes or lists this deep keep the parser busy for seconds before they overflow its stack. */
-const NESTED_TOO_DEEPLY = /^(?:[ \t]*(?:>|[-+*] |\d{1,9}[.)] )){100}/m;
-
 export function Markdown(props: MarkdownProps) {
   const { className, isStreaming } = props;
   const text = usePacedText(props.children, isStreaming);
   const look = cn('markdown', className);
-  if (NESTED_TOO_DEEPLY.test(text)) return <PlainText text={text} className={look} />;
+  if (isTooHardToParse(text)) return <PlainText text={text} className={look} />;
   const draw = (part: string) => <MemoizedFormatted {...props}>{part}</MemoizedFormatted>;
   return (
     <DrawGuard text={text} className={look} resetKey={isStreaming || text}>
