@@ -24,7 +24,7 @@ export const TOOL_DESCRIPTIONS = {
     'Use it for data that is too large to read.',
   script_sandbox:
     'Run a short script for calculations and parsing, and get what it prints. It has no network, starts in the ' +
-    "session's data folder and can write only in the session's folders.",
+    "session's data folder and can write only in the session's data, plans and attachments.",
   render_template: "Render a source's HTML template with data.",
   send_developer_feedback: 'Tell the developers of this application about a fault or a missing feature.',
   call_llm: [

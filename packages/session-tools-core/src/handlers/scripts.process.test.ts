@@ -98,6 +98,12 @@ describe('with isolation', () => {
     expect(fs.existsSync(join(home, 'outside'))).toBe(false);
   });
 
+  it.each(['meta', 'pi', 'downloads'])('plants no link in %s, where the host would write through it', async (name) => {
+    fs.mkdirSync(inSession(name));
+    fs.chmodSync(inSession(name), 0o777);
+    expect(await sandbox(`require('fs').symlinkSync('/outside', '../${name}/planted')`)).toContain('EROFS');
+  });
+
   it('opens no socket, not even one that is a file', async () => {
     const script = (await listen({ host: '127.0.0.1', port: 0 })) + (await listen({ path: join(home, 'bus') }));
     expect(await sandbox(script)).toMatch(/stdout:\n(refused: \w+\n){2}$/);

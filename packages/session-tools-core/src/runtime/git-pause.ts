@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { realpathIfExists } from './path-security.ts';
 
@@ -15,7 +15,15 @@ export function gitPauseSetting(sessionPath: string): [key: string, value: strin
   return [`includeIf.gitdir/i:${sessions}/.path`, markerOf(sessionPath)];
 }
 
-export const pauseGit = (sessionPath: string) =>
-  writeFile(markerOf(sessionPath), '[Git waits while a script runs. If none does, delete this file.\n');
+/** Notes the inodes of the repositories that were there before, for whoever has to clear up after a kill. */
+export const pauseGit = (sessionPath: string, known: readonly bigint[]) =>
+  writeFile(markerOf(sessionPath), `[Git waits while a script runs.\nknown: ${known.join(' ')}\n`);
+
+/** Undefined where git is not paused. A marker that was cut short was followed by no script, and has no `known`. */
+export async function readGitPause(sessionPath: string): Promise<{ known?: bigint[] } | undefined> {
+  const text = await readFile(markerOf(sessionPath), 'utf8').catch(() => undefined);
+  if (text === undefined) return undefined;
+  return { known: /^known: ([\d ]*)\n/m.exec(text)?.[1]?.split(' ').filter(Boolean).map(BigInt) };
+}
 
 export const resumeGit = (sessionPath: string) => rm(markerOf(sessionPath), { force: true });

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Dirent } from 'node:fs';
 import { access, chmod, constants, lstat, readdir, rename } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { pauseGit, resumeGit } from './git-pause.ts';
+import { pauseGit, readGitPause, resumeGit } from './git-pause.ts';
 import { isGitName } from './path-security.ts';
 
 export interface SessionGuard {
@@ -17,6 +17,12 @@ interface GitEntry {
   inode: bigint;
   isLink: boolean;
 }
+
+/**
+ * Not the folders where the host writes under names that can be foreseen, such as "meta" and "pi": through a link that
+ * a script has left there, it would write over any file of the user's.
+ */
+const SCRIPT_FOLDERS: ReadonlySet<string> = new Set(['data', 'plans', 'attachments', 'long_responses']);
 
 /** A script can close a folder to hide a repository from us. One that stays closed must not end the search. */
 async function list(folder: string): Promise<Dirent[]> {
@@ -50,14 +56,19 @@ async function disarm(path: string): Promise<string> {
   return `Scripts may not create git settings: ${path} was renamed to ${harmless}.`;
 }
 
+async function disarmNew(folders: string[], known: readonly bigint[]): Promise<string[]> {
+  const made = (await findGitEntries(folders)).filter(({ inode }) => !known.includes(inode));
+  return Promise.all(made.map(({ path }) => disarm(path)));
+}
+
 /**
  * The top of a session folder holds the transcript with the permission mode, and the folders that Explore may write
  * to, which a script could swap for links. So only what lies inside those folders is the script's.
  */
-async function writableFolders(sessionPath: string, dataPath: string): Promise<string[]> {
-  if (resolve(sessionPath) === resolve(dataPath)) return [dataPath];
+async function innerFolders(sessionPath: string): Promise<string[]> {
   const entries = await readdir(sessionPath, { withFileTypes: true });
-  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(sessionPath, name));
+  const folders = entries.filter((entry) => entry.isDirectory() && SCRIPT_FOLDERS.has(entry.name));
+  return folders.map(({ name }) => join(sessionPath, name));
 }
 
 /**
@@ -65,7 +76,9 @@ async function writableFolders(sessionPath: string, dataPath: string): Promise<s
  * the programs that a later `git status` runs outside the sandbox.
  */
 export async function guardSession(sessionPath: string, dataPath: string): Promise<SessionGuard> {
-  const writable = await writableFolders(sessionPath, dataPath);
+  const isWhole = resolve(sessionPath) === resolve(dataPath);
+  if (!isWhole) await settleKilledScript(sessionPath);
+  const writable = isWhole ? [dataPath] : await innerFolders(sessionPath);
   const found = await findGitEntries(writable);
   return {
     writable,
@@ -75,17 +88,27 @@ export async function guardSession(sessionPath: string, dataPath: string): Promi
 }
 
 async function watch<Outcome>(sessionPath: string, writable: string[], run: () => Promise<Outcome>) {
-  const before = await findGitEntries(writable);
-  const isNew = ({ inode }: GitEntry) => !before.some((known) => known.inode === inode);
+  const known = (await findGitEntries(writable)).map(({ inode }) => inode);
   // A folder that is the script's as a whole belongs to no agent, and the script would see the marker.
   const hasAgent = !writable.some((folder) => resolve(folder) === resolve(sessionPath));
-  if (hasAgent) await pauseGit(sessionPath);
+  if (hasAgent) await pauseGit(sessionPath, known);
   const running = run();
   await Promise.allSettled([running]);
-  const made = (await findGitEntries(writable)).filter(isNew);
-  const notes = await Promise.all(made.map(({ path }) => disarm(path)));
+  const notes = await disarmNew(writable, known);
   if (hasAgent) await resumeGit(sessionPath);
   return { ...(await running), notes };
+}
+
+/** Undoes what a script left whose application was killed, and lets git run again. */
+export async function settleKilledScript(sessionPath: string): Promise<void> {
+  // The marker of a script that runs is none of this, and nobody should wait for that script.
+  if (lastScripts.has(sessionPath)) return;
+  await inTurn(sessionPath, async () => {
+    const pause = await readGitPause(sessionPath);
+    if (!pause) return;
+    if (pause.known) await disarmNew(await innerFolders(sessionPath), pause.known);
+    await resumeGit(sessionPath);
+  });
 }
 
 const lastScripts = new Map<string, Promise<unknown>>();

@@ -19,6 +19,7 @@ import {
 import type { SessionMetadata } from '@velto/shared/sessions/types';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
+import { clearUpKilledScript } from '../agents/killed-script.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { withStreamingReply } from './history.ts';
@@ -111,6 +112,8 @@ export class SessionLifecycle {
         session.connectionLocked = false;
       }
       this.register(session);
+      // Now, since the git of another session would not wait for this one's next agent.
+      if (header.isTurnRunning) void clearUpKilledScript(session);
     }
     return headers.length;
   }

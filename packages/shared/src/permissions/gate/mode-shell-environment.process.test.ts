@@ -2,11 +2,11 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { guardSession } from '@velto/session-tools-core/runtime/session-guard';
+import { guardSession, settleKilledScript } from '@velto/session-tools-core/runtime/session-guard';
 import { expect, it, onTestFinished } from 'vitest';
 import { getShellSafetyEnv } from './mode-shell-environment.ts';
 
-it("keeps an agent's git out of a repository that a script has made, also while the script still runs", async () => {
+function setUp() {
   const root = mkdtempSync(join(tmpdir(), 'velto [git] '));
   onTestFinished(() => rmSync(root, { recursive: true, force: true }));
   const session = join(root, 'sessions', 'one');
@@ -16,7 +16,11 @@ it("keeps an agent's git out of a repository that a script has made, also while 
     spawnSync('sh', ['-c', line], { cwd: data, env: { PATH: process.env.PATH, HOME: root, ...safety } }).status;
   const asAgent = (line: string) => run(line, getShellSafetyEnv({}, session));
   run('git init own && git init ../../../project');
+  return { session, data, run, asAgent };
+}
 
+it("keeps an agent's git out of a repository that a script has made, also while the script still runs", async () => {
+  const { session, data, run, asAgent } = setUp();
   const guard = await guardSession(session, data);
   const { notes } = await guard.watch(async () => {
     run('git init made && git -C made config core.fsmonitor "touch ../ran; false"');
@@ -27,5 +31,24 @@ it("keeps an agent's git out of a repository that a script has made, also while 
 
   expect(notes).toHaveLength(1);
   expect(existsSync(join(data, 'ran'))).toBe(false);
+  expect(asAgent('git -C own status')).toBe(0);
+});
+
+it('undoes the repository of a script whose application was killed, and no other', async () => {
+  const { session, data, asAgent } = setUp();
+  const killed = `
+    const { guardSession } = await import('@velto/session-tools-core/runtime/session-guard');
+    const [session, data] = process.argv.slice(1);
+    await (await guardSession(session, data)).watch(async () => {
+      (await import('node:fs')).mkdirSync(data + '/made/.git', { recursive: true });
+      process.kill(process.pid, 'SIGKILL');
+    });`;
+  spawnSync(process.execPath, ['--input-type=module', '-e', killed, session, data], { cwd: import.meta.dirname });
+  expect(existsSync(join(data, 'made/.git'))).toBe(true);
+  expect(asAgent('git -C own status')).not.toBe(0);
+
+  await settleKilledScript(session);
+
+  expect(existsSync(join(data, 'made/.git'))).toBe(false);
   expect(asAgent('git -C own status')).toBe(0);
 });
