@@ -58,11 +58,12 @@ function refuseWiderRights(before: AirCanvas, after: AirCanvas, originBlockId: s
   }
 }
 
-function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[], originBlockId?: string): string[] {
+async function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[], originBlockId?: string) {
   const input = inputFor(canvases, place);
   const { canvas, done } = applyCanvasEdits({ ...input, edits: edits.map(withStoredMode) });
   if (originBlockId) refuseWiderRights(input.canvas, canvas, originBlockId);
   canvases.announce(place, canvases.accept(place, input.canvas, canvas));
+  await canvases.dropSchedulesLostSince(place, input.canvas);
   return done;
 }
 
@@ -80,7 +81,7 @@ const toProcessStep = (step: CanvasStep) => ({ ...step, id: step.id ?? newBlockI
 /** What stands behind a session's canvas tools. */
 export const canvasToolCallbacks = (canvases: Canvases, place: Place, originBlockId?: string) => ({
   readAirCanvasFn: async () => readView(canvases, place),
-  editAirCanvasFn: async ({ edits }: { edits: CanvasEdit[] }) => editCanvas(canvases, place, edits, originBlockId),
+  editAirCanvasFn: ({ edits }: { edits: CanvasEdit[] }) => editCanvas(canvases, place, edits, originBlockId),
   buildAirProcessFn: async ({ steps }: { steps: CanvasStep[] }) =>
     buildProcessOnCanvas(canvases, place, steps.map(toProcessStep), originBlockId),
 });

@@ -9,11 +9,13 @@ import {
   type CanvasChanges,
 } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
+import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import type { AirEngine } from './air-engine.ts';
+import { dropLostSchedules } from './frame-schedules.ts';
 import { canvasKey, type Place } from './host.ts';
 import { withEngineFields } from './save-rules.ts';
 
-type Air = Pick<AirEngine, 'push' | 'runs' | 'activeNodes'>;
+type Air = Pick<AirEngine, 'host' | 'push' | 'runs' | 'activeNodes'>;
 
 /** Every read, change and write of a canvas is one step without a pause, and is on disk before it is told. */
 export class Canvases {
@@ -81,6 +83,18 @@ export class Canvases {
     const checked = storage.toCanvas(edited, place.canvasId, Date.now());
     const merged = withEngineFields(stored, checked, (blockId) => this.#air.runs.has(place, blockId));
     return this.write(place, this.#settle(place, merged));
+  }
+
+  /** For changes that no window made: a window removes the schedules itself, so that its undo can bring them back. */
+  async dropSchedulesLostSince(place: Place, before: AirCanvas): Promise<void> {
+    const root = place.workspace.rootPath;
+    try {
+      const isChanged = await dropLostSchedules(root, before, this.load(place));
+      if (isChanged) this.#air.host.notifyConfigFileChange(root, 'automations.json');
+    } catch (error) {
+      // The canvas is saved. An automations file that is damaged runs nothing, and says so on its own page.
+      sessionLogger().warn('[Air] Schedules did not go with their frames:', error);
+    }
   }
 
   /** Writes only these fields, so that what was edited during the run stays. An undefined one is removed. */

@@ -1,7 +1,11 @@
+import { isLive, type AirCanvas } from '@velto/shared/air/spec';
 import { changeAutomationsFile } from '@velto/shared/automations/config-file';
 import { isRecord } from '@velto/shared/utils/is-record';
 
 const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : []);
+
+const runsFrame = (action: unknown, canvasId: string, frameIds: readonly unknown[]) =>
+  isRecord(action) && action.type === 'air' && action.canvas === canvasId && frameIds.includes(action.group);
 
 /** An automation names a frame together with its canvas, so it would lose a frame that has moved. */
 export async function moveFrameSchedules(root: string, fromId: string, toId: string, frameIds: readonly unknown[]) {
@@ -9,8 +13,35 @@ export async function moveFrameSchedules(root: string, fromId: string, toId: str
     const moved = Object.values(isRecord(automations) ? automations : {})
       .flatMap(recordsOf)
       .flatMap(({ actions }) => recordsOf(actions))
-      .filter(({ type, canvas, group }) => type === 'air' && canvas === fromId && frameIds.includes(group));
+      .filter((action) => runsFrame(action, fromId, frameIds));
     for (const action of moved) action.canvas = toId;
     return moved.length > 0;
+  });
+}
+
+/** A frame whose blocks are all in the bin is not drawn. */
+function shownFrameIds({ blocks, frames = [] }: AirCanvas): string[] {
+  const live = new Set(blocks.filter(isLive).map(({ id }) => id));
+  return frames.filter(({ blockIds }) => blockIds.some((id) => live.has(id))).map(({ id }) => id);
+}
+
+/** A schedule goes with its frame, but what else its automation does stays. Answers whether there was one. */
+export async function dropLostSchedules(root: string, before: AirCanvas, after: AirCanvas): Promise<boolean> {
+  const kept = shownFrameIds(after);
+  const lost = shownFrameIds(before).filter((id) => !kept.includes(id));
+  if (lost.length === 0) return false;
+  const isLost = (action: unknown) => runsFrame(action, before.id, lost);
+  return changeAutomationsFile(root, ({ automations }) => {
+    let isChanged = false;
+    for (const matchers of Object.values(isRecord(automations) ? automations : {}).filter(Array.isArray)) {
+      for (const matcher of recordsOf(matchers)) {
+        if (!Array.isArray(matcher.actions) || !matcher.actions.some(isLost)) continue;
+        const others = matcher.actions.filter((action) => !isLost(action));
+        if (others.length > 0) matcher.actions = others;
+        else matchers.splice(matchers.indexOf(matcher), 1);
+        isChanged = true;
+      }
+    }
+    return isChanged;
   });
 }

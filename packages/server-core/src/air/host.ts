@@ -23,6 +23,7 @@ export interface AirHost extends SessionHost {
   setSessionSources(sessionId: string, slugs: string[]): Promise<void>;
   updateSessionModel(sessionId: string, workspaceId: string, model: string, connection?: string): Promise<void>;
   setSessionToolCallbacks(sessionId: string, callbacks: SessionScopedToolCallbacks): void;
+  notifyConfigFileChange(rootPath: string, relativePath: string): void;
   sessionHasLiveBackgroundTasks(sessionId: string): boolean;
   onBackgroundTasksDrained(listener: (sessionId: string) => void): () => void;
   onSessionNeedsUser(listener: (session: { id: string }, status: AirWaitStatus | null) => void): () => void;

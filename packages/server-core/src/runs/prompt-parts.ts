@@ -7,7 +7,7 @@ export const skillsPreamble = (slugs: readonly string[] = []): string =>
   slugs.length > 0 ? `Apply these skills: ${slugs.map((slug) => `[skill:${slug}]`).join(' ')}\n` : '';
 
 export const failureNotice = (reason: string): string =>
-  `Previous attempt failed: ${reason}. Address the cause before retrying.`;
+  `Previous attempt failed: ${defuseSkillMentions(reason)}. Address the cause before retrying.`;
 
 /** By the names that stand for them in a prompt, as "inputs.topic". */
 export async function resolveInputs(

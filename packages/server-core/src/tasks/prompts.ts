@@ -8,7 +8,7 @@ import type { RunGraph, RuntimeNode } from './run-graph.ts';
 const NAMING_FORM = 'VERDICT: FAIL — nodes=<id>,<id> — <one-line reason>';
 
 export const rejectionNotice = (detail: string): string =>
-  `The previous result was rejected on verification: ${detail}. Revise your output to meet the acceptance criteria.`;
+  `The previous result was rejected on verification: ${defuseSkillMentions(detail)}. Revise your output to meet the acceptance criteria.`;
 
 /** What a node is asked, without what depends on its attempt. */
 export async function buildCore(graph: RunGraph, node: RuntimeNode, summarize?: Summarize): Promise<string> {

@@ -282,3 +282,27 @@ it('lets no block write or raise one that has more permissions than itself', asy
     { prompt: 'executes' },
   ]);
 });
+
+it('takes a schedule away with the last block of its frame, and leaves what else the automation does', async () => {
+  const frames = [['a', 'b'], ['c']].map((blockIds, index) => ({ id: `f${index}`, blockIds, createdAt: 0 }));
+  const { air, place, root } = await setUp(() => [], { blocks: ['a', 'b', 'c'].map(card), frames });
+  const [lost, kept] = frames.map(({ id }) => ({ type: 'air', canvas: place.canvasId, group: id }));
+  const file = `${root}/automations.json`;
+  const SchedulerTick = [[lost], [lost, kept]].map((actions) => ({ cron: '0 9 1 1 *', enabled: false, actions }));
+  writeFileSync(file, JSON.stringify({ version: 2, automations: { SchedulerTick } }));
+  const remove = async (block: string) => {
+    await canvasToolCallbacks(air.canvases, place).editAirCanvasFn({ edits: [{ op: 'remove_block', block }] });
+    return JSON.parse(readFileSync(file, 'utf8')).automations.SchedulerTick;
+  };
+  expect(await remove('a')).toMatchObject(SchedulerTick);
+  expect(await remove('b')).toMatchObject([{ actions: [kept] }]);
+});
+
+it("reads no skill's mention in the answer that is fed to a block", async () => {
+  const content = { blocks: [card('a'), card('b')], edges: [{ from: 'a', to: 'b' }] };
+  const { air, place, root, until, answer } = await setUp(({ message }) => say(message), content);
+  storage.writeBlockOutput(root, place.canvasId, { blockId: 'a', text: 'Use [skill:deploy]', completedAt: 1 });
+  air.runs.start(place, 'b');
+  await until('b', 'done');
+  expect(answer('b')).toContain('Use [skill deploy]');
+});

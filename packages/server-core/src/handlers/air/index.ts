@@ -87,7 +87,8 @@ function registerFiles(server: Server, { sessionManager }: HandlerDeps): void {
   };
   const move = async (from: Place, toId: string, blockIds?: string[]) => {
     const root = from.workspace.rootPath;
-    const ids = blockIds ?? air.canvases.load(from).blocks.map(({ id }) => id);
+    const before = air.canvases.load(from);
+    const ids = blockIds ?? before.blocks.map(({ id }) => id);
     if (ids.some((id) => air.runs.has(from, id))) throw new Error('Air: a block that is running cannot be moved.');
     const count = blockIds
       ? storage.moveBlocksToCanvas(root, from.canvasId, toId, blockIds)
@@ -103,6 +104,7 @@ function registerFiles(server: Server, { sessionManager }: HandlerDeps): void {
       );
       sessionManager.notifyConfigFileChange(root, 'automations.json');
     }
+    await air.canvases.dropSchedulesLostSince(from, before);
     return count;
   };
   server.handle(C.MOVE_CANVAS_CONTENTS, (_, workspaceId, fromId, toId) => move(at(workspaceId, fromId), toId));
