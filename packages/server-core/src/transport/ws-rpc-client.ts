@@ -24,8 +24,8 @@ export interface WsRpcClientOptions extends ConnectionOptions {
 /** Servers ping more often than this, but a browser does not show its pages the pings. */
 const SILENCE_MS = HEARTBEAT_INTERVAL_MS;
 const PROBE_ANSWER_MS = 10_000;
-/** Calls that wait for a person, or without a limit, must not hide a dead line for ever. */
-const LONGEST_PROBE_MS = 6 * 60_000;
+/** As long as the largest answer may take. Calls that wait longer, or without a limit, must not hide a dead line. */
+const LONGEST_PROBE_MS = 10 * 60_000;
 
 type AnyEventListener = (channel: string, ...args: unknown[]) => void;
 

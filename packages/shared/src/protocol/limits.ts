@@ -23,6 +23,10 @@ const CHANNEL_LIMITS_MS: ReadonlyMap<string, number | null> = new Map<RpcChannel
   [C.sessions.EXPORT, 10 * MINUTE],
   [C.sessions.IMPORT, 5 * MINUTE],
   [C.sessions.EXPORT_REMOTE_TRANSFER, 5 * MINUTE],
+  // They carry whole files, which take minutes on a slow line.
+  [C.file.STORE_ATTACHMENT, 5 * MINUTE],
+  [C.air.UPLOAD_CANVAS_ASSET, 5 * MINUTE],
+  [C.resources.EXPORT, 5 * MINUTE],
   [C.transfer.COMMIT, 5 * MINUTE],
   [C.transfer.CHUNK, 2 * MINUTE],
   [C.llmConnections.SETUP, 2 * MINUTE],

@@ -333,6 +333,20 @@ it('notices a line that died without a sign, but leaves a silent one alone', asy
   expect(last().sent[0]).toMatchObject({ reconnectClientId: 'c1' });
 });
 
+it.each([
+  ['sessions:export', 9],
+  ['file:storeAttachment', 4],
+])('gives %s its minutes on a line that only seems silent', (channel, minutes) => {
+  const { client, statuses } = startClient();
+  client.connect();
+  last().accept();
+  last().isDead = true;
+  statuses();
+  client.invoke(channel).catch(() => {});
+  vi.advanceTimersByTime(minutes * 60_000);
+  expect(statuses()).toEqual([]);
+});
+
 it('acknowledges what it has seen, and tells of a gap', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { client } = startClient();
