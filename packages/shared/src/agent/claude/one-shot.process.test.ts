@@ -1,4 +1,7 @@
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import type { ClaudeAgent } from './claude-agent.ts';
 import { startClaudeFixture, type ClaudeFixture } from './claude-fixture.ts';
 import { consumeLlmQueryMessages } from './one-shot.ts';
@@ -65,6 +68,18 @@ describe('single questions', () => {
   it('fail with the reason of the API instead of answering with it', async () => {
     claude.fake.script({ status: 401, errorMessage: 'invalid x-api-key' });
     await expect(agent.queryLlm({ prompt: 'Hello' })).rejects.toThrow('Invalid API key');
+  });
+
+  it("take no sign-in of the user's own command line when their connection has lost its own", async () => {
+    const file = join(homedir(), '.claude', '.credentials.json');
+    const claudeAiOauth = { accessToken: 'other-account', expiresAt: Date.now() + 1e8, scopes: ['user:inference'] };
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, JSON.stringify({ claudeAiOauth }));
+    onTestFinished(() => rmSync(file));
+    const envOverrides = { ANTHROPIC_BASE_URL: claude.fake.url };
+    const signedOut = claude.createAgent({ connectionSlug: 'signed-out', envOverrides }, { id: 'signed-out' });
+    await Promise.allSettled([signedOut.queryLlm({ prompt: 'Hello' })]);
+    expect(claude.fake.requests.map(({ headers }) => headers.authorization)).not.toContain('Bearer other-account');
   });
 
   it('give an answer in the form that was asked for', async () => {

@@ -62,6 +62,9 @@ export const CLAUDE_ROUTING_ENV_KEYS = [
   'CLAUDE_CODE_USE_VERTEX',
 ] as const;
 
+/** Makes the executable take its credentials from its environment, not from a settings file or a sign-in of its own. */
+export const HOST_MANAGED = { CLAUDE_CODE_PROVIDER_MANAGED_BY_HOST: '1' };
+
 /**
  * The one way of credentials into the environment of an agent, a single question or a test. Whatever else routes is
  * taken out: an address from the user's shell would get this key, and a token from there would go to this address.
@@ -69,7 +72,7 @@ export const CLAUDE_ROUTING_ENV_KEYS = [
 export function withCredentials(env: Record<string, string>, own: Record<string, string>): Record<string, string> {
   const cleared = { ...env };
   for (const name of CLAUDE_ROUTING_ENV_KEYS) delete cleared[name];
-  return { ...cleared, ...own };
+  return { ...cleared, ...HOST_MANAGED, ...own };
 }
 
 export interface ResolvedAuthEnv {

@@ -6,6 +6,7 @@ import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { addLlmConnection } from '../../../config/llm-connection-store.ts';
 import type { LlmConnection } from '../../../config/llm-connections.ts';
+import { HOST_MANAGED } from '../../../config/llm/auth-env.ts';
 import { saveConfig } from '../../../config/storage.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import { testBackendConnection } from '../../backend/connection-checks.ts';
@@ -61,7 +62,7 @@ it.each<[string, LlmConnection['authType'], string | undefined, Record<string, s
   const auth = new ClaudeAuth('one');
   expect(await auth.resolve()).toEqual({ authInjected: true });
   const inherited = { ANTHROPIC_API_KEY: 'inherited', ANTHROPIC_AUTH_TOKEN: 'inherited', PATH: '/bin' };
-  expect(auth.apply(inherited)).toEqual({ PATH: '/bin', ...expected });
+  expect(auth.apply(inherited)).toEqual({ ...HOST_MANAGED, PATH: '/bin', ...expected });
 });
 
 it.each(['stored', 'gone'])(
@@ -74,7 +75,7 @@ it.each(['stored', 'gone'])(
     await auth.resolve();
     const names = ['ANTHROPIC_BASE_URL', 'ANTHROPIC_CUSTOM_HEADERS', 'ANTHROPIC_UNIX_SOCKET', 'CLAUDE_CODE_USE_VERTEX'];
     const shell = Object.fromEntries(names.map((name) => [name, 'inherited']));
-    expect(auth.apply({ ...shell, PATH: '/bin' })).toEqual({ PATH: '/bin' });
+    expect(auth.apply({ ...shell, PATH: '/bin' })).toEqual({ ...HOST_MANAGED, PATH: '/bin' });
   },
 );
 

@@ -24,9 +24,6 @@ export function connectionSettings(env: Record<string, string>, envOverrides: Re
   return { apiKeyHelper: '', env: Object.fromEntries(open) };
 }
 
-/** Makes the executable take its credentials from its environment, whatever a settings file says. */
-export const HOST_MANAGED = { CLAUDE_CODE_PROVIDER_MANAGED_BY_HOST: '1' };
-
 /** The executable doesn't start without a key, also for a server that asks for none. */
 function withSomeKey(variables: Record<string, string>): Record<string, string> {
   const hasKey = variables.ANTHROPIC_API_KEY || variables.CLAUDE_CODE_OAUTH_TOKEN;

@@ -1,8 +1,9 @@
 import { getSessionPath } from '../../../sessions/paths.ts';
+import { HOST_MANAGED } from '../../../config/llm/auth-env.ts';
 import type { ThinkingLevel } from '../../../config/thinking.ts';
 import type { AgentEvent, BackendConfig, BackgroundEvent } from '../../backend/types.ts';
 import { debug } from '../../../utils/debug.ts';
-import { connectionSettings, HOST_MANAGED, type ClaudeAuth } from './auth.ts';
+import { connectionSettings, type ClaudeAuth } from './auth.ts';
 import { firstDirectory, type BranchFork } from '../turn/branch.ts';
 import { taskOutcome } from '../turn/event-adapter.ts';
 import { getDefaultOptions } from '../options.ts';
