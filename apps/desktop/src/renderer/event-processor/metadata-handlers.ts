@@ -46,7 +46,10 @@ export const handleFolderIdChanged = setting<'folder_id_changed'>(({ folderId })
   folderId: folderId ?? undefined,
 }));
 export const handleSessionStatusChanged = setting<'session_status_changed'>(({ sessionStatus }) => ({ sessionStatus }));
-export const handleSessionMetadataChanged = setting<'session_metadata_changed'>(({ changes }) => changes);
+export const handleSessionMetadataChanged: Handler<'session_metadata_changed'> = (state, { changes }) => ({
+  state: { ...state, session: { ...state.session, ...changes } },
+  effects: changes.thinkingLevel ? [{ type: 'thinking_level_changed', thinkingLevel: changes.thinkingLevel }] : [],
+});
 export const handleSessionFlagged = setting<'session_flagged'>(() => ({ isFlagged: true }));
 export const handleSessionUnflagged = setting<'session_unflagged'>(() => ({ isFlagged: false }));
 export const handleSessionArchived = setting<'session_archived'>(() => ({ isArchived: true, archivedAt: Date.now() }));

@@ -27,6 +27,7 @@ export type Effect =
   | { type: 'permission_request'; request: PendingPermissionRequest }
   | { type: 'credential_request'; request: PendingCredentialRequest }
   | ({ type: 'permission_mode_changed' } & PermissionModeChange)
+  | { type: 'thinking_level_changed'; thinkingLevel: NonNullable<Session['thinkingLevel']> }
   | { type: 'restore_input'; text: string }
   | { type: 'toast_error'; message: string };
 

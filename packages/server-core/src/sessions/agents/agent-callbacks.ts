@@ -74,6 +74,9 @@ function backgroundEvent(engine: Engine, session: ManagedSession, event: Backgro
       return void engine.properties
         .setModel(session, event.model)
         .catch((error: unknown) => sessionLogger().error('The changed model was not saved:', error));
+    case 'thinking_changed':
+      engine.properties.setThinkingLevel(session, event.level);
+      return engine.events.emit(session, 'session_metadata_changed', { changes: { thinkingLevel: event.level } });
     case 'workflow_agent_completed': {
       const { workflowId, agentId, agentType } = event;
       return engine.events.emit(session, event.type, { workflowId, agentId, agentType });

@@ -127,9 +127,16 @@ describe("the agent's own commands", { timeout: 60_000 }, () => {
     expect((await lines(id)).at(-1)).toMatch(/^info: Memory cleared/);
   });
 
-  it("change the session's model too", async () => {
+  it("change the session's thinking level too", async () => {
     const id = await create();
-    await ask(id, '/model haiku');
+    await ask(id, '/effort low');
+    await heard(id, 'session_metadata_changed');
+    expect((await read(id)).thinkingLevel).toBe('low');
+  });
+
+  it.each(['/model haiku', '/config model=haiku'])("change the session's model too: %s", async (command) => {
+    const id = await create();
+    await ask(id, command);
     await heard(id, 'session_model_changed');
     await ask(id, 'Hello');
     expect((await read(id)).model).toMatch(/^claude-haiku/);

@@ -1,4 +1,5 @@
 import type { TypedError } from '../errors.ts';
+import type { ThinkingLevel } from '../../config/thinking.ts';
 
 export interface ContextUsage {
   /** The whole input of the latest top-level model message, cache reads and writes included. */
@@ -133,6 +134,7 @@ export type BackgroundEvent =
   | { type: 'steering_taken' }
   /** By a command of the backend's own. */
   | { type: 'model_changed'; model: string }
+  | { type: 'thinking_changed'; level: ThinkingLevel }
   | { type: 'subagent_started'; agentId: string; agentType?: string }
   | { type: 'subagent_stopped'; agentId: string }
   | { type: 'workflow_agent_completed'; workflowId: string; agentId: string; agentType?: string };

@@ -4,6 +4,7 @@ import {
   getDefaultSummarizationModel,
   getModelContextWindow,
 } from '../../config/models.ts';
+import { isValidThinkingLevel } from '../../config/thinking.ts';
 import { getLastApiError } from '../../interceptor-common.ts';
 import { debug } from '../../utils/debug.ts';
 import { isHandoff } from '../backend/abort-reason.ts';
@@ -44,7 +45,8 @@ import { UsageLedger } from './turn/usage-ledger.ts';
 import { buildSDKUserMessage } from './turn/user-message.ts';
 
 const DRIFT_NOTICE = 'Your preferences have changed. They apply to new conversations.';
-const MODEL_COMMAND = /^\s*\/model\s+\S/;
+const MODEL_COMMAND = /^\s*\/(?:model|config|settings)\s+\S/;
+const EFFORT_COMMAND = /^\s*\/effort\s+(\w+)\s*$/;
 
 /** Drives Claude models through the vendor's SDK. */
 export class ClaudeAgent extends BaseAgent {
@@ -137,6 +139,9 @@ export class ClaudeAgent extends BaseAgent {
     if (isForkUnavailable(this.#conversation.fork)) yield* this.recoverFromStaleBranchFork(message, attachments, true);
     else yield* this.#runTurn(message, attachments, false);
     if (MODEL_COMMAND.test(message)) await this.#followModel();
+    const level = EFFORT_COMMAND.exec(message)?.[1]?.toLowerCase();
+    // The process knows no effort "off", and has said so.
+    if (isValidThinkingLevel(level) && level !== 'off') this.onBackgroundEvent?.({ type: 'thinking_changed', level });
   }
 
   /** Only the process knows which model a name such as "haiku" stands for, and whether it took it. */

@@ -95,6 +95,8 @@ function carryOut(effect: Effect, session: Session, options: SessionEventIntakeO
       return store.set(addCredentialRequestAtom, sessionId, effect.request);
     case 'restore_input':
       return options.restoreInput(sessionId, effect.text);
+    case 'thinking_level_changed':
+      return store.set(changeSessionOptionsAtom, sessionId, { thinkingLevel: effect.thinkingLevel });
     case 'toast_error':
       return options.showError(effect.message);
     case 'permission_mode_changed': {

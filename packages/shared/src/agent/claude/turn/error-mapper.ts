@@ -241,9 +241,13 @@ const MAPPINGS: Record<string, Mapping> = {
   unknown: (details, context, failure) => byFailure[failure](details, context, failure),
 };
 
+const KINDS_BY_STATUS: Record<string, string> = { 400: 'invalid_request', 402: 'billing_error' };
+
 /** The SDK calls a refused request "unknown" unless it knows the reason. */
-const kindOf = (kind: string, { actualError }: SdkErrorContext) =>
-  kind === 'unknown' && /^API Error: 400\b/.test(actualError?.message ?? '') ? 'invalid_request' : kind;
+function kindOf(kind: string, { actualError }: SdkErrorContext): string {
+  const status = /^API Error: (\d+)\b/.exec(actualError?.message ?? '')?.[1] ?? '';
+  return (kind === 'unknown' && KINDS_BY_STATUS[status]) || kind;
+}
 
 /** Sharpens the coarse error kind of the SDK with what is known of the API's answer. Never fails. */
 export function mapClaudeSdkAssistantError(sdkKind: string, context: SdkErrorContext): TypedError {
