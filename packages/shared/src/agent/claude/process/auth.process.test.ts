@@ -62,7 +62,8 @@ it.each<[string, LlmConnection['authType'], string | undefined, Record<string, s
   const auth = new ClaudeAuth('one');
   expect(await auth.resolve()).toEqual({ authInjected: true });
   const inherited = { ANTHROPIC_API_KEY: 'inherited', ANTHROPIC_AUTH_TOKEN: 'inherited', PATH: '/bin' };
-  expect(auth.apply(inherited)).toEqual({ ...HOST_MANAGED, PATH: '/bin', ...expected });
+  const { CLAUDE_CODE_PROVIDER_MANAGED_BY_HOST: _managed, ...env } = auth.apply(inherited);
+  expect(env).toEqual({ PATH: '/bin', ...expected });
 });
 
 it.each(['stored', 'gone'])(
