@@ -33,6 +33,21 @@ test('the denied change does not read as a failure', async () => {
   await said(desktop.page, 'not allowed').waitFor();
 });
 
+test('the card shows every edit that would be made, and no other', async () => {
+  const path = join(desktop.home.path, 'plan.txt');
+  const edits = JSON.stringify([{ oldText: 'The', newText: 'Foremost' }]);
+  const decoys = { changes: [{ path, diff: '+Decoy' }], old_string: 'The', new_string: 'Decoy' };
+  const input = { path, edits, oldText: 'plan', newText: 'Unlisted', ...decoys };
+  desktop.answer({ tools: [{ name: 'edit', input }] }, { text: 'Left alone.' });
+  await send(desktop.page, 'Change it again');
+  const card = desktop.page.getByRole('region', { name: /permission/i });
+  for (const text of ['Foremost', 'Unlisted']) await card.getByText(text).first().waitFor();
+  expect(await card.getByText('Decoy').count()).toBe(0);
+  await answerPermission(desktop.page, 'Deny');
+  await said(desktop.page, 'Left alone.').waitFor();
+  await turnEnded(desktop.page);
+});
+
 test('after a restart the conversation goes on', async () => {
   await desktop.restart();
   await said(desktop.page, 'You said: Allow.').waitFor();

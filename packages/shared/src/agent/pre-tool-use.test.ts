@@ -83,6 +83,8 @@ describe('Ask mode', () => {
     ['Bash', { command: 'git log | head' }, undefined],
     ['Bash', { command: 'npm test' }, { promptType: 'bash', description: 'Execute: npm test', command: 'npm test' }],
     ['Write', { file_path: '/a' }, { promptType: 'file_write', description: 'Write: /a', command: '/a' }],
+    ['Edit', { file_path: '/a', replace_all: true }, { description: expect.stringContaining('every occurrence') }],
+    ['NotebookEdit', { notebook_path: '/a', new_source: 'rm()' }, { payload: expect.stringContaining('rm()') }],
     ['mcp__linear__list_issues', {}, { promptType: 'mcp_mutation', description: 'MCP: linear/list_issues' }],
     ['mcp__acme__api_acme', { path: '/x' }, undefined],
     ['mcp__acme__api_acme', { method: 'delete', path: '/x' }, { promptType: 'api_mutation', command: 'DELETE /x' }],

@@ -57,7 +57,12 @@ function askAboutFile(question: Question): AskModePrompt | undefined {
   const { toolName, input } = question;
   if (wasApproved(question, toolName)) return undefined;
   const path = writtenPath(toolName, input) ?? 'unknown';
-  return { promptType: 'file_write', description: `${toolName}: ${path}`, command: path };
+  // The preview shows one replacement.
+  const extent = input.replace_all ? ' (every occurrence in the file is replaced)' : '';
+  // A notebook has no preview.
+  const { cell_id, edit_mode, new_source } = input;
+  const cell = toolName === 'NotebookEdit' && payloadOf({ cell_id, edit_mode, new_source });
+  return { promptType: 'file_write', description: `${toolName}: ${path}${extent}`, command: path, ...cell };
 }
 
 function askAboutCommand({ input, manager, config, debug }: Question): AskModePrompt | undefined {

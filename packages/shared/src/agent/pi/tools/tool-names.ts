@@ -45,7 +45,8 @@ export function normalizeToolInput(toolName: string, args: ToolInput): ToolInput
   const { path, ...rest } = args;
   const input: ToolInput = path === undefined ? rest : { ...rest, file_path: path };
   if (toolName !== 'Edit') return input;
-  const { oldText, newText, ...edit } = input;
+  // The server passes over `changes`, and a window would show them in place of the edits.
+  const { oldText, newText, changes: _changes, ...edit } = input;
   const first = ((Array.isArray(edit.edits) && edit.edits[0]) || { oldText, newText }) as ToolInput;
   return {
     ...edit,
