@@ -12,11 +12,14 @@ import { NewestFirst } from './newest-first.ts';
 const MAX_CACHE_ENTRIES = 200;
 /** Decoding uses the four threads that also write the chats; two stay free for them. */
 const GENERATED_AT_ONCE = 2;
+/** Read side by side, hundreds of pictures reach the page in one burst, and it drops frames. */
+const READ_AT_ONCE = 1;
 
 /** Small pictures of files, made once and then kept in memory and on the disk. */
 export class Thumbnails {
   readonly #memory = new Map<string, { time: number; picture: Buffer }>();
   readonly #decoders = new NewestFirst(GENERATED_AT_ONCE);
+  readonly #readers = new NewestFirst(READ_AT_ONCE);
   readonly #disk: DiskCache;
   readonly #allowedFolders: () => string[];
 
@@ -48,7 +51,8 @@ export class Thumbnails {
     const known = this.#memory.get(path);
     if (known?.time === time) return known.picture;
     const key = [path, time, THUMBNAIL_SIZE].join('\0');
-    const picture = (await this.#disk.read(key)) ?? (await this.#generate(path, extension, key));
+    const stored = await this.#readers.run(() => this.#disk.read(key));
+    const picture = stored ?? (await this.#generate(path, extension, key));
     if (picture) this.#remember(path, time, picture);
     return picture;
   }
