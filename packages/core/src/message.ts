@@ -144,7 +144,8 @@ export interface StoredMessage extends MessageFields {
 /** Copies every other field, known or not: a file written by a newer version must survive a load and a save. */
 export function messageToStored(message: Message): StoredMessage {
   const { role, isStreaming: _streaming, isPending: _pending, ...fields } = message;
-  return { ...fields, type: role };
+  // Runs for every message at every save, so the copy is not copied again.
+  return Object.assign(fields, { type: role });
 }
 
 export function storedToMessage(stored: StoredMessage): Message {
