@@ -31,11 +31,12 @@ beforeAll(async () => {
   page = desktop.page;
   project = join(desktop.home.path, 'project');
   mkdirSync(project);
-  await page.route('https://*.example/**', (route) => {
-    fetched.push(route.request().url());
-    return route.abort();
-  });
   await composer(page).waitFor();
+  // Only now: a route that is set while the page still loads can miss every request.
+  await page.route('https://*.example/**', (route) => route.abort());
+  page.on('request', (request) => {
+    if (new URL(request.url()).hostname.endsWith('.example')) fetched.push(request.url());
+  });
 });
 
 const card = () => page.getByRole('region', { name: /permission/i });
