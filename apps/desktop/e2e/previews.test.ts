@@ -54,11 +54,12 @@ async function answer(text: string) {
 
 beforeAll(async () => {
   page = desktop.page;
+  // A route that is set while the page still loads can miss every request.
+  await composer(page).waitFor();
   await page.route('https://*.example/**', (route) => {
     fetched.push(route.request().url());
     return route.abort();
   });
-  await composer(page).waitFor();
 });
 
 test('files open in place, each in its viewer', async () => {
