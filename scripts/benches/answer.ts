@@ -1,11 +1,11 @@
 import { startApplication } from '@velto/test-kit/application';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { seedUsedHome } from '@velto/test-kit/used-home';
 import type { Page } from 'playwright-core';
-import { median } from '../lib/median.ts';
-import { speakAlone, type Speaker } from '../lib/speak-alone.ts';
+import { median } from '../lib/measuring/median.ts';
+import { speakAlone, type Speaker } from '../lib/measuring/speak-alone.ts';
 
 const TURNS = 30;
 const CHATS = 10;

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
 import { startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
-import { median } from '../lib/median.ts';
+import { median } from '../lib/measuring/median.ts';
 
 const AUTOMATIONS = 50;
 const FLOWS = 200;

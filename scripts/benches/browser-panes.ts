@@ -2,7 +2,7 @@ import { loadavg } from 'node:os';
 import { setTimeout as delay } from 'node:timers/promises';
 import { createBrowserPaneFns } from '@velto/server-core/sessions/browser/pane-fns';
 import { executeBrowserToolCommand } from '@velto/session-tools-core/browser/index';
-import { startTestSite } from '@velto/test-kit/test-site';
+import { startTestSite } from '@velto/test-kit/web/test-site';
 import { attachDriver } from '../../apps/desktop/src/main/browser-panes/pane-driver.ts';
 import { startPanes } from '../../apps/desktop/src/main/browser-panes/panes-fixture.ts';
 

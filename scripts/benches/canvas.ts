@@ -1,9 +1,9 @@
 import { startApplication } from '@velto/test-kit/application';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';
-import { median } from '../lib/median.ts';
+import { median } from '../lib/measuring/median.ts';
 
 const BLOCKS = 300;
 const COLUMNS = 20;

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { makeTestHome } from '@velto/test-kit/test-home';
-import { median } from '../lib/median.ts';
-import { type Speaker, speakAlone } from '../lib/speak-alone.ts';
+import { median } from '../lib/measuring/median.ts';
+import { type Speaker, speakAlone } from '../lib/measuring/speak-alone.ts';
 
 const STARTS = 5;
 const TURNS = 100;

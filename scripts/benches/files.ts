@@ -4,7 +4,7 @@ import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { seedUsedHome } from '@velto/test-kit/used-home';
 import type { Page } from 'playwright-core';
-import { startOurs } from '../lib/windows.ts';
+import { startOurs } from '../lib/measuring/windows.ts';
 
 const CHATS = 500;
 const FILES_PER_CHAT = 40;

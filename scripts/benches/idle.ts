@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
-import { processorMsOf } from '../lib/process-family.ts';
-import { type Running, startBareBrowser, startOurs } from '../lib/windows.ts';
+import { processorMsOf } from '../lib/measuring/process-family.ts';
+import { type Running, startBareBrowser, startOurs } from '../lib/measuring/windows.ts';
 
 /** Programs tidy up their memory when they have just come to rest. */
 const SETTLE_MS = 45_000;

@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BaseAgent } from '@velto/shared/agent/base-agent';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
-import { median } from '../lib/median.ts';
-import { megabytesOf } from '../lib/process-family.ts';
-import { type Speaker, speakAlone } from '../lib/speak-alone.ts';
+import { median } from '../lib/measuring/median.ts';
+import { megabytesOf } from '../lib/measuring/process-family.ts';
+import { type Speaker, speakAlone } from '../lib/measuring/speak-alone.ts';
 
 const CHATS_EACH = 5;
 const ENDING_MS = 3000;
@@ -24,7 +24,10 @@ function speakThroughBareLibrary({ env, path: cwd }: TestHome, url: string): Spe
   let child: ReturnType<typeof spawn> | undefined;
   return {
     async talk(_message, onFirstText) {
-      child = spawn(process.execPath, [join(import.meta.dirname, '../lib/bare-coding-agent.js'), url], { env, cwd });
+      child = spawn(process.execPath, [join(import.meta.dirname, '../lib/programs/bare-coding-agent.js'), url], {
+        env,
+        cwd,
+      });
       await once(child.stdout!, 'data', { signal: AbortSignal.timeout(60_000) });
       onFirstText();
     },

@@ -6,11 +6,11 @@ import type { Workspace } from '@velto/shared/config/types';
 import type { FlowRunUpdateDto } from '@velto/shared/protocol/flows';
 import type { Session, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { TaskResultsDto } from '@velto/shared/protocol/tasks';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { seedConnection, startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
-import { median } from '../lib/median.ts';
-import { familyOf } from '../lib/process-family.ts';
+import { median } from '../lib/measuring/median.ts';
+import { familyOf } from '../lib/measuring/process-family.ts';
 
 const STEPS = Array.from({ length: 20 }, (_, at) => ({ id: `s${at}`, prompt: `Do step ${at}` }));
 const FLOWS = 200;

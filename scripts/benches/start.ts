@@ -2,9 +2,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { ON_CANVAS } from '@velto/test-kit/application';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
-import { median } from '../lib/median.ts';
-import { megabytesOf, processorMsOf } from '../lib/process-family.ts';
-import { type Running, startBareBrowser, startOurs } from '../lib/windows.ts';
+import { median } from '../lib/measuring/median.ts';
+import { megabytesOf, processorMsOf } from '../lib/measuring/process-family.ts';
+import { type Running, startBareBrowser, startOurs } from '../lib/measuring/windows.ts';
 
 const ROUNDS = 3;
 const SETTLE_MS = 3000;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { Desktop } from '../../apps/desktop/e2e/support/desktop.ts';
 import { thumbnailUrl } from '../../apps/desktop/src/shared/thumbnail-url.ts';
-import { leaveDriver } from '../lib/without-driver.ts';
+import { leaveDriver } from '../lib/measuring/without-driver.ts';
 
 const COUNT = 1000;
 

@@ -2,13 +2,13 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { seedConnection, startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { seedUsedHome } from '@velto/test-kit/used-home';
-import { median } from '../lib/median.ts';
-import { megabytesOf, processorMsOf } from '../lib/process-family.ts';
-import { speakAlone, type Speaker } from '../lib/speak-alone.ts';
+import { median } from '../lib/measuring/median.ts';
+import { megabytesOf, processorMsOf } from '../lib/measuring/process-family.ts';
+import { speakAlone, type Speaker } from '../lib/measuring/speak-alone.ts';
 
 const CHATS = 20;
 const LENGTHS = [400, 10_000];

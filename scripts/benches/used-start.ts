@@ -1,9 +1,9 @@
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { seedUsedHome } from '@velto/test-kit/used-home';
-import { median } from '../lib/median.ts';
-import { processorMsOf } from '../lib/process-family.ts';
-import { type Running, startBareBrowser, startOurs } from '../lib/windows.ts';
+import { median } from '../lib/measuring/median.ts';
+import { processorMsOf } from '../lib/measuring/process-family.ts';
+import { type Running, startBareBrowser, startOurs } from '../lib/measuring/windows.ts';
 
 const ROUNDS = 5;
 

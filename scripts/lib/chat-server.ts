@@ -1,8 +1,8 @@
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
-import type { RecordedRequest } from '@velto/test-kit/scripted-turn';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
+import type { RecordedRequest } from '@velto/test-kit/models/scripted-turn';
 import { seedConnection, startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { WatchingWindow } from './watching-window.ts';

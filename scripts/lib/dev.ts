@@ -4,8 +4,8 @@ import { spawn, spawnSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { demoResponder } from '@velto/test-kit/demo-responder';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import { demoResponder } from '@velto/test-kit/models/demo-responder';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 
 const root = join(import.meta.dirname, '..', '..');
 const { values, positionals } = parseArgs({ options: { 'fake-model': { type: 'boolean' } }, allowPositionals: true });

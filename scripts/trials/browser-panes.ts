@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 import type { Workspace } from '@velto/shared/config/types';
 import { seedConnection, startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
-import { startTestSite, type TestSite } from '@velto/test-kit/test-site';
+import { startTestSite, type TestSite } from '@velto/test-kit/web/test-site';
 import { browse, readBrowserGuide, tourOf, writeReceipt } from '../../apps/desktop/e2e/support/browsing.ts';
 import { Desktop } from '../../apps/desktop/e2e/support/desktop.ts';
 import { answerPermission, composer, draftOf, said, send, turnEnded } from '../../apps/desktop/e2e/support/window.ts';

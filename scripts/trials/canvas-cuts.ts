@@ -5,12 +5,12 @@ import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import { canvasChanges, type AirBlock, type AirBlockOutput, type AirCanvas } from '@velto/shared/air/spec';
 import type { Workspace } from '@velto/shared/config/types';
 import { ON_CANVAS, startApplication, type TestApplication } from '@velto/test-kit/application';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import type { Responder } from '@velto/test-kit/scripted-turn';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import type { Responder } from '@velto/test-kit/models/scripted-turn';
 import { seedConnection, startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';
-import { CuttingProxy } from '../lib/cutting-proxy.ts';
+import { CuttingProxy } from '../lib/network/cutting-proxy.ts';
 import { settle } from '../lib/settle.ts';
 
 const ROUNDS = 12;

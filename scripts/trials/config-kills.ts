@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 
-const SAVER = join(import.meta.dirname, '../lib/save-settings.ts');
+const SAVER = join(import.meta.dirname, '../lib/programs/save-settings.ts');
 const LANES = 4;
 
 /** Kills a program 200 times while it saves settings; no file may be left empty or cut off. */

@@ -2,14 +2,14 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { startApplication, type TestApplication } from '@velto/test-kit/application';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { commandOf, helpersOf, leakedTimers, leftFiles, timersOf } from '../lib/day/leftovers.ts';
 import { until, Work } from '../lib/day/work.ts';
 import { workingModel } from '../lib/day/working-model.ts';
-import { familyOf, megabytesOf } from '../lib/process-family.ts';
+import { familyOf, megabytesOf } from '../lib/measuring/process-family.ts';
 
 const TOOL_CALLS = 500;
 const MOST_MEGABYTES = 600;

@@ -3,7 +3,7 @@ import type { Message } from '@velto/core/index';
 import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { Session } from '@velto/shared/protocol/sessions';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { seedConnection, startTestServer, type TestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 

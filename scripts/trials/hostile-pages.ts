@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { createBrowserPaneFns } from '@velto/server-core/sessions/browser/pane-fns';
 import { executeBrowserToolCommand } from '@velto/session-tools-core/browser/index';
-import { startTestSite } from '@velto/test-kit/test-site';
+import { startTestSite } from '@velto/test-kit/web/test-site';
 import { startPanes } from '../../apps/desktop/src/main/browser-panes/panes-fixture.ts';
 
 type Tool = (command: string) => Promise<string>;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { makeTestHome } from '@velto/test-kit/test-home';
 
-const WORKER = join(import.meta.dirname, '../lib/work-on-runs.ts');
+const WORKER = join(import.meta.dirname, '../lib/programs/work-on-runs.ts');
 
 export default async function run(): Promise<string[]> {
   const rounds = await killRuns(50, 8);

@@ -7,8 +7,8 @@ import { getSessionFilePath } from '@velto/shared/sessions/paths';
 import { createSession, listSessions, loadSession } from '@velto/shared/sessions/storage';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 
-const WRITER = join(import.meta.dirname, '../lib/write-sessions.ts');
-const CHANGER = join(import.meta.dirname, '../lib/change-session.ts');
+const WRITER = join(import.meta.dirname, '../lib/programs/write-sessions.ts');
+const CHANGER = join(import.meta.dirname, '../lib/programs/change-session.ts');
 const SESSIONS = 20;
 const LANES = 4;
 

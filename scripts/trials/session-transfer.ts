@@ -8,7 +8,7 @@ import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { sampleMessages } from '@velto/test-kit/sample-chat';
 import { transferSession, type TransferHost } from '../../apps/desktop/src/main/host/session-transfer.ts';
 import { startChatServer, turnsIn, type ChatServer } from '../lib/chat-server.ts';
-import { openSlowLine } from '../lib/slow-line.ts';
+import { openSlowLine } from '../lib/network/slow-line.ts';
 import { assertSameConversation } from '../lib/watching-window.ts';
 
 const FILE = 'attachments/report.pdf';

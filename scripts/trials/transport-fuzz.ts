@@ -1,7 +1,7 @@
 import { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import { WsRpcServer } from '@velto/server-core/transport/ws-rpc-server';
 import { WebSocket } from 'ws';
-import { hostileMessages, seededRandom, type Random } from '../lib/hostile-messages.ts';
+import { hostileMessages, seededRandom, type Random } from '../lib/network/hostile-messages.ts';
 
 const TOKEN = 'right';
 const MESSAGES_PER_CONNECTION = 12;

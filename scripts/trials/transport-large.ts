@@ -6,9 +6,9 @@ import { createNodeClient } from '@velto/server-core/transport/node-client';
 import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { invokeChunked, prepareChunkedPayload } from '../../apps/desktop/src/transport/chunked-rpc.ts';
-import type { LargeBundle } from '../lib/transfer-server.ts';
+import type { LargeBundle } from '../lib/programs/transfer-server.ts';
 
-const SERVER = join(import.meta.dirname, '../lib/transfer-server.ts');
+const SERVER = join(import.meta.dirname, '../lib/programs/transfer-server.ts');
 const MEGABYTE = 1_000_000;
 
 export interface LargeResult {

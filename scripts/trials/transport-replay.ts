@@ -1,7 +1,7 @@
 import { RECONNECTED_CHANNEL } from '@velto/shared/protocol/channels';
 import { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import { WsRpcServer } from '@velto/server-core/transport/ws-rpc-server';
-import { CuttingProxy } from '../lib/cutting-proxy.ts';
+import { CuttingProxy } from '../lib/network/cutting-proxy.ts';
 
 const CLIENTS = 50;
 const EVENT_EVERY_MS = 5;

@@ -5,11 +5,11 @@ import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import type { Workspace } from '@velto/shared/config/types';
 import type { Session } from '@velto/shared/protocol/sessions';
 import { startApplication, type TestApplication } from '@velto/test-kit/application';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { seedConnection, startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';
-import { CuttingProxy } from '../lib/cutting-proxy.ts';
+import { CuttingProxy } from '../lib/network/cutting-proxy.ts';
 import { PATIENCE_MS, settle } from '../lib/settle.ts';
 
 /** More than a server keeps for an absent client. */

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { startTestSite } from '@velto/test-kit/test-site';
+import { startTestSite } from '@velto/test-kit/web/test-site';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { browse, readBrowserGuide, tourOf, writeReceipt } from './support/browsing.ts';
 import { answerPermission, button, said, send, setUpDesktop, turnEnded } from './support/index.ts';

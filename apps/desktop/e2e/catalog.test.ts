@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CATALOG_AUTOMATIONS } from '@velto/shared/catalog/built-in/automations';
 import { CATALOG_FLOWS } from '@velto/shared/catalog/built-in/flows';
-import { startOAuthMcpServer } from '@velto/test-kit/oauth-mcp-server';
+import { startOAuthMcpServer } from '@velto/test-kit/web/oauth-mcp-server';
 import { seedUsedHome } from '@velto/test-kit/used-home';
 import { afterAll, expect, test, vi } from 'vitest';
 import { fakeOpeners, openedIn, setUpDesktop } from './support/index.ts';

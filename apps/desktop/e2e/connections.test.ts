@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { makeSelfSigned } from '@velto/test-kit/self-signed';
+import { makeSelfSigned } from '@velto/test-kit/web/self-signed';
 import { startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { expect, onTestFinished, test } from 'vitest';

@@ -1,4 +1,4 @@
-import { FAKE_TELEGRAM_TOKEN, startFakeTelegram } from '@velto/test-kit/fake-telegram';
+import { FAKE_TELEGRAM_TOKEN, startFakeTelegram } from '@velto/test-kit/chat-platforms/fake-telegram';
 import { afterAll, expect, test } from 'vitest';
 import { button, said, setUpDesktop } from './support/index.ts';
 

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { startOAuthMcpServer } from '@velto/test-kit/oauth-mcp-server';
+import { startOAuthMcpServer } from '@velto/test-kit/web/oauth-mcp-server';
 import { afterAll, expect, test, vi } from 'vitest';
 import type { ClientApi } from '../src/transport/client-api.ts';
 import {

@@ -5,15 +5,15 @@ const shared = 'packages/shared/src';
 const renderer = 'apps/desktop/src/renderer';
 
 test.each([
-  [`${shared}/agent/base-agent.ts`, '../utils/files.ts', 'values', true],
-  [`${shared}/utils/files.ts`, '../config/paths.ts', 'values', false],
+  [`${shared}/agent/base-agent.ts`, '../utils/disk/files.ts', 'values', true],
+  [`${shared}/utils/disk/files.ts`, '../../config/paths.ts', 'values', false],
   [`${shared}/config/settings.ts`, './validators/index.ts', 'values', false],
   [`${shared}/config/settings.ts`, '../agent/errors.ts', 'types', false],
   [`${shared}/protocol/sessions.ts`, '../agent/errors.ts', 'types', true],
   [`${shared}/protocol/sessions.ts`, '../config/types.ts', 'values', false],
   [`${shared}/config/settings.test.ts`, '@velto/test-kit/test-home', 'values', true],
   [`${shared}/config/settings.ts`, '@velto/test-kit/test-home', 'values', false],
-  [`${shared}/sessions-old/store.ts`, '../utils/files.ts', 'values', false],
+  [`${shared}/sessions-old/store.ts`, '../utils/disk/files.ts', 'values', false],
   [`${renderer}/pages/ChatPage.tsx`, '@velto/server-core/sessions/index', 'types', false],
   [`${renderer}/pages/ChatPage.tsx`, '../../transport/channel-map.ts', 'types', true],
   [`${renderer}/pages/ChatPage.tsx`, '../../transport/channel-map.ts', 'values', false],

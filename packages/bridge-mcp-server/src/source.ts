@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { readJsonFileSync } from '@velto/shared/utils/files';
+import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { z } from 'zod';
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { CredentialId, StoredCredential } from '@velto/shared/credentials/types';
 import type { PlatformId } from '@velto/shared/protocol/messaging';
 import type { SessionEvent, SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
-import { fakePlatforms, type FakeChatAdapter } from '@velto/test-kit/fake-chat-adapter';
+import { fakePlatforms, type FakeChatAdapter } from '@velto/test-kit/chat-platforms/fake-chat-adapter';
 import { onTestFinished, vi } from 'vitest';
 import { createMessagingBootstrap } from './bootstrap.ts';
 import { createMessagingLogger } from './logger.ts';

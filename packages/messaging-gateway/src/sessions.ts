@@ -1,6 +1,6 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { Session } from '@velto/shared/protocol/sessions';
-import type { FileAttachment } from '@velto/shared/utils/file-types';
+import type { FileAttachment } from '@velto/shared/utils/content/file-types';
 
 export type SessionSummary = Pick<Session, 'id' | 'name' | 'lastMessageAt' | 'isArchived' | 'hidden'>;
 

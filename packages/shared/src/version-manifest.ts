@@ -1,6 +1,6 @@
 import { verify } from 'node:crypto';
 import { z } from 'zod';
-import { safeJsonParse } from './utils/files.ts';
+import { safeJsonParse } from './utils/disk/files.ts';
 
 const ReleaseFileSchema = z.object({
   /** Such as "linux-x64", from `process.platform` and `process.arch`. */

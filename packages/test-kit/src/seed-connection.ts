@@ -1,11 +1,11 @@
 // Saves a connection to a fake model in the home that the environment names, as its own program: the configuration
 // folder is settled when its module loads.
 import { getCredentialManager } from '@velto/shared/credentials/manager';
-import { addLlmConnection, getLlmConnections } from '@velto/shared/config/llm-connection-store';
+import { addLlmConnection, getLlmConnections } from '@velto/shared/config/llm/llm-connection-store';
 import { ensureFirstWorkspace, ensureStoredConfig } from '@velto/shared/config/first-run';
-import { updateLlmConnection } from '@velto/shared/config/llm-connection-store';
-import type { LlmConnection } from '@velto/shared/config/llm-connections';
-import { FAKE_OPENAI_MODELS } from './fake-openai-server.ts';
+import { updateLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import type { LlmConnection } from '@velto/shared/config/llm/llm-connections';
+import { FAKE_OPENAI_MODELS } from './models/fake-openai-server.ts';
 
 const [baseUrl = '', protocol] = process.argv.slice(2);
 const slug = protocol === 'openai' ? 'pi-api-key' : 'anthropic-api';

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { familyOf } from '../process-family.ts';
+import { familyOf } from '../measuring/process-family.ts';
 
 const BROWSER = /chrom|edge|--type=/i;
 const UNFINISHED_FILE = /\.(tmp|lock|sock|partial)\b/;

@@ -1,4 +1,4 @@
-import type { Responder, ScriptedTurn } from '@velto/test-kit/scripted-turn';
+import type { Responder, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 
 type ToolCall = NonNullable<ScriptedTurn['tools']>[number];
 

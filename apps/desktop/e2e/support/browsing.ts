@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ScriptedTurn } from '@velto/test-kit/scripted-turn';
+import type { ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import type { TestHome } from '@velto/test-kit/test-home';
 
 /** An agent's call of the browser tool. "<Name>" stands for the ref that the newest snapshot gave that element. */

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import { startApplication, type TestApplication } from '@velto/test-kit/application';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import { startFakeInternet, type FakeInternet } from '@velto/test-kit/fake-internet';
-import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
-import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
-import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/scripted-turn';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import { startFakeInternet, type FakeInternet } from '@velto/test-kit/web/fake-internet';
+import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
+import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
+import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';

@@ -2,7 +2,7 @@ import { createStore, Provider, useAtomValue } from 'jotai';
 import { createRoot } from 'react-dom/client';
 import { App } from './App.tsx';
 import { airOpenAtom } from './atoms/air.ts';
-import { windowWorkspaceIdAtom } from './atoms/sessions.ts';
+import { windowWorkspaceIdAtom } from './atoms/sessions/sessions.ts';
 import { chooseStartingSurface } from './components/air/AirMode.tsx';
 import { Toaster } from './components/ui/toaster.tsx';
 import { CrashGuard } from './components/window/CrashGuard.tsx';

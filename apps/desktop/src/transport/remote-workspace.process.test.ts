@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
 import { seedConnection, startTestServer, type TestServer } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';

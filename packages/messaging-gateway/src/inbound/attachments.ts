@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import type { StoredAttachment } from '@velto/core/index';
-import { readFileAttachment } from '@velto/shared/utils/files';
+import { readFileAttachment } from '@velto/shared/utils/disk/files';
 import type { IncomingAttachment } from '../adapters/contract.ts';
 import type { GatewayContext } from '../context.ts';
 import type { Delivery, SentAttachment } from '../sessions.ts';

@@ -1,6 +1,6 @@
 import type { CredentialId } from '@velto/shared/credentials/types';
 import type { LarkCredentials, SlackCredentials } from '@velto/shared/protocol/messaging';
-import { parseJsonLine } from '@velto/shared/utils/json-lines';
+import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
 
 export interface BotCredentials {
   telegram: string;

@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { readJsonFileSync } from '@velto/shared/utils/files';
-import { writeJsonFile } from '@velto/shared/utils/json-store';
+import { readJsonFileSync } from '@velto/shared/utils/disk/files';
+import { writeJsonFile } from '@velto/shared/utils/disk/json-store';
 import type { ZodType } from 'zod';
 import type { MessagingLogger } from '../logger.ts';
 import { messageOf } from '../message-of.ts';

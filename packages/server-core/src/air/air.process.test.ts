@@ -1,8 +1,8 @@
 import { applyCanvasChanges, canvasChanges, emptyHistory, remember, stepBack } from '@velto/shared/air/spec';
 import type { AirBlock, AirBlockOutput, AirCanvas } from '@velto/shared/air/spec';
 import type { Session } from '@velto/shared/protocol/sessions';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import type { Responder } from '@velto/test-kit/scripted-turn';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import type { Responder } from '@velto/test-kit/models/scripted-turn';
 import { seedConnection, startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
 import { expect, it, onTestFinished, vi } from 'vitest';

@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ToolCall } from '@velto/shared/air/pricing/index';
 import type { AirEntityKind, AirMade } from '@velto/shared/air/spec';
-import { tryReadJsonFileSync } from '@velto/shared/utils/files';
+import { tryReadJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 
 export type EntitySnapshot = Record<AirEntityKind, string[]>;

@@ -2,7 +2,7 @@ import { setPowerShellValidatorRoot } from '@velto/shared/permissions/commands/p
 import { ensureDefaultPermissions } from '@velto/shared/permissions/rules/permissions-defaults';
 import { ensureConfigDefaults, ensureConfigDir } from '@velto/shared/config/defaults';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
-import { ensurePresetThemes } from '@velto/shared/config/theme-files';
+import { ensurePresetThemes } from '@velto/shared/config/themes/theme-files';
 import { initializeDocs } from '@velto/shared/docs/builtin';
 import { ensureToolIcons } from '@velto/shared/icons/tool-icons';
 import { initializeReleaseNotes } from '@velto/shared/release-notes/release-notes';

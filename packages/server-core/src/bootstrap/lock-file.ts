@@ -1,7 +1,7 @@
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
-import { atomicWriteFileSync } from '@velto/shared/utils/files';
+import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { isProcessAlive } from '@velto/shared/utils/process-alive';
 import type { Logger } from '../platform/types.ts';

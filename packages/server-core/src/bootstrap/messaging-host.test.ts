@@ -5,7 +5,7 @@ import { silentLogger } from '@velto/messaging-gateway/logger';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { fakePlatforms, type FakeChatAdapter } from '@velto/test-kit/fake-chat-adapter';
+import { fakePlatforms, type FakeChatAdapter } from '@velto/test-kit/chat-platforms/fake-chat-adapter';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createHeadlessPlatform } from '../platform/headless.ts';
 import { startEngine, type Asked, type Script } from '../sessions/engine-fixture.ts';

@@ -7,7 +7,7 @@ import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { SUBPROCESSES } from '@velto/shared/subprocesses';
-import { chooseProxy } from '@velto/shared/utils/proxy-choice';
+import { chooseProxy } from '@velto/shared/utils/network/proxy-choice';
 import type { HandlerDeps } from '../handlers/deps.ts';
 import { storeAttachment } from '../handlers/files/store-attachment.ts';
 import type { EventSink } from '../transport/types.ts';

@@ -20,7 +20,7 @@ import type {
   FlowSummaryDto,
 } from '@velto/shared/protocol/flows';
 import { nodeTitle } from '@velto/shared/tasks/spec';
-import { stampOfFile } from '@velto/shared/utils/files';
+import { stampOfFile } from '@velto/shared/utils/disk/files';
 import type { RunDeps } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
 

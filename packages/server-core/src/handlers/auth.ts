@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
-import { loadDefaultLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { loadDefaultLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { CONFIG_FILE } from '@velto/shared/config/paths';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';

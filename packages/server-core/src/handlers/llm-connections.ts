@@ -1,5 +1,5 @@
 import { findCursorAgent } from '@velto/shared/agent/cursor/installed-agent';
-import { getPiProviderBaseUrl, getPiProviderModels } from '@velto/shared/config/models-pi';
+import { getPiProviderBaseUrl, getPiProviderModels } from '@velto/shared/config/models/models-pi';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { RpcServer } from '../transport/types.ts';

@@ -1,6 +1,6 @@
 import { getValidClaudeOAuthToken } from '@velto/shared/auth/claude-token';
-import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
-import { isAnthropicProvider } from '@velto/shared/config/llm-connections';
+import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { isAnthropicProvider } from '@velto/shared/config/llm/llm-connections';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ModelCredentials } from './fetchers.ts';
 

@@ -1,5 +1,5 @@
 import { fetchBackendModels } from '@velto/shared/agent/backend/connection-checks';
-import type { LlmConnection, LlmProviderType } from '@velto/shared/config/llm-connections';
+import type { LlmConnection, LlmProviderType } from '@velto/shared/config/llm/llm-connections';
 import type { ModelDefinition } from '@velto/shared/config/models';
 import { getFetcherRuntime, modelLog } from './fetcher-platform.ts';
 

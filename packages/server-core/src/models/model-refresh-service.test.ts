@@ -1,5 +1,5 @@
-import { getLlmConnection, updateLlmConnection } from '@velto/shared/config/llm-connection-store';
-import { registerPiModelResolver, type LlmConnection } from '@velto/shared/config/llm-connections';
+import { getLlmConnection, updateLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { registerPiModelResolver, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import { ANTHROPIC_MODELS, type ModelDefinition } from '@velto/shared/config/models';
 import { saveConfig } from '@velto/shared/config/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';

@@ -1,10 +1,14 @@
-import { getLlmConnection, getLlmConnections, updateLlmConnection } from '@velto/shared/config/llm-connection-store';
+import {
+  getLlmConnection,
+  getLlmConnections,
+  updateLlmConnection,
+} from '@velto/shared/config/llm/llm-connection-store';
 import {
   getModelsForProviderType,
   isCustomEndpoint,
   type LlmConnection,
   type LlmProviderType,
-} from '@velto/shared/config/llm-connections';
+} from '@velto/shared/config/llm/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { readModelCredentials } from './credentials.ts';
 import { modelLog } from './fetcher-platform.ts';

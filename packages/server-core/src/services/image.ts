@@ -1,4 +1,4 @@
-import { IMAGE_LIMITS } from '@velto/shared/utils/files';
+import { IMAGE_LIMITS } from '@velto/shared/utils/disk/files';
 import type { ImageProcessor, ImageProcessOptions, ImageSize } from '../platform/types.ts';
 
 export type ImageInspection =

@@ -1,4 +1,4 @@
-import type { ThinkingLevel } from '@velto/shared/config/thinking';
+import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type {
   AbortReason,

@@ -8,7 +8,7 @@ import {
   migrateOrphanedDefaultConnections,
 } from '@velto/shared/config/llm/migrations';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
-import type { ThinkingLevel } from '@velto/shared/config/thinking';
+import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { Workspace } from '@velto/shared/config/types';
 import type {
   CreateSessionOptions,

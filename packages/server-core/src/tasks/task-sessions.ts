@@ -1,7 +1,7 @@
 import { findTaskItemLabelId } from '@velto/shared/labels/nodes';
 import { listLabels } from '@velto/shared/labels/operations';
 import { ensureTaskItemLabel } from '@velto/shared/labels/task-labels';
-import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import type { SessionEngine } from '../sessions/engine.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';

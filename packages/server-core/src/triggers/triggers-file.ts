@@ -7,9 +7,9 @@ import {
   type TriggerAuth,
   type TriggerConfig,
 } from '@velto/shared/protocol/automations';
-import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/files';
+import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
-import { readForChange } from '@velto/shared/utils/read-for-change';
+import { readForChange } from '@velto/shared/utils/disk/read-for-change';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 
 export type TriggerWorkspace = Pick<Workspace, 'id' | 'rootPath'>;

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { getDefaultLlmConnection, getLlmConnection } from '../config/llm-connection-store.ts';
-import { isAnthropicProvider } from '../config/llm-connections.ts';
+import { getDefaultLlmConnection, getLlmConnection } from '../config/llm/llm-connection-store.ts';
+import { isAnthropicProvider } from '../config/llm/llm-connections.ts';
 import { messageOf } from '../utils/message-of.ts';
 import { validateAnthropicConnection } from './claude/connection-validation.ts';
 import { getDefaultSummarizationModel, getProviderLabel } from '../config/models.ts';

@@ -1,5 +1,5 @@
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
-import { createHttpServer } from '../utils/http-server.ts';
+import { createHttpServer } from '../utils/network/http-server.ts';
 import { generateCallbackPage } from './callback-page.ts';
 
 const START_PORT = 6477;

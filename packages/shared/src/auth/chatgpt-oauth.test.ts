@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/fake-auth-server';
+import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/web/fake-auth-server';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import {
   exchangeChatGptTokens,

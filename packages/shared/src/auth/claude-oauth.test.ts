@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/fake-auth-server';
+import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/web/fake-auth-server';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { clearOAuthState, exchangeClaudeCode, getCurrentOAuthState, hasValidOAuthState } from './claude-oauth.ts';
 import { authenticateWithClaude, startClaudeOAuth } from './claude-sign-in.ts';

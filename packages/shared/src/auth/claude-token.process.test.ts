@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/fake-auth-server';
+import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/web/fake-auth-server';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { migrateLegacyCredentials } from '../config/llm/migrations.ts';

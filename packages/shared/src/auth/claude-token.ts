@@ -1,7 +1,7 @@
 /** Hands out valid access tokens of the Claude sign-in, and refreshes them when they have expired. */
 import { getCredentialManager, type CredentialManager } from '../credentials/manager.ts';
 import { messageOf } from '../utils/message-of.ts';
-import { withProcessLock } from '../utils/process-lock.ts';
+import { withProcessLock } from '../utils/disk/process-lock.ts';
 import { credentialsDir } from '../credentials/secure-storage.ts';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';

@@ -1,5 +1,5 @@
 /** Subscription sign-ins that the coding agent's provider library brings along. Main process only. */
-import { providerLibrary } from '../config/llm/provider-library.ts';
+import { providerLibrary } from '../config/models/provider-library.ts';
 import { lazyModule } from '../utils/lazy-module.ts';
 
 type Provider = ReturnType<ReturnType<typeof providerLibrary>['builtinProviders']>[number];

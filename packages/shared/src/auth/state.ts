@@ -1,6 +1,6 @@
 /** What the user still has to set up before the application can work. */
-import { getDefaultLlmConnection, getLlmConnection } from '../config/llm-connection-store.ts';
-import type { LlmAuthType, LlmConnection } from '../config/llm-connections.ts';
+import { getDefaultLlmConnection, getLlmConnection } from '../config/llm/llm-connection-store.ts';
+import type { LlmAuthType, LlmConnection } from '../config/llm/llm-connections.ts';
 import type { Workspace } from '../config/types.ts';
 import { getActiveWorkspace } from '../config/workspaces.ts';
 import { getCredentialManager, type CredentialManager } from '../credentials/manager.ts';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { normalizeThinkingLevel, THINKING_LEVEL_IDS } from '../config/thinking.ts';
+import { normalizeThinkingLevel, THINKING_LEVEL_IDS } from '../config/models/thinking.ts';
 import { parseWith } from './condition-schema.ts';
 
 export const PromptActionSchema = z.object({

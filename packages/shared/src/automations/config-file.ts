@@ -1,6 +1,6 @@
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { readForChange } from '../utils/read-for-change.ts';
+import { readForChange } from '../utils/disk/read-for-change.ts';
 import { withConfigMutex } from './locks.ts';
 import { generateShortId, resolveAutomationsConfigPath } from './paths.ts';
 

@@ -1,4 +1,4 @@
-import type { ThinkingLevel } from '../config/thinking.ts';
+import type { ThinkingLevel } from '../config/models/thinking.ts';
 import type { PermissionMode } from '../permissions/mode-types.ts';
 import type { TriggerTransport } from '../protocol/automations.ts';
 import { AGENT_EVENTS, type AgentEventName, type AutomationEvent } from './constants.ts';

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { addLlmConnection } from '../config/llm-connection-store.ts';
+import { addLlmConnection } from '../config/llm/llm-connection-store.ts';
 import { ensureFirstWorkspace } from '../config/first-run.ts';
 import { validateAutomations, validateAutomationsConfig, validateAutomationsContent } from './validation.ts';
 

@@ -1,7 +1,7 @@
 import type { ValidationResult } from '../config/validation-result.ts';
 import { Findings, messageOf, oneError, oneWarning } from '../config/checks/findings.ts';
 import { checkFile, checkValue } from '../config/checks/json-file.ts';
-import { safeJsonParse } from '../utils/files.ts';
+import { safeJsonParse } from '../utils/disk/files.ts';
 import { AUTOMATIONS_CONFIG_FILE, DEPRECATED_EVENT_ALIASES } from './constants.ts';
 import { runMatcherSemanticValidations } from './matcher-checks.ts';
 import { resolveAutomationsConfigPath } from './paths.ts';

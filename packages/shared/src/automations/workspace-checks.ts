@@ -1,5 +1,5 @@
-import { connectionModelId, getDefaultModelsForConnection } from '../config/llm-connections.ts';
-import { getLlmConnection } from '../config/llm-connection-store.ts';
+import { connectionModelId, getDefaultModelsForConnection } from '../config/llm/llm-connections.ts';
+import { getLlmConnection } from '../config/llm/llm-connection-store.ts';
 import type { Findings } from '../config/checks/findings.ts';
 import { listFlowSlugs } from '../flows/folders.ts';
 import { isValidLabelId } from '../labels/operations.ts';

@@ -1,5 +1,5 @@
 import { debug } from '../utils/debug.ts';
-import { safeJsonParse } from '../utils/files.ts';
+import { safeJsonParse } from '../utils/disk/files.ts';
 import type { Catalog } from './types.ts';
 import { validateCatalog } from './validation.ts';
 

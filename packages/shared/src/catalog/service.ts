@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { CONFIG_DIR } from '../utils/paths.ts';
 import { DEFAULT_CATALOG } from './built-in/catalog.ts';
 import { fetchRemoteCatalog } from './remote.ts';

@@ -4,8 +4,8 @@ import { z } from 'zod';
 import { compact } from '../air/canvas.ts';
 import { namesIn, writeJson } from '../air/storage/json-files.ts';
 import { isStorableId, requireStorableId } from '../air/storage/paths.ts';
-import { atomicWriteFileSync, tryReadJsonFileSync } from '../utils/files.ts';
-import { removeWorkspaceFolder } from '../utils/remove-folder.ts';
+import { atomicWriteFileSync, tryReadJsonFileSync } from '../utils/disk/files.ts';
+import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { AVATAR_EXTENSIONS, COLLEAGUE_VERSION, type Colleague, type ColleaguePatch } from './types.ts';
 
 const COLLEAGUE_FILE = 'colleague.json';

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { CONFIG_DIR } from '../utils/paths.ts';
 import { CONFIG_FILE } from './paths.ts';
 import { withoutProxyPassword } from './secrets/proxy-password.ts';

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } fr
 import { join } from 'node:path';
 import { PERMISSION_MODE_ORDER, parsePermissionMode, type PermissionMode } from '../permissions/mode-types.ts';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync, readJsonFileSync, TEMPORARY_FILE_PATTERN } from '../utils/files.ts';
+import { atomicWriteFileSync, readJsonFileSync, TEMPORARY_FILE_PATTERN } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { CONFIG_DIR, getBundledAssetsDir } from '../utils/paths.ts';
 import { CONFIG_DEFAULTS_FILE } from './paths.ts';

@@ -8,7 +8,11 @@ const FOLDERS = [
   'colors',
   'config',
   'config/checks',
+  'config/llm',
+  'config/models',
+  'config/preferences',
   'config/schemas',
+  'config/themes',
   'config/validators',
   'credentials',
   'docs',
@@ -18,6 +22,9 @@ const FOLDERS = [
   'permissions',
   'statuses',
   'utils',
+  'utils/content',
+  'utils/disk',
+  'utils/network',
   'workspaces',
 ];
 

@@ -1,11 +1,11 @@
 /**
  * What the application knows about models without asking a provider. Plain data and pure functions, so that
- * windows can load it too; what the coding agent's provider library knows is in `models-pi.ts`.
+ * windows can load it too; what the coding agent's provider library knows is in `models/models-pi.ts`.
  */
-import { bedrockToBareId, normalizeDeprecatedModelId } from './llm/models-bedrock.ts';
+import { bedrockToBareId, normalizeDeprecatedModelId } from './models/models-bedrock.ts';
 
-export * from './llm/models-bedrock.ts';
-export * from './llm/models-providers.ts';
+export * from './models/models-bedrock.ts';
+export * from './models/models-providers.ts';
 
 export interface ModelDefinition {
   /** As the provider takes it; ids of the coding agent's library start with "pi/". */

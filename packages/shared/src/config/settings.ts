@@ -1,6 +1,6 @@
 import { loadConfigDefaults, FALLBACK_CONFIG_DEFAULTS } from './defaults.ts';
 import { readStoredConfig, updateStoredConfig } from './storage.ts';
-import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from './thinking.ts';
+import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from './models/thinking.ts';
 import type { AppSwitches } from './types.ts';
 
 interface Switches extends AppSwitches {

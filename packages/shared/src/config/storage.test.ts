@@ -4,7 +4,7 @@ import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { loadStatusConfig, saveStatusConfig } from '../statuses/store.ts';
-import { getSetAsideFiles } from '../utils/json-store.ts';
+import { getSetAsideFiles } from '../utils/disk/json-store.ts';
 import { isValidWorkspace } from '../workspaces/config.ts';
 import { backupConfigFile } from './backup.ts';
 import { ensureFirstWorkspace } from './first-run.ts';

@@ -1,7 +1,7 @@
 import type { PermissionMode } from '../permissions/mode-types.ts';
-import type { AttachmentType, FileAttachment } from '../utils/file-types.ts';
-import type { LlmConnection } from './llm-connections.ts';
-import type { ThinkingLevel } from './thinking.ts';
+import type { AttachmentType, FileAttachment } from '../utils/content/file-types.ts';
+import type { LlmConnection } from './llm/llm-connections.ts';
+import type { ThinkingLevel } from './models/thinking.ts';
 
 export interface RemoteServerConfig {
   /** The remote server's WebSocket address. */

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { addLlmConnection, loadDefaultLlmConnection } from '../config/llm-connection-store.ts';
+import { addLlmConnection, loadDefaultLlmConnection } from '../config/llm/llm-connection-store.ts';
 import { saveConfig } from '../config/storage.ts';
 import type { CredentialBackend } from './backend.ts';
 import { CredentialManager } from './manager.ts';

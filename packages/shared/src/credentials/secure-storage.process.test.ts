@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { randomBytes } from 'node:crypto';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { getSetAsideFiles } from '../utils/json-store.ts';
+import { getSetAsideFiles } from '../utils/disk/json-store.ts';
 import { deriveLegacyKey, deriveMachineKey, userMachineId } from './machine-key.ts';
 import { credentialsDir, credentialsFile, SecureStorageBackend } from './secure-storage.ts';
 import { encryptStore } from './store-file.ts';

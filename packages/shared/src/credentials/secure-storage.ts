@@ -2,10 +2,10 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync, rmSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import type { CredentialBackend } from './backend.ts';
 import { deriveLegacyKey, deriveMachineKey, getStableMachineId, userMachineId } from './machine-key.ts';
-import { withProcessLockSync } from '../utils/process-lock.ts';
+import { withProcessLockSync } from '../utils/disk/process-lock.ts';
 import { giveUpCopy, listUntriedCopies, setAside } from './set-aside.ts';
 import { encryptStore, readSalt, SALT_SIZE, tryDecrypt, type CredentialStore } from './store-file.ts';
 import {

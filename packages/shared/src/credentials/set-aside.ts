@@ -1,7 +1,7 @@
 /** Copies of a store that could not be opened. One from another machine may still be worth everything to its owner. */
 import { copyFileSync, existsSync, readdirSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { noteSetAsideFile } from '../utils/json-store.ts';
+import { noteSetAsideFile } from '../utils/disk/json-store.ts';
 
 /** Keeps a copy and has the user told. Named by the file's own time, so that each start finds the same one. */
 export function setAside(path: string): void {

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { getBundledAssetsDir } from '../utils/paths.ts';
 
 /** Prompts cite the docs as "~/.velto/docs/...", so they stay there when `VELTO_CONFIG_DIR` is set. */

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { readYaml, writeYaml } from '../tasks/yaml.ts';
-import { removeWorkspaceFolder } from '../utils/remove-folder.ts';
+import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { flowFolders } from './folders.ts';
 import { FLOW_FILE, FlowSpecSchema, type FlowSpec } from './spec.ts';
 import { validateFlowInput, type FlowValidateOptions, type FlowValidation } from './validation.ts';

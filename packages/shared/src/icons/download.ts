@@ -1,7 +1,7 @@
 import { join, extname } from 'node:path';
 import { debug } from '../utils/debug.ts';
-import { imageTypesOf } from '../utils/file-types.ts';
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { imageTypesOf } from '../utils/content/file-types.ts';
+import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { ICON_EXTENSIONS } from './constants.ts';
 
 const CONTENT_TYPE_TO_EXT: Readonly<Record<string, string>> = {

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { extname } from 'node:path';
-import { imageTypesOf } from '../utils/file-types.ts';
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { imageTypesOf } from '../utils/content/file-types.ts';
+import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { ICON_EXTENSIONS, isEmoji } from './constants.ts';
 
 /** Edge of a thumbnail in pixels. */

@@ -1,7 +1,7 @@
 import { createServer, type IncomingHttpHeaders, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { zstdCompressSync } from 'node:zlib';
-import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
+import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openAiAdapter } from './adapters/openai-chat.ts';
 import { interceptedFetch } from './intercepted-fetch.ts';

@@ -1,5 +1,5 @@
 import type { ProxyAgent } from 'undici';
-import { chooseProxy } from '../utils/proxy-choice.ts';
+import { chooseProxy } from '../utils/network/proxy-choice.ts';
 import { debugLog } from './debug-log.ts';
 
 const setting = (name: string): string => process.env[name.toLowerCase()]?.trim() || process.env[name]?.trim() || '';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { EntityColor } from '../colors/types.ts';
 import { getLatestField, listSessions, updateSessionMetadata } from '../sessions/storage.ts';
-import { readForChange } from '../utils/read-for-change.ts';
+import { readForChange } from '../utils/disk/read-for-change.ts';
 import { settleAll } from '../utils/settle-all.ts';
 import { isLabelConfig, LABEL_CONFIG_FILE, loadLabelConfig, saveLabelConfig } from './config.ts';
 import { generateLabelSlug } from './ids.ts';

@@ -2,7 +2,7 @@ import { copyFileSync, existsSync, readdirSync, rmSync, statSync, writeFileSync 
 import { basename, extname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { debug } from '../utils/debug.ts';
-import { getMimeType } from '../utils/files.ts';
+import { getMimeType } from '../utils/disk/files.ts';
 import { ensureProjectAssetsDir, getProjectAssetsPath, projectExists } from './paths.ts';
 import type { ProjectAsset, UploadProjectAssetInput } from './types.ts';
 

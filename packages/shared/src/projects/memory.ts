@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { debug } from '../utils/debug.ts';
-import { estimateTokensDensityAware } from '../utils/token-estimate.ts';
+import { estimateTokensDensityAware } from '../utils/content/token-estimate.ts';
 import { getProjectMemoryPath } from './paths.ts';
 
 const DEFAULT_TOKEN_CAP = 5000;

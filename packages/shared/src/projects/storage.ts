@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync } from 'node:fs';
 import { basename } from 'node:path';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
-import { removeWorkspaceFolder } from '../utils/remove-folder.ts';
+import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import {
   ensureProjectAssetsDir,
   ensureProjectsDir,

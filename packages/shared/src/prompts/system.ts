@@ -1,5 +1,5 @@
-import { formatPreferencesForPrompt } from '../config/preferences-text.ts';
-import { getCoAuthorPreference } from '../config/preferences.ts';
+import { formatPreferencesForPrompt } from '../config/preferences/preferences-text.ts';
+import { getCoAuthorPreference } from '../config/preferences/preferences.ts';
 import { debug } from '../utils/debug.ts';
 import { getVeltoAssistantPrompt } from './assistant-prompt.ts';
 import { getProjectContextFilesPrompt } from './context-files.ts';

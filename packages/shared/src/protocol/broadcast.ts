@@ -1,6 +1,6 @@
 import type { MessagingPlatformRuntimeInfo, PlatformId, WhatsAppUiEvent } from './messaging.ts';
 import type { ActiveAirNode, AirBlock, AirCanvas, CanvasAssetInfo } from '../air/types.ts';
-import type { ThemeOverrides } from '../config/theme.ts';
+import type { ThemeOverrides } from '../config/themes/theme.ts';
 import type { EntityFolderKind, LoadedEntityFolder, LoadedFolder, LoadedProjectFolder } from '../folders/types.ts';
 import type { LoadedProject } from '../projects/types.ts';
 import type { LoadedSkill } from '../skills/types.ts';

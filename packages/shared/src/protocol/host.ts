@@ -1,6 +1,6 @@
 /** Records that windows exchange with the host they run on and with the server of their workspace. */
 import type { PermissionMode } from '../permissions/mode-types.ts';
-import type { ThinkingLevel } from '../config/thinking.ts';
+import type { ThinkingLevel } from '../config/models/thinking.ts';
 import type { Workspace } from '../config/types.ts';
 import type { BillingState, SetupNeeds } from './llm-connections.ts';
 

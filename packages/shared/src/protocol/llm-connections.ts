@@ -5,7 +5,7 @@ import type {
   LlmAuthType,
   LlmConnection,
   ModelSelectionMode,
-} from '../config/llm-connections.ts';
+} from '../config/llm/llm-connections.ts';
 
 /** A credential that a window shows but does not know. Whatever contains it is never stored. */
 export const MASKED_CREDENTIAL = '••••';

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { getBundledAssetsDir } from '../utils/paths.ts';
 
 /** Always in the home folder: the notes belong to the installed application, not to a configuration. */

@@ -10,7 +10,7 @@ import {
   measureDirectoryFiles,
 } from '../sessions/bundles/bundle-files.ts';
 import { getSourcePath, loadSourceConfig } from '../sources/storage.ts';
-import { readJsonFileSync } from '../utils/files.ts';
+import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { getWorkspaceSkillsPath, getWorkspaceSourcesPath } from '../workspaces/paths.ts';
 import { sanitizeAutomationMatcher, sanitizeSourceConfig } from './strip-secrets.ts';

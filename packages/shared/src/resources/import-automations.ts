@@ -4,7 +4,7 @@ import { AUTOMATIONS_HISTORY_FILE, AUTOMATIONS_RETRY_QUEUE_FILE } from '../autom
 import { withConfigMutex, withMutex } from '../automations/locks.ts';
 import { resolveAutomationsConfigPath } from '../automations/paths.ts';
 import { validateAutomationsConfig } from '../automations/validation.ts';
-import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import type { AutomationBundleEntry, ResourceImportBucket, ResourceImportMode } from './types.ts';
 

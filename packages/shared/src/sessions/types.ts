@@ -1,6 +1,6 @@
 import type { StoredMessage, TokenUsage } from '@velto/core/index';
 import type { PermissionMode } from '../permissions/mode-types.ts';
-import type { ThinkingLevel } from '../config/thinking.ts';
+import type { ThinkingLevel } from '../config/models/thinking.ts';
 
 export * from '@velto/core/index';
 

@@ -1,4 +1,4 @@
-import { safeJsonParse } from '../utils/files.ts';
+import { safeJsonParse } from '../utils/disk/files.ts';
 import type { SourceGuide } from './types.ts';
 
 const SECTION = /^## (Scope|Guidelines|Context|API Notes|Cache)\n([\s\S]*?)(?=\n## |(?![\s\S]))/gim;

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
-import { readJsonFileSync } from '../utils/files.ts';
+import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { CONFIG_DIR } from '../utils/paths.ts';
 import { STATIC_PROVIDER_DOMAINS } from './logo-url.ts';

@@ -4,7 +4,7 @@ import { isPathSegment } from '@velto/core/path-segment';
 import { ICON_EXTENSIONS, isIconUrl } from '../icons/constants.ts';
 import { downloadIcon } from '../icons/download.ts';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { DEFAULT_ICON_SVGS } from './defaults.ts';
 import type { StatusConfig } from './types.ts';
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { EntityColor } from '../colors/types.ts';
 import { getStoredStatus } from '../sessions/format/header.ts';
 import { getLatestField, listSessionHeaders, updateSessionMetadata } from '../sessions/storage.ts';
-import { readForChange } from '../utils/read-for-change.ts';
+import { readForChange } from '../utils/disk/read-for-change.ts';
 import { settleAll } from '../utils/settle-all.ts';
 import { getDefaultStatusConfig } from './defaults.ts';
 import { loadStatusConfig, saveStatusConfig, STATUS_CONFIG_FILE, validateStatusConfig } from './store.ts';

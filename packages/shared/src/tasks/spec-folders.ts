@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { appendJsonLineSync, readJsonLinesSync } from '../utils/json-lines.ts';
+import { appendJsonLineSync, readJsonLinesSync } from '../utils/disk/json-lines.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
 
 const RUNS_DIR = 'runs';

@@ -2,9 +2,9 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { LABEL_CONFIG_FILE } from '../labels/config.ts';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { readForChange } from '../utils/read-for-change.ts';
+import { readForChange } from '../utils/disk/read-for-change.ts';
 import type { ViewConfig, ViewsConfig } from './types.ts';
 
 export const VIEWS_FILE = 'views.json';

@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parsePermissionMode } from '../permissions/mode-types.ts';
 import { normalizeCyclableModes } from '../config/defaults.ts';
-import { normalizeThinkingLevel } from '../config/thinking.ts';
+import { normalizeThinkingLevel } from '../config/models/thinking.ts';
 import type { WorkspaceConfig, WorkspaceDefaults } from '../config/types.ts';
-import { readJsonFileSync } from '../utils/files.ts';
+import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { writeJsonFile } from '../utils/json-store.ts';
+import { writeJsonFile } from '../utils/disk/json-store.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
 
 const configPath = (rootPath: string) => join(rootPath, 'config.json');

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { escapeHiddenInMarkdown } from '../foreign/hidden-text.ts';
-import { CopyButton } from '../markdown/CopyButton.tsx';
+import { CopyButton } from '../markdown/code/CopyButton.tsx';
 import { MemoizedMarkdown } from '../markdown/Markdown.tsx';
 
 interface PlanCardProps {

@@ -2,7 +2,7 @@ import { GitBranch, ListTree, Maximize2, Share } from 'lucide-react';
 import { useMemo, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../cn.ts';
-import { CopyButton } from '../markdown/CopyButton.tsx';
+import { CopyButton } from '../markdown/code/CopyButton.tsx';
 import { IconButton } from '../widgets/IconButton.tsx';
 import { collectFileChangesFromActivities } from './file-change.ts';
 import { countChangedLines } from './line-counts.ts';

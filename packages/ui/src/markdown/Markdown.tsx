@@ -4,14 +4,14 @@ import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
 import { BlockCode } from './blocks/BlockCode.tsx';
 import { CollapsibleSections } from './collapsible.tsx';
-import { normaliseInlineMath } from './inline-math.ts';
-import { InlineCode } from './InlineCode.tsx';
+import { normaliseInlineMath } from './math/inline-math.ts';
+import { InlineCode } from './code/InlineCode.tsx';
 import { Link } from './Link.tsx';
 import { MarkdownActionsContext, MarkdownImageContext, type MarkdownActions } from './MarkdownContext.tsx';
 import { isTooHardToParse } from './parse-cost.ts';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
-import { useMathPlugin } from './use-math.ts';
+import { useMathPlugin } from './math/use-math.ts';
 import { usePacedText } from './use-paced-text.ts';
 
 export type RenderMode = 'minimal' | 'full';

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { toSafeDiagram } from './diagram-safety.ts';
-import { normaliseInlineMath } from './inline-math.ts';
+import { toSafeDiagram } from './diagrams/diagram-safety.ts';
+import { normaliseInlineMath } from './math/inline-math.ts';
 import { linkedFile, looksLikeFilePath, resolveInFolder, toFilePath } from './links.ts';
 
 describe('formulas between single dollar signs', () => {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { createBrowserPaneFns } from '@velto/server-core/sessions/browser/pane-fns';
 import { executeBrowserToolCommand } from '@velto/session-tools-core/browser/index';
-import { startTestSite, type TestSite } from '@velto/test-kit/test-site';
+import { startTestSite, type TestSite } from '@velto/test-kit/web/test-site';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { startPanes } from './panes-fixture.ts';
 import { dispatchCapability } from './remote-requests.ts';

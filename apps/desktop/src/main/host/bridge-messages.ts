@@ -1,6 +1,6 @@
 import { getWorkspaceByNameOrId, getWorkspaces, removeWorkspace } from '@velto/shared/config/workspaces';
-import { getSetAsideFiles } from '@velto/shared/utils/json-store';
-import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
+import { getSetAsideFiles } from '@velto/shared/utils/disk/json-store';
+import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/network/url-safety';
 import type { BridgeMessages, BridgeRequests, TransportStatusReport } from '../../bridge/contract.ts';
 import { errorReports } from '../errors/error-reports.ts';
 import { createScope, mainLog, unscopedLog } from '../logger/index.ts';

@@ -1,6 +1,10 @@
 import { existsSync } from 'node:fs';
 import { i18n } from '@velto/shared/i18n/instance';
-import { getPersistedUiLanguage, getPreferencesPath, setPersistedUiLanguage } from '@velto/shared/config/preferences';
+import {
+  getPersistedUiLanguage,
+  getPreferencesPath,
+  setPersistedUiLanguage,
+} from '@velto/shared/config/preferences/preferences';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { mainLog } from '../logger/index.ts';

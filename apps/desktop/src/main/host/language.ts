@@ -1,4 +1,4 @@
-import { getPersistedUiLanguage, setPersistedUiLanguage } from '@velto/shared/config/preferences';
+import { getPersistedUiLanguage, setPersistedUiLanguage } from '@velto/shared/config/preferences/preferences';
 import { i18n } from '@velto/shared/i18n/instance';
 import { type LanguageCode, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/languages';
 import { setupI18n } from '@velto/shared/i18n/setup';

@@ -1,6 +1,6 @@
 import { getNetworkProxySettings, setNetworkProxySettings } from '@velto/shared/config/proxy';
 import type { NetworkProxySettings } from '@velto/shared/config/types';
-import { chooseProxy, type ProxyAddresses } from '@velto/shared/utils/proxy-choice';
+import { chooseProxy, type ProxyAddresses } from '@velto/shared/utils/network/proxy-choice';
 import type { Dispatcher } from 'undici';
 import { mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { NetworkProxySettings, StoredConfig } from '@velto/shared/config/types';
-import { readJsonFileSync } from '@velto/shared/utils/files';
+import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import type { ProxyRules } from '../shell/types.ts';
 

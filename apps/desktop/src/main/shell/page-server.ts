@@ -3,8 +3,8 @@ import { mkdir, stat } from 'node:fs/promises';
 import type { IncomingMessage, RequestListener, Server, ServerResponse } from 'node:http';
 import { dirname, extname, resolve, sep } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { imageTypesOf } from '@velto/shared/utils/file-types';
-import { createHttpServer } from '@velto/shared/utils/http-server';
+import { imageTypesOf } from '@velto/shared/utils/content/file-types';
+import { createHttpServer } from '@velto/shared/utils/network/http-server';
 
 /** Resolves to this machine in every browser, and keeps the pages' storage apart from other local sites'. */
 const HOST_NAME = 'velto.localhost';

@@ -2,7 +2,7 @@ import type { HandlerWindowManager } from '@velto/server-core/handlers/deps';
 import type { EventSink } from '@velto/server-core/transport/types';
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
+import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/network/url-safety';
 import { parseDeepLink } from '../links/deep-link.ts';
 import { handleDeepLink } from '../links/handle-deep-link.ts';
 import { windowLog } from '../logger/index.ts';

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/files';
+import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { mainLog } from '../logger/index.ts';
 import type { Bounds } from '../shell/types.ts';

@@ -1,6 +1,6 @@
 import { atom } from 'jotai';
 import { persistedAtom } from './persisted.ts';
-import { projectsAtom } from './workspace-entities.ts';
+import { projectsAtom } from './entities/workspace-entities.ts';
 
 export type TaskEditorTarget =
   | { mode: 'create'; initialProjectId?: string }

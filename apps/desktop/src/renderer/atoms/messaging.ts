@@ -2,8 +2,8 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { MessagingBinding, PlatformId } from '@velto/shared/protocol/messaging';
 import { atom } from 'jotai';
 import { desktopApi } from '../lib/desktop-api.ts';
-import { entityListFamily } from './entity-list.ts';
-import { windowWorkspaceIdAtom } from './sessions.ts';
+import { entityListFamily } from './entities/entity-list.ts';
+import { windowWorkspaceIdAtom } from './sessions/sessions.ts';
 
 /** A remote server may run without the gateway. */
 export const hasMessaging = (): boolean => desktopApi().isChannelAvailable(RPC_CHANNELS.messaging.GET_BINDINGS);

@@ -1,7 +1,7 @@
 import type { ContentBadge } from '@velto/core/index';
 import type { LabelConfig } from '@velto/shared/labels/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
-import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import type { DraftAttachmentRef, FileAttachment, SendMessageKey, Workspace } from '@velto/shared/config/types';
 import type {
   CreateSessionOptions,
@@ -15,8 +15,12 @@ import { atom, useAtomValue } from 'jotai';
 import { createContext, useCallback, useContext, useMemo } from 'react';
 import type { Session } from '../../shared/types.ts';
 import type { EntityOpeners } from '../atoms/overlays.ts';
-import { pendingCredentialsAtom, pendingPermissionsAtom, sessionOptionsAtom } from '../atoms/session-requests.ts';
-import { sessionAtomFamily } from '../atoms/sessions.ts';
+import {
+  pendingCredentialsAtom,
+  pendingPermissionsAtom,
+  sessionOptionsAtom,
+} from '../atoms/sessions/session-requests.ts';
+import { sessionAtomFamily } from '../atoms/sessions/sessions.ts';
 import {
   defaultSessionOptions,
   type SessionOptions,

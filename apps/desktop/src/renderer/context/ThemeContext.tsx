@@ -5,7 +5,7 @@ import {
   type CodeHighlightThemeConfig,
   type ThemeFile,
   type ThemeOverrides,
-} from '@velto/shared/config/theme';
+} from '@velto/shared/config/themes/theme';
 import { HighlightThemeContext } from '@velto/ui';
 import {
   createContext,

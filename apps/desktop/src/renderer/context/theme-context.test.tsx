@@ -1,5 +1,5 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
-import type { ThemeOverrides } from '@velto/shared/config/theme';
+import type { ThemeOverrides } from '@velto/shared/config/themes/theme';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ThemeProvider, useTheme } from './ThemeContext.tsx';

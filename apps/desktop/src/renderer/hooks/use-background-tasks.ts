@@ -1,6 +1,6 @@
 import { useAtom } from 'jotai';
 import { useMemo } from 'react';
-import { backgroundTasksAtomFamily, type BackgroundTask } from '../atoms/background-tasks.ts';
+import { backgroundTasksAtomFamily, type BackgroundTask } from '../atoms/sessions/background-tasks.ts';
 import { desktopApi } from '../lib/desktop-api.ts';
 import { changeTasks, withTask } from '../lib/sessions/background-task-events.ts';
 

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { KeyboardEvent, MouseEvent } from 'react';
-import type { SelectionStore } from '../atoms/entity-selection.ts';
+import type { SelectionStore } from '../atoms/entities/entity-selection.ts';
 import { openMenuAt } from '../components/ui/entity/entity-row.tsx';
 import * as select from '../lib/multi-select.ts';
 import { useLatest } from '../lib/use-latest.ts';

@@ -2,7 +2,7 @@ import type { EntityFolderKind } from '@velto/shared/folders/types';
 import { flattenLabels } from '@velto/shared/labels/tree';
 import { useAtom } from 'jotai';
 import { useCallback, useMemo } from 'react';
-import type { EntityListFamily } from '../atoms/entity-list.ts';
+import type { EntityListFamily } from '../atoms/entities/entity-list.ts';
 import {
   entityFolderLists,
   folderLists,
@@ -13,7 +13,7 @@ import {
   sourceLists,
   statusLists,
   viewLists,
-} from '../atoms/workspace-entities.ts';
+} from '../atoms/entities/workspace-entities.ts';
 import { createViewEvaluator } from '../lib/sessions/session-filter.ts';
 
 type WorkspaceId = string | null | undefined;

@@ -10,7 +10,7 @@ import {
   sessionAtomFamily,
   sessionMetaAtomFamily,
   type SessionMeta,
-} from '../atoms/sessions.ts';
+} from '../atoms/sessions/sessions.ts';
 import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { ChatDisplay, type ChatDisplayHandle } from '../components/chat/ChatDisplay.tsx';
 import { ChatHeader } from '../components/chat/header/ChatHeader.tsx';

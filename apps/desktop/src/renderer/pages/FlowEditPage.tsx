@@ -1,4 +1,4 @@
-import { NEW_FLOW } from '../atoms/flows.ts';
+import { NEW_FLOW } from '../atoms/entities/flows.ts';
 import type { PageProps } from '../components/app-shell/screens/page-id.ts';
 import { FlowEditor } from '../components/flows/editor/FlowEditor.tsx';
 import { navigate, routes } from '../lib/navigate.ts';

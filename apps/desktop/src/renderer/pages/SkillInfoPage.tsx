@@ -2,7 +2,7 @@ import type { LoadedSkill } from '@velto/shared/skills/types';
 import { useAtomValue } from 'jotai';
 import { Check, Minus, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { sessionMetaAtomFamily } from '../atoms/sessions.ts';
+import { sessionMetaAtomFamily } from '../atoms/sessions/sessions.ts';
 import { READ_ONLY_SKILL, SkillMenu } from '../components/app-shell/entity-lists/ResourceMenus.tsx';
 import { useResourceActions } from '../components/app-shell/entity-lists/use-resource-actions.tsx';
 import { EditButton, EditPopover, getEditConfig } from '../components/edit-popover/EditPopover.tsx';

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { parseJsonLine } from '@velto/shared/utils/json-lines';
+import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
 import type { MessagingLogger } from '../../logger.ts';
 import type { ButtonPress, IncomingMessage } from '../contract.ts';
 import type { LarkApi } from './api.ts';

@@ -1,5 +1,9 @@
 import { readFileSync, rmSync } from 'node:fs';
-import { FAKE_TELEGRAM_TOKEN as token, startFakeTelegram, type FakeTelegram } from '@velto/test-kit/fake-telegram';
+import {
+  FAKE_TELEGRAM_TOKEN as token,
+  startFakeTelegram,
+  type FakeTelegram,
+} from '@velto/test-kit/chat-platforms/fake-telegram';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { isPassing, retryAfterMs } from '../../outbound/failures.ts';
 import type { AdapterStatus, ButtonPress, IncomingMessage } from '../contract.ts';

@@ -1,7 +1,7 @@
 // What the adapter and its worker say to each other: one JSON object a line, on the worker's standard streams.
 import type { Readable } from 'node:stream';
 import type { WhatsAppUiEvent } from '@velto/shared/protocol/messaging';
-import { parseJsonLine } from '@velto/shared/utils/json-lines';
+import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
 import type { IncomingAttachment } from '../contract.ts';
 
 export interface StartCommand {

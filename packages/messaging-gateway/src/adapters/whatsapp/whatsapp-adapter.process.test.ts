@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:
 import { join } from 'node:path';
 import type { WhatsAppUiEvent } from '@velto/shared/protocol/messaging';
 import { SUBPROCESSES } from '@velto/shared/subprocesses';
-import { startFakeWhatsApp, type FakeWhatsApp } from '@velto/test-kit/fake-whatsapp';
+import { startFakeWhatsApp, type FakeWhatsApp } from '@velto/test-kit/chat-platforms/fake-whatsapp';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { IncomingMessage, WhatsAppAdapterConfig } from '../contract.ts';

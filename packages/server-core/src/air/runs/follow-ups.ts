@@ -1,7 +1,7 @@
 import { fanOutSteps, parseFanOutSubtasks, type AirBlock, type ProcessStep } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
-import { getDefaultLlmConnection, getLlmConnection } from '@velto/shared/config/llm-connection-store';
-import { getSummarizationModel } from '@velto/shared/config/llm-connections';
+import { getDefaultLlmConnection, getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { getSummarizationModel } from '@velto/shared/config/llm/llm-connections';
 import { askSession } from '../../runs/ask-session.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import type { AirEngine } from '../air-engine.ts';

@@ -4,7 +4,7 @@ import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { resolveAutomationsConfigPath } from '@velto/shared/automations/paths';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import { readJsonFileSync } from '@velto/shared/utils/files';
+import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';

@@ -1,4 +1,4 @@
-import { IMAGE_LIMITS, validateImageForClaudeAPI } from '@velto/shared/utils/files';
+import { IMAGE_LIMITS, validateImageForClaudeAPI } from '@velto/shared/utils/disk/files';
 import type { ImageProcessor, ImageSize, Logger } from '../../platform/types.ts';
 import { inspectImageBuffer, resizeImageForAPI } from '../../services/image.ts';
 

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import { getExtension, imageTypesOf } from '@velto/shared/utils/file-types';
-import { readFileAttachment } from '@velto/shared/utils/files';
+import { getExtension, imageTypesOf } from '@velto/shared/utils/content/file-types';
+import { readFileAttachment } from '@velto/shared/utils/disk/files';
 import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transport/capabilities.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { FileAttachment } from '@velto/shared/config/types';
-import { readFileAttachment } from '@velto/shared/utils/files';
+import { readFileAttachment } from '@velto/shared/utils/disk/files';
 import type { ImageProcessor, Logger } from '../../platform/types.ts';
 
 const THUMBNAIL = { width: 200, height: 200 };

@@ -1,11 +1,11 @@
 import { isConnectionAuthenticated } from '@velto/shared/auth/state';
-import { getDefaultLlmConnection, getLlmConnections } from '@velto/shared/config/llm-connection-store';
+import { getDefaultLlmConnection, getLlmConnections } from '@velto/shared/config/llm/llm-connection-store';
 import {
   getDefaultModelsForConnection,
   isPiProvider,
   type LlmConnection,
   type LlmConnectionWithStatus,
-} from '@velto/shared/config/llm-connections';
+} from '@velto/shared/config/llm/llm-connections';
 
 async function withStatus(connection: LlmConnection, defaultSlug: string | null): Promise<LlmConnectionWithStatus> {
   const isAuthenticated = await isConnectionAuthenticated(connection);

@@ -1,5 +1,5 @@
-import { registerPiModelResolver, type LlmConnection } from '@velto/shared/config/llm-connections';
-import { installPiModelResolver } from '@velto/shared/config/models-pi';
+import { registerPiModelResolver, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
+import { installPiModelResolver } from '@velto/shared/config/models/models-pi';
 import type { LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { planSetup, type SetupSituation } from './plan-setup.ts';

@@ -1,4 +1,4 @@
-import type { LlmConnectionUpdate } from '@velto/shared/config/llm-connection-store';
+import type { LlmConnectionUpdate } from '@velto/shared/config/llm/llm-connection-store';
 import {
   getDefaultModelForConnection,
   getDefaultModelsForConnection,
@@ -8,7 +8,7 @@ import {
   type ConnectionModel,
   type CustomEndpointConfig,
   type LlmConnection,
-} from '@velto/shared/config/llm-connections';
+} from '@velto/shared/config/llm/llm-connections';
 import { bedrockToBareId, deriveBedrockRegionPrefix, toBedrockNativeId } from '@velto/shared/config/models';
 import { isMaskedCredential, type LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import { resolveCustomEndpointSetup, validateModelList } from './setup-rules.ts';

@@ -4,7 +4,7 @@ import {
   getLlmConnection,
   setDefaultLlmConnection,
   updateLlmConnection,
-} from '@velto/shared/config/llm-connection-store';
+} from '@velto/shared/config/llm/llm-connection-store';
 import type { ConnectionActionResult, LlmConnectionChange } from '@velto/shared/protocol/llm-connections';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { getModelRefreshService } from '../../models/index.ts';

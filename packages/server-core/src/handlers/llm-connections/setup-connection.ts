@@ -4,8 +4,8 @@ import {
   getLlmConnection,
   setDefaultLlmConnection,
   updateLlmConnection,
-} from '@velto/shared/config/llm-connection-store';
-import { connectionModelId, type LlmConnection } from '@velto/shared/config/llm-connections';
+} from '@velto/shared/config/llm/llm-connection-store';
+import { connectionModelId, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import { setSetupDeferred } from '@velto/shared/config/settings';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ConnectionActionResult, LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';

@@ -4,7 +4,7 @@ import {
   type ConnectionModel,
   type CustomEndpointApi,
   type LlmAuthType,
-} from '@velto/shared/config/llm-connections';
+} from '@velto/shared/config/llm/llm-connections';
 import type { TestLlmConnectionParams } from '@velto/shared/protocol/llm-connections';
 
 export { isLoopbackBaseUrl };

@@ -5,7 +5,7 @@ import {
   type LlmAuthType,
   type LlmConnection,
   type LlmProviderType,
-} from '@velto/shared/config/llm-connections';
+} from '@velto/shared/config/llm/llm-connections';
 
 interface ConnectionKind {
   name: string;

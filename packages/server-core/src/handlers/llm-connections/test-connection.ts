@@ -3,8 +3,8 @@ import {
   testBackendConnection,
   validateStoredBackendConnection,
 } from '@velto/shared/agent/backend/connection-checks';
-import { touchLlmConnection } from '@velto/shared/config/llm-connection-store';
-import { getDefaultModelForConnection, setupTestRequiresApiKey } from '@velto/shared/config/llm-connections';
+import { touchLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { getDefaultModelForConnection, setupTestRequiresApiKey } from '@velto/shared/config/llm/llm-connections';
 import { parseTestConnectionError, parseValidationError, withoutSecret } from '@velto/shared/config/llm/error-texts';
 import type {
   StoredConnectionTest,

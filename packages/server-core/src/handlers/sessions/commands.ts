@@ -1,5 +1,5 @@
 import type { AnnotationV1 } from '@velto/core/index';
-import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/thinking';
+import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/models/thinking';
 import type { SessionCommand, SessionCommandResult, SystemPromptPreset } from '@velto/shared/protocol/sessions';
 import { z } from 'zod';
 import type { HandlerDeps } from '../deps.ts';

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { unpackFiles } from '@velto/shared/protocol/packed-files';
-import { atomicWriteFileSync } from '@velto/shared/utils/files';
+import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
 import type { RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';

@@ -3,7 +3,7 @@ import { invalidateAllSessionToolsCaches } from '@velto/shared/agent/session-cal
 import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDraft } from '@velto/shared/config/drafts';
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import * as settings from '@velto/shared/config/settings';
-import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/thinking';
+import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@velto/shared/config/models/thinking';
 import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { RequestChannel } from '@velto/shared/protocol/contract/index';

@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { getPreferencesPath } from '@velto/shared/config/preferences';
+import { getPreferencesPath } from '@velto/shared/config/preferences/preferences';
 import type { SuccessResult } from '@velto/shared/protocol/sessions';
-import { atomicWriteFileSync } from '@velto/shared/utils/files';
+import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
-import { keepUnreadableCopy } from '@velto/shared/utils/json-store';
+import { keepUnreadableCopy } from '@velto/shared/utils/disk/json-store';
 
 /** The file as its editor shows it, comments of the user's own making and all. */
 export function readPreferencesFile() {

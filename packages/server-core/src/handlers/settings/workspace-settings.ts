@@ -1,5 +1,5 @@
-import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
-import { normalizeThinkingLevel } from '@velto/shared/config/thinking';
+import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { normalizeThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { WorkspaceDefaults } from '@velto/shared/config/types';
 import type { WorkspaceSettings } from '@velto/shared/protocol/host';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';

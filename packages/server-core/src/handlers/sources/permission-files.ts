@@ -11,7 +11,7 @@ import {
 import type { PermissionsConfigFile } from '@velto/shared/permissions/rules/permissions-schema';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { DeniedToggle } from '@velto/shared/protocol/contract/tools';
-import { readJsonFileSync } from '@velto/shared/utils/files';
+import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import type { Logger } from '../../platform/types.ts';
 import type { RpcServer } from '../../transport/types.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/oauth-mcp-server';
+import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/web/oauth-mcp-server';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
-import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/url-safety';
+import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/network/url-safety';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import {
   requestClientOpenExternal,

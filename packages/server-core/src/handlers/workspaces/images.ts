@@ -2,8 +2,8 @@ import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
-import { imageTypesOf } from '@velto/shared/utils/file-types';
-import { atomicWriteFileSync } from '@velto/shared/utils/files';
+import { imageTypesOf } from '@velto/shared/utils/content/file-types';
+import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
 import type { ImageProcessor } from '../../platform/types.ts';
 
 const MAX_EDGE = 256;

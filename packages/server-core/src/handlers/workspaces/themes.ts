@@ -1,5 +1,5 @@
 import { getColorTheme, setColorTheme } from '@velto/shared/config/settings';
-import { loadAppTheme, loadPresetTheme, loadPresetThemes } from '@velto/shared/config/theme-files';
+import { loadAppTheme, loadPresetTheme, loadPresetThemes } from '@velto/shared/config/themes/theme-files';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getWorkspaceColorTheme, setWorkspaceColorTheme } from '@velto/shared/workspaces/settings';

@@ -1,5 +1,5 @@
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
-import { readFileAttachment } from '@velto/shared/utils/files';
+import { readFileAttachment } from '@velto/shared/utils/disk/files';
 import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';

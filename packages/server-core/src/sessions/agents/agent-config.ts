@@ -1,6 +1,6 @@
 import type { AgentSession } from '@velto/shared/agent/backend/types';
 import type { BackendContext, CoreBackendConfig } from '@velto/shared/agent/backend/factory';
-import { getMiniModel, isCompatProvider, modelSupportsImages } from '@velto/shared/config/llm-connections';
+import { getMiniModel, isCompatProvider, modelSupportsImages } from '@velto/shared/config/llm/llm-connections';
 import { getShellSafetyEnv } from '@velto/shared/permissions/gate/mode-shell-environment';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { backendHooks } from './agent-hooks.ts';

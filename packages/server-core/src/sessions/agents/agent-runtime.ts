@@ -7,7 +7,7 @@ import {
 } from '@velto/shared/agent/backend/factory';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm/auth-env';
-import { getMiniModel } from '@velto/shared/config/llm-connections';
+import { getMiniModel } from '@velto/shared/config/llm/llm-connections';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import type { SessionAgent } from '../agent.ts';
 import { connectAgent } from './agent-callbacks.ts';

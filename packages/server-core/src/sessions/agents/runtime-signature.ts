@@ -1,5 +1,5 @@
 import type { BackendContext } from '@velto/shared/agent/backend/factory';
-import { isCompatProvider, type ConnectionModel, type LlmConnection } from '@velto/shared/config/llm-connections';
+import { isCompatProvider, type ConnectionModel, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
 
 type Input = Pick<BackendContext, 'connection' | 'provider' | 'authType' | 'resolvedModel'>;
 

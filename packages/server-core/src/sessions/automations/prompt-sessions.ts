@@ -1,6 +1,6 @@
 import { DEFAULT_MAX_AUTOMATION_DEPTH } from '@velto/shared/automations/constants';
 import type { PendingPrompt } from '@velto/shared/automations/events';
-import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { isValidLabelId } from '@velto/shared/labels/operations';
 import { ensureLabelsExist } from '@velto/shared/labels/unknown-labels';
 import { extractLabelId } from '@velto/shared/labels/values';

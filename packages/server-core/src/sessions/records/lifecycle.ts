@@ -3,7 +3,7 @@ import { cleanupModeState } from '@velto/shared/permissions/mode-manager';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import type { SpawnSessionRequest, SpawnSessionResult } from '@velto/shared/agent/backend/types';
-import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { Workspace } from '@velto/shared/config/types';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import { pickFirstSessions } from '@velto/shared/protocol/first-sessions';

@@ -1,4 +1,4 @@
-import { normalizeThinkingLevel } from '@velto/shared/config/thinking';
+import { normalizeThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { Workspace } from '@velto/shared/config/types';
 import type { SessionFields } from '@velto/shared/sessions/types';
 import type { ManagedSession, SummaryFields } from '../types.ts';

@@ -1,6 +1,6 @@
 import { resolveBackendContext } from '@velto/shared/agent/backend/factory';
 import { loadConfigDefaults } from '@velto/shared/config/defaults';
-import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { getDefaultThinkingLevel } from '@velto/shared/config/settings';
 import { loadProjectById } from '@velto/shared/projects/storage';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';

@@ -1,5 +1,5 @@
 import type { AnnotationV1 } from '@velto/core/index';
-import { addLlmConnection, setDefaultLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { addLlmConnection, setDefaultLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { LABEL_CONFIG_FILE } from '@velto/shared/labels/config';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSession } from '@velto/shared/sessions/storage';

@@ -1,5 +1,5 @@
-import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
-import type { ThinkingLevel } from '@velto/shared/config/thinking';
+import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import { invalidateContextFileCache } from '@velto/shared/prompts/context-files';
 import type { KanbanColumn, SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
 import type { SessionFields } from '@velto/shared/sessions/types';

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { SlashCommandLists } from '@velto/shared/protocol/sessions';
-import { readJsonFileSync } from '@velto/shared/utils/files';
+import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import type { ManagedSession } from '../types.ts';
 

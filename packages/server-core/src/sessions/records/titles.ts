@@ -2,7 +2,7 @@ import type { ContentBadge } from '@velto/core/index';
 import { plainWords } from '@velto/shared/sessions/format/preview';
 import { setTimeout as wait } from 'node:timers/promises';
 import { selectSpreadMessages } from '@velto/shared/agent/conversation/session-titles';
-import { resolveTitleLanguageName } from '@velto/shared/config/preferences';
+import { resolveTitleLanguageName } from '@velto/shared/config/preferences/preferences';
 import type { RefreshTitleResult } from '@velto/shared/protocol/sessions';
 import type { SessionAgent } from '../agent.ts';
 import type { SessionEngine } from '../engine.ts';

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { onHistoryAppended } from '@velto/shared/automations/history/store';
 import { getColorTheme } from '@velto/shared/config/settings';
-import { loadAppTheme } from '@velto/shared/config/theme-files';
+import { loadAppTheme } from '@velto/shared/config/themes/theme-files';
 import { ConfigWatcher, type ConfigWatcherCallbacks } from '@velto/shared/config/watcher/config-watcher';
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';

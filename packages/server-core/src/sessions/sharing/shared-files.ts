@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, isAbsolute } from 'node:path';
-import { imageTypesOf } from '@velto/shared/utils/file-types';
+import { imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { validateFilePath } from '../../domain/file-path-guard.ts';
 

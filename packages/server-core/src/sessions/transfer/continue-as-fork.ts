@@ -1,6 +1,6 @@
 import { expandPath } from '@velto/shared/utils/paths';
 import { resolveBackendContext } from '@velto/shared/agent/backend/factory';
-import { getLlmConnection, getLlmConnections } from '@velto/shared/config/llm-connection-store';
+import { getLlmConnection, getLlmConnections } from '@velto/shared/config/llm/llm-connection-store';
 import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { isBackendId } from '@velto/shared/sessions/turn-anchors';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';

@@ -1,4 +1,4 @@
-import { getLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { Workspace } from '@velto/shared/config/types';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import type { ImportRemoteSessionTransferResult, ImportSessionResult } from '@velto/shared/protocol/sessions';

@@ -1,4 +1,4 @@
-import { normalizeThinkingLevel } from '@velto/shared/config/thinking';
+import { normalizeThinkingLevel } from '@velto/shared/config/models/thinking';
 import { DEFAULT_TOKEN_USAGE } from '@velto/core/index';
 import {
   MAX_BUNDLE_SIZE_BYTES,

@@ -1,9 +1,9 @@
 import type { Message } from '@velto/core/index';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { Session, SessionEvent } from '@velto/shared/protocol/sessions';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
-import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/scripted-turn';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
+import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { seedConnection, startTestServer, type TestServer } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { existsSync, writeFileSync } from 'node:fs';

@@ -1,4 +1,4 @@
-import { addLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startEngine, type Script, type TestEngine } from '../engine-fixture.ts';

@@ -1,6 +1,6 @@
 import type { StoredAttachment } from '@velto/core/index';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
-import { resolveMidStreamBehavior } from '@velto/shared/config/llm-connections';
+import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
 import type { SendMessageOptions } from '@velto/shared/protocol/sessions';
 import { monotonic } from '../clock.ts';
 import type { SessionEngine } from '../engine.ts';

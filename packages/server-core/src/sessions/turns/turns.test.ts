@@ -1,5 +1,5 @@
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
-import { addLlmConnection } from '@velto/shared/config/llm-connection-store';
+import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';

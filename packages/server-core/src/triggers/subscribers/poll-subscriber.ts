@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
-import { parseJsonLine } from '@velto/shared/utils/json-lines';
-import { readResponseText } from '@velto/shared/utils/response-text';
+import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
+import { readResponseText } from '@velto/shared/utils/network/response-text';
 import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
 import { requireSuccess, Subscriber } from './subscriber.ts';
 

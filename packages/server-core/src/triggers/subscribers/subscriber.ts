@@ -1,5 +1,5 @@
 import type { SubscriptionState, TriggerConfig } from '@velto/shared/protocol/automations';
-import { describeFetchFailure } from '@velto/shared/utils/response-text';
+import { describeFetchFailure } from '@velto/shared/utils/network/response-text';
 import { capDelay } from '@velto/shared/utils/timers';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 

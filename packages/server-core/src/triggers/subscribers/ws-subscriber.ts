@@ -1,6 +1,6 @@
 import { messageOf } from '@velto/shared/config/checks/findings';
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
-import { chooseProxy } from '@velto/shared/utils/proxy-choice';
+import { chooseProxy } from '@velto/shared/utils/network/proxy-choice';
 import { WebSocket } from 'ws';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';

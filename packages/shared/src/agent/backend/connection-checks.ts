@@ -1,14 +1,14 @@
 /** Questions to a connection's provider that need no session: its models, and whether it works. */
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
-import { getLlmConnection } from '../../config/llm-connection-store.ts';
+import { getLlmConnection } from '../../config/llm/llm-connection-store.ts';
 import {
   classifyAnthropicCredential,
   getDefaultProviderType,
   type CustomEndpointConfig,
   type LlmAuthType,
   type LlmConnection,
-} from '../../config/llm-connections.ts';
+} from '../../config/llm/llm-connections.ts';
 import { parseValidationError } from '../../config/llm/error-texts.ts';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import { messageOf } from '../../utils/message-of.ts';

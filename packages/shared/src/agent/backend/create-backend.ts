@@ -1,6 +1,6 @@
 /** Loaded with the first agent: the backends and their libraries are a quarter of the application. */
-import { getLlmConnection } from '../../config/llm-connection-store.ts';
-import { getDefaultProviderType, isValidProviderAuthCombination } from '../../config/llm-connections.ts';
+import { getLlmConnection } from '../../config/llm/llm-connection-store.ts';
+import { getDefaultProviderType, isValidProviderAuthCombination } from '../../config/llm/llm-connections.ts';
 import type { BaseAgent } from '../base-agent.ts';
 import { ClaudeAgent } from '../claude/claude-agent.ts';
 import { CursorAgent } from '../cursor/cursor-agent.ts';

@@ -1,5 +1,5 @@
 import type { TypedError } from '../errors.ts';
-import type { ThinkingLevel } from '../../config/thinking.ts';
+import type { ThinkingLevel } from '../../config/models/thinking.ts';
 
 export interface ContextUsage {
   /** The whole input of the latest top-level model message, cache reads and writes included. */

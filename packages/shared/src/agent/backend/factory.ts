@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm-connection-store.ts';
-import { connectionModelId, isCustomEndpoint, type LlmConnection } from '../../config/llm-connections.ts';
+import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm/llm-connection-store.ts';
+import { connectionModelId, isCustomEndpoint, type LlmConnection } from '../../config/llm/llm-connections.ts';
 import { DEFAULT_MODEL, getModelProvider, normalizeDeprecatedModelId } from '../../config/models.ts';
 import { BACKEND_CAPABILITIES, providerTypeToAgentProvider, type AgentProvider } from './capabilities.ts';
 import { DRIVER_REGISTRY, type BackendAuthType, type BackendContext, type BackendDriver } from './drivers/index.ts';

@@ -1,6 +1,6 @@
 import type { DebugModeContext } from '../../prompts/debug-mode.ts';
 import type { Workspace } from '../../config/types.ts';
-import type { ThinkingLevel } from '../../config/thinking.ts';
+import type { ThinkingLevel } from '../../config/models/thinking.ts';
 import type { PermissionMode } from '../../permissions/mode-types.ts';
 import type { PermissionRequest } from '../../permissions/permission-request.ts';
 import type { AuthRequest, QuestionRequest } from '../user-requests.ts';

@@ -4,7 +4,7 @@ import {
   getDefaultSummarizationModel,
   getModelContextWindow,
 } from '../../config/models.ts';
-import { isValidThinkingLevel } from '../../config/thinking.ts';
+import { isValidThinkingLevel } from '../../config/models/thinking.ts';
 import { getLastApiError } from '../../interceptor-common.ts';
 import { debug } from '../../utils/debug.ts';
 import { isHandoff } from '../backend/abort-reason.ts';

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/scripted-turn';
+import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import type { BackgroundEvent } from '../backend/types.ts';
 import { setPermissionMode } from '../../permissions/mode-manager.ts';
 import type { ClaudeAgent } from './claude-agent.ts';

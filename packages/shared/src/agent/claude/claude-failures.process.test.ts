@@ -2,7 +2,7 @@ import { chmodSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import type { ScriptedTurn } from '@velto/test-kit/scripted-turn';
+import type { ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { AgentEvent } from '../backend/types.ts';
 import type { ClaudeAgent } from './claude-agent.ts';

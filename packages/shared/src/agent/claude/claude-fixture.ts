@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
 import { ensureConfigDir } from '../../config/defaults.ts';
 import type { AgentAttachment, AgentEvent, AgentSession, BackendConfig } from '../backend/types.ts';
 import { cleanupModeState, getPermissionMode } from '../../permissions/mode-manager.ts';

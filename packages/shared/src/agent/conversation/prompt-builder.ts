@@ -1,4 +1,4 @@
-import { formatPreferencesForPrompt } from '../../config/preferences-text.ts';
+import { formatPreferencesForPrompt } from '../../config/preferences/preferences-text.ts';
 import type { Workspace } from '../../config/types.ts';
 import { getDateTimeContext, getWorkingDirectoryContext } from '../../prompts/context.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../../sessions/paths.ts';

@@ -1,5 +1,5 @@
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { askPiModel } from './ask-model.ts';
 

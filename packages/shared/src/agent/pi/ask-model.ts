@@ -4,8 +4,8 @@ import { anthropicMessagesApi } from '@earendil-works/pi-ai/api/anthropic-messag
 import { openAICompletionsApi } from '@earendil-works/pi-ai/api/openai-completions.lazy';
 import { openAIResponsesApi } from '@earendil-works/pi-ai/api/openai-responses.lazy';
 import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript';
-import type { CustomEndpointApi, CustomEndpointConfig } from '../../config/llm-connections.ts';
-import { providerLibrary } from '../../config/llm/provider-library.ts';
+import type { CustomEndpointApi, CustomEndpointConfig } from '../../config/llm/llm-connections.ts';
+import { providerLibrary } from '../../config/models/provider-library.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import type { ConnectionCheckResult } from '../backend/drivers/types.ts';
 import { undoShellHeaders } from './shell-headers.ts';

@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { FakeModelServer } from '@velto/test-kit/fake-model-server';
-import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
+import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
+import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import { ensureConfigDir } from '../../config/defaults.ts';
 import { cleanupModeState } from '../../permissions/mode-manager.ts';
 import { resolveBackendRuntimePaths, resolveRipgrepPath } from '../backend/runtime-paths.ts';

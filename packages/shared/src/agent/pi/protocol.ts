@@ -1,6 +1,6 @@
 /** What a `PiAgent` and its coding-agent server tell each other, one JSON object a line. */
-import type { CustomEndpointConfig } from '../../config/llm-connections.ts';
-import type { ThinkingLevel } from '../../config/thinking.ts';
+import type { CustomEndpointConfig } from '../../config/llm/llm-connections.ts';
+import type { ThinkingLevel } from '../../config/models/thinking.ts';
 import type { LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
 
 export type ToolInput = Record<string, unknown>;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
-import { startFakeOpenAi } from '@velto/test-kit/fake-openai-server';
-import { startFakeResponses } from '@velto/test-kit/fake-responses-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
+import { startFakeResponses } from '@velto/test-kit/models/fake-responses-server';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import { createBackendFromResolvedContext } from '../backend/create-backend.ts';

@@ -8,7 +8,7 @@ import type {
   WorkspaceServices,
 } from '@velto/session-tools-core/types';
 import { validateAutomations } from '../../automations/validation.ts';
-import { updatePreferences } from '../../config/preferences.ts';
+import { updatePreferences } from '../../config/preferences/preferences.ts';
 import { validateAll } from '../../config/validators/all.ts';
 import { validateConfig, validatePreferences } from '../../config/validators/app-config.ts';
 import { validateAllPermissions, validateSourcePermissions } from '../../config/validators/permissions.ts';

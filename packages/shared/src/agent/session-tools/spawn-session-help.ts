@@ -1,5 +1,5 @@
-import { getDefaultLlmConnection, getLlmConnections } from '../../config/llm-connection-store.ts';
-import { connectionModelId } from '../../config/llm-connections.ts';
+import { getDefaultLlmConnection, getLlmConnections } from '../../config/llm/llm-connection-store.ts';
+import { connectionModelId } from '../../config/llm/llm-connections.ts';
 import type { PermissionMode } from '../../permissions/mode-types.ts';
 import type { SpawnSessionHelp } from '../backend/types.ts';
 import type { SourceManager } from '../managers/source-manager.ts';

@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
 import { CONFIG_FILE } from '../../config/paths.ts';
 import { debug } from '../../utils/debug.ts';
-import { tryReadJsonFileSync } from '../../utils/files.ts';
+import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { writeJson } from '../storage/json-files.ts';
 import { buildPriceIndex, slimFeed, type PriceIndex, type PriceTable } from './prices.ts';

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import { tryReadJsonFileSync } from '../../utils/files.ts';
+import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { compact } from '../canvas.ts';
 import type { AirAnswerParts, AirBlock, AirBlockOutput, AirBlockVersion } from '../types.ts';

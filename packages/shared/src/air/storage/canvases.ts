@@ -1,9 +1,9 @@
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { tryReadJsonFileSync } from '../../utils/files.ts';
+import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
-import { readForChange } from '../../utils/read-for-change.ts';
-import { removeWorkspaceFolder } from '../../utils/remove-folder.ts';
+import { readForChange } from '../../utils/disk/read-for-change.ts';
+import { removeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
 import { abstractName, compact, countCanvasNodes, emptyCanvas, newBlockId } from '../canvas.ts';
 import type { AirCanvas, AirCanvasSummary } from '../types.ts';
 import { isStoredCanvas, lostMembers, toCanvas } from './canvas-record.ts';

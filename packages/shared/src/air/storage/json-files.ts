@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { atomicWriteFileSync } from '../../utils/files.ts';
+import { atomicWriteFileSync } from '../../utils/disk/files.ts';
 
 export function writeJson(path: string, value: unknown): void {
   mkdirSync(dirname(path), { recursive: true });

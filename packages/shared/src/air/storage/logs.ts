@@ -1,7 +1,7 @@
 import { debug } from '../../utils/debug.ts';
-import { tryReadJsonFileSync } from '../../utils/files.ts';
+import { tryReadJsonFileSync } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
-import { appendJsonLineSync, readJsonLinesSync } from '../../utils/json-lines.ts';
+import { appendJsonLineSync, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import type { AirRunRecord } from '../types.ts';
 import { writeJson } from './json-files.ts';
 import { getCanvasPath } from './paths.ts';

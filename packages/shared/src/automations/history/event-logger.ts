@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { createLogger } from '../../utils/debug.ts';
-import { appendLinesSync } from '../../utils/json-lines.ts';
+import { appendLinesSync } from '../../utils/disk/json-lines.ts';
 
 const log = createLogger('event-logger');
 

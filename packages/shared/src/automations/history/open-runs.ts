@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
-import { atomicWriteFileSync } from '../../utils/files.ts';
-import { appendJsonLineSync, joinLines, readJsonLinesSync } from '../../utils/json-lines.ts';
+import { atomicWriteFileSync } from '../../utils/disk/files.ts';
+import { appendJsonLineSync, joinLines, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import { recordHistory } from './store.ts';
 
 /** A run gets its history entry when it ends. Until then this file holds the entry for the case that it never does. */

@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
-import { atomicWriteFileSync } from '../../utils/files.ts';
-import { appendJsonLineSync, joinLines, parseJsonLine, readJsonLinesSync } from '../../utils/json-lines.ts';
+import { atomicWriteFileSync } from '../../utils/disk/files.ts';
+import { appendJsonLineSync, joinLines, parseJsonLine, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
 import {
   AUTOMATION_HISTORY_MAX_ENTRIES,
   AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER,

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { messageOf } from '../../config/checks/findings.ts';
 import { createLogger } from '../../utils/debug.ts';
-import { readJsonFileSync, stampOfFile } from '../../utils/files.ts';
+import { readJsonFileSync, stampOfFile } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { changeAutomationsFile, giveMissingIds } from '../config-file.ts';
 import type { AutomationEvent } from '../constants.ts';

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { WebhookResult } from '../../protocol/automations.ts';
 import { isRecord } from '../../utils/is-record.ts';
-import { describeFetchFailure, readResponseText } from '../../utils/response-text.ts';
+import { describeFetchFailure, readResponseText } from '../../utils/network/response-text.ts';
 import type { WebhookAction } from '../action-schema.ts';
 import { DEFAULT_WEBHOOK_METHOD } from '../constants.ts';
 import { redactUrl } from '../history/entries.ts';

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import type { z } from 'zod';
-import { readJsonFileSync, safeJsonParse } from '../../utils/files.ts';
+import { readJsonFileSync, safeJsonParse } from '../../utils/disk/files.ts';
 import type { ValidationResult } from '../validation-result.ts';
 import { Findings, messageOf, oneError, schemaErrorToIssues } from './findings.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { resetManagedAnthropicAuthEnvVars, resolveAuthEnvVars } from './auth-env.ts';
-import type { LlmAuthType, LlmProviderType } from '../llm-connections.ts';
+import type { LlmAuthType, LlmProviderType } from './llm-connections.ts';
 
 const BASE = 'http://127.0.0.1:1';
 

@@ -1,6 +1,6 @@
 /** How the Claude backend gets a connection's credential: through environment variables. Main process only. */
 import type { CredentialManager } from '../../credentials/manager.ts';
-import { isAnthropicProvider, type LlmConnection } from '../llm-connections.ts';
+import { isAnthropicProvider, type LlmConnection } from './llm-connections.ts';
 
 /** Variables that would send the agent to Bedrock instead of the connection's own endpoint. */
 export const CLAUDE_BEDROCK_ROUTING_ENV_KEYS = [

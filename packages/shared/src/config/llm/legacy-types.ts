@@ -1,4 +1,4 @@
-import type { LlmConnection } from '../llm-connections.ts';
+import type { LlmConnection } from './llm-connections.ts';
 import type { StoredConfig } from '../types.ts';
 
 /** A stored connection before the migrations: its provider type may be one that no longer exists. */

@@ -9,7 +9,7 @@ import {
   modelSetEquals,
   type ConnectionModel,
   type ModelSelectionMode,
-} from '../llm-connections.ts';
+} from './llm-connections.ts';
 import type { LegacyConfig, LegacyConnection } from './legacy-types.ts';
 import { getModelById, getModelDisplayName, normalizeDeprecatedModelId, toBedrockNativeId } from '../models.ts';
 

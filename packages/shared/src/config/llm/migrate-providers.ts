@@ -7,7 +7,7 @@ import {
   type LlmAuthType,
   type LlmConnection,
   type LlmProviderType,
-} from '../llm-connections.ts';
+} from './llm-connections.ts';
 import type { LegacyConfig, LegacyConnection } from './legacy-types.ts';
 import { getModelProvider, toBedrockNativeId } from '../models.ts';
 

@@ -9,8 +9,8 @@ import {
   getDefaultLlmConnection,
   getLlmConnections,
   updateLlmConnection,
-} from '../llm-connection-store.ts';
-import { connectionModelId, registerPiModelResolver } from '../llm-connections.ts';
+} from './llm-connection-store.ts';
+import { connectionModelId, registerPiModelResolver } from './llm-connections.ts';
 import type { LegacyConfig } from './legacy-types.ts';
 import { migrateLlmConnection } from './migrate-providers.ts';
 import {

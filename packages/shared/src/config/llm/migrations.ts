@@ -7,7 +7,7 @@ import {
 } from '../../credentials/manager.ts';
 import type { CredentialType } from '../../credentials/types.ts';
 import { debug } from '../../utils/debug.ts';
-import { ensureDefaultLlmConnection, forgetWorkspaceDefaults } from '../llm-connection-store.ts';
+import { ensureDefaultLlmConnection, forgetWorkspaceDefaults } from './llm-connection-store.ts';
 import type { LegacyConfig } from './legacy-types.ts';
 import {
   backfillAllConnectionModels,
@@ -23,7 +23,7 @@ import {
   migrateVeltoBackendConnectionNames,
   removeLegacyKeys,
 } from './migrate-providers.ts';
-import { installPiModelResolver } from '../models-pi.ts';
+import { installPiModelResolver } from '../models/models-pi.ts';
 import { loadStoredConfig, saveConfig } from '../storage.ts';
 import type { StoredConfig } from '../types.ts';
 

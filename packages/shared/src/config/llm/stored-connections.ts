@@ -1,5 +1,5 @@
 import { isRecord } from '../../utils/is-record.ts';
-import type { LlmConnection } from '../llm-connections.ts';
+import type { LlmConnection } from './llm-connections.ts';
 
 const TEXTS: ReadonlySet<string> = new Set([
   'name',

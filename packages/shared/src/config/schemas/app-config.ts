@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { THINKING_LEVEL_IDS } from '../thinking.ts';
+import { THINKING_LEVEL_IDS } from '../models/thinking.ts';
 
 /** Keys that a schema doesn't name are the user's own or a newer version's, and are never reported. */
 export const LlmProviderTypeSchema = z.enum(['anthropic', 'pi', 'pi_compat', 'cursor']);

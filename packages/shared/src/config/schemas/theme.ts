@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { isCssColor } from '../../colors/css-color.ts';
-import { ALL_COLOR_KEYS, type ThemeColorKey } from '../theme.ts';
+import { ALL_COLOR_KEYS, type ThemeColorKey } from '../themes/theme.ts';
 
 export const CSSColorSchema = z.string().refine(isCssColor, {
   error: 'Not a colour. Write #RGB, #RRGGBB, #RRGGBBAA, oklch(0.7 0.15 20), rgb(240, 68, 68) or hsl(0, 84%, 60%)',

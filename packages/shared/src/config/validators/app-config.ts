@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { z } from 'zod';
-import { isValidProviderAuthCombination } from '../llm-connections.ts';
+import { isValidProviderAuthCombination } from '../llm/llm-connections.ts';
 import { CONFIG_FILE, PREFERENCES_FILE } from '../paths.ts';
 import { StoredConfigSchema } from '../schemas/app-config.ts';
 import { UserPreferencesSchema } from '../schemas/preferences.ts';

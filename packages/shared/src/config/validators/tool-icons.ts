@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { z } from 'zod';
 import { getToolIconsDir, TOOL_ICONS_JSON } from '../../icons/tool-icons.ts';
-import { safeJsonParse } from '../../utils/files.ts';
+import { safeJsonParse } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { ToolIconsConfigSchema, type ToolIconEntrySchema } from '../schemas/tool-icons.ts';
 import type { ValidationResult } from '../validation-result.ts';

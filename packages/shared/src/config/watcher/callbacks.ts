@@ -1,8 +1,8 @@
 import type { SessionHeader } from '../../sessions/types.ts';
 import type { LoadedSkill } from '../../skills/types.ts';
 import type { LoadedSource, SourceGuide } from '../../sources/types.ts';
-import type { LlmConnection } from '../llm-connections.ts';
-import type { PresetTheme, ThemeOverrides } from '../theme.ts';
+import type { LlmConnection } from '../llm/llm-connections.ts';
+import type { PresetTheme, ThemeOverrides } from '../themes/theme.ts';
 import type { StoredConfig, UserPreferences } from '../types.ts';
 import type { ValidationResult } from '../validation-result.ts';
 

@@ -5,9 +5,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { loadAllSkills } from '../../skills/storage.ts';
-import { atomicWriteFileSync } from '../../utils/files.ts';
+import { atomicWriteFileSync } from '../../utils/disk/files.ts';
 import { ensureFirstWorkspace } from '../first-run.ts';
-import { addLlmConnection } from '../llm-connection-store.ts';
+import { addLlmConnection } from '../llm/llm-connection-store.ts';
 import { setSpellCheck } from '../settings.ts';
 import { type ConfigWatcher, type ConfigWatcherCallbacks, createConfigWatcher } from './config-watcher.ts';
 

@@ -1,6 +1,6 @@
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { TEMPORARY_FILE_PATTERN } from '../../utils/files.ts';
+import { TEMPORARY_FILE_PATTERN } from '../../utils/disk/files.ts';
 
 export type WorkspaceFileKind =
   | 'workspace-permissions'

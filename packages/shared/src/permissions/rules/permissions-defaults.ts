@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
-import { atomicWriteFileSync, safeJsonParse } from '../../utils/files.ts';
+import { atomicWriteFileSync, safeJsonParse } from '../../utils/disk/files.ts';
 import { getBundledAssetsDir } from '../../utils/paths.ts';
 import { getAppPermissionsDir } from './permissions-paths.ts';
 import { patternText, validatePermissionsConfig } from './permissions-patterns.ts';

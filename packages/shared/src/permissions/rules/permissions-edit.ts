@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { atomicWriteFileSync, safeJsonParse } from '../../utils/files.ts';
+import { atomicWriteFileSync, safeJsonParse } from '../../utils/disk/files.ts';
 import { permissionsConfigCache } from './permissions-config.ts';
 import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
 import { patternText } from './permissions-patterns.ts';

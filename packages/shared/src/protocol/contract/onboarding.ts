@@ -1,4 +1,4 @@
-import type { LlmConnectionWithStatus } from '../../config/llm-connections.ts';
+import type { LlmConnectionWithStatus } from '../../config/llm/llm-connections.ts';
 import type { McpValidationResult } from '../../mcp/validation-result.ts';
 import type { GitBashStatus, OnboardingState } from '../host.ts';
 import type {

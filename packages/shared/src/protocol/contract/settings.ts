@@ -1,5 +1,5 @@
-import type { PresetTheme, ThemeOverrides } from '../../config/theme.ts';
-import type { ThinkingLevel } from '../../config/thinking.ts';
+import type { PresetTheme, ThemeOverrides } from '../../config/themes/theme.ts';
+import type { ThinkingLevel } from '../../config/models/thinking.ts';
 import type { NetworkProxySettings, SendMessageKey, ServerConfig } from '../../config/types.ts';
 import type { PreferencesFile, RtkGain, ServerStatus, ToolIconMapping } from '../host.ts';
 import type { SuccessResult } from '../sessions.ts';

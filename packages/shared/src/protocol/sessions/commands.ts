@@ -1,6 +1,6 @@
 import type { AnnotationV1 } from '@velto/core/index';
 import type { PermissionMode } from '../../permissions/mode-types.ts';
-import type { ThinkingLevel } from '../../config/thinking.ts';
+import type { ThinkingLevel } from '../../config/models/thinking.ts';
 import type { KanbanColumn, RefreshTitleResult } from './session.ts';
 import type { ShareOptions, ShareResult } from './transfer.ts';
 

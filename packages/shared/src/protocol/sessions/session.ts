@@ -1,6 +1,6 @@
 import type { ContentBadge, Message } from '@velto/core/index';
 import type { PermissionMode } from '../../permissions/mode-types.ts';
-import type { ThinkingLevel } from '../../config/thinking.ts';
+import type { ThinkingLevel } from '../../config/models/thinking.ts';
 import type { ComputedHeaderFields, SessionFields, SessionTrigger } from '../../sessions/types.ts';
 
 /** A session as clients get it. In lists `messages` is empty; `GET_MESSAGES` answers the whole conversation. */

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { debug } from '../../utils/debug.ts';
-import { safeJsonParse } from '../../utils/files.ts';
+import { safeJsonParse } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES, measureDirectoryFiles, restoreFiles } from './bundle-files.ts';
 import { relocateSessionPaths } from './bundle-paths.ts';

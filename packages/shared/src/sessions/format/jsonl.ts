@@ -1,7 +1,7 @@
 import { closeSync, fsyncSync, openSync, readFileSync, readSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { debug } from '../../utils/debug.ts';
-import { safeJsonParse } from '../../utils/files.ts';
+import { safeJsonParse } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { createSessionHeader, dropMalformedFields, getStoredStatus, normalizeHeaderPermissionModes } from './header.ts';

@@ -1,4 +1,4 @@
-import { removeWorkspaceFolder } from '../../utils/remove-folder.ts';
+import { removeWorkspaceFolder } from '../../utils/disk/remove-folder.ts';
 import { listArchivedSessions } from './listing.ts';
 import { getSessionPath } from '../paths.ts';
 import { sessionPersistenceQueue } from '../persistence-queue.ts';

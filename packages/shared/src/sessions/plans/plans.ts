@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
-import { atomicWriteFileSync } from '../../utils/files.ts';
+import { atomicWriteFileSync } from '../../utils/disk/files.ts';
 import { getSessionPlansPath, mayHoldPlans } from '../paths.ts';
 import { formatPlanAsMarkdown, parsePlanFromMarkdown } from './plan-markdown.ts';
 import type { Plan } from './plan-markdown.ts';

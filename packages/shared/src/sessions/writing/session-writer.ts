@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { toPortablePath } from '../../utils/paths.ts';
-import { isProcessLockHeld, withProcessLock } from '../../utils/process-lock.ts';
+import { isProcessLockHeld, withProcessLock } from '../../utils/disk/process-lock.ts';
 import {
   createSessionHeader,
   getHeaderMetadataSignature,

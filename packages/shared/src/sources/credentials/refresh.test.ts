@@ -1,4 +1,4 @@
-import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/oauth-mcp-server';
+import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/web/oauth-mcp-server';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getSourceCredentialManager } from '../credential-manager.ts';
 import { addSource, freshWorkspace } from '../source-fixture.ts';

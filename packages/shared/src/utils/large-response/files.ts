@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
 import { createLogger } from '../debug.ts';
-import { atomicWriteFileSync } from '../files.ts';
+import { atomicWriteFileSync } from '../disk/files.ts';
 import { formatBytes } from './binary.ts';
 
 export const LONG_RESPONSES_DIR = 'long_responses';

@@ -1,5 +1,5 @@
 import { createLogger } from '../debug.ts';
-import { estimateTokensDensityAware } from '../token-estimate.ts';
+import { estimateTokensDensityAware } from '../content/token-estimate.ts';
 import { saveLargeResponse, type SavedFile } from './files.ts';
 
 export const TOKEN_LIMIT = 12_000;

@@ -2,9 +2,9 @@ import { lazy, Suspense, useContext, type ComponentProps, type ComponentType, ty
 import { useIsCodeFenceIncomplete } from 'streamdown/core';
 import { DrawGuard } from '../../foreign/DrawGuard.tsx';
 import { usePlatform, type PlatformActions } from '../../platform/PlatformContext.tsx';
-import { CodeBlock } from '../CodeBlock.tsx';
+import { CodeBlock } from '../code/CodeBlock.tsx';
 import { useMarkdownActions, type BlockKind, type SourcePosition } from '../MarkdownContext.tsx';
-import { MermaidDiagram } from '../MermaidDiagram.tsx';
+import { MermaidDiagram } from '../diagrams/MermaidDiagram.tsx';
 import { InPreviewedFileContext, type BlockProps } from './BlockFrame.tsx';
 
 interface RichBlock {

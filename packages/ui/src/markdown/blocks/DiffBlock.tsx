@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import type { FileChange } from '../../chat/file-change.ts';
 import { DiffViewer } from '../../preview/viewers/DiffViewer.tsx';
-import { CopyButton } from '../CopyButton.tsx';
+import { CopyButton } from '../code/CopyButton.tsx';
 import { BlockFrame, type BlockProps } from './BlockFrame.tsx';
 
 const FILE_HEADER = /^(?:diff .*\n(?:index .*\n)?)?--- .*\n\+\+\+ (?:b\/)?(.*)\n/;

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { parseJsonContainer } from '../../preview/json.ts';
 import { JsonViewer } from '../../preview/viewers/JsonViewer.tsx';
-import { CopyButton } from '../CopyButton.tsx';
+import { CopyButton } from '../code/CopyButton.tsx';
 import { BlockFrame, type BlockProps } from './BlockFrame.tsx';
 
 export default function JsonBlock({ code, language, fallback }: BlockProps) {

@@ -8,7 +8,7 @@ import { cellText, filterRows, tableToMarkdown, toTableData, type TableData } fr
 import { TableView } from '../../preview/tables/TableView.tsx';
 import { FailureNotice, Loaded } from '../../preview/viewers/Loaded.tsx';
 import { IconButton } from '../../widgets/IconButton.tsx';
-import { CopyButton } from '../CopyButton.tsx';
+import { CopyButton } from '../code/CopyButton.tsx';
 import { filesOf } from './block-files.ts';
 import { BlockFrame, ExpandButton, type BlockProps } from './BlockFrame.tsx';
 

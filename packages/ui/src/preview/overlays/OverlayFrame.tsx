@@ -2,7 +2,7 @@ import { ExternalLink, FolderOpen } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { escapeToLine } from '../../foreign/hidden-text.ts';
-import { CopyButton } from '../../markdown/CopyButton.tsx';
+import { CopyButton } from '../../markdown/code/CopyButton.tsx';
 import { usePlatform } from '../../platform/PlatformContext.tsx';
 import { IconButton } from '../../widgets/IconButton.tsx';
 import { fileNameOf } from '../classify-file.ts';

@@ -1,8 +1,8 @@
 import { useContext, useEffect, useEffectEvent, type ComponentProps, type KeyboardEvent } from 'react';
 import { cn } from '../../cn.ts';
 import { LANGUAGE_MAP } from '../../language.ts';
-import { CodeLine } from '../../markdown/CodeLines.tsx';
-import { useHighlightedCode } from '../../markdown/highlight.ts';
+import { CodeLine } from '../../markdown/code/CodeLines.tsx';
+import { useHighlightedCode } from '../../markdown/code/highlight.ts';
 import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 
 export interface CodeEditorProps extends Pick<ComponentProps<'textarea'>, 'id' | 'aria-invalid' | 'aria-describedby'> {

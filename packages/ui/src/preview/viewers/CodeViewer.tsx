@@ -3,8 +3,8 @@ import { useContext, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../../cn.ts';
 import { getLanguageFromPath } from '../../language.ts';
-import { CodeLine } from '../../markdown/CodeLines.tsx';
-import { useHighlightedCode } from '../../markdown/highlight.ts';
+import { CodeLine } from '../../markdown/code/CodeLines.tsx';
+import { useHighlightedCode } from '../../markdown/code/highlight.ts';
 import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 import { usePlatform } from '../../platform/PlatformContext.tsx';
 

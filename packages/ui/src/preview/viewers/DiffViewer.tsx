@@ -2,7 +2,7 @@ import { MultiFileDiff, PatchDiff } from '@pierre/diffs/react';
 import { useContext, useMemo } from 'react';
 import type { FileChange } from '../../chat/file-change.ts';
 import { escapeHidden } from '../../foreign/hidden-text.ts';
-import { knownThemes } from '../../markdown/known-themes.ts';
+import { knownThemes } from '../../markdown/code/known-themes.ts';
 import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 import { useIsDark } from '../../markdown/use-is-dark.ts';
 

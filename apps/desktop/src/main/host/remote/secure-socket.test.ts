@@ -6,7 +6,7 @@ import { createServer } from 'node:tls';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
 import { setNetworkProxySettings } from '@velto/shared/config/proxy';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { makeSelfSigned } from '@velto/test-kit/self-signed';
+import { makeSelfSigned } from '@velto/test-kit/web/self-signed';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { openSecureSocket } from './secure-socket.ts';
 import { forgetServerKey } from './server-key.ts';

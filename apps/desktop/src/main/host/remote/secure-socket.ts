@@ -4,10 +4,10 @@ import { request as secureRequest } from 'node:https';
 import { isIP, type Socket } from 'node:net';
 import { unescape } from 'node:querystring';
 import { connect, type TLSSocket } from 'node:tls';
-import { isLoopbackBaseUrl } from '@velto/shared/config/llm-connections';
+import { isLoopbackBaseUrl } from '@velto/shared/config/llm/llm-connections';
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import type { UntrustedCertificate } from '@velto/shared/protocol/host';
-import { chooseProxy } from '@velto/shared/utils/proxy-choice';
+import { chooseProxy } from '@velto/shared/utils/network/proxy-choice';
 import { keyOf, normalizeOriginForCert, readKnownKeys, SERVER_KEYS_FILE, storeServerKey } from './server-key.ts';
 
 const CONNECT_TIMEOUT_MS = 10_000;

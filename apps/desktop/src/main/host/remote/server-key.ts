@@ -3,7 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isIP } from 'node:net';
 import { connect } from 'node:tls';
-import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/files';
+import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { mainLog } from '../../logger/index.ts';

@@ -4,7 +4,7 @@ import { routes } from '../../../shared/routes.ts';
 import { useAction, useActionRegistry } from '../../actions/registry.tsx';
 import { airOpenAtom, airSettingsAtom } from '../../atoms/air.ts';
 import { focusedSessionIdAtom, focusNextPanelAtom, focusPrevPanelAtom } from '../../atoms/panel-stack.ts';
-import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
+import { sessionOptionsAtom } from '../../atoms/sessions/session-requests.ts';
 import { scopedProjectIdAtom, shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigation } from '../../context/NavigationContext.tsx';

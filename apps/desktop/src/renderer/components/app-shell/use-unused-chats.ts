@@ -1,7 +1,7 @@
 import { useAtomValue, useStore } from 'jotai';
 import { useEffect, useRef } from 'react';
 import { visibleSessionIdsAtom } from '../../atoms/panel-stack.ts';
-import { sessionAtomFamily } from '../../atoms/sessions.ts';
+import { sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';

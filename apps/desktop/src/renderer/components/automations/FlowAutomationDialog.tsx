@@ -2,7 +2,7 @@ import { Spinner } from '@velto/ui';
 import { useAtom } from 'jotai';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { flowAutomationRequestAtom, flowLists, type FlowListItem } from '../../atoms/flows.ts';
+import { flowAutomationRequestAtom, flowLists, type FlowListItem } from '../../atoms/entities/flows.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useEntityList } from '../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';

@@ -1,7 +1,7 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
-import { automationLists, automationTestResultsAtom } from '../../atoms/automations.ts';
+import { automationLists, automationTestResultsAtom } from '../../atoms/entities/automations.ts';
 import { useEntityList } from '../../hooks/use-workspace-entities.ts';
 import type { AutomationListItem, TestResult } from '../../lib/automations/types.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';

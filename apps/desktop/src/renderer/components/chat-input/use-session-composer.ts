@@ -1,4 +1,4 @@
-import { isSessionConnectionUnavailable } from '@velto/shared/config/llm-connections';
+import { isSessionConnectionUnavailable } from '@velto/shared/config/llm/llm-connections';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { parseLabelEntry } from '@velto/shared/labels/values';
 import type { LoadedSkill } from '@velto/shared/skills/types';
@@ -7,7 +7,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { addedLabelAtom } from '../../atoms/overlays.ts';
-import { colleaguesAtom } from '../../atoms/workspace-entities.ts';
+import { colleaguesAtom } from '../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext, useSessionOptionsFor } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';

@@ -1,7 +1,7 @@
 import { isAnswerNotice } from '@velto/ui';
 import { useStore } from 'jotai';
 import type { Session } from '../../../shared/types.ts';
-import { sessionAtomFamily } from '../../atoms/sessions.ts';
+import { sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
 import { useAppShellContext, type AppShellContextType } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';

@@ -2,7 +2,7 @@ import type { Colleague } from '@velto/shared/colleagues/types';
 import { StyledDropdownMenuSeparator } from '@velto/ui';
 import { MessageSquarePlus, Trash2, Users } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { colleagueSelection } from '../../atoms/entity-selection.ts';
+import { colleagueSelection } from '../../atoms/entities/entity-selection.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { AddButton, ListPlaceholder } from '../app-shell/entity-lists/list-parts.tsx';

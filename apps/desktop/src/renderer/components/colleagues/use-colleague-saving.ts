@@ -1,7 +1,7 @@
 import type { Colleague, ColleaguePatch } from '@velto/shared/colleagues/types';
 import { useStore } from 'jotai';
 import { useRef } from 'react';
-import { colleagueLists } from '../../atoms/workspace-entities.ts';
+import { colleagueLists } from '../../atoms/entities/workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 
 /** Is given the colleague as the save before it left it, and answers nothing when there is nothing to change. */

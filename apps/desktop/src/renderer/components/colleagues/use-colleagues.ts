@@ -2,7 +2,7 @@ import type { Colleague } from '@velto/shared/colleagues/types';
 import { useStore } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { focusedPanelRouteAtom } from '../../atoms/panel-stack.ts';
-import { colleagueLists } from '../../atoms/workspace-entities.ts';
+import { colleagueLists } from '../../atoms/entities/workspace-entities.ts';
 import { useEntityList } from '../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { navigate, routes } from '../../lib/navigate.ts';

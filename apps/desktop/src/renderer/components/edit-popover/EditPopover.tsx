@@ -5,7 +5,7 @@ import { useAtomValue } from 'jotai';
 import { useState, type ComponentProps } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
-import { pendingPermissionsAtom } from '../../atoms/session-requests.ts';
+import { pendingPermissionsAtom } from '../../atoms/sessions/session-requests.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { showDraft } from '../../lib/drafts/show-draft.ts';

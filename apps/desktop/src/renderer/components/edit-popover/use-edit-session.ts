@@ -1,4 +1,4 @@
-import { getMiniModel, resolveEffectiveConnectionSlug } from '@velto/shared/config/llm-connections';
+import { getMiniModel, resolveEffectiveConnectionSlug } from '@velto/shared/config/llm/llm-connections';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { atom, useAtom } from 'jotai';
 import { useRef } from 'react';

@@ -13,7 +13,7 @@ import {
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../actions/registry.tsx';
-import type { EntitySelection } from '../../atoms/entity-selection.ts';
+import type { EntitySelection } from '../../atoms/entities/entity-selection.ts';
 import { useEntityListInteractions } from '../../hooks/use-entity-list-interactions.ts';
 import { useZoneRef } from '../../lib/focus/focus-zones.ts';
 import { createInitialState, singleSelect } from '../../lib/multi-select.ts';

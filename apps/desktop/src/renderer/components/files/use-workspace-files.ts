@@ -1,6 +1,6 @@
 import { unpackFiles } from '@velto/shared/protocol/packed-files';
 import { useEffect } from 'react';
-import { entityListFamily } from '../../atoms/entity-list.ts';
+import { entityListFamily } from '../../atoms/entities/entity-list.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useEntityList } from '../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';

@@ -1,7 +1,7 @@
 import type { FlowParam } from '@velto/shared/flows/spec';
 import { Pencil, Play, TriangleAlert, Workflow } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import type { FlowListItem } from '../../atoms/flows.ts';
+import type { FlowListItem } from '../../atoms/entities/flows.ts';
 import { Info_Alert, Info_Badge, Info_Page, Info_Section, Info_Table } from '../info/index.ts';
 import { Button } from '../ui/button.tsx';
 import { FlowMenu, type FlowMenuActions } from './FlowMenu.tsx';

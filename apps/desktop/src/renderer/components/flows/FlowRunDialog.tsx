@@ -1,7 +1,7 @@
 import { useAtom } from 'jotai';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { flowRunRequestAtom } from '../../atoms/flows.ts';
+import { flowRunRequestAtom } from '../../atoms/entities/flows.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { Field } from '../ui/field.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';

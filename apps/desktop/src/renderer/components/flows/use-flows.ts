@@ -2,7 +2,12 @@ import { i18n } from '@velto/shared/i18n/instance';
 import type { FlowRunRequest } from '@velto/shared/protocol/flows';
 import { useStore } from 'jotai';
 import { useTranslation } from 'react-i18next';
-import { flowAutomationRequestAtom, flowLists, flowRunRequestAtom, type FlowListItem } from '../../atoms/flows.ts';
+import {
+  flowAutomationRequestAtom,
+  flowLists,
+  flowRunRequestAtom,
+  type FlowListItem,
+} from '../../atoms/entities/flows.ts';
 import { focusedPanelRouteAtom } from '../../atoms/panel-stack.ts';
 import { useEntityList } from '../../hooks/use-workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';

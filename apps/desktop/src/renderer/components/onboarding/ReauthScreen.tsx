@@ -1,4 +1,4 @@
-import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import { CircleAlert, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';

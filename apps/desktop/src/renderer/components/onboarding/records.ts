@@ -1,4 +1,8 @@
-import type { CustomEndpointApi, CustomEndpointConfig, ModelSelectionMode } from '@velto/shared/config/llm-connections';
+import type {
+  CustomEndpointApi,
+  CustomEndpointConfig,
+  ModelSelectionMode,
+} from '@velto/shared/config/llm/llm-connections';
 import type { GitBashStatus } from '@velto/shared/protocol/host';
 import type { LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 

@@ -1,7 +1,7 @@
 import { IconButton, StyledDropdownMenuItem } from '@velto/ui';
 import { Plus, SquareTerminal } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { terminalSelection } from '../../atoms/entity-selection.ts';
+import { terminalSelection } from '../../atoms/entities/entity-selection.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { NavigatorPanel } from '../app-shell/panels/Panel.tsx';
 import type { NavigatorProps } from '../app-shell/screens/navigators.tsx';

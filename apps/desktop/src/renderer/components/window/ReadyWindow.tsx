@@ -1,4 +1,4 @@
-import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import type { Workspace } from '@velto/shared/config/types';
 import { PlatformProvider } from '@velto/ui';
 import { useStore } from 'jotai';

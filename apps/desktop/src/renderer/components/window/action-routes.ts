@@ -7,7 +7,7 @@ import { buildRouteFromNavigationState } from '../../../shared/route-navigation.
 import type { ParsedRoute } from '../../../shared/route-parser.ts';
 import { routes } from '../../../shared/routes.ts';
 import { focusedSessionIdAtom, pushPanelAtom, updateFocusedPanelRouteAtom } from '../../atoms/panel-stack.ts';
-import { sessionAtomFamily, sessionMetaMapAtom, updateSessionMetaAtom } from '../../atoms/sessions.ts';
+import { sessionAtomFamily, sessionMetaMapAtom, updateSessionMetaAtom } from '../../atoms/sessions/sessions.ts';
 import type { AppShellContextType } from '../../context/AppShellContext.tsx';
 import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';

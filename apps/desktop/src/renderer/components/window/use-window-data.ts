@@ -1,9 +1,9 @@
-import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import type { SendMessageKey } from '@velto/shared/config/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { useAtomValue } from 'jotai';
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { labelsAtom, skillsAtom, sourcesAtom, statusesAtom } from '../../atoms/workspace-entities.ts';
+import { labelsAtom, skillsAtom, sourcesAtom, statusesAtom } from '../../atoms/entities/workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { onSettingsChange } from '../../lib/settings-changes.ts';
 

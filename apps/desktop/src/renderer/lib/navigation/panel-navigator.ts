@@ -16,10 +16,10 @@ import {
   reconcilePanelStackAtom,
   updateFocusedPanelRouteAtom,
 } from '../../atoms/panel-stack.ts';
-import { viewFiltersAtomFamily } from '../../atoms/session-list.ts';
-import { sessionMetaMapAtom, type SessionMeta } from '../../atoms/sessions.ts';
+import { viewFiltersAtomFamily } from '../../atoms/sessions/session-list.ts';
+import { sessionMetaMapAtom, type SessionMeta } from '../../atoms/sessions/sessions.ts';
 import { scopedProjectIdAtom } from '../../atoms/shell.ts';
-import { labelsAtom, skillsAtom, sourcesAtom, viewsAtom } from '../../atoms/workspace-entities.ts';
+import { labelsAtom, skillsAtom, sourcesAtom, viewsAtom } from '../../atoms/entities/workspace-entities.ts';
 import type { NavigateOptions } from '../navigate.ts';
 import { findNeighbour, resolveAutoSelection, type ListedIn } from '../sessions/auto-selection.ts';
 import { createSessionMatcher, createViewEvaluator } from '../sessions/session-filter.ts';

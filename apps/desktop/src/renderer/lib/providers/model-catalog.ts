@@ -2,7 +2,7 @@ import {
   getDefaultModelsForConnection,
   type ConnectionModel,
   type LlmConnectionWithStatus,
-} from '@velto/shared/config/llm-connections';
+} from '@velto/shared/config/llm/llm-connections';
 import { ANTHROPIC_MODELS, getModelShortName } from '@velto/shared/config/models';
 
 type Connection = Pick<

@@ -1,5 +1,5 @@
 import type { NavigationState, SessionFilter } from '../../../shared/navigation-state.ts';
-import type { SessionMeta } from '../../atoms/session-meta.ts';
+import type { SessionMeta } from '../../atoms/sessions/session-meta.ts';
 
 type Sessions = ReadonlyMap<string, SessionMeta>;
 

@@ -1,7 +1,7 @@
 import type { Message } from '@velto/core/index';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import type { createStore } from 'jotai';
-import { backgroundTasksAtomFamily, type BackgroundTask } from '../../atoms/background-tasks.ts';
+import { backgroundTasksAtomFamily, type BackgroundTask } from '../../atoms/sessions/background-tasks.ts';
 
 type Tasks = readonly BackgroundTask[];
 

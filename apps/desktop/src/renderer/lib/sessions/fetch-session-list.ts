@@ -1,7 +1,7 @@
 import type { createStore } from 'jotai';
 import type { Session } from '../../../shared/types.ts';
 import { focusedSessionIdAtom } from '../../atoms/panel-stack.ts';
-import { sessionMetaMapAtom } from '../../atoms/sessions.ts';
+import { sessionMetaMapAtom } from '../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { compareSessionLists, summarizeSessions } from '../diagnostics/list-refresh.ts';
 import { rendererLog } from '../diagnostics/logger.ts';

@@ -1,6 +1,6 @@
 import type { PermissionModeState } from '@velto/shared/protocol/sessions';
 import type { createStore } from 'jotai';
-import { changeSessionOptionsAtom, sessionOptionsAtom } from '../../atoms/session-requests.ts';
+import { changeSessionOptionsAtom, sessionOptionsAtom } from '../../atoms/sessions/session-requests.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { rendererLog } from '../diagnostics/logger.ts';
 

@@ -2,7 +2,7 @@ import type { FileAttachment } from '@velto/shared/config/types';
 import { createStore } from 'jotai';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Session } from '../../../shared/types.ts';
-import { addSessionAtom, sessionAtomFamily } from '../../atoms/sessions.ts';
+import { addSessionAtom, sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
 import { setErrorSink } from '../error-reporter.ts';
 import { sendSessionMessage } from './send-message.ts';
 

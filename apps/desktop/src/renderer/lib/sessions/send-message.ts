@@ -2,7 +2,7 @@ import { generateMessageId, type ContentBadge, type Message, type StoredAttachme
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { createStore } from 'jotai';
 import type { Session } from '../../../shared/types.ts';
-import { sessionAtomFamily, updateSessionAtom } from '../../atoms/sessions.ts';
+import { sessionAtomFamily, updateSessionAtom } from '../../atoms/sessions/sessions.ts';
 import { sendFailureId } from '../../event-processor/helpers.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';

@@ -3,15 +3,15 @@ import type { PermissionRequest, SessionEvent } from '@velto/shared/protocol/ses
 import { createStore } from 'jotai';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Session } from '../../../shared/types.ts';
-import { backgroundFinishedAtom, backgroundTasksAtomFamily } from '../../atoms/background-tasks.ts';
+import { backgroundFinishedAtom, backgroundTasksAtomFamily } from '../../atoms/sessions/background-tasks.ts';
 import { pushPanelAtom } from '../../atoms/panel-stack.ts';
-import { pendingPermissionsAtom } from '../../atoms/session-requests.ts';
+import { pendingPermissionsAtom } from '../../atoms/sessions/session-requests.ts';
 import {
   addSessionAtom,
   replaceLoadedSessionAtom,
   sessionAtomFamily,
   sessionMetaMapAtom,
-} from '../../atoms/sessions.ts';
+} from '../../atoms/sessions/sessions.ts';
 import { createEventProcessor } from '../../event-processor/use-event-processor.ts';
 import { createSessionEventIntake } from './session-event-intake.ts';
 

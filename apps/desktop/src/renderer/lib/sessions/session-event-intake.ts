@@ -3,7 +3,7 @@ import type { PermissionRequest, SessionEvent } from '@velto/shared/protocol/ses
 import type { createStore } from 'jotai';
 import type { Session } from '../../../shared/types.ts';
 import { showBackgroundFinishedChipAtom } from '../../atoms/appearance.ts';
-import { pushBackgroundFinishedAtom } from '../../atoms/background-tasks.ts';
+import { pushBackgroundFinishedAtom } from '../../atoms/sessions/background-tasks.ts';
 import { visibleSessionIdsAtom } from '../../atoms/panel-stack.ts';
 import {
   addCredentialRequestAtom,
@@ -12,7 +12,7 @@ import {
   clearRequestsAtom,
   pendingPermissionsAtom,
   removePermissionRequestAtom,
-} from '../../atoms/session-requests.ts';
+} from '../../atoms/sessions/session-requests.ts';
 import {
   addSessionAtom,
   removeSessionAtom,
@@ -23,7 +23,7 @@ import {
   sessionMetaMapAtom,
   updateSessionAtom,
   windowWorkspaceIdAtom,
-} from '../../atoms/sessions.ts';
+} from '../../atoms/sessions/sessions.ts';
 import {
   applyQuestionEvent,
   type AgentEvent,

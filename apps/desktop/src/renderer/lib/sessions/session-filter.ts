@@ -2,7 +2,7 @@ import { ALL_LABELS_ID, extractLabelId, getDescendantIds, type LabelConfig } fro
 import { buildViewContext, compileAllViews, evaluateViews as evaluateCompiled } from '@velto/shared/views/evaluation';
 import type { ViewConfig } from '@velto/shared/views/types';
 import type { SessionFilter } from '../../../shared/navigation-state.ts';
-import type { SessionMeta } from '../../atoms/session-meta.ts';
+import type { SessionMeta } from '../../atoms/sessions/session-meta.ts';
 import { getSessionStatus } from './display/session-state.ts';
 
 export type FilterMode = 'include' | 'exclude';

@@ -1,12 +1,12 @@
 import type { Message } from '@velto/core/index';
-import { DEFAULT_THINKING_LEVEL } from '@velto/shared/config/thinking';
+import { DEFAULT_THINKING_LEVEL } from '@velto/shared/config/models/thinking';
 import { FIRST_SESSIONS } from '@velto/shared/protocol/first-sessions';
 import type { createStore } from 'jotai';
 import type { ViewRoute } from '../../../shared/routes.ts';
 import type { Session } from '../../../shared/types.ts';
 import { parseSessionIdFromRoute } from '../../atoms/panel-stack.ts';
-import { backgroundTasksAtomFamily } from '../../atoms/background-tasks.ts';
-import { sessionOptionsAtom } from '../../atoms/session-requests.ts';
+import { backgroundTasksAtomFamily } from '../../atoms/sessions/background-tasks.ts';
+import { sessionOptionsAtom } from '../../atoms/sessions/session-requests.ts';
 import {
   initializeSessionsAtom,
   loadedSessionsAtom,
@@ -16,7 +16,7 @@ import {
   sessionMetaMapAtom,
   updateSessionAtom,
   windowWorkspaceIdAtom,
-} from '../../atoms/sessions.ts';
+} from '../../atoms/sessions/sessions.ts';
 import { sendFailureId } from '../../event-processor/helpers.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { get, KEYS } from '../storage.ts';

@@ -1,5 +1,5 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
-import { DEFAULT_THINKING_LEVEL, type ThinkingLevel } from '@velto/shared/config/thinking';
+import { DEFAULT_THINKING_LEVEL, type ThinkingLevel } from '@velto/shared/config/models/thinking';
 
 export interface SessionOptions {
   permissionMode: PermissionMode;

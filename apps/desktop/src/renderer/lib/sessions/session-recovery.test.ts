@@ -1,8 +1,8 @@
 import type { Message } from '@velto/core/index';
 import { createStore } from 'jotai';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { backgroundTasksAtomFamily, type BackgroundTask } from '../../atoms/background-tasks.ts';
-import { addSessionAtom, sessionMetaMapAtom } from '../../atoms/sessions.ts';
+import { backgroundTasksAtomFamily, type BackgroundTask } from '../../atoms/sessions/background-tasks.ts';
+import { addSessionAtom, sessionMetaMapAtom } from '../../atoms/sessions/sessions.ts';
 import { rendererLog } from '../diagnostics/logger.ts';
 import { createSessionRecovery } from './session-recovery.ts';
 

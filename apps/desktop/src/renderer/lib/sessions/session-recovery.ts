@@ -1,13 +1,17 @@
 import type { createStore } from 'jotai';
-import { backgroundTasksAtomFamily } from '../../atoms/background-tasks.ts';
+import { backgroundTasksAtomFamily } from '../../atoms/sessions/background-tasks.ts';
 import { visibleSessionIdsAtom } from '../../atoms/panel-stack.ts';
-import { clearRequestsAtom, pendingCredentialsAtom, pendingPermissionsAtom } from '../../atoms/session-requests.ts';
+import {
+  clearRequestsAtom,
+  pendingCredentialsAtom,
+  pendingPermissionsAtom,
+} from '../../atoms/sessions/session-requests.ts';
 import {
   ensureSessionMessagesLoadedAtom,
   loadedSessionsAtom,
   sessionAtomFamily,
   sessionMetaMapAtom,
-} from '../../atoms/sessions.ts';
+} from '../../atoms/sessions/sessions.ts';
 import { getSessionsToRefreshAfterStaleReconnect } from '../connection/index.ts';
 import { rendererLog } from '../diagnostics/logger.ts';
 import { fetchSessionList } from './fetch-session-list.ts';

@@ -1,4 +1,4 @@
-import type { ThemeFile } from '@velto/shared/config/theme';
+import type { ThemeFile } from '@velto/shared/config/themes/theme';
 
 const files = import.meta.glob<ThemeFile>('../../../../resources/themes/*.json', { eager: true, import: 'default' });
 

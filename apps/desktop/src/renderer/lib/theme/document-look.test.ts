@@ -1,4 +1,4 @@
-import type { ThemeFile } from '@velto/shared/config/theme';
+import type { ThemeFile } from '@velto/shared/config/themes/theme';
 import { expect, it } from 'vitest';
 import { BUNDLED_THEMES } from './bundled-themes.ts';
 import { decideLook, type ThemeChoice } from './document-look.ts';

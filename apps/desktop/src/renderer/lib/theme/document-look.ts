@@ -1,4 +1,4 @@
-import { themeToCSS, type ThemeFile, type ThemeOverrides } from '@velto/shared/config/theme';
+import { themeToCSS, type ThemeFile, type ThemeOverrides } from '@velto/shared/config/themes/theme';
 
 export type ColorMode = 'light' | 'dark';
 

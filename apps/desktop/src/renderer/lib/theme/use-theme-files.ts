@@ -1,4 +1,4 @@
-import type { ThemeFile, ThemeOverrides } from '@velto/shared/config/theme';
+import type { ThemeFile, ThemeOverrides } from '@velto/shared/config/themes/theme';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { useCallback, useEffect, useState } from 'react';
 import { desktopApi } from '../desktop-api.ts';

@@ -1,7 +1,7 @@
 import { useAtomValue, useSetAtom } from 'jotai';
 import { FolderKanban, Plus, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { sessionMetaMapAtom } from '../../atoms/sessions.ts';
+import { sessionMetaMapAtom } from '../../atoms/sessions/sessions.ts';
 import { projectDeletionAtom } from '../../atoms/shell.ts';
 import { MenuEntry } from '../../components/app-shell/entity-lists/ResourceMenus.tsx';
 import { Info_Page, Info_Section } from '../../components/info/index.ts';

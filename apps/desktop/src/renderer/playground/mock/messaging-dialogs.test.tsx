@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { messagingDialogAtom, type MessagingDialogState } from '../../atoms/messaging.ts';
-import { windowWorkspaceIdAtom } from '../../atoms/sessions.ts';
+import { windowWorkspaceIdAtom } from '../../atoms/sessions/sessions.ts';
 import { BindingAllowListPopover } from '../../components/messaging/access/BindingAllowListPopover.tsx';
 import { MessagingDialogHost } from '../../components/messaging/MessagingDialogHost.tsx';
 import { toast } from '../../components/ui/toaster.tsx';

@@ -1,6 +1,6 @@
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { LoadedSource } from '@velto/shared/sources/types';
-import type { BackgroundTask } from '../../atoms/background-tasks.ts';
+import type { BackgroundTask } from '../../atoms/sessions/background-tasks.ts';
 import type { FollowUpInputItem } from '../../components/chat-input/composer/composer-props.ts';
 import type { StructuredInputState } from '../../components/chat-input/requests/structured-input.ts';
 import { PLAYGROUND_WORKSPACE } from './workspace.ts';

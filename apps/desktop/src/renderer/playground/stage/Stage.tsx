@@ -3,7 +3,7 @@ import { createStore, Provider } from 'jotai';
 import { Fragment, useState, type ComponentProps } from 'react';
 import { DEFAULT_NAVIGATION_STATE } from '../../../shared/navigation-state.ts';
 import { ActionRegistryProvider } from '../../actions/registry.tsx';
-import { windowWorkspaceIdAtom } from '../../atoms/sessions.ts';
+import { windowWorkspaceIdAtom } from '../../atoms/sessions/sessions.ts';
 import { ConfirmDialogHost } from '../../components/ui/confirm-dialog.tsx';
 import { ShareDialogHost } from '../../components/ui/share-dialog.tsx';
 import { Toaster } from '../../components/ui/toaster.tsx';

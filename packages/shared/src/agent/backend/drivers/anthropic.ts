@@ -1,5 +1,5 @@
 import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
-import type { LlmConnection } from '../../../config/llm-connections.ts';
+import type { LlmConnection } from '../../../config/llm/llm-connections.ts';
 import { validateAnthropicConnection } from '../../claude/connection-validation.ts';
 import type { CredentialManager } from '../../../credentials/manager.ts';
 import { applyAnthropicRuntimeBootstrap } from '../runtime-paths.ts';

@@ -1,4 +1,4 @@
-import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/fake-auth-server';
+import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/web/fake-auth-server';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { fetchCopilotModels, getBaseUrlFromToken } from './copilot-models.ts';
 

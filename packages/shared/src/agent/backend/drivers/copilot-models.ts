@@ -1,5 +1,5 @@
 import { refreshCopilotCredentials } from '../../../auth/pi-oauth.ts';
-import { getPiModelsForAuthProvider } from '../../../config/models-pi.ts';
+import { getPiModelsForAuthProvider } from '../../../config/models/models-pi.ts';
 import {
   FALLBACK_CONTEXT_WINDOW,
   isDeprecatedClaudeOpus46Model,

@@ -1,6 +1,6 @@
-import type { ConnectionModel } from '../../../config/llm-connections.ts';
+import type { ConnectionModel } from '../../../config/llm/llm-connections.ts';
 import { parseValidationError, withoutSecret } from '../../../config/llm/error-texts.ts';
-import { getAllPiModels, getPiModelsForAuthProvider, getPiProviderBaseUrl } from '../../../config/models-pi.ts';
+import { getAllPiModels, getPiModelsForAuthProvider, getPiProviderBaseUrl } from '../../../config/models/models-pi.ts';
 import { resolveRipgrepPath } from '../runtime-paths.ts';
 import { fetchCopilotModels } from './copilot-models.ts';
 import type {

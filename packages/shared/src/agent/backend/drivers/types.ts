@@ -1,4 +1,4 @@
-import type { LlmConnection, CustomEndpointConfig, LlmAuthType } from '../../../config/llm-connections.ts';
+import type { LlmConnection, CustomEndpointConfig, LlmAuthType } from '../../../config/llm/llm-connections.ts';
 import type { ModelDefinition } from '../../../config/models.ts';
 import type { CredentialManager } from '../../../credentials/manager.ts';
 import type { AgentProvider, BackendCapabilities } from '../capabilities.ts';

@@ -1,11 +1,11 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { startFakeAnthropic } from '@velto/test-kit/fake-anthropic-server';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { addLlmConnection } from '../../../config/llm-connection-store.ts';
-import type { LlmConnection } from '../../../config/llm-connections.ts';
+import { addLlmConnection } from '../../../config/llm/llm-connection-store.ts';
+import type { LlmConnection } from '../../../config/llm/llm-connections.ts';
 import { HOST_MANAGED } from '../../../config/llm/auth-env.ts';
 import { saveConfig } from '../../../config/storage.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';

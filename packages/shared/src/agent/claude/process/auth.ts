@@ -1,6 +1,6 @@
 import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
 import { CLAUDE_ROUTING_ENV_KEYS, resolveAuthEnvVars, withCredentials } from '../../../config/llm/auth-env.ts';
-import { getLlmConnection } from '../../../config/llm-connection-store.ts';
+import { getLlmConnection } from '../../../config/llm/llm-connection-store.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import type { PostInitResult } from '../../backend/types.ts';
 

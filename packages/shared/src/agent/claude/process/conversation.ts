@@ -1,6 +1,6 @@
 import { getSessionPath } from '../../../sessions/paths.ts';
 import { HOST_MANAGED } from '../../../config/llm/auth-env.ts';
-import type { ThinkingLevel } from '../../../config/thinking.ts';
+import type { ThinkingLevel } from '../../../config/models/thinking.ts';
 import type { AgentEvent, BackendConfig, BackgroundEvent } from '../../backend/types.ts';
 import { debug } from '../../../utils/debug.ts';
 import { connectionSettings, type ClaudeAuth } from './auth.ts';

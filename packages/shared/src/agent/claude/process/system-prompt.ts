@@ -1,5 +1,5 @@
-import { getCoAuthorPreference } from '../../../config/preferences.ts';
-import { formatPreferencesForPrompt } from '../../../config/preferences-text.ts';
+import { getCoAuthorPreference } from '../../../config/preferences/preferences.ts';
+import { formatPreferencesForPrompt } from '../../../config/preferences/preferences-text.ts';
 import { getSystemPrompt, type DebugModeContext, type ProjectPromptContext } from '../../../prompts/system.ts';
 import { isSessionToolOffered } from '../../session-tools/offered.ts';
 

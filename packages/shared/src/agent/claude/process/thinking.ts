@@ -4,7 +4,7 @@ import {
   THINKING_TO_EFFORT,
   type ThinkingEffort,
   type ThinkingLevel,
-} from '../../../config/thinking.ts';
+} from '../../../config/models/thinking.ts';
 
 export type ClaudeThinkingOptions =
   | { thinking: { type: 'adaptive' }; effort: ThinkingEffort }

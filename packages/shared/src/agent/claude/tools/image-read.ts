@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { IMAGE_LIMITS } from '../../../utils/image-limits.ts';
+import { IMAGE_LIMITS } from '../../../utils/content/image-limits.ts';
 import { expandPath } from '../../../utils/paths.ts';
 
 export const IMAGE_READ_EXTENSIONS: ReadonlySet<string> = new Set([

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import type { ThinkingLevel } from '../../../config/thinking.ts';
+import type { ThinkingLevel } from '../../../config/models/thinking.ts';
 import { getSessionPath, getSessionPlansPath } from '../../../sessions/paths.ts';
 import { buildProgramEnv } from '../../backend/program-environment.ts';
 import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';

@@ -1,4 +1,4 @@
-import { getCoAuthorPreference } from '../../../config/preferences.ts';
+import { getCoAuthorPreference } from '../../../config/preferences/preferences.ts';
 import { getSystemPrompt } from '../../../prompts/system.ts';
 import type { BackendConfig } from '../../backend/types.ts';
 import { resolveProjectContext } from '../../conversation/project-context.ts';

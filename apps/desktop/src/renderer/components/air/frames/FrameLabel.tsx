@@ -13,7 +13,7 @@ import { CalendarClock, Copy, Ellipsis, Pencil, Play, Square, SquareDashed, Star
 import { memo, useState, type FocusEvent, type PointerEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airSchedulesAtom, airSchedulingAtom } from '../../../atoms/air.ts';
-import { sourcesAtom } from '../../../atoms/workspace-entities.ts';
+import { sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { describeCron } from '../../automations/model/cron.ts';
 import { SourceAvatar } from '../../entities/avatars/SourceAvatar.tsx';
 import { Button } from '../../ui/button.tsx';

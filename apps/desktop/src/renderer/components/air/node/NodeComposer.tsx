@@ -4,7 +4,7 @@ import type { FileAttachment } from '@velto/shared/config/types';
 import { useStore } from 'jotai';
 import { memo, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { sessionAtomFamily } from '../../../atoms/sessions.ts';
+import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';

@@ -4,7 +4,7 @@ import { groupMessagesByTurn, isAnswerNotice, type ActivityItem } from '@velto/u
 import { useAtomValue, useSetAtom } from 'jotai';
 import { selectAtom } from 'jotai/utils';
 import { useEffect, useMemo } from 'react';
-import { ensureSessionMessagesLoadedAtom, sessionAtomFamily } from '../../../atoms/sessions.ts';
+import { ensureSessionMessagesLoadedAtom, sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 
 /** What a block's run did, is writing, or waits for. */

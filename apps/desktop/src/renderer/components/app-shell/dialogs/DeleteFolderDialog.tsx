@@ -1,9 +1,9 @@
 import { useAtom, useAtomValue } from 'jotai';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
+import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import { folderDeletionAtom } from '../../../atoms/shell.ts';
-import { foldersAtom } from '../../../atoms/workspace-entities.ts';
+import { foldersAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { Button } from '../../ui/button.tsx';

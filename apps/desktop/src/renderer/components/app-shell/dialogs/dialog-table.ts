@@ -1,10 +1,10 @@
 import type { Atom } from 'jotai';
 import type { ComponentType } from 'react';
-import { flowAutomationRequestAtom, flowRunRequestAtom } from '../../../atoms/flows.ts';
+import { flowAutomationRequestAtom, flowRunRequestAtom } from '../../../atoms/entities/flows.ts';
 import { filesMediaOverlayAtom } from '../../../atoms/files-media.ts';
 import { messagingDialogAtom } from '../../../atoms/messaging.ts';
 import { addEntityAtom, shareManagerOpenAtom } from '../../../atoms/overlays.ts';
-import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
+import { sendToWorkspaceAtom } from '../../../atoms/sessions/sessions.ts';
 import {
   connectionWizardAtom,
   folderDeletionAtom,

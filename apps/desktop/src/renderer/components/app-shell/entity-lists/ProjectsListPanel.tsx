@@ -4,7 +4,7 @@ import { useStore } from 'jotai';
 import { FolderKanban, MessagesSquare, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import { createEntitySelection } from '../../../atoms/entity-selection.ts';
+import { createEntitySelection } from '../../../atoms/entities/entity-selection.ts';
 import { projectDeletionAtom, projectNamingAtom, scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useProjectFolders, useProjects } from '../../../hooks/use-workspace-entities.ts';

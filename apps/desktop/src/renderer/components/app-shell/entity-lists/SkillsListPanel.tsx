@@ -1,7 +1,7 @@
 import type { LoadedSkill } from '@velto/shared/skills/types';
 import { GraduationCap } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { skillSelection } from '../../../atoms/entity-selection.ts';
+import { skillSelection } from '../../../atoms/entities/entity-selection.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useSkills } from '../../../hooks/use-workspace-entities.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';

@@ -2,7 +2,7 @@ import type { LoadedSource } from '@velto/shared/sources/types';
 import { Plug } from 'lucide-react';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import { sourceSelection } from '../../../atoms/entity-selection.ts';
+import { sourceSelection } from '../../../atoms/entities/entity-selection.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useSources } from '../../../hooks/use-workspace-entities.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';

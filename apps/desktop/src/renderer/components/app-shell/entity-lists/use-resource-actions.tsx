@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { withoutDetails } from '../../../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../../../../shared/route-navigation.ts';
-import { skillSelection, sourceSelection } from '../../../atoms/entity-selection.ts';
+import { skillSelection, sourceSelection } from '../../../atoms/entities/entity-selection.ts';
 import { focusedPanelRouteAtom } from '../../../atoms/panel-stack.ts';
 import { sendResourceAtom } from '../../../atoms/shell.ts';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';

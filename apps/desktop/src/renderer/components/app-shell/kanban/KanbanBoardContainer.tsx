@@ -9,7 +9,7 @@ import {
   kanbanProjectFilterAtom,
   type TaskEditorTarget,
 } from '../../../atoms/board.ts';
-import { projectsAtom } from '../../../atoms/workspace-entities.ts';
+import { projectsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { jumpToTaskSessions } from '../../../lib/sessions/display/task-sessions.ts';

@@ -1,8 +1,8 @@
 import { useAtomValue } from 'jotai';
 import { useDeferredValue, useEffect, useMemo, useState } from 'react';
-import { pendingPermissionsAtom } from '../../../atoms/session-requests.ts';
-import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
-import { projectsAtom } from '../../../atoms/workspace-entities.ts';
+import { pendingPermissionsAtom } from '../../../atoms/sessions/session-requests.ts';
+import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
+import { projectsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { PROJECT_COLORS } from '../../../lib/theme/project-colors.ts';
 import { useSessionStatuses } from '../../entities/statuses/session-status.tsx';

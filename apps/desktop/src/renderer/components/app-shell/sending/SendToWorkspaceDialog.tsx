@@ -3,7 +3,7 @@ import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useAtom } from 'jotai';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
+import { sendToWorkspaceAtom } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';

@@ -3,7 +3,7 @@ import { setupI18n } from '@velto/shared/i18n/setup';
 import { createStore, Provider } from 'jotai';
 import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { sendToWorkspaceAtom } from '../../../atoms/sessions.ts';
+import { sendToWorkspaceAtom } from '../../../atoms/sessions/sessions.ts';
 import { AppShellProvider, type AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import { describeOutcome } from './send-resources.ts';

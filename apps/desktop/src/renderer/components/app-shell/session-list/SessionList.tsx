@@ -4,9 +4,9 @@ import { useDeferredValue, useEffect, useRef, type KeyboardEvent, type ReactNode
 import { useTranslation } from 'react-i18next';
 import { getSessionFilterKey, type SessionFilter } from '../../../../shared/navigation-state.ts';
 import { useAction } from '../../../actions/registry.tsx';
-import { sessionSearchTextAtom } from '../../../atoms/session-list.ts';
-import { pendingPermissionsAtom } from '../../../atoms/session-requests.ts';
-import type { SessionMeta } from '../../../atoms/sessions.ts';
+import { sessionSearchTextAtom } from '../../../atoms/sessions/session-list.ts';
+import { pendingPermissionsAtom } from '../../../atoms/sessions/session-requests.ts';
+import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useZoneRef } from '../../../lib/focus/focus-zones.ts';

@@ -5,7 +5,7 @@ import { FolderPlus, Search } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { SessionFilter } from '../../../../shared/navigation-state.ts';
 import { useHotkeyLabel } from '../../../actions/registry.tsx';
-import { isSessionSearchOpenAtom, sessionSearchTextAtom } from '../../../atoms/session-list.ts';
+import { isSessionSearchOpenAtom, sessionSearchTextAtom } from '../../../atoms/sessions/session-list.ts';
 import { scopedProjectIdAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useViews } from '../../../hooks/use-workspace-entities.ts';

@@ -1,5 +1,5 @@
-import type { ChatGroupingMode } from '../../../atoms/session-list.ts';
-import type { SessionMeta } from '../../../atoms/session-meta.ts';
+import type { ChatGroupingMode } from '../../../atoms/sessions/session-list.ts';
+import type { SessionMeta } from '../../../atoms/sessions/session-meta.ts';
 import { dayKey } from '../../../lib/dates.ts';
 import { getSessionStatus } from '../../../lib/sessions/display/session-state.ts';
 

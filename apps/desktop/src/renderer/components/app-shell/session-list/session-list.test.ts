@@ -1,7 +1,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import type { SessionFilter } from '../../../../shared/navigation-state.ts';
-import type { SessionMeta } from '../../../atoms/session-meta.ts';
+import type { SessionMeta } from '../../../atoms/sessions/session-meta.ts';
 import { createSessionMatcher, type ListFilters } from '../../../lib/sessions/session-filter.ts';
 import { runBatch } from './menus/run-batch.ts';
 import { useLabelToggles } from './menus/use-label-toggles.ts';

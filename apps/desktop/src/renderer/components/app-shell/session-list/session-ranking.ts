@@ -1,5 +1,5 @@
 import fuzzysort from 'fuzzysort';
-import type { SessionMeta } from '../../../atoms/session-meta.ts';
+import type { SessionMeta } from '../../../atoms/sessions/session-meta.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
 
 export const MAX_SEARCH_RESULTS = 100;

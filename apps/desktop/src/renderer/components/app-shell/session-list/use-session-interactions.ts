@@ -1,9 +1,9 @@
 import { useAtomValue, useStore } from 'jotai';
 import { useEffect } from 'react';
-import { sessionSelection } from '../../../atoms/entity-selection.ts';
+import { sessionSelection } from '../../../atoms/entities/entity-selection.ts';
 import { focusedSessionIdAtom } from '../../../atoms/panel-stack.ts';
-import { isBatchRunningAtom } from '../../../atoms/session-list.ts';
-import type { SessionMeta } from '../../../atoms/sessions.ts';
+import { isBatchRunningAtom } from '../../../atoms/sessions/session-list.ts';
+import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { useEntityListInteractions } from '../../../hooks/use-entity-list-interactions.ts';
 import { rendererPerf } from '../../../lib/diagnostics/perf.ts';

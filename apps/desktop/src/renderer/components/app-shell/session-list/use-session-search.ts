@@ -1,6 +1,6 @@
 import { useStore } from 'jotai';
 import { startTransition, useEffect, useState } from 'react';
-import { sessionSearchTextAtom } from '../../../atoms/session-list.ts';
+import { sessionSearchTextAtom } from '../../../atoms/sessions/session-list.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { searchLog } from '../../../lib/diagnostics/logger.ts';
 import type { ContentHits } from './session-ranking.ts';

@@ -3,7 +3,7 @@ import { Bot, Clock, Radio } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { routes, type Route } from '../../../../shared/routes.ts';
 import { experienceLevelAtom } from '../../../atoms/appearance.ts';
-import { automationsAtom } from '../../../atoms/automations.ts';
+import { automationsAtom } from '../../../atoms/entities/automations.ts';
 import { useNavigationState } from '../../../context/NavigationContext.tsx';
 import { getAutomationType } from '../../../lib/automations/automation-type.ts';
 import { isNavVisibleAt } from '../../../lib/sidebar/experience-levels.ts';

@@ -11,7 +11,7 @@ import { useTranslation } from 'react-i18next';
 import { getSessionFilterKey, type SessionFilter } from '../../../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState } from '../../../../shared/route-navigation.ts';
 import type { Route } from '../../../../shared/routes.ts';
-import { viewsAtom } from '../../../atoms/workspace-entities.ts';
+import { viewsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../../context/NavigationContext.tsx';
 import type { LinkItem } from '../../../lib/sidebar/sidebar-items.ts';

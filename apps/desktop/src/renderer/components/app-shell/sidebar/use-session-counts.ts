@@ -1,8 +1,8 @@
 import { extractLabelId, flattenLabels, getDescendantIds, type LabelConfig } from '@velto/shared/labels/tree';
 import { atom, useAtomValue } from 'jotai';
 import { selectAtom } from 'jotai/utils';
-import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions.ts';
-import { labelsAtom } from '../../../atoms/workspace-entities.ts';
+import { sessionMetaMapAtom, type SessionMeta } from '../../../atoms/sessions/sessions.ts';
+import { labelsAtom } from '../../../atoms/entities/workspace-entities.ts';
 
 /** By "state:<id>" and "label:<id>". */
 type SessionCounts = ReadonlyMap<string, number>;

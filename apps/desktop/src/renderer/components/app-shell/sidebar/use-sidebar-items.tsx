@@ -6,7 +6,7 @@ import type { NavigationState } from '../../../../shared/navigation-state.ts';
 import { routes, type Route } from '../../../../shared/routes.ts';
 import { resolveSettingsScope, type SettingsScope } from '../../../../shared/settings-pages.ts';
 import { airOpenAtom } from '../../../atoms/air.ts';
-import { NEW_FLOW, unseenFinishedRunsAtom } from '../../../atoms/flows.ts';
+import { NEW_FLOW, unseenFinishedRunsAtom } from '../../../atoms/entities/flows.ts';
 import { projectNamingAtom, scopedProjectIdAtom, settingsScopeAtom } from '../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';

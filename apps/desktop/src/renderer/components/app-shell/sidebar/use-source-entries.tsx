@@ -1,7 +1,7 @@
 import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { routes, type Route } from '../../../../shared/routes.ts';
-import { sourcesAtom } from '../../../atoms/workspace-entities.ts';
+import { sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useNavigationState } from '../../../context/NavigationContext.tsx';
 import type { LinkItem } from '../../../lib/sidebar/sidebar-items.ts';
 import { getSourceFallbackIcon } from '../../entities/avatars/SourceAvatar.tsx';

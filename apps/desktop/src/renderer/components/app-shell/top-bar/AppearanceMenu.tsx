@@ -1,4 +1,4 @@
-import type { PresetTheme, ThemeFile } from '@velto/shared/config/theme';
+import type { PresetTheme, ThemeFile } from '@velto/shared/config/themes/theme';
 import {
   DropdownMenuRadioGroup,
   DropdownMenuSub,

@@ -13,7 +13,7 @@ import { useActionRegistry } from '../../../actions/registry.tsx';
 import { filesMediaOverlayAtom } from '../../../atoms/files-media.ts';
 import { shareManagerOpenAtom } from '../../../atoms/overlays.ts';
 import { focusedSessionIdAtom } from '../../../atoms/panel-stack.ts';
-import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
+import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { BrowserTabStrip } from '../../browser/BrowserTabStrip.tsx';

@@ -1,6 +1,6 @@
 import type { PromptAction } from '@velto/shared/automations/action-schema';
 import { DEFAULT_WEBHOOK_METHOD } from '@velto/shared/automations/constants';
-import { THINKING_LEVELS } from '@velto/shared/config/thinking';
+import { THINKING_LEVELS } from '@velto/shared/config/models/thinking';
 import { useTranslation } from 'react-i18next';
 import type { AutomationAction } from '../../../lib/automations/types.ts';
 import { Badge } from '../../ui/display/badge.tsx';

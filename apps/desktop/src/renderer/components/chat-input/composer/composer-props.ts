@@ -1,5 +1,5 @@
 import type { ContentBadge } from '@velto/core/index';
-import type { ThinkingLevel } from '@velto/shared/config/thinking';
+import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { FileAttachment, SendMessageKey } from '@velto/shared/config/types';
 import type { LabelConfig } from '@velto/shared/labels/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';

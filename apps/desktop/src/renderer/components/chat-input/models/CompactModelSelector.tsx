@@ -1,4 +1,4 @@
-import { THINKING_LEVELS } from '@velto/shared/config/thinking';
+import { THINKING_LEVELS } from '@velto/shared/config/models/thinking';
 import { cn, DrawerClose, Spinner } from '@velto/ui';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';

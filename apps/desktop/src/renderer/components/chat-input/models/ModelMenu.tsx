@@ -1,4 +1,4 @@
-import { THINKING_LEVELS, type ThinkingLevel } from '@velto/shared/config/thinking';
+import { THINKING_LEVELS, type ThinkingLevel } from '@velto/shared/config/models/thinking';
 import {
   DropdownMenu,
   DropdownMenuGroup,

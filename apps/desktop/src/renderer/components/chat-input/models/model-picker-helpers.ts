@@ -1,5 +1,5 @@
-import { getPiProviderLabel } from '@velto/shared/config/llm/models-providers';
-import { isLocalConnection, type ConnectionModel, type LlmConnection } from '@velto/shared/config/llm-connections';
+import { getPiProviderLabel } from '@velto/shared/config/models/models-providers';
+import { isLocalConnection, type ConnectionModel, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import { getModelShortName } from '@velto/shared/config/models';
 
 export type PickerMode = 'unavailable' | 'switcher' | 'locked-single' | 'flat';

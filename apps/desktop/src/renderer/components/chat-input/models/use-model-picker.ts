@@ -5,7 +5,7 @@ import {
   resolveEffectiveConnectionSlug,
   type ConnectionModel,
   type LlmConnectionWithStatus as Connection,
-} from '@velto/shared/config/llm-connections';
+} from '@velto/shared/config/llm/llm-connections';
 import { ANTHROPIC_MODELS, getModelDisplayName } from '@velto/shared/config/models';
 import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';

@@ -1,4 +1,4 @@
-import { setModelSupportsImages } from '@velto/shared/config/llm-connections';
+import { setModelSupportsImages } from '@velto/shared/config/llm/llm-connections';
 import { useTranslation } from 'react-i18next';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';

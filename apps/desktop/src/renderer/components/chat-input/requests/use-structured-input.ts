@@ -1,6 +1,6 @@
 import type { Message } from '@velto/core/index';
 import { useAtomValue } from 'jotai';
-import { pendingCredentialsAtom, pendingPermissionsAtom } from '../../../atoms/session-requests.ts';
+import { pendingCredentialsAtom, pendingPermissionsAtom } from '../../../atoms/sessions/session-requests.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { useRequestedChanges } from '../plan/use-requested-changes.ts';

@@ -1,6 +1,6 @@
 import { useSetAtom } from 'jotai';
 import { useEffect } from 'react';
-import { backgroundTasksAtomFamily } from '../../../atoms/background-tasks.ts';
+import { backgroundTasksAtomFamily } from '../../../atoms/sessions/background-tasks.ts';
 import { useBackgroundTasks } from '../../../hooks/use-background-tasks.ts';
 import { showFailure } from '../../window/show-failure.ts';
 import { withoutExpired } from './task-display.ts';

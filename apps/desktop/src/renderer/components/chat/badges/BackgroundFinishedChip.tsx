@@ -3,7 +3,7 @@ import { CircleCheck } from 'lucide-react';
 import { useContext, useEffect, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { showBackgroundFinishedChipAtom } from '../../../atoms/appearance.ts';
-import { backgroundFinishedAtom, dismissBackgroundFinishedAtom } from '../../../atoms/background-tasks.ts';
+import { backgroundFinishedAtom, dismissBackgroundFinishedAtom } from '../../../atoms/sessions/background-tasks.ts';
 import { NavigationContext } from '../../../context/NavigationContext.tsx';
 import { usePanel } from '../../../context/PanelContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';

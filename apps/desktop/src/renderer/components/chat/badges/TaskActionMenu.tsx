@@ -12,7 +12,7 @@ import {
 import { ChevronDown, CircleCheck, CircleX, ScrollText, Square, TriangleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { BackgroundTask } from '../../../atoms/background-tasks.ts';
+import type { BackgroundTask } from '../../../atoms/sessions/background-tasks.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { formatElapsed, shortenId } from './task-display.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { BackgroundTask } from '../../../atoms/background-tasks.ts';
+import type { BackgroundTask } from '../../../atoms/sessions/background-tasks.ts';
 import { formatElapsed, withoutExpired } from './task-display.ts';
 
 test('times lose their smallest unit as they grow', () => {

@@ -1,4 +1,4 @@
-import type { BackgroundTask } from '../../../atoms/background-tasks.ts';
+import type { BackgroundTask } from '../../../atoms/sessions/background-tasks.ts';
 
 export const TERMINAL_LINGER_MS = 8000;
 export const ORPHANED_LINGER_MS = 20_000;

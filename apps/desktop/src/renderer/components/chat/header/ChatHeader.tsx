@@ -1,6 +1,6 @@
 import { memo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { SessionMeta } from '../../../atoms/sessions.ts';
+import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { PanelHeader } from '../../app-shell/panels/PanelHeader.tsx';
 import { SessionMenu } from '../../app-shell/session-list/menus/SessionMenu.tsx';

@@ -5,7 +5,7 @@ import { useStore } from 'jotai';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
+import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import { connectionWizardAtom } from '../../../atoms/shell.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { Button } from '../../ui/button.tsx';

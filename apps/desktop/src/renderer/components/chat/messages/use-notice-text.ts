@@ -1,8 +1,8 @@
-import { resolveEffectiveConnectionSlug } from '@velto/shared/config/llm-connections';
+import { resolveEffectiveConnectionSlug } from '@velto/shared/config/llm/llm-connections';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { useStore } from 'jotai';
 import { useTranslation } from 'react-i18next';
-import { sessionAtomFamily } from '../../../atoms/sessions.ts';
+import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 
 /** What the engine says whenever it tries refused credentials once more. */

@@ -2,7 +2,7 @@ import type { Turn } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { useEffect, useMemo, useState } from 'react';
 import { useAction } from '../../../actions/registry.tsx';
-import { activeChatMatchAtom } from '../../../atoms/session-list.ts';
+import { activeChatMatchAtom } from '../../../atoms/sessions/session-list.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { keepPainted } from '../marks/paint.ts';
 import { VisibleText } from '../marks/visible-text.ts';

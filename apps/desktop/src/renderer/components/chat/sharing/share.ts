@@ -2,7 +2,7 @@ import type { Message } from '@velto/core/index';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { SessionCommand, ShareOptions, ShareResult } from '@velto/shared/protocol/sessions';
-import { isSameMessage } from '../../../atoms/merge-messages.ts';
+import { isSameMessage } from '../../../atoms/sessions/merge-messages.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { promptShare } from '../../ui/share-dialog.tsx';
 import { toast } from '../../ui/toaster.tsx';

@@ -11,7 +11,7 @@ import { useAtomValue } from 'jotai';
 import { GripVertical, Trash2, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { skillsAtom, sourcesAtom } from '../../../atoms/workspace-entities.ts';
+import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { isAbsolutePath } from '../../../lib/drafts/drafts.ts';
 import { getPathBasename } from '../../../lib/platform.ts';
 import { FreeFormInput } from '../../chat-input/index.ts';

@@ -4,7 +4,7 @@ import { atom, useAtom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { NEW_FLOW } from '../../../atoms/flows.ts';
+import { NEW_FLOW } from '../../../atoms/entities/flows.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { confirm } from '../../ui/confirm-dialog.tsx';

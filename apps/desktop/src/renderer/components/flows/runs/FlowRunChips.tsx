@@ -2,7 +2,7 @@ import { Hint } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { flowRunsAtom } from '../../../atoms/flows.ts';
+import { flowRunsAtom } from '../../../atoms/entities/flows.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { countSettled, runsWithPills } from './run-figures.ts';
 import { RunIcon } from './run-status.tsx';

@@ -6,7 +6,7 @@ import { useAtomValue } from 'jotai';
 import { Pause, Play, RotateCw, Square, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { flowsAtom } from '../../../atoms/flows.ts';
+import { flowsAtom } from '../../../atoms/entities/flows.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';

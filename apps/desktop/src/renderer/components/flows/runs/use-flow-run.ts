@@ -2,7 +2,7 @@ import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
 import { useAtomValue } from 'jotai';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { flowRunsAtom } from '../../../atoms/flows.ts';
+import { flowRunsAtom } from '../../../atoms/entities/flows.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';

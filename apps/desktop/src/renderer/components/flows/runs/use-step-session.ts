@@ -1,5 +1,5 @@
 import { useSetAtom } from 'jotai';
-import { ensureSessionMessagesLoadedAtom } from '../../../atoms/sessions.ts';
+import { ensureSessionMessagesLoadedAtom } from '../../../atoms/sessions/sessions.ts';
 import { useSession } from '../../../context/AppShellContext.tsx';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 

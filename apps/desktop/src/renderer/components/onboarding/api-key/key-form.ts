@@ -1,4 +1,4 @@
-import type { CustomEndpointApi } from '@velto/shared/config/llm-connections';
+import type { CustomEndpointApi } from '@velto/shared/config/llm/llm-connections';
 import type { ApiKeyInitialValues } from '../records.ts';
 import {
   CUSTOM,

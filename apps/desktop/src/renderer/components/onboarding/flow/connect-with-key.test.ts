@@ -1,4 +1,4 @@
-import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import { afterEach, expect, test, vi } from 'vitest';
 import { changeBaseUrl, createKeyForm, selectPreset, type KeyForm } from '../api-key/key-form.ts';
 import { submitKeyForm } from '../api-key/submit-helpers.ts';

@@ -1,4 +1,4 @@
-import { connectionModelId, isLoopbackBaseUrl, type LlmConnection } from '@velto/shared/config/llm-connections';
+import { connectionModelId, isLoopbackBaseUrl, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import { i18n } from '@velto/shared/i18n/instance';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { ApiKeyMethod, ApiKeySubmitData, LocalModelSubmitData } from '../records.ts';

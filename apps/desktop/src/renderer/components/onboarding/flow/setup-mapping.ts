@@ -2,7 +2,7 @@ import {
   connectionModelId,
   type LlmConnection,
   type LlmConnectionWithStatus,
-} from '@velto/shared/config/llm-connections';
+} from '@velto/shared/config/llm/llm-connections';
 import type { LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import type {
   ApiKeyInitialValues,

@@ -1,4 +1,4 @@
-import { classifyAnthropicCredential } from '@velto/shared/config/llm-connections';
+import { classifyAnthropicCredential } from '@velto/shared/config/llm/llm-connections';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { DeviceCodeNotice } from '@velto/shared/protocol/llm-connections';
 import { desktopApi } from '../../../lib/desktop-api.ts';

@@ -1,4 +1,4 @@
-import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import { getModelDisplayName } from '@velto/shared/config/models';
 import { cn, Hint } from '@velto/ui';
 import { Brain } from 'lucide-react';

@@ -1,8 +1,8 @@
 import { cleanup, renderHook, waitFor } from '@testing-library/react';
 import { createStore, Provider } from 'jotai';
 import { afterEach, expect, it, vi } from 'vitest';
-import { sessionOptionsAtom } from '../../../atoms/session-requests.ts';
-import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
+import { sessionOptionsAtom } from '../../../atoms/sessions/session-requests.ts';
+import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import * as reporter from '../../../lib/error-reporter.ts';
 import * as questions from '../../ui/confirm-dialog.tsx';
 import { useSessionOperations } from './use-session-operations.ts';

@@ -8,9 +8,14 @@ import {
   removeCredentialRequestAtom,
   removePermissionRequestAtom,
   sessionOptionsAtom,
-} from '../../../atoms/session-requests.ts';
-import { addSessionAtom, removeSessionAtom, sessionMetaMapAtom, updateSessionAtom } from '../../../atoms/sessions.ts';
-import { skillsAtom, sourcesAtom } from '../../../atoms/workspace-entities.ts';
+} from '../../../atoms/sessions/session-requests.ts';
+import {
+  addSessionAtom,
+  removeSessionAtom,
+  sessionMetaMapAtom,
+  updateSessionAtom,
+} from '../../../atoms/sessions/sessions.ts';
+import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';

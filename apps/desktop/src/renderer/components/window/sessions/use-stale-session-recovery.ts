@@ -1,6 +1,6 @@
 import type { createStore } from 'jotai';
 import { useEffect, useState } from 'react';
-import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
+import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import type { RefreshOutcome } from '../../../lib/sessions/session-list.ts';
 
 type Store = ReturnType<typeof createStore>;

@@ -1,6 +1,6 @@
 import { useStore } from 'jotai';
 import { useCallback, useEffect, useState } from 'react';
-import { windowWorkspaceIdAtom } from '../../../atoms/sessions.ts';
+import { windowWorkspaceIdAtom } from '../../../atoms/sessions/sessions.ts';
 import { formatSessionLoadFailure } from '../../../lib/connection/index.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { get, KEYS } from '../../../lib/storage.ts';

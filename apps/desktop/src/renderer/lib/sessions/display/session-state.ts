@@ -1,5 +1,5 @@
 import type { Session } from '../../../../shared/types.ts';
-import { findLastFinalMessageId, isFinalMessage, type SessionMeta } from '../../../atoms/session-meta.ts';
+import { findLastFinalMessageId, isFinalMessage, type SessionMeta } from '../../../atoms/sessions/session-meta.ts';
 
 type Readable = Partial<Pick<Session, 'messages' | 'lastReadMessageId'>>;
 

@@ -1,7 +1,7 @@
 import { resolveTaskScopeLabelId } from '@velto/shared/labels/nodes';
 import type { createStore } from 'jotai';
-import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
-import { labelsAtom } from '../../../atoms/workspace-entities.ts';
+import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
+import { labelsAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { navigate, routes } from '../../navigate.ts';
 
 /** Opens a task's chat, beside the list of the chats that carry its label. */

@@ -2,7 +2,7 @@ import {
   resolveMidStreamBehavior,
   type LlmConnectionWithStatus,
   type MidStreamBehavior,
-} from '@velto/shared/config/llm-connections';
+} from '@velto/shared/config/llm/llm-connections';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import {
   cn,

@@ -1,4 +1,4 @@
-import type { LlmConnection } from '@velto/shared/config/llm-connections';
+import type { LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import { useAtom, useSetAtom } from 'jotai';
 import { Plus } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';

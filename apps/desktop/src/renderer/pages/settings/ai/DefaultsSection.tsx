@@ -1,4 +1,4 @@
-import { DEFAULT_THINKING_LEVEL } from '@velto/shared/config/thinking';
+import { DEFAULT_THINKING_LEVEL } from '@velto/shared/config/models/thinking';
 import { useTranslation } from 'react-i18next';
 import { SettingsCard, SettingsMenuSelectRow, SettingsSection } from '../../../components/settings/index.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';

@@ -1,6 +1,6 @@
-import type { LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
+import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import { getModelShortName } from '@velto/shared/config/models';
-import type { ThinkingLevel } from '@velto/shared/config/thinking';
+import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { Workspace } from '@velto/shared/config/types';
 import { ChevronRight } from 'lucide-react';
 import { useTranslation } from 'react-i18next';

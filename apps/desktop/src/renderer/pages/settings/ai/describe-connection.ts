@@ -1,7 +1,7 @@
-import { isAnthropicProvider, type LlmConnectionWithStatus } from '@velto/shared/config/llm-connections';
-import { getPiProviderLabel } from '@velto/shared/config/llm/models-providers';
+import { isAnthropicProvider, type LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
+import { getPiProviderLabel } from '@velto/shared/config/models/models-providers';
 import { getModelShortName } from '@velto/shared/config/models';
-import { THINKING_LEVELS } from '@velto/shared/config/thinking';
+import { THINKING_LEVELS } from '@velto/shared/config/models/thinking';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { SettingsMenuSelectOption } from '../../../components/settings/index.ts';
 import { modelsOf } from '../../../lib/providers/model-catalog.ts';

@@ -1,4 +1,4 @@
-import type { PresetTheme } from '@velto/shared/config/theme';
+import type { PresetTheme } from '@velto/shared/config/themes/theme';
 import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/languages';
 import { Monitor, Moon, Sun } from 'lucide-react';
 import { useTranslation } from 'react-i18next';

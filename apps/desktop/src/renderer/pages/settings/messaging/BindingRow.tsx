@@ -3,7 +3,7 @@ import { IconButton } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { ArrowUpRight, MessageSquare } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { sessionMetaMapAtom } from '../../../atoms/sessions.ts';
+import { sessionMetaMapAtom } from '../../../atoms/sessions/sessions.ts';
 import { BindingAllowListPopover } from '../../../components/messaging/access/BindingAllowListPopover.tsx';
 import { attempt } from '../../../components/messaging/attempt.ts';
 import { CardRow, CardSeparator, SubRowIcon } from '../../../components/messaging/card-rows.tsx';

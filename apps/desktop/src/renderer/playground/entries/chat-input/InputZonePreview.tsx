@@ -1,9 +1,9 @@
 import { CHAT_LAYOUT, cn } from '@velto/ui';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useEffect } from 'react';
-import { backgroundTasksAtomFamily } from '../../../atoms/background-tasks.ts';
-import { pendingPermissionsAtom } from '../../../atoms/session-requests.ts';
-import { sessionAtomFamily } from '../../../atoms/sessions.ts';
+import { backgroundTasksAtomFamily } from '../../../atoms/sessions/background-tasks.ts';
+import { pendingPermissionsAtom } from '../../../atoms/sessions/session-requests.ts';
+import { sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { ActiveOptionBadges } from '../../../components/chat/badges/ActiveOptionBadges.tsx';
 import { ChatInputZone } from '../../../components/chat/ChatInputZone.tsx';
 import { AppShellProvider, useAppShellContext } from '../../../context/AppShellContext.tsx';

@@ -3,7 +3,7 @@ import { Markdown, UserMessageBubble } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { ShieldQuestion } from 'lucide-react';
 import { useEffect, useMemo, useState, type ReactNode } from 'react';
-import { backgroundTasksAtomFamily } from '../../../atoms/background-tasks.ts';
+import { backgroundTasksAtomFamily } from '../../../atoms/sessions/background-tasks.ts';
 import { InputContainer, type InputContainerProps } from '../../../components/chat-input/InputContainer.tsx';
 import { ActiveOptionBadges } from '../../../components/chat/badges/ActiveOptionBadges.tsx';
 import { Button } from '../../../components/ui/button.tsx';

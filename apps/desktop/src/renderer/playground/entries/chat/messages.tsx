@@ -1,7 +1,7 @@
 import type { Message } from '@velto/core/index';
 import { CollapsibleMarkdownProvider, Markdown } from '@velto/ui';
 import { useState, type ComponentProps } from 'react';
-import { backgroundTasksAtomFamily } from '../../../atoms/background-tasks.ts';
+import { backgroundTasksAtomFamily } from '../../../atoms/sessions/background-tasks.ts';
 import { ActiveTasksBar } from '../../../components/chat/badges/ActiveTasksBar.tsx';
 import { AuthRequestCard } from '../../../components/chat/messages/AuthRequestCard.tsx';
 import { EmptyStateHint, getHintCount, getHintTemplate } from '../../../components/chat/messages/EmptyStateHint.tsx';

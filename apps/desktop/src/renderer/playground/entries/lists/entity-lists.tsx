@@ -1,6 +1,6 @@
 import { Plug } from 'lucide-react';
 import { useState } from 'react';
-import { createEntitySelection } from '../../../atoms/entity-selection.ts';
+import { createEntitySelection } from '../../../atoms/entities/entity-selection.ts';
 import { EntityPanel } from '../../../components/entities/EntityPanel.tsx';
 import { EntityListEmptyScreen } from '../../../components/ui/entity/entity-list-empty.tsx';
 import { EntityRow } from '../../../components/ui/entity/entity-row.tsx';

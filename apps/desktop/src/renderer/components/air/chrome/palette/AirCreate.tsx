@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { NEW_FLOW } from '../../../../atoms/flows.ts';
+import { NEW_FLOW } from '../../../../atoms/entities/flows.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../../lib/navigate.ts';
 import { Button } from '../../../ui/button.tsx';

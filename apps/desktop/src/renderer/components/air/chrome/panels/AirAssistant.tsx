@@ -5,7 +5,7 @@ import { ArrowUpRight } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airEntityAtom } from '../../../../atoms/air.ts';
-import { ensureSessionMessagesLoadedAtom } from '../../../../atoms/sessions.ts';
+import { ensureSessionMessagesLoadedAtom } from '../../../../atoms/sessions/sessions.ts';
 import { useAppShellContext, useSession } from '../../../../context/AppShellContext.tsx';
 import { useAnswer } from '../../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';

@@ -2,7 +2,7 @@ import type { AirMade } from '@velto/shared/air/spec';
 import { useAtomValue } from 'jotai';
 import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { skillsAtom, sourcesAtom } from '../../../../atoms/workspace-entities.ts';
+import { skillsAtom, sourcesAtom } from '../../../../atoms/entities/workspace-entities.ts';
 import { useActiveWorkspace, useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { AddEntryDialog } from '../../../catalog/AddEntryDialog.tsx';
 import { entryKey, type AnyCatalogEntry } from '../../../catalog/catalog-entries.ts';

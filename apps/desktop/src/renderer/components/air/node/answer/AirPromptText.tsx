@@ -2,7 +2,7 @@ import { cn, escapeToLine, fileNameOf } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { File, Folder, UserRound, GraduationCap } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
-import { colleaguesAtom, skillsAtom, sourcesAtom } from '../../../../atoms/workspace-entities.ts';
+import { colleaguesAtom, skillsAtom, sourcesAtom } from '../../../../atoms/entities/workspace-entities.ts';
 import { SourceAvatar } from '../../../entities/avatars/SourceAvatar.tsx';
 import { splitMentions, type PromptMention } from './prompt-mentions.ts';
 

@@ -5,7 +5,7 @@ import { selectAtom } from 'jotai/utils';
 import { BookOpen, ListTree } from 'lucide-react';
 import { useMemo, useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { loadedSessionsAtom } from '../../../../atoms/sessions.ts';
+import { loadedSessionsAtom } from '../../../../atoms/sessions/sessions.ts';
 import { ProcessingIndicator } from '../../../chat/ProcessingIndicator.tsx';
 import { useAirActions, type NodeKind } from '../../air-context.ts';
 import { AirBlockArtefact } from '../artefact/AirBlockArtefact.tsx';

@@ -1,8 +1,8 @@
 import type { ActivityItem } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { useCallback, useMemo } from 'react';
-import { backgroundTasksAtomFamily } from '../../../../atoms/background-tasks.ts';
-import { sourcesAtom } from '../../../../atoms/workspace-entities.ts';
+import { backgroundTasksAtomFamily } from '../../../../atoms/sessions/background-tasks.ts';
+import { sourcesAtom } from '../../../../atoms/entities/workspace-entities.ts';
 import { AirChatTimeline } from './AirChatTimeline.tsx';
 
 interface BlockStepsProps {

@@ -2,7 +2,7 @@ import { cliMarkersForCommand, isBusy, sleeveMarkerForTool, type AirBlock } from
 import { parseMentions } from '@velto/shared/mentions/index';
 import type { ActivityItem } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { skillsAtom, sourcesAtom } from '../../../../atoms/workspace-entities.ts';
+import { skillsAtom, sourcesAtom } from '../../../../atoms/entities/workspace-entities.ts';
 import { SkillAvatar } from '../../../entities/avatars/SkillAvatar.tsx';
 import { useAirActions } from '../../air-context.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';

@@ -2,7 +2,7 @@ import { StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { ArrowRightLeft, ListTree, Pencil } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { sessionMetaAtomFamily, type SessionMeta } from '../../../../atoms/sessions.ts';
+import { sessionMetaAtomFamily, type SessionMeta } from '../../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { Submenu } from '../../../entities/menu-parts.tsx';
 import { MenuAction } from '../../session-list/menus/session-menu-items.tsx';

@@ -4,7 +4,7 @@ import { useAtomValue } from 'jotai';
 import { Folder, GraduationCap, Plug } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { projectsAtom, skillsAtom, sourcesAtom } from '../../../../atoms/workspace-entities.ts';
+import { projectsAtom, skillsAtom, sourcesAtom } from '../../../../atoms/entities/workspace-entities.ts';
 import {
   MODE_KEYS,
   ModeIcon,

@@ -2,7 +2,7 @@ import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { atom, useStore } from 'jotai';
 import { useEffect, useReducer, useState } from 'react';
 import type { TaskEditorTarget } from '../../../../atoms/board.ts';
-import { sessionMetaMapAtom, type SessionMeta } from '../../../../atoms/sessions.ts';
+import { sessionMetaMapAtom, type SessionMeta } from '../../../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
 import { useLatest } from '../../../../lib/use-latest.ts';

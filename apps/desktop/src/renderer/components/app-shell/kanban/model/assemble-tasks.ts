@@ -1,5 +1,5 @@
 import { DEFAULT_MODEL } from '@velto/shared/config/models';
-import type { SessionMeta } from '../../../../atoms/session-meta.ts';
+import type { SessionMeta } from '../../../../atoms/sessions/session-meta.ts';
 import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
 import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
 import type { KanbanTask, SubtaskRunState } from '../types.ts';

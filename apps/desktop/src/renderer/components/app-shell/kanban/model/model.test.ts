@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SessionMeta } from '../../../../atoms/session-meta.ts';
+import type { SessionMeta } from '../../../../atoms/sessions/session-meta.ts';
 import { cycleSort, moveColumn, readLayout } from '../table/table-model.ts';
 import { assembleTasks, runStateOf } from './assemble-tasks.ts';
 import { KANBAN_COLUMNS, placeTasks } from './placement.ts';

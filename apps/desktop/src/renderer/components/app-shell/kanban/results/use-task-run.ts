@@ -2,7 +2,7 @@ import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { TaskResultsDto, TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import { atom, useAtomValue } from 'jotai';
 import { useEffect, useMemo, useReducer, useState } from 'react';
-import { sessionMetaMapAtom } from '../../../../atoms/sessions.ts';
+import { sessionMetaMapAtom } from '../../../../atoms/sessions/sessions.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 
 export interface TaskAddress {

@@ -3,7 +3,7 @@ import { useAtom } from 'jotai';
 import { Calendar, Folder, FolderKanban, Inbox, MailOpen } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { SessionFilter } from '../../../../../shared/navigation-state.ts';
-import { chatGroupingModeAtom, type ChatGroupingMode } from '../../../../atoms/session-list.ts';
+import { chatGroupingModeAtom, type ChatGroupingMode } from '../../../../atoms/sessions/session-list.ts';
 
 export const GROUPINGS = [
   { mode: 'folder', icon: Folder, label: 'sidebar.groupByFolder' },

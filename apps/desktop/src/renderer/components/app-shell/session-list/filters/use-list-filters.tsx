@@ -3,7 +3,7 @@ import { useAtom } from 'jotai';
 import { FolderKanban } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { getSessionFilterKey, type SessionFilter } from '../../../../../shared/navigation-state.ts';
-import { viewFiltersAtomFamily } from '../../../../atoms/session-list.ts';
+import { viewFiltersAtomFamily } from '../../../../atoms/sessions/session-list.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import {
   getPinnedFilters,

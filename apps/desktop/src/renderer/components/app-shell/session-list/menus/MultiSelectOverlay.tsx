@@ -6,7 +6,7 @@ import {
   sessionSelection,
   skillSelection,
   sourceSelection,
-} from '../../../../atoms/entity-selection.ts';
+} from '../../../../atoms/entities/entity-selection.ts';
 import { sendResourceAtom } from '../../../../atoms/shell.ts';
 import { MultiSelectPanel, SessionMultiSelectPanel } from './MultiSelectPanel.tsx';
 

@@ -14,7 +14,7 @@ import {
   Trash2,
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import type { SessionMeta } from '../../../../atoms/sessions.ts';
+import type { SessionMeta } from '../../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../../lib/navigate.ts';

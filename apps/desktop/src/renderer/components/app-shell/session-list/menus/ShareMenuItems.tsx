@@ -1,7 +1,7 @@
 import { StyledDropdownMenuSeparator } from '@velto/ui';
 import { CloudUpload, Copy, Globe, Link2Off, RefreshCw } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import type { SessionMeta } from '../../../../atoms/sessions.ts';
+import type { SessionMeta } from '../../../../atoms/sessions/sessions.ts';
 import { copyShareLink, openShareLink, revokeShare, shareChat, updateShare } from '../../../chat/sharing/share.ts';
 import { Submenu } from '../../../entities/menu-parts.tsx';
 import { MenuAction } from './session-menu-items.tsx';

@@ -10,7 +10,7 @@ import { useSetAtom } from 'jotai';
 import { CircleDot, Folder, FolderKanban, Send, Tag, type LucideIcon } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
-import { sendToWorkspaceAtom } from '../../../../atoms/sessions.ts';
+import { sendToWorkspaceAtom } from '../../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { LabelIcon } from '../../../entities/labels/LabelIcon.tsx';
 import { PlaceItems, Submenu } from '../../../entities/menu-parts.tsx';

@@ -1,7 +1,7 @@
 import { Spinner } from '@velto/ui';
 import { memo, useCallback, useState, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { SessionMeta } from '../../../../atoms/sessions.ts';
+import type { SessionMeta } from '../../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
 import { useLatest } from '../../../../lib/use-latest.ts';

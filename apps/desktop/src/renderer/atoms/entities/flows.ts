@@ -1,0 +1,30 @@
+import type { FlowRunSnapshotDto, FlowSummaryDto } from '@velto/shared/protocol/flows';
+import { atom } from 'jotai';
+import { desktopApi } from '../../lib/desktop-api.ts';
+import { entityListFamily } from './entity-list.ts';
+import { windowWorkspaceIdAtom } from '../sessions/sessions.ts';
+
+export type FlowListItem = FlowSummaryDto;
+
+/** In an editor's route. The server gives no flow this id. */
+export const NEW_FLOW = 'new';
+
+export const flowLists = entityListFamily({
+  name: 'flows',
+  load: (id) => desktopApi().listFlows(id),
+  listen: (onChange) => desktopApi().onFlowsChanged((id) => onChange(id)),
+});
+
+export const flowsAtom = atom((get) => get(flowLists(get(windowWorkspaceIdAtom))).items);
+
+/** The newest snapshot of every run that was pushed to this window, by run id. */
+export const flowRunsAtom = atom<Readonly<Record<string, FlowRunSnapshotDto>>>({});
+
+/** Runs that ended since the flows were last looked at. */
+export const unseenFinishedRunsAtom = atom<Readonly<Record<string, Pick<FlowRunSnapshotDto, 'slug' | 'status'>>>>({});
+
+/** Set to ask for a flow's parameters and then run it. */
+export const flowRunRequestAtom = atom<FlowListItem | null>(null);
+
+/** Set to make a flow run by itself. */
+export const flowAutomationRequestAtom = atom<{ slug?: string } | null>(null);

@@ -1,0 +1,118 @@
+import type { Message, TokenUsage } from '@velto/core/index';
+import type { ShareMode } from '@velto/shared/protocol/sessions';
+import type { Session } from '../../../shared/types.ts';
+
+/** What lists know of a session: everything but its messages. */
+export interface SessionMeta {
+  id: string;
+  workspaceId: string;
+  name?: string;
+  /** Start of the first user message, the title of a session without a name. */
+  preview?: string;
+  lastMessageAt?: number;
+  isProcessing?: boolean;
+  isFlagged?: boolean;
+  lastReadMessageId?: string;
+  workingDirectory?: string;
+  enabledSourceSlugs?: string[];
+  sharedUrl?: string;
+  sharedId?: string;
+  shareMode?: ShareMode;
+  sharedMessageIds?: string[];
+  lastFinalMessageId?: string;
+  hasUnread?: boolean;
+  labels?: string[];
+  permissionMode?: Session['permissionMode'];
+  sessionStatus?: string;
+  lastMessageRole?: string;
+  isAsyncOperationOngoing?: boolean;
+  isRegeneratingTitle?: boolean;
+  model?: string;
+  llmConnection?: string;
+  tokenUsage?: TokenUsage;
+  createdAt?: number;
+  messageCount?: number;
+  hidden?: boolean;
+  isArchived?: boolean;
+  archivedAt?: number;
+  projectId?: string;
+  folderId?: string;
+  parentSessionId?: string;
+  kanbanColumn?: string;
+  taskSlug?: string;
+  taskRunId?: string;
+  taskNodeId?: string;
+  taskNodeCount?: number;
+  taskDraft?: boolean;
+}
+
+/** Copied as they are; a field of the record that is missing here doesn't compile (below). */
+const COPIED_FIELDS = [
+  'id',
+  'workspaceId',
+  'name',
+  'preview',
+  'lastMessageAt',
+  'isProcessing',
+  'isFlagged',
+  'lastReadMessageId',
+  'workingDirectory',
+  'enabledSourceSlugs',
+  'sharedUrl',
+  'sharedId',
+  'shareMode',
+  'sharedMessageIds',
+  'hasUnread',
+  'labels',
+  'permissionMode',
+  'sessionStatus',
+  'lastMessageRole',
+  'isAsyncOperationOngoing',
+  'isRegeneratingTitle',
+  'model',
+  'llmConnection',
+  'tokenUsage',
+  'createdAt',
+  'hidden',
+  'isArchived',
+  'archivedAt',
+  'projectId',
+  'folderId',
+  'parentSessionId',
+  'kanbanColumn',
+  'taskSlug',
+  'taskRunId',
+  'taskNodeId',
+  'taskNodeCount',
+  'taskDraft',
+] as const satisfies readonly (keyof SessionMeta & keyof Session)[];
+
+type MissingField = Exclude<keyof SessionMeta, (typeof COPIED_FIELDS)[number] | 'messageCount' | 'lastFinalMessageId'>;
+const _everyFieldIsCopied: [MissingField] extends [never] ? true : MissingField = true;
+void _everyFieldIsCopied;
+
+const TURN_ROLES = new Set(['user', 'assistant', 'plan', 'tool', 'error']);
+
+export const isFinalMessage = ({ role, isIntermediate }: Message): boolean =>
+  (role === 'assistant' || role === 'plan') && !isIntermediate;
+
+export const findLastFinalMessageId = (messages: Message[]): string | undefined =>
+  messages.findLast(isFinalMessage)?.id;
+
+/** Loaded messages are newer than the counts that the server computed when it wrote the file. */
+export function extractSessionMeta(session: Session): SessionMeta {
+  const { messages = [] } = session;
+  const hasMessages = messages.length > 0;
+  const meta: Record<string, unknown> = {};
+  for (const field of COPIED_FIELDS) {
+    if (session[field] !== undefined) meta[field] = session[field];
+  }
+  const messageCount = hasMessages ? messages.length : session.messageCount;
+  const lastFinalMessageId = hasMessages ? findLastFinalMessageId(messages) : session.lastFinalMessageId;
+  // The server's value dates from the last list; a turn that has failed since must show.
+  const lastRole = messages.findLast(({ role }) => TURN_ROLES.has(role))?.role;
+  if (lastRole) meta.lastMessageRole = lastRole;
+  if (messageCount !== undefined) meta.messageCount = messageCount;
+  if (lastFinalMessageId !== undefined) meta.lastFinalMessageId = lastFinalMessageId;
+  return meta as unknown as SessionMeta;
+}

@@ -1,0 +1,79 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { getCredentialManager } from '../../credentials/manager.ts';
+import { loadWorkspaceConfig, saveWorkspaceConfig } from '../../workspaces/config.ts';
+import {
+  addLlmConnection,
+  deleteLlmConnection,
+  getDefaultLlmConnection,
+  getLlmConnection,
+  getLlmConnections,
+  setDefaultLlmConnection,
+  updateLlmConnection,
+} from './llm-connection-store.ts';
+import type { LlmConnection } from './llm-connections.ts';
+import { CONFIG_FILE } from '../paths.ts';
+import { saveConfig } from '../storage.ts';
+import { addWorkspace } from '../workspaces.ts';
+
+const connection = (slug: string, more: Partial<LlmConnection> = {}): LlmConnection => ({
+  slug,
+  name: slug,
+  providerType: 'anthropic',
+  authType: 'api_key',
+  createdAt: 0,
+  ...more,
+});
+
+let folder: string;
+beforeEach(() => {
+  folder = freshConfigFolder();
+  saveConfig({ workspaces: [], activeWorkspaceId: null });
+});
+
+test('the first connection becomes the default, and a deleted default is replaced', () => {
+  expect(addLlmConnection(connection('a'))).toBe(true);
+  expect(addLlmConnection(connection('a'))).toBe(false);
+  expect(addLlmConnection(connection('b'))).toBe(true);
+  expect(getLlmConnection('a')?.createdAt).toBeGreaterThan(0);
+  expect(getDefaultLlmConnection()).toBe('a');
+  expect(setDefaultLlmConnection('b')).toBe(true);
+  expect(setDefaultLlmConnection('gone')).toBe(false);
+  expect(deleteLlmConnection('b')).toBe(true);
+  expect(getDefaultLlmConnection()).toBe('a');
+  expect(deleteLlmConnection('a')).toBe(true);
+  expect(getDefaultLlmConnection()).toBeNull();
+  expect(getLlmConnections()).toEqual([]);
+});
+
+test('an update keeps what it leaves out and takes away what it sets to null', () => {
+  addLlmConnection(connection('a', { baseUrl: 'https://old.example', models: ['m'], codexPath: '/x' } as never));
+  updateLlmConnection('a', { slug: 'b', name: 'New', baseUrl: null, models: [] });
+  expect(getLlmConnection('a')).toEqual({ ...connection('a'), name: 'New', models: [], createdAt: expect.any(Number) });
+  const stored = readFileSync(CONFIG_FILE, 'utf8');
+  expect(stored).toContain('"baseUrl": null');
+  expect(stored).not.toContain('codexPath');
+  expect(updateLlmConnection('gone', { name: 'x' })).toBe(false);
+});
+
+test('a deleted connection leaves neither secrets nor workspaces that name it', async () => {
+  const workspaces = ['one', 'two'].map((name) => addWorkspace({ name, rootPath: join(folder, 'workspaces', name) }));
+  const defaults = ['a', 'b'];
+  for (const [index, { rootPath }] of workspaces.entries()) {
+    const config = loadWorkspaceConfig(rootPath)!;
+    saveWorkspaceConfig(rootPath, { ...config, defaults: { defaultLlmConnection: defaults[index] } });
+  }
+  addLlmConnection(connection('a'));
+  addLlmConnection(connection('b'));
+  const manager = getCredentialManager();
+  await manager.setLlmApiKey('a', 'key');
+  await manager.setLlmOAuth('a', { accessToken: 'token' });
+  await manager.setClaudeOAuthCredentials({ accessToken: 'token', refreshToken: 'r', connectionSlug: 'a' });
+  await manager.setLlmApiKey('b', 'key');
+  deleteLlmConnection('a');
+  const left = workspaces.map(({ rootPath }) => loadWorkspaceConfig(rootPath)?.defaults?.defaultLlmConnection);
+  expect(left).toEqual([undefined, 'b']);
+  await vi.waitFor(async () => expect(await manager.list()).toEqual([{ type: 'llm_api_key', connectionSlug: 'b' }]));
+});

@@ -1,0 +1,257 @@
+import type { LlmAuthType } from '../../credentials/types.ts';
+/**
+ * LLM connections as records: their types and what can be told from a record alone. Windows load this file;
+ * the stored operations are in `llm-connection-store.ts`, the Claude environment in `auth-env.ts`.
+ */
+import { ANTHROPIC_MODELS, fromBedrockNativeId, type ModelDefinition } from '../models.ts';
+import { getPiProviderLabel, PI_PREFERRED_DEFAULTS } from '../models/models-providers.ts';
+
+export type LlmProviderType = 'anthropic' | 'pi' | 'pi_compat' | 'cursor';
+
+export type { LlmAuthType };
+
+export type CustomEndpointApi = 'anthropic-messages' | 'openai-completions' | 'openai-responses';
+
+export interface CustomEndpointConfig {
+  api: CustomEndpointApi;
+  /** Whether models on the endpoint accept images, unless a model's own entry says otherwise. */
+  supportsImages?: boolean;
+}
+
+/** What happens to a message sent while a turn runs: it goes into the turn, or waits for its end. */
+export type MidStreamBehavior = 'steer' | 'queue';
+export type ModelSelectionMode = 'automaticallySyncedFromProvider' | 'userDefined3Tier';
+export type ConnectionModel = string | ModelDefinition;
+
+export interface LlmConnection {
+  /** Never changes: credentials, sessions, workspaces and automations name the connection by it. */
+  slug: string;
+  name: string;
+  providerType: LlmProviderType;
+  authType: LlmAuthType;
+  /** Milliseconds since the epoch, as every time here. */
+  createdAt: number;
+  /** Provider field of records from older versions. */
+  type?: string;
+  baseUrl?: string;
+  models?: ConnectionModel[];
+  defaultModel?: string;
+  modelSelectionMode?: ModelSelectionMode;
+  /** Provider key in the coding agent's library; for "pi_compat" the one whose protocol the endpoint speaks. */
+  piAuthProvider?: string;
+  customEndpoint?: CustomEndpointConfig;
+  /** Bedrock only. */
+  awsRegion?: string;
+  midStreamBehavior?: MidStreamBehavior;
+  oauthAccountUuid?: string;
+  oauthAccountEmail?: string;
+  oauthOrganizationUuid?: string;
+  oauthOrganizationName?: string;
+  oauthProfileVerifiedAt?: number;
+  lastUsedAt?: number;
+}
+
+/** A connection as listed to windows. The three further fields are never stored. */
+export interface LlmConnectionWithStatus extends LlmConnection {
+  isAuthenticated: boolean;
+  authError?: string;
+  isDefault: boolean;
+}
+
+export const isAnthropicProvider = (providerType?: string): boolean => providerType === 'anthropic';
+export const isPiProvider = (providerType?: string): boolean => providerType === 'pi';
+export const isCompatProvider = (providerType?: string): boolean => providerType === 'pi_compat';
+
+/** A server of the user's choice. Its models are those the user named: no list or migration of ours replaces them. */
+export function isCustomEndpoint({ providerType, baseUrl }: { providerType?: string; baseUrl?: string }): boolean {
+  if (!isAnthropicProvider(providerType)) return isCompatProvider(providerType);
+  const address = baseUrl?.trim();
+  return Boolean(address) && URL.parse(address!)?.hostname !== 'api.anthropic.com';
+}
+
+const VALID_AUTH_TYPES: Readonly<Record<LlmProviderType, readonly LlmAuthType[]>> = {
+  anthropic: ['api_key', 'oauth', 'bearer_token'],
+  pi: ['api_key', 'oauth', 'iam_credentials', 'environment', 'none'],
+  pi_compat: ['api_key_with_endpoint', 'none'],
+  cursor: ['none'],
+};
+
+export function isValidProviderAuthCombination(providerType: string, authType: string): boolean {
+  if (!Object.hasOwn(VALID_AUTH_TYPES, providerType)) return false;
+  return VALID_AUTH_TYPES[providerType as LlmProviderType].includes(authType as LlmAuthType);
+}
+
+export type CredentialStorageType = 'api_key' | 'oauth_token' | 'iam_credentials' | 'service_account';
+
+const STORAGE_TYPES: Readonly<Record<LlmAuthType, CredentialStorageType | null>> = {
+  api_key: 'api_key',
+  api_key_with_endpoint: 'api_key',
+  bearer_token: 'api_key',
+  oauth: 'oauth_token',
+  iam_credentials: 'iam_credentials',
+  service_account_file: 'service_account',
+  environment: null,
+  none: null,
+};
+
+export const authTypeToCredentialStorageType = (authType: LlmAuthType): CredentialStorageType | null =>
+  STORAGE_TYPES[authType] ?? null;
+
+/** The provider type that stands for a backend when no connection names one. */
+export const getDefaultProviderType = (provider: 'anthropic' | 'pi' | 'cursor'): LlmProviderType => provider;
+
+export type PastedCredentialKind = 'oauth_bearer' | 'api_key' | 'oauth_code';
+
+/** What a user pasted. An access token starts like an API key, so it is tested first. */
+export function classifyAnthropicCredential(text: string): PastedCredentialKind {
+  if (text.startsWith('sk-ant-oat')) return 'oauth_bearer';
+  return text.startsWith('sk-ant-') ? 'api_key' : 'oauth_code';
+}
+
+/** Whether the address names this very machine, where a server needs no key and no network. */
+export function isLoopbackBaseUrl(baseUrl?: string | null): boolean {
+  const host = URL.parse(baseUrl?.trim() ?? '')?.hostname.replace(/^\[|\]$/g, '');
+  return host === 'localhost' || host === '127.0.0.1' || host === '::1';
+}
+
+export const isLocalConnection = (connection: Pick<LlmConnection, 'baseUrl'>): boolean =>
+  isLoopbackBaseUrl(connection.baseUrl);
+
+export const setupTestRequiresApiKey = (baseUrl?: string | null): boolean => !isLoopbackBaseUrl(baseUrl);
+
+export const piAuthProviderDisplayName = (piAuthProvider?: string): string | undefined =>
+  getPiProviderLabel(piAuthProvider);
+
+/** Lists the models of one provider of the coding agent's library, or of all of them. */
+export type PiModelResolver = (piAuthProvider?: string) => ModelDefinition[];
+
+let resolvePiModels: PiModelResolver = () => [];
+
+/** Only the main process can ask the provider library; in a window the lists of "pi" connections stay empty. */
+export function registerPiModelResolver(resolver: PiModelResolver): void {
+  resolvePiModels = resolver;
+}
+
+function preferredRank(modelId: string, preferred: readonly string[]): number {
+  const id = modelId.replace(/^pi\//, '');
+  const rankOf = (candidate: string) =>
+    preferred.findIndex((stem) => candidate === stem || candidate.startsWith(`${stem}-`));
+  const rank = rankOf(id);
+  if (rank >= 0) return rank;
+  const bareRank = rankOf(fromBedrockNativeId(id));
+  return bareRank >= 0 ? bareRank : preferred.length;
+}
+
+const CURSOR_MODEL: ModelDefinition = {
+  id: 'auto',
+  name: 'Auto',
+  shortName: 'Auto',
+  description: '',
+  provider: 'cursor',
+  contextWindow: 200_000,
+  supportsThinking: false,
+};
+
+/** The models of a connection that has no list of its own; the default model leads. */
+export function getDefaultModelsForConnection(providerType: string, piAuthProvider?: string): ModelDefinition[] {
+  if (providerType === 'pi_compat') return [];
+  if (providerType === 'cursor') return [CURSOR_MODEL];
+  if (providerType !== 'pi') return [...ANTHROPIC_MODELS];
+  const models = resolvePiModels(piAuthProvider);
+  const preferred =
+    piAuthProvider && Object.hasOwn(PI_PREFERRED_DEFAULTS, piAuthProvider) && PI_PREFERRED_DEFAULTS[piAuthProvider];
+  if (!preferred) return models;
+  return models.toSorted((a, b) => preferredRank(a.id, preferred) - preferredRank(b.id, preferred));
+}
+
+export const getModelsForProviderType = getDefaultModelsForConnection;
+
+export const getDefaultModelForConnection = (providerType: string, piAuthProvider?: string): string | undefined =>
+  getDefaultModelsForConnection(providerType, piAuthProvider)[0]?.id;
+
+export const connectionModelId = (model: ConnectionModel): string => (typeof model === 'string' ? model : model.id);
+
+/** Whether two lists hold the same ids, order and repetition aside. */
+export function modelSetEquals(a: readonly string[], b: readonly string[]): boolean {
+  const [setA, setB] = [new Set(a), new Set(b)];
+  return setA.size === setB.size && a.every((id) => setB.has(id));
+}
+
+const LARGE_MODELS = /(^|[-/.])(pro|opus|fable|astra|sol|terra|large|max|ultra|cyber)([-.]|$)/;
+const SPECIAL_MODELS = /(^|[-/.])(image|audio|live|tts|realtime|embedding)([-.]|$)/;
+
+/** Models too dear or too special for side jobs, also where a brand such as "gemini" happens to contain "mini". */
+export function isDeniedMiniModelId(modelId: string, _piAuthProvider?: string): boolean {
+  const id = modelId.toLowerCase();
+  if (LARGE_MODELS.test(id) || SPECIAL_MODELS.test(id)) return true;
+  return /gemini|minimax/.test(id) && !/flash|lite/.test(id);
+}
+
+const SMALL_MODEL_WORDS: Readonly<Record<string, readonly string[]>> = {
+  anthropic: ['haiku'],
+  pi: ['mini', 'flash'],
+};
+
+/** The connection's small, fast model for summaries, titles and other side jobs. */
+export function findSmallModel(
+  connection: Pick<LlmConnection, 'models' | 'providerType' | 'piAuthProvider'>,
+): string | undefined {
+  const models = connection.models ?? [];
+  const words = SMALL_MODEL_WORDS[connection.providerType] ?? ['mini', 'haiku', 'flash'];
+  const searchText = (model: ConnectionModel) =>
+    (typeof model === 'string' ? model : `${model.id} ${model.name} ${model.shortName}`).toLowerCase();
+  const allowed = models.filter((model) => !isDeniedMiniModelId(connectionModelId(model), connection.piAuthProvider));
+  const small = allowed.find((model) => words.some((word) => searchText(model).includes(word)));
+  const chosen = small ?? allowed.at(-1) ?? models.at(-1);
+  return chosen && connectionModelId(chosen);
+}
+
+export const getMiniModel = findSmallModel;
+export const getSummarizationModel = findSmallModel;
+
+export function modelSupportsImages(
+  connection: Pick<LlmConnection, 'providerType' | 'models' | 'customEndpoint'>,
+  modelId: string,
+): boolean {
+  if (!isCompatProvider(connection.providerType)) return true;
+  const entry = connection.models?.find((model) => connectionModelId(model) === modelId);
+  const own = typeof entry === 'object' ? entry.supportsImages : undefined;
+  return typeof own === 'boolean' ? own : (connection.customEndpoint?.supportsImages ?? false);
+}
+
+/** The connection with the model's image switch set; the very same record when it does not list the model. */
+export function setModelSupportsImages<T extends LlmConnection>(connection: T, modelId: string, enabled: boolean): T {
+  const index = connection.models?.findIndex((model) => connectionModelId(model) === modelId) ?? -1;
+  const entry = connection.models?.[index];
+  if (!connection.models || entry === undefined) return connection;
+  const fields = typeof entry === 'string' ? { id: entry, name: entry, shortName: entry } : entry;
+  // An endpoint's model is known by its id alone; the fields that nobody knows are left out, not invented.
+  const changed = { ...fields, supportsImages: enabled } as ModelDefinition;
+  return { ...connection, models: connection.models.with(index, changed) };
+}
+
+/** The command-line agent runs one process a turn and cannot take a message into it. */
+export const defaultMidStreamBehavior = (providerType: string): MidStreamBehavior =>
+  providerType === 'cursor' ? 'queue' : 'steer';
+
+export const resolveMidStreamBehavior = (
+  connection: Pick<LlmConnection, 'midStreamBehavior' | 'providerType'>,
+): MidStreamBehavior => connection.midStreamBehavior ?? defaultMidStreamBehavior(connection.providerType);
+
+type ListedConnection = Pick<LlmConnectionWithStatus, 'slug'> & { isDefault?: boolean };
+
+/** The connection a session runs on, in the order in which the session engine decides. */
+export function resolveEffectiveConnectionSlug(
+  sessionSlug: string | null | undefined,
+  workspaceDefaultSlug: string | null | undefined,
+  connections: readonly ListedConnection[],
+): string | undefined {
+  const listed = (slug: string | null | undefined) => connections.find((connection) => connection.slug === slug)?.slug;
+  return listed(sessionSlug) ?? listed(workspaceDefaultSlug) ?? connections.find(({ isDefault }) => isDefault)?.slug;
+}
+
+/** Whether the connection that a session is bound to is gone. */
+export const isSessionConnectionUnavailable = (
+  sessionSlug: string | null | undefined,
+  connections: readonly ListedConnection[],
+): boolean => Boolean(sessionSlug) && !connections.some(({ slug }) => slug === sessionSlug);

@@ -1,0 +1,95 @@
+import { afterEach, describe, expect, test } from 'vitest';
+import {
+  findSmallModel,
+  getDefaultModelForConnection,
+  getDefaultModelsForConnection,
+  registerPiModelResolver,
+} from '../llm/llm-connections.ts';
+import {
+  getAllPiModels,
+  getPiApiKeyProviders,
+  getPiModelsForAuthProvider,
+  getPiProviderBaseUrl,
+  getPiProviderModels,
+  installPiModelResolver,
+  isExcludedPiModel,
+  piModelToDefinition,
+} from './models-pi.ts';
+
+afterEach(() => registerPiModelResolver(() => []));
+
+const library = { contextWindow: 1000, reasoning: true, cost: { input: 1, output: 2 } };
+
+test.each([
+  ['Claude Opus 4.8 (Bedrock US)', 'US)'],
+  ['GPT-5 mini', 'GPT-5 mini'],
+])('%s is short for itself as %s', (name, shortName) => {
+  const definition = piModelToDefinition({ id: 'm', name, ...library });
+  expect(definition).toMatchObject({ id: 'pi/m', name, shortName, supportsThinking: true });
+});
+
+test('hides what cannot be used', () => {
+  const hidden = ['gpt-4o-mini', 'gpt-4.1', 'PI/Claude-Opus-4.6', 'codex-mini-latest'];
+  expect(hidden.every(isExcludedPiModel)).toBe(true);
+  expect(['o4-mini', 'GPT-4o', 'gpt-5'].some(isExcludedPiModel)).toBe(false);
+  const bedrock = getPiModelsForAuthProvider('amazon-bedrock').map((model) => model.id);
+  expect(bedrock).toContain('pi/us.anthropic.claude-opus-4-8');
+  expect(bedrock.filter((id) => id.startsWith('pi/anthropic.claude-'))).toEqual([]);
+  expect(getAllPiModels().map((model) => model.id)).toContain('pi/anthropic.claude-opus-4-8');
+  expect(getPiModelsForAuthProvider('no-such-provider')).toEqual([]);
+  expect(getPiProviderBaseUrl('no-such-provider')).toBeUndefined();
+});
+
+test('offers providers that take a key, the well-known ones first', () => {
+  const keys = getPiApiKeyProviders().map((provider) => provider.key);
+  expect(keys.slice(0, 3)).toEqual(['anthropic', 'google', 'openai']);
+  expect(keys.filter((key) => ['github-copilot', 'openai-codex', 'google-vertex'].includes(key))).toEqual([]);
+  expect(getPiProviderBaseUrl('openai')).toBe('https://api.openai.com/v1');
+});
+
+test('shows the dearest and the cheapest models of a large provider', () => {
+  const { models, totalCount } = getPiProviderModels('openrouter');
+  expect(totalCount).toBeGreaterThan(100);
+  expect(models).toHaveLength(20);
+  expect(models.map((model) => model.costInput)).toEqual(
+    models.map((model) => model.costInput).toSorted((a, b) => b - a),
+  );
+  expect(models.every((model) => model.id.startsWith('pi/'))).toBe(true);
+  const few = getPiProviderModels('xai');
+  expect(few.models).toHaveLength(few.totalCount);
+  expect(getPiProviderModels('no-such-provider')).toEqual({ models: [], totalCount: 0 });
+});
+
+describe('default models', () => {
+  test.each([
+    ['anthropic', 'pi/claude-opus-4-8'],
+    ['openai', 'pi/gpt-5.6-sol'],
+    ['google', 'pi/gemini-3.6-flash'],
+    ['kimi-coding', 'pi/kimi-for-coding'],
+  ])('of %s begin with %s', (provider, id) => {
+    installPiModelResolver();
+    expect(getDefaultModelForConnection('pi', provider)).toBe(id);
+  });
+
+  test('rank Bedrock profiles like the models behind them', () => {
+    const ids = ['pi/other', 'pi/us.anthropic.claude-haiku-4-5-20251001-v1:0', 'pi/eu.anthropic.claude-opus-4-7'];
+    registerPiModelResolver(() => ids.map((id) => piModelToDefinition({ id: id.slice(3), name: id, ...library })));
+    const ranked = getDefaultModelsForConnection('pi', 'amazon-bedrock').map((model) => model.id);
+    expect(ranked).toEqual([ids[2], ids[1], ids[0]]);
+  });
+
+  test('are none in a window, where nobody can ask the library', () => {
+    expect(getDefaultModelForConnection('pi', 'openai')).toBeUndefined();
+  });
+});
+
+test.each([
+  ['anthropic', undefined, /haiku/],
+  ['pi', 'google', /flash/],
+  ['pi', 'openai', /mini/],
+  ['pi', 'openai-codex', /luna/],
+])('the small model of %s %s is really a small one', (providerType, piAuthProvider, expected) => {
+  installPiModelResolver();
+  const models = getDefaultModelsForConnection(providerType, piAuthProvider);
+  expect(findSmallModel({ providerType: providerType as 'pi', piAuthProvider, models })).toMatch(expected);
+});

@@ -1,0 +1,121 @@
+import {
+  closeSync,
+  fchmodSync,
+  fsyncSync,
+  openSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import { basename, dirname, join } from 'node:path';
+
+export { MAX_FILE_SIZE, MAX_TEXT_SIZE, readFileAttachment } from '../content/attachments.ts';
+export { getFileType, getMimeType } from '../content/file-types.ts';
+export { IMAGE_LIMITS, validateImageForClaudeAPI } from '../content/image-limits.ts';
+
+/** Throws for text that is no JSON. Some editors put a byte-order mark first, which `JSON.parse` refuses. */
+export function safeJsonParse(text: string): unknown {
+  return JSON.parse(text.startsWith('\uFEFF') ? text.slice(1) : text);
+}
+
+export function readJsonFileSync(path: string): unknown {
+  return safeJsonParse(readFileSync(path, 'utf8'));
+}
+
+/** Nothing for a file that is missing or damaged. */
+export function tryReadJsonFileSync(path: string): unknown {
+  try {
+    return readJsonFileSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Names that `atomicWriteFileSync` gives to a file until it is complete. */
+export const TEMPORARY_FILE_PATTERN = /^\..+\.\d+-[0-9a-f]{12}\.tmp$/;
+
+export interface AtomicWriteOptions {
+  /** Permissions of a file that doesn't exist yet; an existing one keeps its own. */
+  mode?: number;
+}
+
+/**
+ * Replaces the file's content so that a reader, or a crash at any moment, finds the old text or the new, never a part.
+ * The folder must exist.
+ */
+export function atomicWriteFileSync(
+  path: string,
+  content: string | Uint8Array,
+  options: AtomicWriteOptions = {},
+): void {
+  const target = followLink(path);
+  const mode = statSync(target, { throwIfNoEntry: false })?.mode ?? options.mode;
+  // Not ending in ".json", or watchers and folder lists would take the half-written file for a real one.
+  const temporary = join(dirname(target), `.${basename(target)}.${process.pid}-${randomBytes(6).toString('hex')}.tmp`);
+  try {
+    writeFlushed(temporary, content, mode);
+    renameOver(temporary, target);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** A rename onto a link would replace the link; people keep their settings elsewhere and link them here. */
+function followLink(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}
+
+function writeFlushed(path: string, content: string | Uint8Array, mode: number | undefined): void {
+  const file = openSync(path, 'wx', mode === undefined ? 0o666 : mode & 0o777);
+  try {
+    if (mode !== undefined) restoreMode(file, mode & 0o777);
+    writeFileSync(file, content);
+    // Without the flush, a power cut after the rename can leave the new name with no content.
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Opening a file never gives it more than the process's mask allows, so this can only fail to widen. */
+function restoreMode(file: number, mode: number): void {
+  try {
+    fchmodSync(file, mode);
+  } catch {
+    // Some external and network drives know no permissions.
+  }
+}
+
+const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY']);
+
+/** Windows refuses to replace a file while a virus scanner or another reader has it open. */
+function renameOver(from: string, to: string): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      const busy = process.platform === 'win32' && BUSY.has((error as NodeJS.ErrnoException).code ?? '');
+      if (!busy || attempt === 10) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 5);
+    }
+  }
+}
+
+/** Differs once the file was written or replaced; empty for one that can't be seen. */
+export function stampOfFile(path: string): string {
+  try {
+    const { ino, mtimeMs, size } = statSync(path);
+    return `${ino} ${mtimeMs} ${size}`;
+  } catch {
+    return '';
+  }
+}
