@@ -1,4 +1,4 @@
-import type { AnnotationV1, StoredAttachment } from '@velto/core/index';
+import type { StoredAttachment } from '@velto/core/index';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { ExternalEventInput } from '@velto/shared/automations/events';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
@@ -8,21 +8,8 @@ import {
   migrateOrphanedDefaultConnections,
 } from '@velto/shared/config/llm/migrations';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
-import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { Workspace } from '@velto/shared/config/types';
-import type {
-  CreateSessionOptions,
-  CredentialResponse,
-  KanbanColumn,
-  PermissionResponseOptions,
-  SendMessageOptions,
-  Session,
-  SessionCompleteEvent,
-  SessionHost,
-  ShareOptions,
-  SourceAuthResult,
-  SystemPromptPreset,
-} from '@velto/shared/protocol/sessions';
+import type { CreateSessionOptions, CredentialResponse, PermissionResponseOptions, SendMessageOptions, Session, SessionCompleteEvent, SessionHost, SourceAuthResult } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
 import { AirEngine } from '../air/air-engine.ts';
@@ -30,19 +17,11 @@ import type { FlowCallRequest } from '../flows/invoke-flow.ts';
 import { type TaskSettings } from '../tasks/task-sessions.ts';
 import type { EventSink } from '../transport/types.ts';
 import { createEngine, type SessionManagerOptions } from './create-engine.ts';
-import {
-  addAnnotation,
-  changeAnnotations,
-  removeAnnotation,
-  updateAnnotation,
-  updateMessageContent,
-} from './records/annotations.ts';
 import type { AutomationBinder, PromptAutomationInput } from './automations/prompt-sessions.ts';
 import { type AutomationFlowCall, invokeAutomationFlow } from './automations/runners.ts';
 import { hasLiveBackgroundTasks } from './background/background-tasks.ts';
 import type { PaneServer } from './browser/remote-panes.ts';
 import type { BrowserPaneHost } from './browser/types.ts';
-import { type ImportMode } from './transfer/imports.ts';
 import type { SessionEngine } from './engine.ts';
 import { InitGate } from './init-gate.ts';
 import { lastFinalReply } from './turns/message-records.ts';
@@ -51,43 +30,39 @@ import { discoverDiskSlashCommands, slashCommandsOf } from './records/slash-comm
 import type { ManagedSession } from './types.ts';
 import { type NeedsUser } from './requests/user-requests.ts';
 import { sessionLogger } from './runtime-hooks.ts';
+import { SessionCommands } from './session-commands.ts';
 
 /**
  * Owns every session of every workspace. Each concern has a module of its own; this class is the door to them,
  * and where an id that a client sent becomes a session. An unknown id changes nothing.
  */
-export class SessionManager implements SessionHost {
-  readonly #engine: SessionEngine;
+export class SessionManager extends SessionCommands implements SessionHost {
+  protected readonly engine: SessionEngine;
   #isReadingSessions = false;
   readonly #initGate = new InitGate();
 
   constructor(options: SessionManagerOptions = {}) {
-    this.#engine = createEngine(options, this);
-  }
-
-  /** Runs the change for a known session; answers nothing for any other. */
-  #with<T>(sessionId: string, use: (session: ManagedSession) => T): T | undefined {
-    const session = this.#engine.sessions.get(sessionId);
-    return session && use(session);
+    super();
+    this.engine = createEngine(options, this);
   }
 
   // Start and end.
 
   setEventSink(sink: EventSink): void {
-    this.#engine.events.setSink(sink);
+    this.engine.events.setSink(sink);
   }
 
   setBrowserPaneManager(host: BrowserPaneHost): void {
-    this.#engine.browser.host = host;
+    this.engine.browser.host = host;
   }
 
   /** Without browser windows of its own the engine asks this server's clients for theirs. */
   setRpcServer(server: PaneServer): void {
-    this.#engine.browser.server = server;
+    this.engine.browser.server = server;
   }
 
   pinBrowserHostClient(sessionId: string, clientId: string): void {
-    this.#with(sessionId, () => this.#engine.browser.pinClient(sessionId, clientId));
+    this.withSession(sessionId, () => this.engine.browser.pinClient(sessionId, clientId));
   }
 
   async initialize(): Promise<void> {
@@ -113,10 +88,10 @@ export class SessionManager implements SessionHost {
 
   async #loadSessions(): Promise<void> {
     this.#isReadingSessions = true;
-    const listings = await this.#engine.lifecycle.readFromDisk().finally(() => (this.#isReadingSessions = false));
+    const listings = await this.engine.lifecycle.readFromDisk().finally(() => (this.#isReadingSessions = false));
     for (const { rootPath, id } of getWorkspaces()) this.setupConfigWatcher(rootPath, id);
-    this.#engine.lifecycle.load(listings);
-    this.#engine.background.startWatchdog();
+    this.engine.lifecycle.load(listings);
+    this.engine.background.startWatchdog();
     this.#initGate.markReady();
   }
 
@@ -127,31 +102,31 @@ export class SessionManager implements SessionHost {
   setupConfigWatcher(rootPath: string, workspaceId: string): void {
     // No automation runs before its sessions are known; all workspaces are set up when they are.
     if (this.#isReadingSessions) return;
-    this.#engine.watch.setup(rootPath, workspaceId);
-    this.#engine.automations.open(rootPath, workspaceId);
+    this.engine.watch.setup(rootPath, workspaceId);
+    this.engine.automations.open(rootPath, workspaceId);
   }
 
   notifyConfigFileChange(rootPath: string, relativePath: string): void {
-    this.#engine.watch.notifyFileChange(rootPath, relativePath);
+    this.engine.watch.notifyFileChange(rootPath, relativePath);
   }
 
-  flushSession = (sessionId: string): Promise<void> => this.#engine.history.flush(sessionId);
-  flushAllSessions = (): Promise<void> => this.#engine.history.flushAll();
+  flushSession = (sessionId: string): Promise<void> => this.engine.history.flush(sessionId);
+  flushAllSessions = (): Promise<void> => this.engine.history.flushAll();
 
   /** After the last flush. Agents end with the process, or by `stopAgents` where it lives on. */
   cleanup(): void {
-    this.#engine.runs.dispose();
-    this.#engine.automations.dispose();
-    const { watch, background, events, permissions } = this.#engine;
+    this.engine.runs.dispose();
+    this.engine.automations.dispose();
+    const { watch, background, events, permissions } = this.engine;
     for (const concern of [watch, background, events, permissions]) concern.dispose();
   }
 
   async stopAgents(): Promise<void> {
-    this.#engine.runs.dispose();
+    this.engine.runs.dispose();
     // Agents that end raise events, which must start no new sessions now.
-    this.#engine.automations.dispose();
-    const { sessions, agents, inbox } = this.#engine;
-    this.#engine.air.close();
+    this.engine.automations.dispose();
+    const { sessions, agents, inbox } = this.engine;
+    this.engine.air.close();
     inbox.close();
     for (const session of sessions.values()) inbox.settleSteering(session);
     // That their agents end now is no failure to be told of.
@@ -165,83 +140,83 @@ export class SessionManager implements SessionHost {
   getWorkspacesInfo = () => getWorkspaces().map(({ id, name, slug }) => ({ id, name, slug }));
 
   getActiveSessionCount(workspaceId: string): number {
-    return [...this.#engine.sessions.values()].filter(
+    return [...this.engine.sessions.values()].filter(
       ({ workspace, isProcessing }) => workspace.id === workspaceId && isProcessing,
     ).length;
   }
 
-  getActiveSessionsInfo = () => activeSessionsInfo(this.#engine.sessions.values());
+  getActiveSessionsInfo = () => activeSessionsInfo(this.engine.sessions.values());
 
   /** A workspace that was added after the start, with the sessions that its folder may already hold. */
   openWorkspace(workspace: Workspace): void {
     this.setupConfigWatcher(workspace.rootPath, workspace.id);
-    this.#engine.lifecycle.loadNewWorkspace(workspace);
+    this.engine.lifecycle.loadNewWorkspace(workspace);
   }
 
-  closeWorkspace = (workspaceId: string) => this.#engine.lifecycle.closeWorkspace(workspaceId);
+  closeWorkspace = (workspaceId: string) => this.engine.lifecycle.closeWorkspace(workspaceId);
 
   // Automations.
 
-  getWorkspaceAutomationSummary = (workspaceId: string) => this.#engine.automations.getSummary(workspaceId);
-  executePromptAutomation = (input: PromptAutomationInput) => this.#engine.automations.prompts.execute(input);
+  getWorkspaceAutomationSummary = (workspaceId: string) => this.engine.automations.getSummary(workspaceId);
+  executePromptAutomation = (input: PromptAutomationInput) => this.engine.automations.prompts.execute(input);
   invokeAutomationFlow = (workspaceId: string, call: AutomationFlowCall) =>
-    invokeAutomationFlow(this.#engine, workspaceId, call);
+    invokeAutomationFlow(this.engine, workspaceId, call);
   emitExternalEvent = (workspaceId: string, input: ExternalEventInput) =>
-    this.#engine.automations.emitExternalEvent(workspaceId, input);
-  reloadExternalSubscriptions = (workspaceId: string) => this.#engine.automations.reloadSubscriptions(workspaceId);
+    this.engine.automations.emitExternalEvent(workspaceId, input);
+  reloadExternalSubscriptions = (workspaceId: string) => this.engine.automations.reloadSubscriptions(workspaceId);
   getExternalSubscriptionStatuses = (workspaceId: string) =>
-    this.#engine.automations.subscriptions?.getStatuses(workspaceId) ?? [];
+    this.engine.automations.subscriptions?.getStatuses(workspaceId) ?? [];
 
   /** Before `initialize`. */
   setExternalSubscriptions(subscriptions: ExternalSubscriptionManager): void {
-    this.#engine.automations.subscriptions = subscriptions;
+    this.engine.automations.subscriptions = subscriptions;
   }
 
   setAutomationBinder(binder: AutomationBinder): void {
-    this.#engine.automations.prompts.binder = binder;
+    this.engine.automations.prompts.binder = binder;
   }
 
   setMessagingRegistry(registry: SessionEngine['messaging']): void {
-    this.#engine.messaging = registry;
+    this.engine.messaging = registry;
   }
 
   // Sessions.
 
   createSession = (workspaceId: string, options?: CreateSessionOptions, behaviour?: { emitCreatedEvent?: boolean }) =>
-    this.#engine.lifecycle.create(workspaceId, options, behaviour);
-  deleteSession = (sessionId: string) => this.#engine.lifecycle.delete(sessionId);
-  warmSession = (sessionId: string) => this.#engine.agents.warm(sessionId);
-  preloadAgents = () => this.#engine.agents.preload();
-  expectMessage = (sessionId: string) => this.#engine.agents.expectMessage(sessionId);
+    this.engine.lifecycle.create(workspaceId, options, behaviour);
+  deleteSession = (sessionId: string) => this.engine.lifecycle.delete(sessionId);
+  warmSession = (sessionId: string) => this.engine.agents.warm(sessionId);
+  preloadAgents = () => this.engine.agents.preload();
+  expectMessage = (sessionId: string) => this.engine.agents.expectMessage(sessionId);
 
   /** Without messages; hidden and archived sessions are among them. */
   getSessions(workspaceId?: string, openIds?: readonly string[]): Session[] {
-    return this.#engine.lifecycle.list(workspaceId, openIds);
+    return this.engine.lifecycle.list(workspaceId, openIds);
   }
 
   /** With the messages of a running turn as far as they exist. */
   async getSession(sessionId: string): Promise<Session | null> {
-    return this.#engine.lifecycle.getWithMessages(sessionId);
+    return this.engine.lifecycle.getWithMessages(sessionId);
   }
 
-  getSessionEnd = (sessionId: string, count: number) => this.#engine.lifecycle.getWithEnd(sessionId, count);
+  getSessionEnd = (sessionId: string, count: number) => this.engine.lifecycle.getWithEnd(sessionId, count);
   getSessionPath = (sessionId: string): string | null =>
-    this.#with(sessionId, ({ workspace, id }) => getSessionPath(workspace.rootPath, id)) ?? null;
-  getSessionWorkspace = (sessionId: string) => this.#with(sessionId, ({ workspace }) => workspace);
-  getSessionWorkingDirectory = (sessionId: string) => this.#with(sessionId, (session) => session.workingDirectory);
-  getSessionModel = (sessionId: string) => this.#with(sessionId, ({ model }) => model);
+    this.withSession(sessionId, ({ workspace, id }) => getSessionPath(workspace.rootPath, id)) ?? null;
+  getSessionWorkspace = (sessionId: string) => this.withSession(sessionId, ({ workspace }) => workspace);
+  getSessionWorkingDirectory = (sessionId: string) => this.withSession(sessionId, (session) => session.workingDirectory);
+  getSessionModel = (sessionId: string) => this.withSession(sessionId, ({ model }) => model);
   getSessionFinalText = (sessionId: string) =>
-    this.#with(sessionId, ({ messages }) => lastFinalReply(messages)?.content);
+    this.withSession(sessionId, ({ messages }) => lastFinalReply(messages)?.content);
 
   /** Why the last turn gave no answer. */
   getSessionLastError(sessionId: string): string | undefined {
-    const last = this.#with(sessionId, ({ messages }) =>
+    const last = this.withSession(sessionId, ({ messages }) =>
       messages.findLast(({ role }) => role === 'error' || role === 'assistant'),
     );
     return last?.role === 'error' ? last.content : undefined;
   }
 
-  getSessionSlashCommands = (sessionId: string) => slashCommandsOf(this.#engine.sessions.get(sessionId));
+  getSessionSlashCommands = (sessionId: string) => slashCommandsOf(this.engine.sessions.get(sessionId));
   getWorkspaceSlashCommands = () => discoverDiskSlashCommands();
 
   // Turns.
@@ -258,7 +233,7 @@ export class SessionManager implements SessionHost {
     options?: SendMessageOptions | null,
     onAck?: (messageId: string) => void,
   ): Promise<void> {
-    return this.#engine.inbox.send(sessionId, {
+    return this.engine.inbox.send(sessionId, {
       message,
       attachments: attachments?.length ? attachments : undefined,
       storedAttachments: storedAttachments?.length ? storedAttachments : undefined,
@@ -268,49 +243,49 @@ export class SessionManager implements SessionHost {
   }
 
   cancelProcessing = (sessionId: string, silent = false, options?: { userStop?: boolean }) =>
-    this.#engine.interruptions.cancelProcessing(sessionId, silent, options);
-  onSessionComplete = (listener: (event: SessionCompleteEvent) => void) => this.#engine.completion.add(listener);
-  isAwaitingAuth = (sessionId: string) => this.#engine.sessions.get(sessionId)?.pendingAuthRequest !== undefined;
-  isAwaitingAnswer = (sessionId: string) => this.#engine.sessions.get(sessionId)?.pendingQuestionRequest !== undefined;
+    this.engine.interruptions.cancelProcessing(sessionId, silent, options);
+  onSessionComplete = (listener: (event: SessionCompleteEvent) => void) => this.engine.completion.add(listener);
+  isAwaitingAuth = (sessionId: string) => this.engine.sessions.get(sessionId)?.pendingAuthRequest !== undefined;
+  isAwaitingAnswer = (sessionId: string) => this.engine.sessions.get(sessionId)?.pendingQuestionRequest !== undefined;
   isAwaitingSourceActivation = (sessionId: string) =>
-    this.#engine.sessions.get(sessionId)?.autoRetryPending?.committed === false;
+    this.engine.sessions.get(sessionId)?.autoRetryPending?.committed === false;
 
   // The canvas.
 
   get air(): AirEngine {
-    return this.#engine.air;
+    return this.engine.air;
   }
 
   setSessionToolCallbacks(sessionId: string, callbacks: ManagedSession['toolCallbacks']): void {
-    this.#with(sessionId, (session) => (session.toolCallbacks = callbacks));
+    this.withSession(sessionId, (session) => (session.toolCallbacks = callbacks));
   }
 
   // Flows and tasks.
 
   async flowRunnerForWorkspace(workspaceId: string) {
     await this.waitForInit();
-    return this.#engine.runs.flowRunner(workspaceId);
+    return this.engine.runs.flowRunner(workspaceId);
   }
   async taskRunnerForWorkspace(workspaceId: string) {
     await this.waitForInit();
-    return this.#engine.runs.taskRunner(workspaceId);
+    return this.engine.runs.taskRunner(workspaceId);
   }
-  invokeFlow = (workspaceId: string, request: FlowCallRequest) => this.#engine.runs.invokeFlow(workspaceId, request);
-  restSession = (sessionId: string): void => this.#with(sessionId, (session) => this.#engine.agents.rest(session));
+  invokeFlow = (workspaceId: string, request: FlowCallRequest) => this.engine.runs.invokeFlow(workspaceId, request);
+  restSession = (sessionId: string): void => this.withSession(sessionId, (session) => this.engine.agents.rest(session));
   applyTaskLabel = (sessionId: string, options?: { parentSessionId?: string }) =>
-    this.#engine.taskSessions.applyLabel(sessionId, options?.parentSessionId);
+    this.engine.taskSessions.applyLabel(sessionId, options?.parentSessionId);
   adoptGeneratedTaskOrchestrator = (sessionId: string, taskSlug: string, settings?: TaskSettings) =>
-    this.#engine.taskSessions.bind(sessionId, taskSlug, settings, { onlyDraft: true });
+    this.engine.taskSessions.bind(sessionId, taskSlug, settings, { onlyDraft: true });
   bindExistingSessionToTask = (sessionId: string, taskSlug: string, settings?: TaskSettings) =>
-    this.#engine.taskSessions.bind(sessionId, taskSlug, settings);
+    this.engine.taskSessions.bind(sessionId, taskSlug, settings);
 
   // Background work.
 
-  killShell = (sessionId: string, shellId: string) => this.#engine.background.killShell(sessionId, shellId);
-  stopBackgroundTask = (sessionId: string, taskId: string) => this.#engine.background.stop(sessionId, taskId);
-  sessionHasLiveBackgroundTasks = (sessionId: string) => this.#with(sessionId, hasLiveBackgroundTasks) ?? false;
-  getTaskOutput = (taskId: string) => this.#engine.background.getOutput(taskId);
-  onBackgroundTasksDrained = (listener: (sessionId: string) => void) => this.#engine.background.onDrained(listener);
+  killShell = (sessionId: string, shellId: string) => this.engine.background.killShell(sessionId, shellId);
+  stopBackgroundTask = (sessionId: string, taskId: string) => this.engine.background.stop(sessionId, taskId);
+  sessionHasLiveBackgroundTasks = (sessionId: string) => this.withSession(sessionId, hasLiveBackgroundTasks) ?? false;
+  getTaskOutput = (taskId: string) => this.engine.background.getOutput(taskId);
+  onBackgroundTasksDrained = (listener: (sessionId: string) => void) => this.engine.background.onDrained(listener);
 
   // What agents ask of the user.
 
@@ -320,170 +295,43 @@ export class SessionManager implements SessionHost {
     allowed: boolean,
     alwaysAllow: boolean,
     options?: PermissionResponseOptions | null,
-  ) => this.#engine.permissions.respond(sessionId, requestId, allowed, alwaysAllow, options);
+  ) => this.engine.permissions.respond(sessionId, requestId, allowed, alwaysAllow, options);
   getOpenPermissionRequests = (sessionId: string) =>
-    this.#with(sessionId, (session) => this.#engine.permissions.getOpen(session)) ?? [];
+    this.withSession(sessionId, (session) => this.engine.permissions.getOpen(session)) ?? [];
   answerQuestion = (sessionId: string, answer: string, cancelled?: boolean | null, requestId?: string | null) =>
-    this.#engine.requests.answerQuestion(sessionId, answer, cancelled ?? false, requestId ?? undefined);
-  acceptPlan = (sessionId: string, _planPath?: string) => this.#engine.requests.acceptPlan(sessionId);
+    this.engine.requests.answerQuestion(sessionId, answer, cancelled ?? false, requestId ?? undefined);
+  acceptPlan = (sessionId: string, _planPath?: string) => this.engine.requests.acceptPlan(sessionId);
   onSessionNeedsUser = (listener: (session: { id: string; workspace: Workspace }, status: NeedsUser) => void) =>
-    this.#engine.requests.onNeedsUser(listener);
+    this.engine.requests.onNeedsUser(listener);
 
   respondToCredential = (sessionId: string, requestId: string, response: CredentialResponse) =>
-    this.#engine.auth.respond(sessionId, requestId, response);
-  completeAuthRequest = (sessionId: string, result: SourceAuthResult) => this.#engine.auth.complete(sessionId, result);
+    this.engine.auth.respond(sessionId, requestId, response);
+  completeAuthRequest = (sessionId: string, result: SourceAuthResult) => this.engine.auth.complete(sessionId, result);
 
   getSessionPermissionModeState = (sessionId: string) =>
-    this.#with(sessionId, (session) => this.#engine.modes.getState(session)) ?? null;
+    this.withSession(sessionId, (session) => this.engine.modes.getState(session)) ?? null;
   async setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<void> {
-    this.#with(sessionId, (session) => this.#engine.modes.set(session, mode));
+    this.withSession(sessionId, (session) => this.engine.modes.set(session, mode));
   }
 
   async setPendingPlanExecution(sessionId: string, planPath: string, draft: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.requests.setPendingPlan(session, planPath, draft));
+    await this.withSession(sessionId, (session) => this.engine.requests.setPendingPlan(session, planPath, draft));
   }
   async markCompactionComplete(sessionId: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.requests.markCompactionComplete(session));
+    await this.withSession(sessionId, (session) => this.engine.requests.markCompactionComplete(session));
   }
   async markPendingPlanExecutionDispatched(sessionId: string): Promise<boolean> {
-    return (await this.#with(sessionId, (session) => this.#engine.requests.markPlanDispatched(session))) ?? false;
+    return (await this.withSession(sessionId, (session) => this.engine.requests.markPlanDispatched(session))) ?? false;
   }
   async clearPendingPlanExecution(sessionId: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.requests.clearPendingPlan(session));
+    await this.withSession(sessionId, (session) => this.engine.requests.clearPendingPlan(session));
   }
   getPendingPlanExecution = (sessionId: string) =>
-    this.#with(sessionId, (session) => this.#engine.requests.getPendingPlan(session)) ?? null;
-
-  // What sessions are.
-
-  async flagSession(sessionId: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.setFlagged(session, true));
-  }
-  async unflagSession(sessionId: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.setFlagged(session, false));
-  }
-  async archiveSession(sessionId: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.setArchived(session, true));
-  }
-  async unarchiveSession(sessionId: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.setArchived(session, false));
-  }
-  async renameSession(sessionId: string, name: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.titles.rename(session, name));
-  }
-  refreshTitle = (sessionId: string) => this.#engine.titles.refresh(sessionId);
-  async setSessionStatus(sessionId: string, status: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.setStatus(session, status));
-  }
-  async setSessionLabels(sessionId: string, labels: string[]): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.setLabels(session, labels));
-  }
-  async labelSessionByRules(sessionId: string, message: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.labelByRules(session, message));
-  }
-  async setSessionProjectId(sessionId: string, projectId: string | null): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.setProject(session, projectId));
-  }
-  async setSessionFolderId(sessionId: string, folderId: string | null): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.setFolder(session, folderId));
-  }
-  async setKanbanColumn(sessionId: string, column: KanbanColumn | null): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.setKanbanColumn(session, column));
-  }
-  async setTaskNodeCount(sessionId: string, count: number): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.setTaskNodeCount(session, count));
-  }
-
-  /** A preset isn't stored, so whoever goes on with a session after a restart names it again. */
-  setSessionPromptPreset(sessionId: string, preset: SystemPromptPreset): void {
-    this.#with(sessionId, (session) => (session.systemPromptPreset = preset));
-  }
-
-  async setSessionSources(sessionId: string, slugs: string[]): Promise<void> {
-    const change = this.#with(sessionId, (session) => this.#engine.sources.set(session, slugs));
-    if (!change) throw new Error(`Session not found: ${sessionId}`);
-    await change;
-  }
-  async setSessionConnection(sessionId: string, slug: string): Promise<void> {
-    const change = this.#with(sessionId, (session) => this.#engine.properties.setConnection(session, slug));
-    if (!change) throw new Error(`Session ${sessionId} not found`);
-    await change;
-  }
-  async updateSessionModel(
-    sessionId: string,
-    _workspaceId: string,
-    model: string | null,
-    connection?: string | null,
-  ): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.properties.setModel(session, model, connection));
-  }
-  async setSessionThinkingLevel(sessionId: string, level: ThinkingLevel): Promise<void> {
-    this.#with(sessionId, (session) => this.#engine.properties.setThinkingLevel(session, level));
-  }
-  updateWorkingDirectory(sessionId: string, path: string): void {
-    this.#with(sessionId, (session) => this.#engine.properties.updateWorkingDirectory(session, path));
-  }
-
-  /** The preview window saves an edited message. */
-  updateMessageContent = (sessionId: string, messageId: string, content: string): void =>
-    updateMessageContent(this.#engine, sessionId, messageId, content);
-  addMessageAnnotation(sessionId: string, messageId: string, annotation: AnnotationV1): void {
-    changeAnnotations(this.#engine, sessionId, messageId, 'add', (message) =>
-      addAnnotation(message, sessionId, annotation),
-    );
-  }
-  updateMessageAnnotation(
-    sessionId: string,
-    messageId: string,
-    annotationId: string,
-    patch: Partial<AnnotationV1>,
-  ): void {
-    changeAnnotations(this.#engine, sessionId, messageId, 'update', (message) =>
-      updateAnnotation(message, sessionId, annotationId, patch),
-    );
-  }
-  removeMessageAnnotation(sessionId: string, messageId: string, annotationId: string): void {
-    changeAnnotations(this.#engine, sessionId, messageId, 'remove', (message) =>
-      removeAnnotation(message, annotationId),
-    );
-  }
-
-  // Sessions that leave and arrive.
-
-  shareToViewer = (sessionId: string, options?: ShareOptions) => this.#engine.sharing.share(sessionId, options);
-  shareChainToViewer = (sessionIds: string[], options?: ShareOptions) =>
-    this.#engine.sharing.shareChain(sessionIds, options);
-  updateShare = (sessionId: string, options?: ShareOptions) => this.#engine.sharing.update(sessionId, options);
-  revokeShare = (sessionId: string) => this.#engine.sharing.revoke(sessionId);
-
-  exportSession = (sessionId: string, workspaceId: string) => this.#engine.exports.bundle(sessionId, workspaceId);
-  exportRemoteSessionTransfer = (sessionId: string, workspaceId: string) =>
-    this.#engine.exports.summary(sessionId, workspaceId);
-  importSession = (workspaceId: string, bundle: unknown, mode: ImportMode) =>
-    this.#engine.imports.bundle(workspaceId, bundle, mode);
-  importRemoteSessionTransfer = (workspaceId: string, payload: unknown) =>
-    this.#engine.imports.summary(workspaceId, payload);
-
-  // What the user has seen.
-
-  setActiveViewingSession = (sessionId: string | undefined, workspaceId: string, clientId: string) =>
-    this.#engine.readState.setActiveViewing(sessionId, workspaceId, clientId);
-  clearActiveViewingSession = (clientId: string) => this.#engine.readState.forgetClient(clientId);
-  onClientDisconnected = (clientId: string) => this.clearActiveViewingSession(clientId);
-  async markSessionRead(sessionId: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.readState.markRead(session));
-  }
-  async markSessionUnread(sessionId: string): Promise<void> {
-    await this.#with(sessionId, (session) => this.#engine.readState.markUnread(session));
-  }
-  markAllSessionsRead = (workspaceId: string) => this.#engine.readState.markAllRead(workspaceId);
-  getUnreadSummary = () => this.#engine.readState.getSummary();
-  listUnreadSessions = () => this.#engine.readState.list();
-  refreshBadge = () => this.#engine.readState.refreshBadge();
+    this.withSession(sessionId, (session) => this.engine.requests.getPendingPlan(session)) ?? null;
 
   // Connections.
 
-  refreshConnectionRuntime = (slug: string) => this.#engine.agents.refreshConnection(slug);
-  reinitializeAuth = (connectionSlug?: string) => this.#engine.agents.resetProcessAuth(connectionSlug);
-  broadcastLlmConnectionsChanged = () => this.#engine.watch.broadcastLlmConnectionsChanged();
+  refreshConnectionRuntime = (slug: string) => this.engine.agents.refreshConnection(slug);
+  reinitializeAuth = (connectionSlug?: string) => this.engine.agents.resetProcessAuth(connectionSlug);
+  broadcastLlmConnectionsChanged = () => this.engine.watch.broadcastLlmConnectionsChanged();
 }

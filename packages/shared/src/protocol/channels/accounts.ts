@@ -1,0 +1,46 @@
+export const ACCOUNT_CHANNELS = {
+  credentials: {
+    HEALTH_CHECK: 'credentials:healthCheck',
+  },
+  auth: {
+    LOGOUT: 'auth:logout',
+    SHOW_LOGOUT_CONFIRMATION: 'auth:showLogoutConfirmation',
+    SHOW_DELETE_SESSION_CONFIRMATION: 'auth:showDeleteSessionConfirmation',
+  },
+  onboarding: {
+    GET_AUTH_STATE: 'onboarding:getAuthState',
+    VALIDATE_MCP: 'onboarding:validateMcp',
+    START_MCP_OAUTH: 'onboarding:startMcpOAuth',
+    DEFER_SETUP: 'onboarding:deferSetup',
+    START_CLAUDE_OAUTH: 'onboarding:startClaudeOAuth',
+    EXCHANGE_CLAUDE_CODE: 'onboarding:exchangeClaudeCode',
+    HAS_CLAUDE_OAUTH_STATE: 'onboarding:hasClaudeOAuthState',
+    CLEAR_CLAUDE_OAUTH_STATE: 'onboarding:clearClaudeOAuthState',
+  },
+  chatgpt: {
+    START_OAUTH: 'chatgpt:startOAuth',
+    COMPLETE_OAUTH: 'chatgpt:completeOAuth',
+    CANCEL_OAUTH: 'chatgpt:cancelOAuth',
+  },
+  llmConnections: {
+    LIST: 'llmConnections:list',
+    SAVE: 'llmConnections:save',
+    DELETE: 'llmConnections:delete',
+    SET_DEFAULT: 'llmConnections:setDefault',
+    SET_WORKSPACE_DEFAULT: 'llmConnections:setWorkspaceDefault',
+    SETUP: 'llmConnections:setup',
+    TEST: 'llmConnections:test',
+    TEST_SETUP: 'llmConnections:testSetup',
+    GET_API_KEY: 'llmConnections:getApiKey',
+    GET_PI_PROVIDER_BASE_URL: 'llmConnections:getPiProviderBaseUrl',
+    GET_PI_PROVIDER_MODELS: 'llmConnections:getPiProviderModels',
+    IS_CURSOR_INSTALLED: 'llmConnections:isCursorInstalled',
+    START_PI_OAUTH: 'llmConnections:startPiOAuth',
+    START_COPILOT_OAUTH: 'llmConnections:startCopilotOAuth',
+    CANCEL_DEVICE_CODE: 'llmConnections:cancelDeviceCode',
+    // pushed
+    CHANGED: 'llmConnections:changed',
+    PI_OAUTH_DEVICE_CODE: 'llmConnections:piOAuthDeviceCode',
+    COPILOT_DEVICE_CODE: 'llmConnections:copilotDeviceCode',
+  },
+} as const;

@@ -1,0 +1,65 @@
+export const SETTINGS_CHANNELS = {
+  settings: {
+    GET_DEFAULT_THINKING_LEVEL: 'settings:getDefaultThinkingLevel',
+    SET_DEFAULT_THINKING_LEVEL: 'settings:setDefaultThinkingLevel',
+    GET_NETWORK_PROXY: 'settings:getNetworkProxy',
+    SET_NETWORK_PROXY: 'settings:setNetworkProxy',
+    GET_SERVER_CONFIG: 'settings:getServerConfig',
+    SET_SERVER_CONFIG: 'settings:setServerConfig',
+    GET_SERVER_STATUS: 'settings:getServerStatus',
+  },
+  preferences: {
+    READ: 'preferences:read',
+    WRITE: 'preferences:write',
+  },
+  input: {
+    GET_AUTO_CAPITALISATION: 'input:getAutoCapitalisation',
+    SET_AUTO_CAPITALISATION: 'input:setAutoCapitalisation',
+    GET_SEND_MESSAGE_KEY: 'input:getSendMessageKey',
+    SET_SEND_MESSAGE_KEY: 'input:setSendMessageKey',
+    GET_SPELL_CHECK: 'input:getSpellCheck',
+    SET_SPELL_CHECK: 'input:setSpellCheck',
+  },
+  appearance: {
+    GET_RICH_TOOL_DESCRIPTIONS: 'appearance:getRichToolDescriptions',
+    SET_RICH_TOOL_DESCRIPTIONS: 'appearance:setRichToolDescriptions',
+  },
+  caching: {
+    GET_EXTENDED_PROMPT_CACHE: 'caching:getExtendedPromptCache',
+    SET_EXTENDED_PROMPT_CACHE: 'caching:setExtendedPromptCache',
+    GET_ENABLE_1M_CONTEXT: 'caching:getEnable1mContext',
+    SET_ENABLE_1M_CONTEXT: 'caching:setEnable1mContext',
+  },
+  rtk: {
+    GET_ENABLED: 'rtk:getEnabled',
+    SET_ENABLED: 'rtk:setEnabled',
+    GET_STATUS: 'rtk:getStatus',
+    GET_GAIN: 'rtk:getGain',
+  },
+  tools: {
+    GET_BROWSER_TOOL_ENABLED: 'tools:getBrowserToolEnabled',
+    SET_BROWSER_TOOL_ENABLED: 'tools:setBrowserToolEnabled',
+  },
+  power: {
+    GET_KEEP_AWAKE: 'power:getKeepAwake',
+    SET_KEEP_AWAKE: 'power:setKeepAwake',
+  },
+  theme: {
+    GET_SYSTEM_PREFERENCE: 'theme:getSystemPreference',
+    GET_APP: 'theme:getApp',
+    GET_PRESETS: 'theme:getPresets',
+    LOAD_PRESET: 'theme:loadPreset',
+    GET_COLOR_THEME: 'theme:getColorTheme',
+    SET_COLOR_THEME: 'theme:setColorTheme',
+    BROADCAST_PREFERENCES: 'theme:broadcastPreferences',
+    GET_WORKSPACE_COLOR_THEME: 'theme:getWorkspaceColorTheme',
+    SET_WORKSPACE_COLOR_THEME: 'theme:setWorkspaceColorTheme',
+    GET_ALL_WORKSPACE_THEMES: 'theme:getAllWorkspaceThemes',
+    BROADCAST_WORKSPACE_THEME: 'theme:broadcastWorkspaceTheme',
+    // pushed
+    SYSTEM_CHANGED: 'theme:systemChanged',
+    APP_CHANGED: 'theme:appChanged',
+    PREFERENCES_CHANGED: 'theme:preferencesChanged',
+    WORKSPACE_THEME_CHANGED: 'theme:workspaceThemeChanged',
+  },
+} as const;
