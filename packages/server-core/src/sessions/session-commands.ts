@@ -1,6 +1,6 @@
 import type { AnnotationV1 } from '@velto/core/index';
 import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
-import type { KanbanColumn, Session, ShareOptions, SystemPromptPreset } from '@velto/shared/protocol/sessions';
+import type { KanbanColumn, ShareOptions, SystemPromptPreset } from '@velto/shared/protocol/sessions';
 import {
   addAnnotation,
   changeAnnotations,

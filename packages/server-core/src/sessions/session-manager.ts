@@ -9,7 +9,16 @@ import {
 } from '@velto/shared/config/llm/migrations';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { Workspace } from '@velto/shared/config/types';
-import type { CreateSessionOptions, CredentialResponse, PermissionResponseOptions, SendMessageOptions, Session, SessionCompleteEvent, SessionHost, SourceAuthResult } from '@velto/shared/protocol/sessions';
+import type {
+  CreateSessionOptions,
+  CredentialResponse,
+  PermissionResponseOptions,
+  SendMessageOptions,
+  Session,
+  SessionCompleteEvent,
+  SessionHost,
+  SourceAuthResult,
+} from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import type { ExternalSubscriptionManager } from '../triggers/subscription-manager.ts';
 import { AirEngine } from '../air/air-engine.ts';
@@ -203,7 +212,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
   getSessionPath = (sessionId: string): string | null =>
     this.withSession(sessionId, ({ workspace, id }) => getSessionPath(workspace.rootPath, id)) ?? null;
   getSessionWorkspace = (sessionId: string) => this.withSession(sessionId, ({ workspace }) => workspace);
-  getSessionWorkingDirectory = (sessionId: string) => this.withSession(sessionId, (session) => session.workingDirectory);
+  getSessionWorkingDirectory = (sessionId: string) =>
+    this.withSession(sessionId, (session) => session.workingDirectory);
   getSessionModel = (sessionId: string) => this.withSession(sessionId, ({ model }) => model);
   getSessionFinalText = (sessionId: string) =>
     this.withSession(sessionId, ({ messages }) => lastFinalReply(messages)?.content);

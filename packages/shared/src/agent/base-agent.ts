@@ -1,7 +1,6 @@
 import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from '../config/models/thinking.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
 import { messageOf } from '../utils/message-of.ts';
-import { expandPath } from '../utils/paths.ts';
 import type {
   AbortReason,
   AgentAttachment,
@@ -14,20 +13,16 @@ import type {
   LLMQueryResult,
   PendingSourceActivationRestart,
   PostInitResult,
-  RecoveryMessage,
   SpawnSessionHelp,
-  SpawnSessionRequest,
   SpawnSessionResult,
 } from './backend/types.ts';
 import { ConfigWatcherManager } from './managers/config-watcher-manager.ts';
-import { formatBranchSeed, formatRecoveryContext } from './conversation/conversation-context.ts';
-import { buildTransferredSessionContext } from './conversation/conversation-summary.ts';
 import type { PermissionMode } from '../permissions/mode-types.ts';
 import { PathProcessor } from './conversation/path-processor.ts';
 import { PermissionManager } from '../permissions/permission-manager.ts';
 import { PrerequisiteManager } from './managers/prerequisite-manager.ts';
 import { PromptBuilder } from './conversation/prompt-builder.ts';
-import { authRequestFromTool } from './managers/session-tool-completion.ts';
+import { tellToolCompletion } from './managers/session-tool-completion.ts';
 import {
   buildRegenerateTitlePrompt,
   buildTitlePrompt,
@@ -43,7 +38,8 @@ import {
 import { SourceManager } from './managers/source-manager.ts';
 import { buildCallLlmRequest } from './session-tools/call-llm/request.ts';
 import { UsageTracker } from './conversation/usage-tracker.ts';
-import { buildSpawnSessionHelp } from './session-tools/spawn-session-help.ts';
+import { buildSpawnSessionHelp, toSpawnSessionRequest } from './session-tools/spawn-session-input.ts';
+import { EarlierConversation } from './conversation/earlier-conversation.ts';
 
 /**
  * One session's agent, without the road to its model. A backend turns one user message into a stream of events;
@@ -79,14 +75,15 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   readonly pathProcessor = new PathProcessor();
   readonly usageTracker: UsageTracker;
   readonly prerequisiteManager: PrerequisiteManager;
+  readonly #earlier: EarlierConversation;
   #configWatcher: ConfigWatcherManager | null = null;
   #pendingRestart: PendingSourceActivationRestart | null = null;
   #turnUserMessage: string | null = null;
-  #turnRawMessage: string | null = null;
 
   constructor(config: BackendConfig, defaultModel: string, contextWindow?: number) {
     const { workspace, session } = config;
     this.config = config;
+    this.#earlier = new EarlierConversation(config);
     this.workingDirectory = session?.workingDirectory ?? workspace.rootPath ?? process.cwd();
     this._sessionId = session?.id ?? `agent-${Date.now()}`;
     this._model = config.model ?? defaultModel;
@@ -170,10 +167,10 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       return;
     }
     if (skillPaths.size > 0) this.prerequisiteManager.registerSkillPrerequisites([...skillPaths.values()]);
-    if (!options.isRetry) this.#turnRawMessage = message;
+    if (!options.isRetry) this.#earlier.beginTurn(message);
     const parts = [
-      this.#takeBranchSeed(),
-      this.#takeTransferSummary(),
+      this.#earlier.takeBranchSeed(),
+      this.#earlier.takeTransferSummary(),
       options.context,
       skillDirective(skillPaths),
       cleanMessage,
@@ -197,32 +194,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     });
   }
 
-  /** Marked before the turn runs, so that a failed first turn doesn't send it again. */
-  #takeBranchSeed(): string | null {
-    const seed = this.buildBranchSeedContext(this.#withoutCurrent(this.config.getBranchSeedMessages?.()));
-    if (seed) this.config.markBranchSeedApplied?.();
-    return seed;
-  }
-
-  #takeTransferSummary(): string | null {
-    const summary = this.config.getTransferredSessionSummary?.();
-    if (!summary) return null;
-    this.config.markTransferredSessionSummaryApplied?.();
-    return buildTransferredSessionContext(summary);
-  }
-
-  /** The host has stored the message of this turn already; the model must not get it twice. */
-  #withoutCurrent(messages: RecoveryMessage[] = []): RecoveryMessage[] {
-    const last = messages.at(-1);
-    return last?.type === 'user' && last.content === this.#turnRawMessage ? messages.slice(0, -1) : messages;
-  }
-
   buildRecoveryContext(): string | null {
-    return formatRecoveryContext(this.#withoutCurrent(this.config.getRecoveryMessages?.()));
-  }
-
-  buildBranchSeedContext(messages?: RecoveryMessage[]): string | null {
-    return formatBranchSeed(messages);
+    return this.#earlier.recoveryContext();
   }
 
   getCurrentTurnUserMessage(): string | null {
@@ -322,27 +295,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
 
   /** For tools that ran in another process, where the session's callbacks can't be reached. */
   handleSessionMcpToolCompletion(toolName: string, args: Record<string, unknown>): void {
-    if (toolName === 'SubmitPlan' && typeof args.planPath === 'string') {
-      this.debug(`SubmitPlan completed: ${args.planPath}`);
-      const { planPath } = args;
-      return void this.#tellHost(() => this.onPlanSubmitted?.(planPath));
-    }
-    const request = authRequestFromTool(
-      toolName,
-      args,
-      this.config.session?.id ?? '',
-      this.sourceManager.getAllSources(),
-    );
-    if (request) void this.#tellHost(() => this.onAuthRequest?.(request));
-  }
-
-  /** Nobody waits for these, and a rejection that nobody catches ends a server's process. */
-  async #tellHost(tell: () => void | Promise<void>): Promise<void> {
-    try {
-      await tell();
-    } catch (error) {
-      this.debug(`A host callback failed: ${messageOf(error)}`);
-    }
+    const session = { id: this.config.session?.id ?? '', sources: this.sourceManager.getAllSources() };
+    void tellToolCompletion(this, session, toolName, args);
   }
 
   async preExecuteCallLlm(input: Record<string, unknown>): Promise<LLMQueryResult> {
@@ -353,18 +307,9 @@ export abstract class BaseAgent implements AgentHostCallbacks {
 
   async preExecuteSpawnSession(input: Record<string, unknown>): Promise<SpawnSessionResult | SpawnSessionHelp> {
     if (input.help) return this.getSpawnSessionHelp();
-    if (typeof input.prompt !== 'string' || !input.prompt.trim()) {
-      throw new Error('prompt is required when not in help mode. Call with help=true to see available options.');
-    }
+    const request = toSpawnSessionRequest(input);
     if (!this.onSpawnSession) throw new Error('spawn_session is not available in this context.');
-    const { help: _help, workingDirectory, ...request } = input;
-    return this.onSpawnSession({
-      ...(request as Partial<SpawnSessionRequest>),
-      prompt: input.prompt,
-      ...(typeof workingDirectory === 'string' && workingDirectory
-        ? { workingDirectory: expandPath(workingDirectory) }
-        : {}),
-    });
+    return this.onSpawnSession(request);
   }
 
   getSpawnSessionHelp(): SpawnSessionHelp {

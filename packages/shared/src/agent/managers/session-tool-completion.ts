@@ -1,3 +1,5 @@
+import { messageOf } from '../../utils/message-of.ts';
+import type { AgentHostCallbacks } from '../backend/types.ts';
 import type { AuthRequest, AuthRequestType, CredentialInputMode } from '../user-requests.ts';
 import type { AgentSource } from './source-record.ts';
 
@@ -10,7 +12,7 @@ const AUTH_TOOLS: Record<string, AuthRequestType> = {
 };
 
 /** The sign-in that a finished session tool asked for, if it was one of those. */
-export function authRequestFromTool(
+function authRequestFromTool(
   toolName: string,
   args: Record<string, unknown>,
   sessionId: string,
@@ -30,4 +32,23 @@ export function authRequestFromTool(
   if (type !== 'credential') return request;
   const { labels, description, hint } = args as Partial<AuthRequest>;
   return { ...request, mode: (args.mode as CredentialInputMode | undefined) ?? 'bearer', labels, description, hint };
+}
+
+/** Never rejects: nobody waits for this, and a rejection that nobody catches ends a server's process. */
+export async function tellToolCompletion(
+  host: Pick<AgentHostCallbacks, 'onPlanSubmitted' | 'onAuthRequest' | 'onDebug'>,
+  session: { id: string; sources: AgentSource[] },
+  toolName: string,
+  args: Record<string, unknown>,
+): Promise<void> {
+  try {
+    if (toolName === 'SubmitPlan' && typeof args.planPath === 'string') {
+      host.onDebug?.(`SubmitPlan completed: ${args.planPath}`);
+      return await host.onPlanSubmitted?.(args.planPath);
+    }
+    const request = authRequestFromTool(toolName, args, session.id, session.sources);
+    if (request) await host.onAuthRequest?.(request);
+  } catch (error) {
+    host.onDebug?.(`A host callback failed: ${messageOf(error)}`);
+  }
 }

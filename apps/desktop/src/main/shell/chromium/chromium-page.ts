@@ -13,6 +13,7 @@ import type {
 import type { Target, TargetListener } from './browser.ts';
 import type { CdpEvent } from './cdp-connection.ts';
 import { PageLine, type PageNotice } from './page-line.ts';
+import { PageNavigation } from './page-navigation.ts';
 import { ProxyLogin } from './proxy-login.ts';
 import { answerRequest, decideRequest, type PausedRequest, type ServeImage, watchRequests } from './request-guard.ts';
 import { WindowPlacement } from './window-placement.ts';
@@ -32,13 +33,6 @@ export interface PageContext {
   openDevTools(id: string): Promise<string>;
 }
 
-interface Frame {
-  id: string;
-  parentId?: string;
-  url: string;
-  unreachableUrl?: string;
-}
-
 const CRASHES_PER_MINUTE = 3;
 
 export class ChromiumPage implements Page {
@@ -47,27 +41,19 @@ export class ChromiumPage implements Page {
   readonly #context: PageContext;
   readonly #events: Emitter<PageEvents>;
   readonly #line: PageLine;
+  readonly #navigation: PageNavigation;
   readonly #placement: WindowPlacement;
   readonly #bridge: OpenPageOptions['bridge'];
   #target: Target | null = null;
   #script: Promise<{ identifier: string }> | null = null;
-  #url: string;
   #title: string | undefined;
   #zoom = 1;
-  #loading = true;
-  #navigating = false;
-  #ready = false;
-  /** A first window begins with the start page, of which nobody outside hears. */
-  #blank: boolean;
   /** A pane's bridge is for the page that it began with, wherever the pane goes later. */
   readonly #firstUrl: string;
-  /** The browser shows its own page about a failed load. */
-  #failed = false;
   #focused = false;
   #destroyed = false;
   #devTools: string | null = null;
   #crashes: number[] = [];
-  readonly #frames = new Set<string>();
   /** Addresses of windows that the shell opens through this page. */
   readonly #ownWindows = new Set<string>();
 
@@ -79,8 +65,8 @@ export class ChromiumPage implements Page {
     this.#line = new PageLine((notice) => this.#notice(notice), context.report);
     this.#placement = new WindowPlacement({ x: 0, y: 0, ...options.bounds });
     this.#bridge = options.bridge;
-    this.#url = this.#firstUrl = options.url;
-    this.#blank = options.profile === 'app';
+    this.#firstUrl = options.url;
+    this.#navigation = new PageNavigation(options, context.startUrl, this.#events);
   }
 
   /** Takes a target of the browser over, the first time and after every restart of the browser. */
@@ -119,7 +105,7 @@ export class ChromiumPage implements Page {
   }
 
   hasFrame(id: string): boolean {
-    return id === this.targetId || this.#frames.has(id);
+    return id === this.targetId || this.#navigation.hasFrame(id);
   }
 
   get isFocused(): boolean {
@@ -132,13 +118,12 @@ export class ChromiumPage implements Page {
   }
 
   url(): string {
-    return this.#url;
+    return this.#navigation.url;
   }
 
   async load(url: string): Promise<void> {
-    const newOrigin = URL.parse(url)?.origin !== URL.parse(this.#url)?.origin;
-    this.#url = url;
-    this.#loading = true;
+    const newOrigin = URL.parse(url)?.origin !== URL.parse(this.url())?.origin;
+    this.#navigation.begin(url);
     if (newOrigin) await this.refreshBridge();
     // A load in another process would overtake a script that is still on its way.
     else if (this.profile === 'pane') await this.#script?.catch(() => {});
@@ -149,7 +134,7 @@ export class ChromiumPage implements Page {
     await this.#target?.send('Page.reload', { ignoreCache });
   }
 
-  isLoading = (): boolean => this.#loading;
+  isLoading = (): boolean => this.#navigation.isLoading;
   isDestroyed = (): boolean => this.#destroyed;
 
   send(channel: string, ...args: unknown[]): void {
@@ -257,7 +242,7 @@ export class ChromiumPage implements Page {
   }
 
   #registerScript(target: Target): void {
-    const origin = URL.parse(this.profile === 'app' ? this.#url : this.#firstUrl)?.origin ?? '';
+    const origin = URL.parse(this.profile === 'app' ? this.url() : this.#firstUrl)?.origin ?? '';
     const source = this.#line.script(origin, this.profile === 'app', this.#bridge?.(this.id));
     this.#script = target.send('Page.addScriptToEvaluateOnNewDocument', { source }) as Promise<{ identifier: string }>;
     this.#script.catch(() => {});
@@ -304,24 +289,6 @@ export class ChromiumPage implements Page {
         return this.#line.receive(params['payload'] as string);
       case 'Fetch.requestPaused':
         return this.#request(target, params as unknown as PausedRequest);
-      case 'Page.frameRequestedNavigation':
-      case 'Page.frameStartedNavigating':
-        if (params['frameId'] === target.id) this.#navigating = true;
-        return;
-      case 'Page.frameStartedLoading':
-        if (params['frameId'] === target.id) this.#setLoading(true);
-        return;
-      case 'Page.frameClearedScheduledNavigation':
-        if (params['frameId'] === target.id) this.#navigating = false;
-        return;
-      case 'Page.frameStoppedLoading':
-        if (params['frameId'] === target.id) this.#setLoading(false);
-        return;
-      case 'Page.frameNavigated':
-        return this.#navigated(params['frame'] as Frame);
-      case 'Page.navigatedWithinDocument':
-        if (params['frameId'] === target.id) this.#moved(params['url'] as string);
-        return;
       case 'Page.windowOpen':
         if (this.profile === 'pane') return;
         // Frames of the page have the browser's own function for new windows.
@@ -329,60 +296,24 @@ export class ChromiumPage implements Page {
           this.#events.emit('will-leave', params['url'] as string, 'new-window');
         }
         return;
-      case 'Page.loadEventFired':
-        return this.#loaded();
       case 'Page.javascriptDialogOpening':
         return this.#dialog(target, params['type'] as string, params['message'] as string);
       case 'Page.javascriptDialogClosed':
         return void this.#events.emit('dialog-closed');
-      case 'Page.frameAttached':
-        return void this.#frames.add(params['frameId'] as string);
       case 'Inspector.targetCrashed':
-        void this.#crashed();
+        return void this.#crashed();
+      default:
+        this.#navigation.follow(target, { method, params });
     }
   }
 
-  #setLoading(isLoading: boolean): void {
-    this.#loading = isLoading;
-    if (!isLoading) this.#navigating = false;
-    this.#events.emit('loading', isLoading);
-  }
-
   #request(target: Target, paused: PausedRequest): void {
-    const page = { targetId: target.id, origin: URL.parse(this.#url)?.origin ?? '' };
+    const page = { targetId: target.id, origin: URL.parse(this.url())?.origin ?? '' };
     const decision = decideRequest(paused, page, new Set(this.#context.imageSchemes.keys()));
     if (decision === 'refuse') this.#events.emit('will-leave', paused.request.url, 'navigation');
     const serve = this.#context.imageSchemes.get(paused.request.url.split(':', 1)[0]!);
     // A request whose page went away meanwhile can't be answered, and needs no answer.
     answerRequest(target, paused, decision, serve).catch(() => {});
-  }
-
-  #navigated(frame: Frame): void {
-    if (frame.parentId) return;
-    this.#frames.clear();
-    this.#navigating = false;
-    this.#blank = frame.url.startsWith(this.#context.startUrl);
-    if (this.#blank) return;
-    this.#failed = frame.unreachableUrl !== undefined;
-    if (frame.unreachableUrl) this.#events.emit('load-failed', frame.unreachableUrl);
-    else this.#moved(frame.url);
-  }
-
-  #moved(url: string): void {
-    this.#url = url;
-    this.#events.emit('navigated', url);
-  }
-
-  #loaded(): void {
-    if (this.#blank || this.#failed) return;
-    this.#loading = false;
-    if (!this.#ready) {
-      this.#ready = true;
-      // Without this, "back" leads to the blank page that the window started with.
-      this.#target?.send('Page.resetNavigationHistory').catch(() => {});
-      this.#events.emit('ready');
-    }
-    this.#events.emit('loaded');
   }
 
   #dialog(target: Target, type: string, message: string): void {
@@ -392,8 +323,8 @@ export class ChromiumPage implements Page {
       else if (!this.#context.visible) void answer(false);
       return;
     }
-    void answer(this.#navigating);
-    if (!this.#navigating) this.#requestClose('window-button');
+    void answer(this.#navigation.isUnderWay);
+    if (!this.#navigation.isUnderWay) this.#requestClose('window-button');
   }
 
   #requestClose(source: 'keyboard-shortcut' | 'window-button'): void {

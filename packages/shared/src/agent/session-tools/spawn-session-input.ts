@@ -1,7 +1,8 @@
 import { getDefaultLlmConnection, getLlmConnections } from '../../config/llm/llm-connection-store.ts';
 import { connectionModelId } from '../../config/llm/llm-connections.ts';
 import type { PermissionMode } from '../../permissions/mode-types.ts';
-import type { SpawnSessionHelp } from '../backend/types.ts';
+import { expandPath } from '../../utils/paths.ts';
+import type { SpawnSessionHelp, SpawnSessionRequest } from '../backend/types.ts';
 import type { SourceManager } from '../managers/source-manager.ts';
 
 /** What an agent can choose from for a session that it starts. */
@@ -24,5 +25,18 @@ export function buildSpawnSessionHelp(sourceManager: SourceManager, permissionMo
       enabled: active.has(config.slug),
     })),
     defaults: { defaultConnection, permissionMode },
+  };
+}
+
+export function toSpawnSessionRequest(input: Record<string, unknown>): SpawnSessionRequest {
+  const { help: _help, prompt, workingDirectory, ...rest } = input;
+  if (typeof prompt !== 'string' || !prompt.trim()) {
+    throw new Error('prompt is required when not in help mode. Call with help=true to see available options.');
+  }
+  const hasDirectory = typeof workingDirectory === 'string' && workingDirectory !== '';
+  return {
+    ...(rest as Partial<SpawnSessionRequest>),
+    prompt,
+    ...(hasDirectory && { workingDirectory: expandPath(workingDirectory) }),
   };
 }
