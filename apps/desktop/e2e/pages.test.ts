@@ -173,6 +173,15 @@ test('a text is saved however its field is left', async () => {
   await poll(() => stored('projects', 'house').description).toBe('Red roof');
   await openSettings('House');
   await field('Details').fill('Paint it');
+  // A window whose text can't be saved stays.
+  const mended = readFileSync(config);
+  rmSync(config);
+  mkdirSync(config);
+  await call('closeWindow');
+  await page.getByRole('dialog', { name: 'Discard your changes?' }).waitFor();
+  await button('Cancel').click();
+  rmdirSync(config);
+  writeFileSync(config, mended);
   await page.close({ runBeforeUnload: true });
   await poll(() => stored('projects', 'house').details).toBe('Paint it');
 });

@@ -5,6 +5,7 @@ import { getAppVersion } from '@velto/shared/version';
 import { applyPlatformToServer } from './bootstrap/apply-platform.ts';
 import { bootstrapServer } from './bootstrap/index.ts';
 import { createMessagingHost, type MessagingHost } from './bootstrap/messaging-host.ts';
+import { stopSessions } from './bootstrap/stop-sessions.ts';
 import { registerCoreRpcHandlers } from './handlers/index.ts';
 import { cleanupSessionFileWatchForClient } from './handlers/sessions/file-watch.ts';
 import { initModelRefreshService } from './models/index.ts';
@@ -61,12 +62,7 @@ const server = await bootstrapServer({
     await manager.initialize();
     messaging.start();
   },
-  async cleanupSessionManager(manager) {
-    await messaging.dispose();
-    await manager.flushAllSessions();
-    await manager.stopAgents();
-    manager.cleanup();
-  },
+  cleanupSessionManager: (manager) => stopSessions(manager, messaging),
 }).catch(refuseStart);
 server.platform.logger.info('To use it, add a remote workspace in the application, with this address and the token.');
 

@@ -1,8 +1,5 @@
-import { flushDrafts } from '@velto/shared/config/drafts';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
-import { releaseServerLock } from '@velto/server-core/bootstrap/index';
 import { checkVCRedistInstalled } from '@velto/server-core/handlers/system/vc-redist';
-import { getModelRefreshService } from '@velto/server-core/models/index';
 import { BrowserPaneManager } from './browser-pane-manager.ts';
 import { dispatchCapability } from './browser-panes/remote-requests.ts';
 import { adviseRestartAfterExceptions } from './errors/restart-advice.ts';
@@ -175,21 +172,10 @@ export class Application {
     this.#session?.saveBeforeQuit();
     this.#updates.dispose();
     this.#transcriber.dispose();
+    // What they still have to save needs the servers.
+    await this.#windows?.closeAllForQuit();
     this.#relay?.close();
-    const server = this.#server;
-    if (!server) return;
-    // First, so that no chat's message is accepted after the sessions were written.
-    const chatsClosed = server.messaging.dispose();
-    await server.sessionManager
-      .flushAllSessions()
-      .catch((error: unknown) => mainLog.error('Sessions could not be written at quit:', error));
-    server.sessionManager.cleanup();
-    await flushDrafts().catch((error: unknown) => mainLog.error('Drafts could not be written at quit:', error));
-    server.oauthFlowStore.dispose();
-    getModelRefreshService().stopAll();
-    await chatsClosed;
-    await server.closeAgentRegister().catch((error: unknown) => mainLog.error('Temporary files stay behind:', error));
+    await this.#server?.stop();
     this.#power.dispose();
-    releaseServerLock();
   }
 }

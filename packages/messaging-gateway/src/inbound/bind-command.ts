@@ -51,8 +51,10 @@ export async function runBindCommand(
     label: shortName(session).slice(0, MAX_LABEL_LENGTH).toWellFormed(),
     data: session.id,
   }));
-  await adapter.sendButtons(message.channelId, 'Recent sessions:', buttons, { threadId: message.threadId });
-  return undefined;
+  return adapter.sendButtons(message.channelId, 'Recent sessions:', buttons, { threadId: message.threadId }).then(
+    () => undefined,
+    () => numberedList(recent),
+  );
 }
 
 function numberedList(sessions: SessionSummary[]): string {

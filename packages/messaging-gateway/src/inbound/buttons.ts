@@ -2,6 +2,7 @@ import type { ButtonPress, ChatAdapter } from '../adapters/contract.ts';
 import { reply } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
 import type { Prompts } from '../prompts/index.ts';
+import { explainUnsaved } from '../stores/unsaved-change.ts';
 import { evaluateBindingAccess, evaluateSessionAccess } from './access.ts';
 import { bindChat } from './bind-command.ts';
 import { Rejections } from './rejections.ts';
@@ -31,7 +32,7 @@ export class Buttons {
       : evaluateSessionAccess(press, config);
     if (verdict) return this.#rejections.execute(adapter, press, verdict, binding);
 
-    const answer = await this.#act(action, subject, press);
+    const answer = await this.#act(action, subject, press).catch(explainUnsaved);
     if (answer) await reply(adapter, press, answer);
   }
 

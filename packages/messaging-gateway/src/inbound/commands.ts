@@ -3,6 +3,7 @@ import type { ChatAdapter, IncomingMessage } from '../adapters/contract.ts';
 import { chatOf, reply } from '../chat.ts';
 import { displayName, findSession, type GatewayContext } from '../context.ts';
 import { messageOf } from '../message-of.ts';
+import { explainUnsaved, UnsavedChangeError } from '../stores/unsaved-change.ts';
 import {
   evaluateChatCommandAccess,
   evaluatePreBindingAccess,
@@ -84,7 +85,8 @@ export class Commands {
     const fields = { ...chatOf(message), senderId: message.senderId, command: parsed.word };
     log.info('handling chat command', { event: 'command_received', ...fields });
     if (await this.#refuse(adapter, message, command.access(message, config.get(), binding?.config))) return true;
-    const answer = await command.run(message, parsed.argument, adapter);
+    const run = async () => command.run(message, parsed.argument, adapter);
+    const answer = await run().catch(explainUnsaved);
     if (answer) await reply(adapter, message, answer);
     return true;
   }
@@ -111,6 +113,7 @@ export class Commands {
       log.info('session created and bound from chat', { event: 'session_created_from_chat', ...fields });
       return `Created "${displayName(session)}" — you're connected. Just type to start.`;
     } catch (failure) {
+      if (failure instanceof UnsavedChangeError) throw failure;
       const error = messageOf(failure);
       log.error('failed to create session from chat', { event: 'session_create_failed', ...chatOf(message), error });
       return `Failed to create session: ${error}`;

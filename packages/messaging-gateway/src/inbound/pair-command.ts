@@ -2,6 +2,7 @@ import type { IncomingMessage } from '../adapters/contract.ts';
 import { chatOf, isForeignGroup } from '../chat.ts';
 import { displayName, findSession, type GatewayContext } from '../context.ts';
 import { messageOf } from '../message-of.ts';
+import { UnsavedChangeError } from '../stores/unsaved-change.ts';
 import { isOwner } from './access.ts';
 
 export type PairingTarget = { kind: 'session'; sessionId: string } | { kind: 'workspace-supergroup' };
@@ -62,6 +63,7 @@ async function pairSupergroup({ log }: GatewayContext, pairing: PairingConsumer,
     const { title } = await pairing.bindWorkspaceSupergroup(message);
     return `✅ Supergroup *${title}* paired. Sessions can now be bound to topics in this group.`;
   } catch (failure) {
+    if (failure instanceof UnsavedChangeError) throw failure;
     const error = messageOf(failure);
     const event = 'workspace_supergroup_bind_failed';
     log.error('workspace supergroup bind failed', { event, ...chatOf(message), error });

@@ -2,10 +2,12 @@ import type { PermissionRequest } from '@velto/shared/protocol/sessions';
 import type { AdapterCapabilities, ButtonPress } from '../adapters/contract.ts';
 import { isSameChat } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
+import { messageOf } from '../message-of.ts';
 import type { Outbox } from '../outbound/outbox.ts';
 import { formatPermissionText } from './permission-text.ts';
 
 const MAX_NOTICE_DESCRIPTION = 500;
+const NO_BUTTONS_NOTE = "(Open the desktop app to respond — the in-chat buttons couldn't be sent.)";
 
 /** One request in one chat. */
 interface Prompt {
@@ -70,11 +72,17 @@ export class PermissionPrompts {
       const approve = platform === 'whatsapp' ? 'Approve it' : 'Approve';
       return outbox.send(`⏸ Permission required: ${description}\n${approve} in the desktop app to continue.`);
     }
-    const { messageId } = await outbox.sendButtons(text, [
-      { id: `perm:allow:${requestId}`, label: '✅ Allow' },
-      { id: `perm:deny:${requestId}`, label: '❌ Deny' },
-    ]);
-    prompt.messageId = messageId;
+    try {
+      const sent = await outbox.sendButtons(text, [
+        { id: `perm:allow:${requestId}`, label: '✅ Allow' },
+        { id: `perm:deny:${requestId}`, label: '❌ Deny' },
+      ]);
+      prompt.messageId = sent.messageId;
+    } catch (error) {
+      this.#context.log.warn('buttons were refused', { event: 'perm_buttons_failed', requestId, error: messageOf(error) });
+      // The agent waits, and without a word the chat would take it for working.
+      if (this.#live.has(prompt)) await outbox.send(`${text}\n\n${NO_BUTTONS_NOTE}`);
+    }
     if (!this.#live.has(prompt)) this.#close(prompt);
   }
 

@@ -82,3 +82,14 @@ it('does not run a plan again that was accepted in a window', async () => {
   await chat.press(accept!);
   expect(test.sessions.acceptPlan).not.toHaveBeenCalled();
 });
+
+it('says in words what it asks when the platform refuses the buttons, also past a lost connection', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  const failures = ['Invalid card', 'fetch failed'];
+  chat.beforeCall = () => {
+    if (failures.length > 0) throw new Error(failures.shift());
+  };
+  await ask(test, request('r1'));
+  await expect.poll(() => chat.texts().at(-1), { timeout: 10_000 }).toContain('Open the desktop app to respond');
+});

@@ -22,7 +22,6 @@ function addOwner(workspace: WorkspaceMessagingState, owner: Omit<Owner, 'addedA
   const owners = [...getOwners(workspace), { ...owner, addedAt: Date.now() }];
   const accessMode = workspace.config.platform('telegram')?.accessMode ?? 'owner-only';
   workspace.config.patchPlatform('telegram', { owners, accessMode });
-  workspace.emitBindingChanged();
 }
 
 /** Whoever redeems a code has it from the user. On Telegram the list of owners says who is trusted, and nothing else. */
@@ -42,8 +41,6 @@ export function setOwners(workspace: WorkspaceMessagingState, platform: Platform
   requireOwnerLists(platform);
   const distinct = new Map(owners.map((owner) => [owner.userId, owner]));
   workspace.config.patchPlatform(platform, { owners: [...distinct.values()] });
-  workspace.emitBindingChanged();
-  workspace.config.requireSaved();
   return getOwners(workspace);
 }
 
@@ -53,14 +50,11 @@ export function setAccessMode(
   accessMode: MessagingPlatformAccessMode,
 ): void {
   if (platform !== 'telegram') throw new Error('Access mode is only supported on Telegram in this build.');
-  workspace.config.patchPlatform(platform, { accessMode });
-  const { bindings } = workspace;
-  const open = bindings.getAll().filter((it) => it.platform === platform && it.config.accessMode === 'open');
-  const closed = accessMode === 'owner-only' ? open : [];
-  for (const { id } of closed) bindings.updateBindingConfig(id, { accessMode: 'inherit', allowedSenderIds: [] });
-  workspace.emitBindingChanged();
-  workspace.config.requireSaved();
-  if (closed.length > 0) bindings.requireSaved();
+  try {
+    workspace.config.patchPlatform(platform, { accessMode });
+  } finally {
+    if (accessMode === 'owner-only') workspace.bindings.closeOpenBindings(platform);
+  }
 }
 
 export function setBindingAccess(
@@ -71,7 +65,6 @@ export function setBindingAccess(
   const accessMode = access.mode ?? 'inherit';
   const allowedSenderIds = accessMode === 'allow-list' ? (access.allowedSenderIds ?? []) : [];
   if (!bindings.updateBindingConfig(bindingId, { accessMode, allowedSenderIds })) throw new Error('Binding not found');
-  bindings.requireSaved();
 }
 
 export function allowPendingSender(
@@ -98,10 +91,12 @@ function allowInOneChat(
 ): AllowPendingSenderResult {
   const { platform, userId, reason, bindingId } = entry;
   if (!bindingId) throw new Error('Pending entry is binding-scoped but has no bindingId.');
-  workspace.pending.dismiss(platform, userId, { reason, bindingId });
   const binding = workspace.bindings.findById(bindingId);
+  if (binding) {
+    const allowedSenderIds = [...new Set([...binding.config.allowedSenderIds, userId])];
+    setBindingAccess(workspace, bindingId, { mode: 'allow-list', allowedSenderIds });
+  }
+  workspace.pending.dismiss(platform, userId, { reason, bindingId });
   if (!binding) throw new Error('Binding no longer exists — pending entry dismissed.');
-  const allowedSenderIds = [...new Set([...binding.config.allowedSenderIds, userId])];
-  setBindingAccess(workspace, bindingId, { mode: 'allow-list', allowedSenderIds });
   return { owners: getOwners(workspace), bindingId };
 }

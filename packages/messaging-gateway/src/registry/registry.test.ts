@@ -138,6 +138,8 @@ it.each<[string, (test: TestMessaging) => unknown]>([
   ['locking down', ({ registry }) => registry.setPlatformAccessMode('w', 'telegram', 'owner-only')],
   ['removing an owner', ({ registry }) => registry.setPlatformOwners('w', 'telegram', [])],
   ['unbinding', ({ registry }) => registry.unbindSession('w', 's1')],
+  ['disconnecting', ({ registry }) => registry.disconnectPlatform('w', 'telegram')],
+  ['switching off', ({ registry }) => registry.updateConfig('w', { enabled: false })],
   ['forgetting', ({ registry }) => registry.forgetPlatform('w', 'telegram')],
 ])('%s tells when a restart would undo it', async (_, change) => {
   const test = new TestMessaging();
@@ -145,4 +147,14 @@ it.each<[string, (test: TestMessaging) => unknown]>([
   rmSync(test.file(''), { recursive: true });
   writeFileSync(test.file(''), 'A file in place of the folder');
   await expect(async () => change(test)).rejects.toThrow('holds only until the next start');
+});
+
+it('tells a chat whose "/unbind" could not be saved, and lets it go all the same', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  rmSync(test.file(''), { recursive: true });
+  writeFileSync(test.file(''), 'A file in place of the folder');
+  await chat.write('/unbind');
+  expect(chat.texts().at(-1)).toContain('could not be saved');
+  expect(test.registry.getBindings('w')).toEqual([]);
 });

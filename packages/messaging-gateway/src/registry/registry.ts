@@ -8,6 +8,7 @@ import {
   type MessagingConfig,
   type MessagingConfigInfo,
   type MessagingPlatformAccessMode,
+  type MessagingPlatformConfig,
   type MessagingPlatformOwnerInfo,
   type PairingCodeResult,
   type PendingEntryKey,
@@ -93,9 +94,13 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
   /** Takes down what is switched off, and connects nothing. */
   async updateConfig(workspaceId: string, change: Partial<MessagingConfig>): Promise<void> {
     const workspace = this.#workspace(workspaceId);
-    const { enabled } = workspace.config.update(change);
-    const off = PLATFORM_IDS.filter((platform) => !enabled || !workspace.config.isConfigured(platform));
-    await Promise.all(off.map((platform) => workspace.takeDown(platform)));
+    const { config } = workspace;
+    try {
+      config.update(change);
+    } finally {
+      const off = PLATFORM_IDS.filter((platform) => !config.get().enabled || !config.isConfigured(platform));
+      await Promise.all(off.map((platform) => workspace.takeDown(platform)));
+    }
   }
 
   testTelegramToken = (token: string) => this.#bots.test('telegram', token);
@@ -120,26 +125,36 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
 
   /** Bindings, owners and WhatsApp's link stay, for the next connect. */
   async disconnectPlatform(workspaceId: string, platform: PlatformId): Promise<void> {
-    if (!isKnownPlatform(platform)) return;
-    const workspace = this.#workspace(workspaceId);
-    const { config } = workspace;
-    const isAnotherLeft = PLATFORM_IDS.some((other) => other !== platform && config.isConfigured(other));
-    config.patchPlatform(platform, { enabled: false }, isAnotherLeft && config.get().enabled);
-    this.#pairing.clearWorkspace(workspaceId);
-    await Promise.all([
-      workspace.takeDown(platform),
-      platform !== 'whatsapp' && this.#bots.delete(workspace, platform),
-    ]);
+    if (isKnownPlatform(platform)) await this.#disconnect(this.#workspace(workspaceId), platform);
   }
 
   /** Also forgets who paired: nothing else takes that trust back. */
   async forgetPlatform(workspaceId: string, platform: PlatformId): Promise<void> {
     if (!isKnownPlatform(platform)) return;
     const workspace = this.#workspace(workspaceId);
-    await this.disconnectPlatform(workspaceId, platform);
-    workspace.config.patchPlatform(platform, { pairedSenderIds: undefined });
-    if (platform === 'whatsapp') await whatsApp.forgetWhatsApp(workspace);
-    workspace.config.requireSaved();
+    try {
+      await this.#disconnect(workspace, platform, { pairedSenderIds: undefined });
+    } finally {
+      if (platform === 'whatsapp') await whatsApp.forgetWhatsApp(workspace);
+    }
+  }
+
+  async #disconnect(
+    workspace: WorkspaceMessagingState,
+    platform: PlatformId,
+    patch?: Partial<MessagingPlatformConfig>,
+  ): Promise<void> {
+    const { config } = workspace;
+    const isAnotherLeft = PLATFORM_IDS.some((other) => other !== platform && config.isConfigured(other));
+    this.#pairing.clearWorkspace(workspace.id);
+    try {
+      config.patchPlatform(platform, { ...patch, enabled: false }, isAnotherLeft && config.get().enabled);
+    } finally {
+      await Promise.all([
+        workspace.takeDown(platform),
+        platform !== 'whatsapp' && this.#bots.delete(workspace, platform),
+      ]);
+    }
   }
 
   // Pairing.
@@ -188,19 +203,9 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
       }));
   }
 
-  unbindSession(workspaceId: string, sessionId: string, platform?: PlatformId): number {
-    const { bindings } = this.#workspace(workspaceId);
-    const removed = bindings.unbindSession(sessionId, platform);
-    if (removed > 0) bindings.requireSaved();
-    return removed;
-  }
-
-  unbindBinding(workspaceId: string, bindingId: string): boolean {
-    const { bindings } = this.#workspace(workspaceId);
-    const isRemoved = bindings.unbindById(bindingId);
-    if (isRemoved) bindings.requireSaved();
-    return isRemoved;
-  }
+  unbindSession = (workspaceId: string, sessionId: string, platform?: PlatformId) =>
+    this.#workspace(workspaceId).bindings.unbindSession(sessionId, platform);
+  unbindBinding = (workspaceId: string, bindingId: string) => this.#workspace(workspaceId).bindings.unbindById(bindingId);
 
   getWorkspaceSupergroup = (workspaceId: string) =>
     this.#workspace(workspaceId).config.platform('telegram')?.supergroup ?? null;

@@ -36,9 +36,8 @@ export async function bindSupergroup(
   }
 
   const title = chat.title || fallbackTitle || `Group ${chatId}`;
-  workspace.config.patchPlatform('telegram', { supergroup: { chatId, title, capturedAt: Date.now() } });
   adapter.setAcceptedSupergroupChatId(chatId);
-  workspace.emitBindingChanged();
+  workspace.config.patchPlatform('telegram', { supergroup: { chatId, title, capturedAt: Date.now() } });
   workspace.log.info('workspace supergroup bound', { event: 'workspace_supergroup_bound', chatId, title });
   return { title };
 }
@@ -46,9 +45,8 @@ export async function bindSupergroup(
 /** The bindings of its topics stay, and work again when the same group is paired again. */
 export function unbindSupergroup(workspace: WorkspaceMessagingState): void {
   if (!workspace.config.platform('telegram')?.supergroup) return;
-  workspace.config.patchPlatform('telegram', { supergroup: undefined });
   forumAdapter(workspace)?.setAcceptedSupergroupChatId(undefined);
-  workspace.emitBindingChanged();
+  workspace.config.patchPlatform('telegram', { supergroup: undefined });
   workspace.log.info('workspace supergroup unbound', { event: 'workspace_supergroup_unbound' });
 }
 

@@ -37,7 +37,8 @@ export async function startWhatsApp(workspace: WorkspaceMessagingState): Promise
     const worker = { ...options.whatsapp, pairingMode: options.whatsapp.pairingMode ?? 'qr' };
     await adapter.initialize({ ...worker, authStateDir: authStateDir(workspace), selfChatMode, logger });
     if (!isCurrent()) return await gateway.destroyAdapter(adapter);
-    config.patchPlatform('whatsapp', { enabled: true, selfChatMode }, true);
+    const isStored = config.get().enabled && config.isConfigured('whatsapp');
+    if (!isStored) config.patchPlatform('whatsapp', { enabled: true, selfChatMode }, true);
     workspace.log.info('WhatsApp adapter started', { event: 'whatsapp_adapter_started' });
   } catch (error) {
     if (isCurrent()) workspace.setStatus('whatsapp', { state: 'error', lastError: messageOf(error) });

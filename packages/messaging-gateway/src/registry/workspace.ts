@@ -40,7 +40,7 @@ export class WorkspaceMessagingState {
     const storageDir = options.getMessagingDir(id);
     const legacyStorageDir = options.getLegacyMessagingDir?.(id);
     const store = (component: string) => ({ storageDir, logger: this.log.child({ component }) });
-    this.config = new ConfigStore({ ...store('config-store'), legacyStorageDir });
+    this.config = new ConfigStore({ ...store('config-store'), legacyStorageDir }, () => this.emitBindingChanged());
     this.bindings = new BindingStore({ ...store('binding-store'), legacyStorageDir }, () => this.emitBindingChanged());
     this.pending = new PendingSendersStore(store('pending-senders'), () => this.push(C.PENDING_CHANGED, id));
     this.topics = new TopicRegistry(store('topic-registry'));

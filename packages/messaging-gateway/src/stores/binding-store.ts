@@ -85,6 +85,13 @@ export class BindingStore {
     return binding;
   }
 
+  /** Chats that were open to everybody follow the platform's rule again. */
+  closeOpenBindings(platform: PlatformId): void {
+    const open = this.#bindings.filter((it) => it.platform === platform && it.config.accessMode === 'open');
+    for (const binding of open) binding.config = { ...binding.config, accessMode: 'inherit', allowedSenderIds: [] };
+    if (open.length > 0) this.#save(this.#bindings);
+  }
+
   unbind(chat: Chat): boolean {
     return this.#remove((binding) => isSameChat(binding, chat)) > 0;
   }
@@ -95,10 +102,6 @@ export class BindingStore {
 
   unbindSession(sessionId: string, platform?: PlatformId): number {
     return this.#remove((binding) => binding.sessionId === sessionId && (!platform || binding.platform === platform));
-  }
-
-  requireSaved(): void {
-    this.#file.requireSaved();
   }
 
   #remove(matches: (binding: ChannelBinding) => boolean): number {
@@ -113,7 +116,10 @@ export class BindingStore {
   /** The change holds even when the file refuses it, so it is told either way. */
   #save(bindings: ChannelBinding[]): void {
     this.#bindings = bindings;
-    this.#file.write(bindings);
-    this.#onChange();
+    try {
+      this.#file.write(bindings);
+    } finally {
+      this.#onChange();
+    }
   }
 }

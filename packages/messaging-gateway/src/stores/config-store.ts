@@ -39,9 +39,11 @@ const LOCKED_CONFIG: MessagingConfig = {
 
 export class ConfigStore {
   readonly #file: JsonFile<MessagingConfig>;
+  readonly #onChange: () => void;
   #config: MessagingConfig;
 
-  constructor(options: StoreOptions) {
+  constructor(options: StoreOptions, onChange = () => {}) {
+    this.#onChange = onChange;
     this.#file = new JsonFile('config.json', 'config', ConfigSchema, options);
     this.#config = this.#file.read(DEFAULT_MESSAGING_CONFIG, LOCKED_CONFIG);
   }
@@ -64,12 +66,12 @@ export class ConfigStore {
     const checked = ConfigSchema.safeParse({ enabled, platforms: { ...this.#config.platforms, ...platforms } });
     if (!checked.success) throw new Error(`Invalid messaging settings: ${z.prettifyError(checked.error)}`);
     this.#config = checked.data;
-    this.#file.write(this.#config);
+    try {
+      this.#file.write(this.#config);
+    } finally {
+      this.#onChange();
+    }
     return this.get();
-  }
-
-  requireSaved(): void {
-    this.#file.requireSaved();
   }
 
   /** Changes single fields of an entry, so that owners and pairings outlive a new token. */

@@ -5,6 +5,7 @@ import { writeJsonFile } from '@velto/shared/utils/disk/json-store';
 import type { ZodType } from 'zod';
 import type { MessagingLogger } from '../logger.ts';
 import { messageOf } from '../message-of.ts';
+import { UnsavedChangeError } from './unsaved-change.ts';
 
 export interface StoreOptions {
   storageDir: string;
@@ -19,7 +20,6 @@ export class JsonFile<Content> {
   readonly #subject: string;
   readonly #schema: ZodType<Content>;
   readonly #log: MessagingLogger;
-  #saveFailure?: string;
 
   /** `subject` begins the names of its log events. */
   constructor(name: string, subject: string, schema: ZodType<Content>, options: StoreOptions) {
@@ -40,21 +40,21 @@ export class JsonFile<Content> {
     }
   }
 
-  /** A file that could not be read is kept aside first. */
+  /** Throws when the file refuses it, since a restart would undo what somebody asked for. */
   write(content: Content): void {
-    try {
-      writeJsonFile(this.#filePath, content, (stored) => this.#schema.safeParse(stored).success);
-      this.#saveFailure = undefined;
-    } catch (error) {
-      this.#saveFailure = messageOf(error);
-      this.#logFailure('save', error);
-    }
+    const failure = this.tryWrite(content);
+    if (failure) throw failure;
   }
 
-  /** For a change that shuts somebody out: its maker must know when a restart would let them in again. */
-  requireSaved(): void {
-    if (this.#saveFailure === undefined) return;
-    throw new Error(`The change could not be saved, and holds only until the next start: ${this.#saveFailure}`);
+  /** For the gateway's own notes, which nobody waits for. A file that could not be read is kept aside first. */
+  tryWrite(content: Content): UnsavedChangeError | undefined {
+    try {
+      writeJsonFile(this.#filePath, content, (stored) => this.#schema.safeParse(stored).success);
+      return undefined;
+    } catch (error) {
+      this.#logFailure('save', error);
+      return new UnsavedChangeError(messageOf(error));
+    }
   }
 
   #migrate(legacyFile: string): void {

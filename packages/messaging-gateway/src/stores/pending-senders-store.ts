@@ -66,7 +66,8 @@ export class PendingSendersStore {
       lastAttemptAt: Date.now(),
       attemptCount: (earlier?.attemptCount ?? 0) + 1,
     };
-    this.#save([entry, ...live.filter((other) => other !== earlier)].slice(0, MAX_ENTRIES));
+    this.#hold([entry, ...live.filter((other) => other !== earlier)].slice(0, MAX_ENTRIES));
+    this.#file.tryWrite(this.#entries);
     return entry;
   }
 
@@ -74,13 +75,13 @@ export class PendingSendersStore {
   dismiss(platform: PlatformId, userId: string, key?: PendingEntryKey): boolean {
     const kept = this.#entries.filter((entry) => !matches(entry, platform, userId, key));
     if (kept.length === this.#entries.length) return false;
-    this.#save(kept);
+    this.#hold(kept);
+    this.#file.write(kept);
     return true;
   }
 
-  #save(entries: PendingSender[]): void {
+  #hold(entries: PendingSender[]): void {
     this.#entries = entries;
-    this.#file.write(entries);
     this.#onChange();
   }
 }

@@ -50,7 +50,7 @@ export class TopicRegistry {
   /** The topic itself stays in Telegram. */
   remove(topicName: string): void {
     if (!this.#topics.delete(topicName)) return;
-    this.#save();
+    this.#file.write(this.#content);
     this.#log.info('topic entry removed', { event: 'topic_removed', topicName });
   }
 
@@ -63,11 +63,11 @@ export class TopicRegistry {
 
   #store(entry: TopicEntry): TopicEntry {
     this.#topics.set(entry.topicName, entry);
-    this.#save();
+    this.#file.tryWrite(this.#content);
     return entry;
   }
 
-  #save(): void {
-    this.#file.write({ version: 1, entries: [...this.#topics.values()] });
+  get #content() {
+    return { version: 1, entries: [...this.#topics.values()] };
   }
 }

@@ -51,7 +51,7 @@ export interface BootstrapServerOptions<Manager> extends Pick<
   setSessionEventSink: (manager: Manager, push: EventSink) => void;
   initializeSessionManager: (manager: Manager) => Promise<void>;
   cleanupSessionManager?: (manager: Manager) => Promise<void>;
-  /** How long clients get to hear of a stop; only tests shorten it. */
+  /** How long clients get to hear of a stop. */
   shutdownGraceMs?: number;
 }
 
@@ -65,8 +65,6 @@ export interface BootstrapServerResult<Manager> {
   protocol: 'ws' | 'wss';
   token: string;
   serverHandlerContext: ServerHandlerContext;
-  /** Removes the agents' temporary files. Part of `stop`; for a host that ends the server step by step itself. */
-  closeAgentRegister(): Promise<void>;
   /** Stops the server; a second call does nothing. */
   stop(): Promise<void>;
 }
@@ -147,7 +145,6 @@ export async function bootstrapServer<Manager extends object>(
     oauthFlowStore,
     ...address,
     serverHandlerContext,
-    closeAgentRegister,
     stop,
   };
 }

@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { getCredentialManager } from '../credentials/manager.ts';
+import { deleteSkill } from '../skills/storage.ts';
 import { loadStatusConfig, saveStatusConfig } from '../statuses/store.ts';
 import { getSetAsideFiles } from '../utils/disk/json-store.ts';
 import { isValidWorkspace } from '../workspaces/config.ts';
@@ -83,6 +84,21 @@ it('restores a listed workspace that lost its config.json without touching its s
   loadStoredConfig();
   expect(isValidWorkspace(rootPath)).toBe(true);
   expect(loadStatusConfig(rootPath).statuses[0]!.label).toBe('Some day');
+});
+
+it('makes no stand-in for a workspace that went away, and deletes nothing there', () => {
+  const { rootPath } = ensureFirstWorkspace()!;
+  loadStoredConfig();
+  renameSync(rootPath, `${rootPath}-away`);
+  loadStoredConfig();
+  expect(existsSync(rootPath)).toBe(false);
+  mkdirSync(join(rootPath, 'made-by-a-save'), { recursive: true });
+  loadStoredConfig();
+  expect(() => deleteSkill(rootPath, 'notes')).toThrow('cannot be reached');
+
+  rmSync(rootPath, { recursive: true });
+  renameSync(`${rootPath}-away`, rootPath);
+  expect(() => deleteSkill(rootPath, 'notes')).not.toThrow();
 });
 
 describe('backups', () => {

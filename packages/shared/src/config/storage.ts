@@ -9,6 +9,7 @@ import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { isWorkspaceAway, noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace } from '../workspaces/config.ts';
 import { createWorkspaceAtPath } from '../workspaces/create.ts';
 import { backupConfigFile, removeTokensFromSetAsideConfigs } from './backup.ts';
@@ -18,7 +19,8 @@ import { readConnections } from './llm/stored-connections.ts';
 import type { StoredConfig, Workspace } from './types.ts';
 
 /**
- * The configuration ready for use: workspace paths are absolute, and listed folders that are gone are made anew.
+ * The configuration ready for use: workspace paths are absolute, and listed folders that are missing at
+ * first sight are made anew.
  * Null when there is no usable file; never throws. Tokens of remote servers are not filled in.
  */
 export function loadStoredConfig(): StoredConfig | null {
@@ -47,6 +49,8 @@ export function readStoredConfig(): StoredConfig | null {
 
 export function openWorkspaceEntry(entry: Workspace): Workspace {
   const rootPath = expandPath(entry.rootPath);
+  // An empty stand-in would pass for the workspace, and be in the way when that comes back.
+  if (isWorkspaceAway(rootPath)) return { ...entry, rootPath };
   if (!isValidWorkspace(rootPath)) {
     try {
       createWorkspaceAtPath(rootPath, entry.name || basename(rootPath));
@@ -54,6 +58,7 @@ export function openWorkspaceEntry(entry: Workspace): Workspace {
       debug('[config] Failed to create workspace at', `${rootPath}:`, error);
     }
   }
+  if (isValidWorkspace(rootPath)) noteWorkspaceFolder(rootPath);
   return { ...entry, rootPath };
 }
 

@@ -1,11 +1,12 @@
 import { isAbsolute } from 'node:path';
-import { isSecretName } from '../sources/inline-secrets.ts';
+import { isSecretName, secretsInWords } from '../sources/inline-secrets.ts';
 import { isRecord } from '../utils/is-record.ts';
 
 interface Access {
   env?: Record<string, string>;
   headers?: Record<string, string>;
   url?: string;
+  args?: string[];
 }
 
 /** The names also fit PROJECT_KEY=PLATFORM and KEY_FILE=/etc/key, whose values belong in a result. */
@@ -13,13 +14,14 @@ const looksSecret = (value: string) =>
   value.length >= (/\d/.test(value) ? 8 : 12) && !/\s/.test(value) && !(isAbsolute(value) && /[.-]/.test(value));
 
 /** What a server was given to prove who asks, in the spellings in which it may come back; the longest first. */
-export function secretsOf({ env, headers, url = '' }: Access): string[] {
+export function secretsOf({ env, headers, url = '', args = [] }: Access): string[] {
   const query = URL.parse(url)?.searchParams ?? [];
   return [...Object.entries(env ?? {}), ...Object.entries(headers ?? {}), ...query]
     .flatMap(([name, value]) => [
       isSecretName(name) ? value.replace(/^(?:Bearer|Basic|Token) /i, '') : '',
       URL.parse(value)?.password ?? '',
     ])
+    .concat(...secretsInWords([url, ...args]))
     .filter(looksSecret)
     .flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1), encodeURIComponent(secret)])
     .toSorted((a, b) => b.length - a.length);

@@ -83,7 +83,7 @@ export interface ServerStatus {
 }
 
 export interface WindowCloseRequest {
-  source: 'window-button' | 'keyboard-shortcut' | 'unknown';
+  source: 'window-button' | 'keyboard-shortcut' | 'quit' | 'unknown';
 }
 
 /** Where a deep link leads: a view, or an action with its parameters. */

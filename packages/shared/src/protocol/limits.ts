@@ -24,6 +24,13 @@ const CHANNEL_LIMITS_MS: ReadonlyMap<string, number | null> = new Map<RpcChannel
   [C.sessions.IMPORT, 5 * MINUTE],
   [C.sessions.EXPORT_REMOTE_TRANSFER, 5 * MINUTE],
   // They carry whole files, which take minutes on a slow line.
+  [C.sessions.SEND_MESSAGE, 5 * MINUTE],
+  [C.sessions.GET_MESSAGES, 5 * MINUTE],
+  [C.file.READ, 5 * MINUTE],
+  [C.file.READ_BINARY, 5 * MINUTE],
+  [C.file.READ_DATA_URL, 5 * MINUTE],
+  [C.file.WRITE, 5 * MINUTE],
+  [C.projects.UPLOAD_ASSET, 5 * MINUTE],
   [C.file.STORE_ATTACHMENT, 5 * MINUTE],
   [C.air.UPLOAD_CANVAS_ASSET, 5 * MINUTE],
   [C.resources.EXPORT, 5 * MINUTE],

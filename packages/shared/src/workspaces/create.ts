@@ -7,6 +7,7 @@ import { getDefaultLabelConfig, LABEL_CONFIG_FILE, saveLabelConfig } from '../la
 import { getDefaultStatusConfig } from '../statuses/defaults.ts';
 import { ensureDefaultIconFiles } from '../statuses/icons.ts';
 import { saveStatusConfig, STATUS_CONFIG_FILE } from '../statuses/store.ts';
+import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace, loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
 import {
   DEFAULT_WORKSPACES_DIR,
@@ -31,6 +32,7 @@ export function createWorkspaceAtPath(rootPath: string, name: string, defaults?:
   ensureDefaultIconFiles(rootPath);
   if (!existsSync(join(rootPath, LABEL_CONFIG_FILE))) saveLabelConfig(rootPath, getDefaultLabelConfig());
   ensurePluginManifest(rootPath, name);
+  noteWorkspaceFolder(rootPath);
   return config;
 }
 

@@ -5,6 +5,7 @@ import { getAppVersion } from '@velto/shared/version';
 import { applyPlatformToServer } from '@velto/server-core/bootstrap/apply-platform';
 import { bootstrapServer, type BootstrapServerResult } from '@velto/server-core/bootstrap/index';
 import { createMessagingHost, type MessagingHost } from '@velto/server-core/bootstrap/messaging-host';
+import { stopSessions } from '@velto/server-core/bootstrap/stop-sessions';
 import { registerCoreRpcHandlers } from '@velto/server-core/handlers/index';
 import { cleanupSessionFileWatchForClient } from '@velto/server-core/handlers/sessions/file-watch';
 import { initModelRefreshService } from '@velto/server-core/models/index';
@@ -89,6 +90,9 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
     },
     setSessionEventSink: (_manager, push) => messaging.setSessionEventSink(push),
     initializeSessionManager: (manager) => manager.beginInitializing(),
+    cleanupSessionManager: (manager) => stopSessions(manager, messaging),
+    // Whoever quits does not wait for other machines to say goodbye.
+    shutdownGraceMs: 0,
     onClientConnected: (client) => clients.connected(client),
     cleanupClientResources(clientId) {
       cleanupSessionFileWatchForClient(clientId);

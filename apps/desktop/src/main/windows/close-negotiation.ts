@@ -1,6 +1,6 @@
 import type { Page } from '../shell/types.ts';
 
-export type WindowCloseRequestSource = 'window-button' | 'keyboard-shortcut';
+export type WindowCloseRequestSource = 'window-button' | 'keyboard-shortcut' | 'quit';
 
 export interface WindowCloseRequest {
   source: WindowCloseRequestSource;
@@ -26,7 +26,7 @@ export class CloseNegotiation {
   }
 
   request(page: Page, source: WindowCloseRequestSource): void {
-    if (this.#quitting || page.isDestroyed()) return page.destroy();
+    if ((this.#quitting && source !== 'quit') || page.isDestroyed()) return page.destroy();
     this.cancel(page.id);
     const close = () => {
       this.#waiting.delete(page.id);
@@ -34,6 +34,18 @@ export class CloseNegotiation {
     };
     this.#waiting.set(page.id, setTimeout(close, CLOSE_FALLBACK_MS));
     this.#ask(page, { source });
+  }
+
+  /** Settles when the page has saved what it holds and is gone, or has had its time. */
+  closeForQuit(page: Page): Promise<void> {
+    return new Promise((resolve) => {
+      const timer = setTimeout(resolve, CLOSE_FALLBACK_MS);
+      page.on('closed', () => {
+        clearTimeout(timer);
+        resolve();
+      });
+      this.request(page, 'quit');
+    });
   }
 
   cancel(pageId: number): void {

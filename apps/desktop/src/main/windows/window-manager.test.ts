@@ -91,6 +91,15 @@ describe('closing', () => {
     expect(page.isDestroyed()).toBe(true);
   });
 
+  it('lets the pages save before a quit goes on', async () => {
+    const page = await open({ workspaceId: 'a' });
+    windows.setAppQuitting(true);
+    const closed = windows.closeAllForQuit();
+    expect([pushed(WINDOW.CLOSE_REQUESTED)[0]?.[1], page.isDestroyed()]).toEqual([{ source: 'quit' }, false]);
+    windows.forceCloseWindow(page.id);
+    await closed;
+  });
+
   it('asks nobody while the application quits', async () => {
     const page = await open({ workspaceId: 'a' });
     windows.setAppQuitting(true);

@@ -182,6 +182,11 @@ export class WindowManager implements HandlerWindowManager {
     this.#closing.setQuitting(quitting);
   }
 
+  async closeAllForQuit(): Promise<void> {
+    const connected = this.getAllWindows().filter(({ window }) => this.getClientIdForWindow(window.id));
+    await Promise.all(connected.map(({ window }) => this.#closing.closeForQuit(window)));
+  }
+
   closeWindow(pageId: number): void {
     this.#live(pageId)?.close();
   }

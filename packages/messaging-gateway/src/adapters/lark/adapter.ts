@@ -2,7 +2,6 @@ import type { Agent } from 'node:http';
 import { EventDispatcher, WSClient } from '@larksuiteoapi/node-sdk';
 import { silentLogger } from '../../logger.ts';
 import { messageOf } from '../../message-of.ts';
-import { isPassing } from '../../outbound/failures.ts';
 import type {
   AdapterCapabilities,
   AdapterConfig,
@@ -21,7 +20,6 @@ import { buildClearedCard, buildLarkCard, formatForLarkPost, LARK_MAX_BUTTONS, w
 import { applyProxy } from './proxy.ts';
 
 const IMAGE_NAME = /\.(jpe?g|png|gif|webp|bmp)$/i;
-const CARD_FALLBACK_NOTE = "(Open the desktop app to respond — the in-chat buttons couldn't be sent.)";
 /** Without it, a socket that died while the machine slept is never noticed. */
 const PONG_TIMEOUT_SECONDS = 30;
 
@@ -149,8 +147,6 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
     } catch (error) {
       const failure = { error: messageOf(error), payloadSize: JSON.stringify(card).length };
       this.log.error('[lark] failed to send card', { event: 'lark_send_card_failed', ...fields, ...failure });
-      // After a passing failure the gateway sends the card again.
-      if (!isPassing(error)) await this.sendText(chatId, `${text}\n\n${CARD_FALLBACK_NOTE}`).catch(() => {});
       throw error;
     }
   }

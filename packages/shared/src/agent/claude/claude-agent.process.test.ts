@@ -1,9 +1,7 @@
-import type { ChildProcess } from 'node:child_process';
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { updatePreferences } from '../../config/preferences/preferences.ts';
-import { onAgentProcess } from '../agent-processes.ts';
 import type { AgentEvent, PermissionRequest } from '../backend/types.ts';
 import { setPermissionMode } from '../../permissions/mode-manager.ts';
 import type { ClaudeAgent } from './claude-agent.ts';
@@ -11,15 +9,12 @@ import { lastConversation, ofType, runTurn, startClaudeFixture, type ClaudeFixtu
 
 let claude: ClaudeFixture;
 let agent: ClaudeAgent;
-const programs: ChildProcess[] = [];
-const stopListening = onAgentProcess((child) => programs.push(child));
 
 beforeAll(async () => {
   claude = await startClaudeFixture();
   agent = claude.createAgent();
 });
 afterAll(() => claude.dispose());
-afterAll(stopListening);
 
 const types = (events: AgentEvent[]) => events.map((event) => event.type);
 const touch = (name: string) => ({ name: 'Bash', input: { command: `touch ${name}` } });
@@ -57,10 +52,7 @@ it('tells each turn with its own cost, also in a new process or after a restart'
   const costs: (number | undefined)[] = [];
   for (const text of ['one', 'two']) {
     costs.push(ofType(await runTurn(agent, text), 'complete')[0]?.usage?.costUsd);
-    agent.releaseIdleProcess();
-    // The program writes its totals down as it ends.
-    const isRunning = ({ exitCode, signalCode }: ChildProcess) => exitCode === null && signalCode === null;
-    await expect.poll(() => programs.some(isRunning), { timeout: 30_000 }).toBe(false);
+    if (text === 'one') agent.releaseIdleProcess();
   }
   agent.destroy();
   agent = claude.createAgent();

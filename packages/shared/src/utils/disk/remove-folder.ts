@@ -1,5 +1,6 @@
 import { accessSync, constants, existsSync, readdirSync, lstatSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { isWorkspaceAway } from './workspace-presence.ts';
 
 /** Windows keeps a folder for a moment while one of its files is still open. */
 const REMOVAL = { recursive: true, force: true, maxRetries: 5, retryDelay: 20 };
@@ -11,7 +12,7 @@ const REMOVAL = { recursive: true, force: true, maxRetries: 5, retryDelay: 20 };
 export function removeWorkspaceFolder(root: string, folder: string, mainFile: string): void {
   try {
     // With its drive away the folder only seems to be gone.
-    if (!existsSync(root)) throw new Error('the folder of the workspace cannot be reached');
+    if (!existsSync(root) || isWorkspaceAway(root)) throw new Error('the folder of the workspace cannot be reached');
     const stats = lstatSync(folder, { throwIfNoEntry: false });
     if (!stats) return;
     accessSync(dirname(folder), constants.W_OK);

@@ -4,7 +4,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { onSettingsChange } from '../../lib/settings-changes.ts';
 import { useLatest } from '../../lib/use-latest.ts';
-import { BEFORE_CLOSE } from '../window/use-window-close.ts';
+import { beforeClose } from '../window/before-close.ts';
 import { createCanvasEdits } from './state/canvas-edits.ts';
 import { createCanvasRuns } from './state/canvas-runs.ts';
 import { CanvasStore, type AirCanvasState } from './state/canvas-store.ts';
@@ -61,10 +61,13 @@ export function useAirCanvas(workspaceId: string, canvasId: string | undefined):
     if (!store.canvasId) return undefined;
     const close = store.open();
     const send = () => store.saver.sendAtOnce();
-    window.addEventListener(BEFORE_CLOSE, send);
+    const stopKeeping = beforeClose(() => {
+      send();
+      return store.saver.flush().then(() => true);
+    });
     window.addEventListener('pagehide', send);
     return () => {
-      window.removeEventListener(BEFORE_CLOSE, send);
+      stopKeeping();
       window.removeEventListener('pagehide', send);
       close();
     };

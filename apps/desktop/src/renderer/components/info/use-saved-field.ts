@@ -3,12 +3,10 @@ import { i18n } from '@velto/shared/i18n/instance';
 import { useCallback, useEffect, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react';
 import { useLatest } from '../../lib/use-latest.ts';
 import { toast } from '../ui/toaster.tsx';
+import { beforeClose } from '../window/before-close.ts';
 import { showFailure } from '../window/show-failure.ts';
-import { BEFORE_CLOSE } from '../window/use-window-close.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
-
-const LEAVING = [BEFORE_CLOSE, 'pagehide'];
 
 /** The field of this text is gone, so a toast keeps it until it is saved or the user gives it up. */
 function holdUnsaved(text: string, save: (text: string) => Promise<unknown>, error: unknown): void {
@@ -17,6 +15,7 @@ function holdUnsaved(text: string, save: (text: string) => Promise<unknown>, err
   toast.error(i18n.t('toast.notSaved'), {
     description: [describeFailure(error), text].filter(Boolean).join('\n\n'),
     duration: 0,
+    onClose: beforeClose(() => false),
     action: { label: i18n.t('common.retry'), onClick: retry },
     secondAction: { label: i18n.t('common.copy'), onClick: copy },
   });
@@ -30,10 +29,11 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
   const [draft, setDraft] = useState<string>();
   const unsent = useRef<string>(undefined);
   const lastSent = useRef<string>(undefined);
+  const saving = useRef<Promise<void>>(undefined);
   const isGone = useRef(false);
   const latestSave = useLatest(save);
 
-  const commit = useCallback(async () => {
+  const send = useCallback(async () => {
     const text = unsent.current;
     if (text === undefined) return;
     unsent.current = undefined;
@@ -44,21 +44,29 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
     } catch (error) {
       // A later text is on its way, and takes this one's place.
       if (lastSent.current !== text) return;
-      if (isGone.current) return holdUnsaved(text, latestSave(), error);
       unsent.current ??= text;
+      if (isGone.current) return holdUnsaved(text, latestSave(), error);
       toast.error(i18n.t('toast.notSaved'), { description: describeFailure(error) });
     }
   }, [latestSave]);
 
+  /** Whether the text is stored, also one that the loss of the focus has sent a moment ago. */
+  const commit = useCallback(async () => {
+    if (unsent.current !== undefined) saving.current = send();
+    await saving.current;
+    return unsent.current === undefined;
+  }, [send]);
+
   useEffect(() => {
     isGone.current = false;
     const leave = () => void commit();
-    for (const name of LEAVING) window.addEventListener(name, leave);
+    const stopKeeping = beforeClose(() => commit());
+    window.addEventListener('pagehide', leave);
     return () => {
-      for (const name of LEAVING) window.removeEventListener(name, leave);
+      window.removeEventListener('pagehide', leave);
       isGone.current = true;
       // Rows open on the press, so the field is gone before it could lose the focus.
-      leave();
+      void commit().finally(stopKeeping);
     };
   }, [commit]);
 

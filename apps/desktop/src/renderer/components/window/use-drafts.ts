@@ -3,10 +3,10 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { DraftKeeper } from '../../lib/drafts/draft-keeper.ts';
 import { showDraft } from '../../lib/drafts/show-draft.ts';
 import { reportError } from '../../lib/error-reporter.ts';
-import { BEFORE_CLOSE } from './use-window-close.ts';
+import { beforeClose } from './before-close.ts';
 
 /** The user may leave for another window, or close this one, before the pause after the last key is over. */
-const LEAVING = [BEFORE_CLOSE, 'pagehide', 'blur'];
+const LEAVING = ['pagehide', 'blur'];
 
 /** The window's drafts, in step with the stored ones and so with every other window. */
 export function useDrafts(): DraftKeeper {
@@ -16,7 +16,9 @@ export function useDrafts(): DraftKeeper {
     api.getAllDrafts().then((stored) => drafts.load(stored), reportError);
     const stop = api.onDraftChanged((sessionId) => void drafts.refresh(sessionId).catch(reportError));
     for (const name of LEAVING) window.addEventListener(name, drafts.flush);
+    const stopKeeping = beforeClose(drafts.saveAll);
     return () => {
+      stopKeeping();
       stop();
       for (const name of LEAVING) window.removeEventListener(name, drafts.flush);
       drafts.flush();

@@ -1,3 +1,4 @@
+import { i18n } from '@velto/shared/i18n/instance';
 import { useStore } from 'jotai';
 import { useEffect } from 'react';
 import { airOpenAtom } from '../../atoms/air.ts';
@@ -5,9 +6,18 @@ import { closePanelAtom, focusedPanelIdAtom, panelStackAtom } from '../../atoms/
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { closeTopOverlay } from '../../lib/focus/overlays.ts';
+import { confirm } from '../ui/confirm-dialog.tsx';
+import { saveBeforeClose } from './before-close.ts';
 
-/** Told to everything that still has something to save. */
-export const BEFORE_CLOSE = 'velto:before-close';
+/** A quit can't be called off; any other close waits for the user's word when it would cost them input. */
+async function closeWindow(isQuit: boolean): Promise<void> {
+  if (!(await saveBeforeClose()) && !isQuit) {
+    await desktopApi().cancelCloseWindow();
+    const question = { title: i18n.t('editor.discardTitle'), description: i18n.t('window.closeUnsaved') };
+    if (!(await confirm({ ...question, confirmLabel: i18n.t('editor.discard'), destructive: true }))) return;
+  }
+  await desktopApi().confirmCloseWindow();
+}
 
 /**
  * Answers the main process when a window is to close. The shortcut closes what lies on top first: a dialog, then
@@ -26,9 +36,9 @@ export function useWindowCloseHandler(): void {
           if (panelId) store.set(closePanelAtom, panelId);
           return panelId !== undefined;
         };
-        if (source !== 'window-button' && closeLayer()) return void desktopApi().cancelCloseWindow().catch(reportError);
-        window.dispatchEvent(new Event(BEFORE_CLOSE));
-        return void desktopApi().confirmCloseWindow().catch(reportError);
+        const meansWindow = source === 'window-button' || source === 'quit';
+        if (!meansWindow && closeLayer()) return void desktopApi().cancelCloseWindow().catch(reportError);
+        return void closeWindow(source === 'quit').catch(reportError);
       }),
     [store],
   );

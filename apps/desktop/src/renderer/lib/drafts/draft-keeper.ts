@@ -26,6 +26,8 @@ export class DraftKeeper {
   #drafts = new Map<string, SessionDraft>();
   #timers = new Map<string, ReturnType<typeof setTimeout>>();
   #unsavedSince = new Map<string, number>();
+  /** The last save of each draft, while it is on its way or when it has failed. */
+  #unconfirmed = new Map<string, Promise<void>>();
   /** Counts this window's edits of each draft. */
   #edits = new Map<string, number>();
   readonly #onReplaced: (sessionId: string, text: string) => void;
@@ -79,10 +81,18 @@ export class DraftKeeper {
     this.flush();
     this.#drafts.clear();
     this.#edits.clear();
+    this.#unconfirmed.clear();
   }
 
   flush = (): void => {
     for (const sessionId of this.#timers.keys()) this.#save(sessionId);
+  };
+
+  /** Also tries again what has failed before. Rejects when a draft is not stored. */
+  saveAll = async (): Promise<true> => {
+    for (const sessionId of new Set([...this.#timers.keys(), ...this.#unconfirmed.keys()])) this.#save(sessionId);
+    await Promise.all(this.#unconfirmed.values());
+    return true;
   };
 
   #replace(sessionId: string, draft: SessionDraft | null): void {
@@ -110,8 +120,8 @@ export class DraftKeeper {
     clearTimeout(this.#timers.get(sessionId));
     this.#timers.delete(sessionId);
     this.#unsavedSince.delete(sessionId);
-    desktopApi()
-      .setDraft(sessionId, this.#drafts.get(sessionId) ?? { text: '' })
-      .catch(reportError);
+    const saved = desktopApi().setDraft(sessionId, this.#drafts.get(sessionId) ?? { text: '' });
+    this.#unconfirmed.set(sessionId, saved);
+    saved.then(() => this.#unconfirmed.get(sessionId) === saved && this.#unconfirmed.delete(sessionId), reportError);
   }
 }

@@ -7,6 +7,7 @@ import { connectionSettings, type ClaudeAuth } from './auth.ts';
 import { firstDirectory, type BranchFork } from '../turn/branch.ts';
 import { taskOutcome } from '../turn/event-adapter.ts';
 import { getDefaultOptions } from '../options.ts';
+import { endOfLastProcess, noteEndingProcess } from './ending-processes.ts';
 import { PersistentQuery } from './persistent-query.ts';
 import { FIXED_OPTIONS, FIXED_SETTINGS, optionsKey } from './query-options.ts';
 import type { SDKMessage, SdkQueryOptions, SDKUserMessage } from '../sdk-types.ts';
@@ -105,6 +106,9 @@ export class ClaudeConversation {
       else this.teardownPersistentQuery('restart');
     }
     if (!this.#query || !this.hasLiveQuery) {
+      const predecessor = this.sessionId && endOfLastProcess(this.sessionId);
+      // From the top, since settings may change and another caller may start a process meanwhile.
+      if (predecessor) return predecessor.then(() => this.#queryForNextTurn(isRetry));
       this.#stderr.clear();
       this.#cwd = options.cwd ?? '';
       this.#queryKey = key;
@@ -114,7 +118,7 @@ export class ClaudeConversation {
           onSessionId: (id) => this.#noteSessionId(id),
           onBetweenTurns: (between) => this.routeBackgroundMessage(between),
           onUnpromptedTurn: () => this.#host.onBackgroundEvent({ type: 'unprompted_turn' }),
-          onEnded: (reason) => this.#host.onBackgroundEvent({ type: 'background_query_ended', reason }),
+          onEnded: (reason, exited) => this.#noteEnd(reason, exited),
         },
       );
     }
@@ -181,6 +185,11 @@ export class ClaudeConversation {
     const { workspace, session } = this.#host.config;
     const folder = sessionId && getSessionPath(workspace.rootPath, sessionId);
     return firstDirectory([isRetry ? null : this.fork?.cwd, session?.sdkCwd, folder], workspace.rootPath);
+  }
+
+  #noteEnd(reason: string, exited: Promise<void>): void {
+    if (this.sessionId) noteEndingProcess(this.sessionId, exited);
+    this.#host.onBackgroundEvent({ type: 'background_query_ended', reason });
   }
 
   #noteSessionId(id: string): void {

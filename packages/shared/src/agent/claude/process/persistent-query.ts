@@ -1,4 +1,5 @@
 import { query } from '../sdk.ts';
+import { onAgentProcess } from '../../agent-processes.ts';
 import { debug } from '../../../utils/debug.ts';
 import { createPushableInputStream, type PushableInputStream } from './pushable-stream.ts';
 import type { SDKMessage, SDKResultMessage, SdkQuery, SdkQueryOptions, SDKUserMessage } from '../sdk-types.ts';
@@ -9,7 +10,8 @@ export interface PersistentQueryHost {
   onBetweenTurns(message: SDKMessage): void;
   /** The process began a turn that nobody asked for; its messages are kept for the next reader. */
   onUnpromptedTurn(): void;
-  onEnded(reason: string): void;
+  /** It serves no more turns; its program may take a moment longer to exit. */
+  onEnded(reason: string, exited: Promise<void>): void;
 }
 
 interface Turn {
@@ -30,6 +32,7 @@ export class PersistentQuery {
   readonly #input = createPushableInputStream<SDKUserMessage>();
   readonly #controller = new AbortController();
   readonly #query: SdkQuery;
+  #exited = Promise.resolve();
   #turn: Turn | null = null;
   #stopping: { uuid?: string; settle: () => void } | null = null;
   #unheard: SDKMessage[] = [];
@@ -39,7 +42,14 @@ export class PersistentQuery {
 
   constructor(options: SdkQueryOptions, host: PersistentQueryHost) {
     this.#host = host;
-    this.#query = query({ prompt: this.#input.stream, options: { ...options, abortController: this.#controller } });
+    const stopListening = onAgentProcess((child) => {
+      this.#exited = new Promise((resolve) => child.once('exit', () => resolve()).once('error', () => resolve()));
+    });
+    try {
+      this.#query = query({ prompt: this.#input.stream, options: { ...options, abortController: this.#controller } });
+    } finally {
+      stopListening();
+    }
     void this.#consume();
   }
 
@@ -125,7 +135,7 @@ export class PersistentQuery {
     this.#controller.abort();
     this.#endTurn();
     this.#stopping?.settle();
-    this.#host.onEnded(reason);
+    this.#host.onEnded(reason, this.#exited);
   }
 
   #open(uuid?: string): AsyncIterable<SDKMessage> {

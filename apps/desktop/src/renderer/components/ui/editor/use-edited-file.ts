@@ -2,6 +2,7 @@ import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { beforeClose } from '../../window/before-close.ts';
 import { confirm } from '../confirm-dialog.tsx';
 import { toast } from '../toaster.tsx';
 
@@ -64,5 +65,6 @@ export function useEditedFile(path: string) {
   };
 
   const isDirty = reading.status === 'read' && edited !== undefined && edited !== reading.text;
+  useEffect(() => beforeClose(() => !isDirty), [isDirty]);
   return { reading, edited, isDirty, isSaving, edit, save, retry: () => setReading({ status: 'loading' }) };
 }

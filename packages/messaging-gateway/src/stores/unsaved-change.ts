@@ -1,0 +1,12 @@
+/** The store holds the change, but its file refused it. */
+export class UnsavedChangeError extends Error {
+  constructor(reason: string) {
+    super(`The change could not be saved, and holds only until the next start: ${reason}`);
+  }
+}
+
+/** The reply to a chat, which is not told the reason: that names paths of this machine. Throws any other failure on. */
+export function explainUnsaved(failure: unknown): string {
+  if (!(failure instanceof UnsavedChangeError)) throw failure;
+  return '⚠️ The change could not be saved. The next start of the Velto app will undo it.';
+}

@@ -1,0 +1,23 @@
+import { existsSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+
+/** Which folder stood at each path when this process last found a workspace there. */
+const seen = new Map<string, string | undefined>();
+
+function identityOf(root: string): string | undefined {
+  try {
+    const { dev, ino } = statSync(root, { bigint: true });
+    return `${dev} ${ino}`;
+  } catch {
+    return undefined;
+  }
+}
+
+export const noteWorkspaceFolder = (root: string): void => void seen.set(root, identityOf(root));
+
+/**
+ * The workspace was here and has been moved, or its drive has gone. A folder that some save has made in its place
+ * meanwhile is not the workspace.
+ */
+export const isWorkspaceAway = (root: string): boolean =>
+  seen.has(root) && seen.get(root) !== identityOf(root) && !existsSync(join(root, 'config.json'));
