@@ -79,7 +79,11 @@ export class PermissionPrompts {
       ]);
       prompt.messageId = sent.messageId;
     } catch (error) {
-      this.#context.log.warn('buttons were refused', { event: 'perm_buttons_failed', requestId, error: messageOf(error) });
+      this.#context.log.warn('buttons were refused', {
+        event: 'perm_buttons_failed',
+        requestId,
+        error: messageOf(error),
+      });
       // The agent waits, and without a word the chat would take it for working.
       if (this.#live.has(prompt)) await outbox.send(`${text}\n\n${NO_BUTTONS_NOTE}`);
     }

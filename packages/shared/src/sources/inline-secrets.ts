@@ -29,13 +29,17 @@ export function secretsInWords(words: readonly string[]): string[][] {
 
 const masked = (words: readonly string[]): string[] =>
   secretsInWords(words).map((secrets, index) =>
-    secrets.toSorted((a, b) => b.length - a.length).reduce((word, secret) => word.replaceAll(secret, HIDDEN), words[index]!),
+    secrets
+      .toSorted((a, b) => b.length - a.length)
+      .reduce((word, secret) => word.replaceAll(secret, HIDDEN), words[index]!),
   );
 
 const maskedWord = (word: string): string => masked([word])[0]!;
 
 const blanked = (values: Record<string, string>) =>
-  Object.fromEntries(Object.entries(values).map(([name, value]) => [name, isSecretName(name) ? '' : maskedWord(value)]));
+  Object.fromEntries(
+    Object.entries(values).map(([name, value]) => [name, isSecretName(name) ? '' : maskedWord(value)]),
+  );
 
 /** People and agents write keys straight into `config.json`. Windows get their names only. */
 export function withoutInlineSecrets(config: FolderSourceConfig): FolderSourceConfig {

@@ -4,7 +4,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { onSettingsChange } from '../../lib/settings-changes.ts';
 import { useLatest } from '../../lib/use-latest.ts';
-import { beforeClose } from '../window/before-close.ts';
+import { beforeClose } from '../../lib/before-close.ts';
 import { createCanvasEdits } from './state/canvas-edits.ts';
 import { createCanvasRuns } from './state/canvas-runs.ts';
 import { CanvasStore, type AirCanvasState } from './state/canvas-store.ts';

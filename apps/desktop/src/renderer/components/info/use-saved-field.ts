@@ -3,7 +3,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import { useCallback, useEffect, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react';
 import { useLatest } from '../../lib/use-latest.ts';
 import { toast } from '../ui/toaster.tsx';
-import { beforeClose } from '../window/before-close.ts';
+import { beforeClose } from '../../lib/before-close.ts';
 import { showFailure } from '../window/show-failure.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;

@@ -3,7 +3,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { DraftKeeper } from '../../lib/drafts/draft-keeper.ts';
 import { showDraft } from '../../lib/drafts/show-draft.ts';
 import { reportError } from '../../lib/error-reporter.ts';
-import { beforeClose } from './before-close.ts';
+import { beforeClose } from '../../lib/before-close.ts';
 
 /** The user may leave for another window, or close this one, before the pause after the last key is over. */
 const LEAVING = ['pagehide', 'blur'];

@@ -7,7 +7,7 @@ import { desktopApi } from '../../lib/desktop-api.ts';
 import { reportError } from '../../lib/error-reporter.ts';
 import { closeTopOverlay } from '../../lib/focus/overlays.ts';
 import { confirm } from '../ui/confirm-dialog.tsx';
-import { saveBeforeClose } from './before-close.ts';
+import { saveBeforeClose } from '../../lib/before-close.ts';
 
 /** A quit can't be called off; any other close waits for the user's word when it would cost them input. */
 async function closeWindow(isQuit: boolean): Promise<void> {

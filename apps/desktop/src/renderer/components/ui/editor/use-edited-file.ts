@@ -2,7 +2,7 @@ import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { beforeClose } from '../../window/before-close.ts';
+import { beforeClose } from '../../../lib/before-close.ts';
 import { confirm } from '../confirm-dialog.tsx';
 import { toast } from '../toaster.tsx';
 
