@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
@@ -9,8 +9,9 @@ import { expect, onTestFinished, test } from 'vitest';
 import { processIdentity } from './process-identity.ts';
 
 const PATIENT = { timeout: 30_000 };
+const STUBBORN_SERVER = 'fs.writeFileSync(process.argv[1], String(process.pid)); setTimeout(() => {}, 90_000)';
 
-test('the next start ends the agents of a killed server, and no stranger that got the number of one', async () => {
+test('the next start ends the agents and sources of a killed server, and no stranger that got the number of one', async () => {
   const home = makeTestHome();
   const model = await startFakeAnthropic(() => ({ text: 'word '.repeat(50), stallAfter: 2 }));
   const stranger = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' });
@@ -24,6 +25,11 @@ test('the next start ends the agents of a killed server, and no stranger that go
   });
   const client = await server.connect();
   const [workspace] = (await client.invoke(C.workspaces.GET)) as { id: string }[];
+  const pidFile = join(home.path, 'source.pid');
+  const mcp = { transport: 'stdio', command: process.execPath, args: ['-e', STUBBORN_SERVER, pidFile] };
+  await client.invoke(C.sources.CREATE, workspace!.id, { name: 'Stubborn', mcp });
+  client.invoke(C.sources.GET_MCP_TOOLS, workspace!.id, 'stubborn').catch(() => {});
+  await expect.poll(() => existsSync(pidFile), PATIENT).toBe(true);
   const { id } = (await client.invoke(C.sessions.CREATE, workspace!.id, { name: 'Named' })) as { id: string };
   await client.invoke(C.sessions.SEND_MESSAGE, id, 'Hello');
   await expect.poll(() => model.requests.some(({ body }) => body.stream), PATIENT).toBe(true);
@@ -31,7 +37,7 @@ test('the next start ends the agents of a killed server, and no stranger that go
   await server.kill();
 
   const register = join(home.configDir, '.server.agents');
-  const agents = readdirSync(register).map(Number);
+  const agents = [...readdirSync(register), readFileSync(pidFile, 'utf8')].map(Number);
   const running = async () => (await Promise.all(agents.map(processIdentity))).filter(Boolean);
   expect(await running()).not.toEqual([]);
   writeFileSync(join(register, String(stranger.pid)), 'an agent of long ago');

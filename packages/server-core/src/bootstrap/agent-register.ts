@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { onAgentProcess } from '@velto/shared/agent/agent-processes';
+import { onAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { noteTemporaryFolderIn, removeTemporaryFolder } from '@velto/shared/agent/claude/process/temporary-folder';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import type { Logger } from '../platform/types.ts';
@@ -52,9 +52,18 @@ async function endLeftAgent(pid: number, logger: Pick<Logger, 'warn'>): Promise<
   const isRunning = async () => (await processIdentity(pid)) === noted;
   if (await isRunning()) {
     logger.warn(`[bootstrap] Ending agent process ${pid}, which an earlier server left behind`);
-    process.kill(pid, 'SIGTERM');
+    signal(pid, 'SIGTERM');
     await wait(PATIENCE_MS, undefined, { ref: false });
-    if (await isRunning()) process.kill(pid, 'SIGKILL');
+    if (await isRunning()) signal(pid, 'SIGKILL');
   }
   rmSync(file, { force: true });
+}
+
+/** A script leads a group of its own, with all that it has started. */
+function signal(pid: number, name: NodeJS.Signals): void {
+  try {
+    process.kill(-pid, name);
+  } catch {
+    process.kill(pid, name);
+  }
 }

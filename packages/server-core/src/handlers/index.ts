@@ -26,41 +26,40 @@ import { registerSkillsHandlers } from './skills.ts';
 import { registerStatusesHandlers } from './statuses.ts';
 import { registerSystemCoreHandlers } from './system/index.ts';
 import { registerViewsHandlers } from './views.ts';
+import { needingFolder, type Register } from './workspaces/folder-gate.ts';
 import { registerWorkspaceCoreHandlers } from './workspaces/index.ts';
 
 export type { HandlerDeps, ServerHandlerContext } from './deps.ts';
 
-type Register = (server: RpcServer, deps: HandlerDeps) => void;
-
 /** The groups that every server offers, in the order in which clients are told of their channels. */
 const CORE_GROUPS: readonly Register[] = [
   registerAuthHandlers,
-  registerAutomationsHandlers,
-  registerTriggersHandlers,
+  needingFolder(registerAutomationsHandlers),
+  needingFolder(registerTriggersHandlers),
   registerFilesHandlers,
-  registerLabelsHandlers,
+  needingFolder(registerLabelsHandlers),
   registerLlmConnectionsHandlers,
   registerOAuthHandlers,
   registerOnboardingHandlers,
-  registerResourcesHandlers,
+  needingFolder(registerResourcesHandlers),
   registerSessionsHandlers,
   registerSettingsHandlers,
-  registerProjectsHandlers,
-  registerFoldersHandlers,
-  registerProjectFoldersHandlers,
-  registerEntityFoldersHandlers,
-  registerSkillsHandlers,
-  registerCatalogHandlers,
-  registerSourcesHandlers,
-  registerStatusesHandlers,
+  needingFolder(registerProjectsHandlers),
+  needingFolder(registerFoldersHandlers),
+  needingFolder(registerProjectFoldersHandlers),
+  needingFolder(registerEntityFoldersHandlers),
+  needingFolder(registerSkillsHandlers),
+  needingFolder(registerCatalogHandlers),
+  needingFolder(registerSourcesHandlers),
+  needingFolder(registerStatusesHandlers),
   registerSystemCoreHandlers,
-  registerTasksHandlers,
-  registerFlowsHandlers,
+  needingFolder(registerTasksHandlers),
+  needingFolder(registerFlowsHandlers),
   registerTransferHandlers,
   registerWorkspaceCoreHandlers,
-  registerViewsHandlers,
-  registerAirHandlers,
-  registerColleaguesHandlers,
+  needingFolder(registerViewsHandlers),
+  needingFolder(registerAirHandlers),
+  needingFolder(registerColleaguesHandlers),
   registerMessagingHandlers,
 ];
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
@@ -102,5 +102,34 @@ describe('a path that a client sends', () => {
       expect(await outcome(C.workspace.WRITE_IMAGE, workspaceId, path, 'AAAA', 'image/png')).toMatch(/^refused/);
     }
     expect(existsSync(join(sessionsFolder, '../../icon.png'))).toBe(false);
+  });
+});
+
+describe('a workspace whose folder is away', () => {
+  let root: string;
+  beforeAll(() => {
+    root = join(sessionsFolder, '..');
+    renameSync(root, `${root}-away`);
+  });
+  afterAll(() => {
+    rmSync(root, { recursive: true, force: true });
+    renameSync(`${root}-away`, root);
+  });
+
+  it.each<[channel: string, ...rest: unknown[]]>([
+    [C.labels.CREATE, { name: 'New' }],
+    [C.statuses.REORDER, ['done', 'todo']],
+    [C.projects.CREATE, { name: 'New' }],
+    [C.projects.DELETE, 'garden'],
+    [C.projects.DELETE_ASSET, 'garden', 'a.txt'],
+    [C.folders.DELETE, 'folder'],
+    [C.air.CREATE_CANVAS, 'New'],
+    [C.air.DELETE_CANVAS_ASSET, 'canvas', 'a.txt'],
+    [C.colleagues.CREATE, { name: 'Ada', role: 'Reviewer' }],
+    [C.sources.DELETE, 'mail'],
+    [C.flows.DELETE, 'digest'],
+    [C.sessions.CREATE],
+  ])('refuses %s', async (channel, ...rest) => {
+    expect(await outcome(channel, handlers.engine.workspaceId, ...rest)).toMatch('cannot be reached');
   });
 });

@@ -1,5 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
+import { startAgentProcess } from './agent-processes.ts';
 
 export interface CommandLine {
   command: string;
@@ -70,7 +71,9 @@ export async function runChild(line: CommandLine, options: ChildOptions): Promis
   const { cwd, env, maxOutputChars } = options;
   const startedAt = performance.now();
   const stdio = Array<'pipe'>(line.descriptorInput ? 4 : 3).fill('pipe');
-  const child = spawn(line.command, line.args, { cwd, env, stdio, detached: hasGroups, windowsHide: true });
+  const child = startAgentProcess(() =>
+    spawn(line.command, line.args, { cwd, env, stdio, detached: hasGroups, windowsHide: true }),
+  );
   const release = watchOver(child);
   let timedOut = false;
   let timer = setTimeout(() => {

@@ -3,6 +3,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
+import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { createSanitizedEnv } from '@velto/session-tools-core/runtime/sandbox-env';
 import { messageOf } from '../config/checks/findings.ts';
 import { createLogger } from '../utils/debug.ts';
@@ -33,6 +34,9 @@ export function createStdioTransport({ command, args, env }: StdioConfig): Stdio
   const inherited = createSanitizedEnv() as Record<string, string>;
   const transport = new StdioClientTransport({ command, args, env: { ...inherited, ...env }, stderr: 'pipe' });
   Reflect.set(transport, '_readBuffer', new LineBuffer());
+  // Many servers run on when their input ends, and would pile up with every crash of ours.
+  const start = transport.start.bind(transport);
+  transport.start = () => startAgentProcess(start);
   return transport;
 }
 

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, statSync, utimesSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
+import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
 
 export { sanitizeSessionId, validateSessionId } from './ids.ts';
@@ -52,6 +53,7 @@ export function getSessionDownloadsPath(root: string, sessionId: string): string
 }
 
 export function ensureSessionDir(root: string, sessionId: string): string {
+  requireWorkspacePresent(root);
   const folder = getSessionPath(root, sessionId);
   for (const name of SESSION_SUBFOLDERS) {
     const isNew = mkdirSync(join(folder, name), { recursive: true }) !== undefined;

@@ -1,7 +1,8 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { access, constants, readFile } from 'node:fs/promises';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getExtension, imageTypesOf } from '@velto/shared/utils/content/file-types';
-import { readFileAttachment } from '@velto/shared/utils/disk/files';
+import { atomicWriteFileSync, readFileAttachment } from '@velto/shared/utils/disk/files';
 import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transport/capabilities.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
@@ -85,7 +86,11 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
   );
   server.handle(
     C.WRITE,
-    onPath('write file', 'writeFile', (path, content: string) => writeFile(path, content, 'utf8')),
+    onPath('write file', 'writeFile', async (path, content: string) => {
+      // Replacing asks only the folder, and would get past a file that is meant to be read only.
+      if (existsSync(path)) await access(path, constants.W_OK);
+      atomicWriteFileSync(path, content);
+    }),
   );
   server.handle(
     C.READ_BINARY,

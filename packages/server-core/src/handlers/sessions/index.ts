@@ -11,7 +11,7 @@ import type { HandlerDeps } from '../deps.ts';
 import { createSessionOptions, runSessionCommand } from './commands.ts';
 import { registerSessionFileHandlers, SESSION_FILE_CHANNELS } from './files.ts';
 import { findInSessions } from './search.ts';
-import { sendMessage } from './send-message.ts';
+import { afterWaitingMessages, sendMessage } from './send-message.ts';
 import { behindStartGate } from './start-gate.ts';
 import { registerSessionTransferHandlers, SESSION_TRANSFER_CHANNELS } from './transfer.ts';
 
@@ -96,7 +96,9 @@ export function registerSessionsHandlers(rpc: RpcServer, deps: HandlerDeps): voi
     sessions.pinBrowserHostClient(sessionId, context.clientId);
     return sendMessage(server, deps, context, { sessionId, message, attachments, storedAttachments, options });
   });
-  server.handle(C.CANCEL, (_context, sessionId, silent) => sessions.cancelProcessing(sessionId, silent ?? false));
+  server.handle(C.CANCEL, (_context, sessionId, silent) =>
+    afterWaitingMessages(sessionId, () => sessions.cancelProcessing(sessionId, silent ?? false)),
+  );
   server.handle(C.KILL_SHELL, (_context, sessionId, shellId) => sessions.killShell(sessionId, shellId));
   server.handle(C.STOP_TASK, (_context, sessionId, taskId) => sessions.stopBackgroundTask(sessionId, taskId));
   server.handle(RPC_CHANNELS.tasks.GET_OUTPUT, (_context, taskId) => sessions.getTaskOutput(taskId));

@@ -15,18 +15,47 @@ export interface SendArguments {
   options?: SendMessageOptions | null;
 }
 
+/** By session: settles when the last message that waits for a colleague's setup is with the engine. */
+const waiting = new Map<string, Promise<unknown>>();
+
+/** Keeps a stop or a later message from overtaking one that waits. Where none does, it acts at once. */
+export function afterWaitingMessages<T>(sessionId: string, act: () => Promise<T>): Promise<T> {
+  return waiting.get(sessionId)?.then(act) ?? act();
+}
+
 /** Answers as soon as the message is stored; the turn goes on and reports by events. */
 export async function sendMessage(
+  server: Pick<RpcServer, 'push'>,
+  deps: HandlerDeps,
+  caller: RequestContext,
+  send: SendArguments,
+): Promise<SendMessageResult> {
+  const { sessionManager } = deps;
+  const { sessionId, message, options } = send;
+  if (typeof message !== 'string') throw new Error('A message must be text');
+  const workspace = mentionedColleagues(message).length > 0 && sessionManager.getSessionWorkspace(sessionId);
+  if (!workspace) return afterWaitingMessages(sessionId, () => handOver(server, deps, caller, send));
+
+  const summoned = afterWaitingMessages(sessionId, () =>
+    summonColleagues(sessionManager, { sessionId, workspace, message }),
+  );
+  const handedOver = Promise.withResolvers<void>();
+  waiting.set(sessionId, handedOver.promise);
+  try {
+    const context = await summoned;
+    return handOver(server, deps, caller, { ...send, options: context ? { ...options, context } : options });
+  } finally {
+    if (waiting.get(sessionId) === handedOver.promise) waiting.delete(sessionId);
+    handedOver.resolve();
+  }
+}
+
+function handOver(
   server: Pick<RpcServer, 'push'>,
   { sessionManager, platform }: HandlerDeps,
   { clientId }: RequestContext,
   { sessionId, message, attachments, storedAttachments, options }: SendArguments,
 ): Promise<SendMessageResult> {
-  if (typeof message !== 'string') throw new Error('A message must be text');
-  const workspace = mentionedColleagues(message).length > 0 && sessionManager.getSessionWorkspace(sessionId);
-  // Only such a message waits: a stop could overtake it.
-  const context = workspace && (await summonColleagues(sessionManager, { sessionId, workspace, message }));
-  const briefed = context ? { ...options, context } : options;
   const { promise, resolve, reject } = Promise.withResolvers<SendMessageResult>();
   let isAccepted = false;
   const onAck = (messageId: string) => {
@@ -41,7 +70,7 @@ export async function sendMessage(
   const pushToCaller = (event: SessionEvent) =>
     server.push(RPC_CHANNELS.sessions.EVENT, { to: 'client', clientId }, event);
 
-  sessionManager.sendMessage(sessionId, message, attachments, storedAttachments, briefed, onAck).then(
+  sessionManager.sendMessage(sessionId, message, attachments, storedAttachments, options, onAck).then(
     () => reject(new Error('sendMessage completed without persisting a user message')),
     (error: unknown) => {
       platform.logger.error('Error in sendMessage:', error);

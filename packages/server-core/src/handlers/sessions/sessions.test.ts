@@ -156,3 +156,28 @@ it('gets the agent ready when somebody is about to write, not when a session is 
   await handlers.call(RPC_CHANNELS.drafts.SET, id, { text: 'How' });
   await isReady(before + 2);
 });
+
+it('lets neither a message nor a stop overtake a message that summons a colleague', async () => {
+  const { workspaceId } = handlers.engine;
+  const colleague = await handlers.call<{ id: string }>(RPC_CHANNELS.colleagues.CREATE, workspaceId, {
+    name: 'Ada',
+    role: 'Reviewer',
+  });
+  await handlers.call(RPC_CHANNELS.colleagues.UPDATE, workspaceId, colleague.id, { model: 'her-model' });
+  const [ordered, stopped] = [await create(), await create()];
+  const window = handlers.connect();
+  const events: SessionEvent[] = [];
+  window.on(C.EVENT, (event) => events.push(event as SessionEvent));
+  await window.invoke(C.GET);
+  const summons = '[colleague:Ada] First';
+  await Promise.all([
+    handlers.call(C.SEND_MESSAGE, ordered.id, summons),
+    handlers.call(C.SEND_MESSAGE, ordered.id, 'Second'),
+    handlers.call(C.SEND_MESSAGE, stopped.id, summons),
+    handlers.call(C.CANCEL, stopped.id),
+  ]);
+  expect((await handlers.call<Session>(C.GET_MESSAGES, ordered.id)).messages[0]?.content).toBe(summons);
+  await expect
+    .poll(() => events, { timeout: 10_000 })
+    .toContainEqual(expect.objectContaining({ type: 'interrupted', sessionId: stopped.id }));
+});

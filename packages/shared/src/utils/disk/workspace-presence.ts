@@ -21,3 +21,8 @@ export const noteWorkspaceFolder = (root: string): void => void seen.set(root, i
  */
 export const isWorkspaceAway = (root: string): boolean =>
   seen.has(root) && seen.get(root) !== identityOf(root) && !existsSync(join(root, 'config.json'));
+
+/** Before a change: it would go into a folder that is made for it, and be gone when the real one is back. */
+export function requireWorkspacePresent(root: string): void {
+  if (isWorkspaceAway(root)) throw new Error(`The folder of the workspace cannot be reached: ${root}`);
+}

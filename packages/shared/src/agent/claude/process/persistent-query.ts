@@ -1,5 +1,5 @@
 import { query } from '../sdk.ts';
-import { onAgentProcess } from '../../agent-processes.ts';
+import { onAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { debug } from '../../../utils/debug.ts';
 import { createPushableInputStream, type PushableInputStream } from './pushable-stream.ts';
 import type { SDKMessage, SDKResultMessage, SdkQuery, SdkQueryOptions, SDKUserMessage } from '../sdk-types.ts';

@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { onAgentProcess, startAgentProcess } from '../../agent-processes.ts';
+import { onAgentProcess, startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 
 const PREFIX = 'velto-cc-';
 const OUR_NAME = new RegExp(`^${PREFIX}\\w{6}$`);

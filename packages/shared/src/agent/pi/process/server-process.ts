@@ -1,6 +1,6 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { startAgentProcess } from '../../agent-processes.ts';
+import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import {
   toLine,
   type HostMessage,

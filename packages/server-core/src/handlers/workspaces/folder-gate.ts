@@ -1,0 +1,33 @@
+import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
+import type { RpcServer } from '../../transport/types.ts';
+import type { HandlerDeps } from '../deps.ts';
+
+export type Register = (server: RpcServer, deps: HandlerDeps) => void;
+type AnyHandler = (context: unknown, ...args: unknown[]) => unknown;
+
+/** Looking and stopping go on without the folder. Every other channel counts as a change. */
+const CHANGES_NOTHING = /:(?:get|list|read|validate|stop|cancel|pause)/;
+
+/** For a group that keeps its things in the workspace's folder, and is given the workspace's id first. */
+export const needingFolder =
+  (register: Register): Register =>
+  (server, deps) =>
+    register(
+      {
+        push: server.push.bind(server),
+        invokeClient: (...args) => server.invokeClient(...args),
+        hasClientCapability: (...args) => server.hasClientCapability(...args),
+        findClientsWithCapability: (...args) => server.findClientsWithCapability(...args),
+        updateClientWorkspace: (...args) => server.updateClientWorkspace(...args),
+        handle(channel, handler) {
+          const gated: AnyHandler = (context, ...args) => {
+            const workspace = typeof args[0] === 'string' && getWorkspaceByNameOrId(args[0]);
+            if (workspace) requireWorkspacePresent(workspace.rootPath);
+            return (handler as AnyHandler)(context, ...args);
+          };
+          server.handle(channel, CHANGES_NOTHING.test(channel) ? handler : (gated as typeof handler));
+        },
+      },
+      deps,
+    );
