@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { findCurrentBundle } from '../../apps/desktop/src/main/bundle.js';
+import { BUNDLES, findCurrentBundle, recordOf } from '../../apps/desktop/src/main/bundle.js';
 import { fail, projectEnv, projectNode, root } from './packages.mjs';
 
 const sources = [
@@ -35,7 +35,7 @@ function fingerprint() {
 
 /** Without it the application runs from its sources and only starts more slowly, so a failure ends nothing. */
 function ensureMainBundle() {
-  if (findCurrentBundle()) return;
+  if (BUNDLES.every((bundle) => findCurrentBundle(recordOf(bundle)))) return;
   spawnSync(projectNode, [join(root, 'apps/desktop/scripts/build-main.ts')], { env: projectEnv(), stdio: 'inherit' });
 }
 

@@ -1,12 +1,12 @@
 // Joins our own modules of the main process. What is imported dynamically stays a file of its own, and libraries stay
 // where they are installed, so the bundle behaves as the sources do.
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { isBuiltin } from 'node:module';
 import { basename, join, relative, resolve } from 'node:path';
 import { build, transform, type Plugin } from 'esbuild';
-import { BUNDLE_FOLDER, BUNDLE_RECORD, versionOf } from '../src/main/bundle.js';
+import { BUNDLE_FOLDER, BUNDLES, recordOf, versionOf } from '../src/main/bundle.js';
 
 const ROOT = resolve(import.meta.dirname, '../../..');
-const ENTRY = 'apps/desktop/src/main/launch.ts';
 /** Zod alone is a hundred modules; its schemas work with the copy that other libraries load. */
 const JOINED = /^(@velto\/|zod$|zod\/)/;
 /** An instance that still runs loads further files of the bundle that it started with. */
@@ -23,14 +23,13 @@ function __placeOf(path) {
 }`;
 const PLACE_MEMBERS = ['dirname', 'filename', 'url', 'main'];
 
-const sources: Record<string, string> = {};
-for (const path of [import.meta.filename, join(ROOT, 'package-lock.json')]) sources[path] = versionOf(path);
-
 const librariesStay: Plugin = {
   name: 'libraries-stay',
   setup(bundler) {
     bundler.onResolve({ filter: /^[^./]/ }, async ({ path, kind, resolveDir, pluginData }) => {
       if (pluginData || kind === 'entry-point' || JOINED.test(path)) return undefined;
+      // One of Node's own modules is not loaded for code that the bundle leaves out.
+      if (isBuiltin(path)) return { path, external: true, sideEffects: false };
       const found = await bundler.resolve(path, { kind, resolveDir, pluginData: true });
       // The bundle's folder sees only the libraries at the root, not a package's own version of one.
       const isNested = found.path.startsWith(ROOT) && !found.path.startsWith(join(ROOT, 'node_modules'));
@@ -40,7 +39,7 @@ const librariesStay: Plugin = {
 };
 
 /** Modules find scripts and resources from where their source lies. */
-const modulesKeepTheirPlace: Plugin = {
+const modulesKeepTheirPlace = (sources: Record<string, string>): Plugin => ({
   name: 'modules-keep-their-place',
   setup(bundler) {
     bundler.onLoad({ filter: /./ }, async ({ path }) => {
@@ -54,30 +53,38 @@ const modulesKeepTheirPlace: Plugin = {
       return { contents: `const __place = __placeOf(${JSON.stringify(fromBundle(path))});\n${code}`, loader: 'js' };
     });
   },
-};
-
-const { metafile } = await build({
-  absWorkingDir: ROOT,
-  entryPoints: [`./${ENTRY}`],
-  outdir: BUNDLE_FOLDER,
-  entryNames: '[name]-[hash]',
-  outExtension: { '.js': '.mjs' },
-  bundle: true,
-  splitting: true,
-  format: 'esm',
-  platform: 'node',
-  conditions: [],
-  banner: { js: PLACE_OF },
-  metafile: true,
-  logLevel: 'error',
-  plugins: [librariesStay, modulesKeepTheirPlace],
 });
 
-const outputs = new Map(Object.entries(metafile.outputs).map(([path, output]) => [join(ROOT, path), output]));
+/** Answers the files that it wrote. */
+async function buildBundle(name: string): Promise<string[]> {
+  const source = `apps/desktop/src/main/${name}.ts`;
+  const sources: Record<string, string> = {};
+  for (const path of [import.meta.filename, join(ROOT, 'package-lock.json')]) sources[path] = versionOf(path);
+  const { metafile } = await build({
+    absWorkingDir: ROOT,
+    entryPoints: [`./${source}`],
+    outdir: BUNDLE_FOLDER,
+    entryNames: '[name]-[hash]',
+    outExtension: { '.js': '.mjs' },
+    bundle: true,
+    splitting: true,
+    format: 'esm',
+    platform: 'node',
+    conditions: [],
+    banner: { js: PLACE_OF },
+    metafile: true,
+    logLevel: 'error',
+    plugins: [librariesStay, modulesKeepTheirPlace(sources)],
+  });
+  const outputs = Object.entries(metafile.outputs);
+  const entry = join(ROOT, outputs.find(([, { entryPoint }]) => entryPoint === source)![0]);
+  const files = outputs.map(([path]) => basename(path));
+  writeFileSync(recordOf(name), JSON.stringify({ entry, files, sources }));
+  return files;
+}
+
+const written = new Set((await Promise.all(BUNDLES.map(buildBundle))).flat());
 for (const name of readdirSync(BUNDLE_FOLDER)) {
   const path = join(BUNDLE_FOLDER, name);
-  if (!outputs.has(path) && Date.now() - statSync(path).mtimeMs > KEEP_OLD_MS) rmSync(path);
+  if (!written.has(name) && Date.now() - statSync(path).mtimeMs > KEEP_OLD_MS) rmSync(path);
 }
-const entry = [...outputs].find(([, { entryPoint }]) => entryPoint === ENTRY)![0];
-const files = [...outputs.keys()].map((path) => basename(path));
-writeFileSync(BUNDLE_RECORD, JSON.stringify({ entry, files, sources }));

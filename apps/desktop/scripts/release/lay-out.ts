@@ -11,7 +11,7 @@ import {
 import { basename, join, relative } from 'node:path';
 import { SUBPROCESSES } from '@velto/shared/subprocesses';
 import { build } from 'esbuild';
-import { BUNDLE_FOLDER, BUNDLE_RECORD, findCurrentBundle } from '../../src/main/bundle.js';
+import { BUNDLE_FOLDER, BUNDLES, findCurrentBundle, recordOf } from '../../src/main/bundle.js';
 import { PROJECT_ROOT } from '../../src/main/host/paths.ts';
 import { RELEASE_RECORD, type ReleaseRecord } from '../../src/main/release/release-record.ts';
 import { findLibraries, readManifest } from './libraries.ts';
@@ -44,7 +44,7 @@ export async function layOutRelease(folder: string, record: ReleaseRecord): Prom
   // Links, since Node strips no types from files that really lie among the libraries.
   mkdirSync(join(folder, 'node_modules/@velto'));
   for (const path of packages) symlinkSync(`../../${path}`, join(folder, 'node_modules/@velto', basename(path)), 'dir');
-  addMainBundle(folder);
+  for (const bundle of BUNDLES) addMainBundle(folder, recordOf(bundle));
   await addLauncher(folder);
   for (const entry of Object.values(SUBPROCESSES)) {
     if (!existsSync(join(folder, entry))) throw new Error(`The release lacks ${entry}`);
@@ -68,14 +68,14 @@ function librariesOf(packages: string[]): string[] {
   return findLibraries(PROJECT_ROOT, wanted);
 }
 
-function addMainBundle(folder: string): void {
-  const entry = findCurrentBundle();
+function addMainBundle(folder: string, record: string): void {
+  const entry = findCurrentBundle(record);
   if (!entry) throw new Error('The bundle of the main process is not built');
-  const { files } = JSON.parse(readFileSync(BUNDLE_RECORD, 'utf8')) as { files: string[] };
+  const { files } = JSON.parse(readFileSync(record, 'utf8')) as { files: string[] };
   const bundle = relative(PROJECT_ROOT, BUNDLE_FOLDER);
   for (const name of files) copy(join(bundle, name), folder, TESTS);
   // No source of a release ever changes, so a start has none to compare.
-  writeFileSync(join(folder, bundle, basename(BUNDLE_RECORD)), JSON.stringify({ entry: basename(entry), sources: {} }));
+  writeFileSync(join(folder, bundle, basename(record)), JSON.stringify({ entry: basename(entry), sources: {} }));
 }
 
 async function addLauncher(folder: string): Promise<void> {

@@ -1,4 +1,5 @@
 export const BUNDLE_FOLDER: string;
-export const BUNDLE_RECORD: string;
+export const BUNDLES: string[];
+export function recordOf(bundle: string): string;
 export function versionOf(path: string): string;
-export function findCurrentBundle(record?: string): string | undefined;
+export function findCurrentBundle(record: string): string | undefined;

@@ -7,7 +7,13 @@ const ROOT = fileURLToPath(new URL('../../../..', import.meta.url));
 
 /** Node takes a millisecond for each module that it finds and links, so a start loads them joined into a few files. */
 export const BUNDLE_FOLDER = join(ROOT, '.cache', 'main');
-export const BUNDLE_RECORD = join(BUNDLE_FOLDER, 'record.json');
+
+/** Each is named after its first module, in the order in which a start loads them. */
+export const BUNDLES = ['first-steps', 'launch'];
+
+export function recordOf(bundle) {
+  return join(BUNDLE_FOLDER, `${bundle}.json`);
+}
 
 export function versionOf(path) {
   const { size, mtimeMs } = statSync(path);
@@ -15,7 +21,7 @@ export function versionOf(path) {
 }
 
 /** The bundle's first file; undefined when there is none, or one of its sources has changed since. */
-export function findCurrentBundle(record = BUNDLE_RECORD) {
+export function findCurrentBundle(record) {
   try {
     const { entry: named, sources } = JSON.parse(readFileSync(record, 'utf8'));
     const entry = resolve(BUNDLE_FOLDER, named);

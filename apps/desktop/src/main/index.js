@@ -3,10 +3,18 @@
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { findCurrentBundle } from './bundle.js';
+import { findCurrentBundle, recordOf } from './bundle.js';
 
 // Halves the time until the engines are loaded. Everything else is imported after it.
 enableCompileCache(process.env.VELTO_COMPILE_CACHE ?? join(import.meta.dirname, '../../../../.cache/compiled'));
-const bundle = findCurrentBundle();
-const { launch } = await (bundle ? import(pathToFileURL(bundle).href) : import('./launch.ts'));
-await launch(process.argv.slice(2));
+
+function load(name) {
+  const bundle = findCurrentBundle(recordOf(name));
+  return import(bundle ? pathToFileURL(bundle).href : `./${name}.ts`);
+}
+
+const argv = process.argv.slice(2);
+const { canGoAhead, takeFirstSteps } = await load('first-steps');
+const claim = canGoAhead ? await takeFirstSteps(argv) : undefined;
+const { launch } = await load('launch');
+await launch(argv, claim);

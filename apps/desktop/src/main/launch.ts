@@ -1,33 +1,33 @@
 import { join } from 'node:path';
 import { surviveUncaughtErrors } from '@velto/server-core/platform/process-errors';
-import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { loadShellEnv } from './environment/shell-env.ts';
 import { setUpTools } from './environment/tools.ts';
 import { errorReports } from './errors/error-reports.ts';
+import { takeFirstSteps } from './first-steps.ts';
 import { APP_NAME, deepLinkOf } from './host/identity.ts';
-import { APP_FOLDER, isPackaged, PAGES_FOLDER, PROJECT_ROOT } from './host/paths.ts';
+import { APP_FOLDER, isPackaged, PROJECT_ROOT } from './host/paths.ts';
 import { acceptedServerKey, SERVER_KEYS_FILE } from './host/remote/server-key.ts';
 import { mainLog } from './logger/index.ts';
 import { confirmStart, startCommand } from './release/index.ts';
-import { readProxyRulesForStart } from './services/proxy-rules.ts';
+import type { Claim } from './shell/claim.ts';
 import { startShell } from './shell/index.ts';
-import { loadWindowState } from './windows/window-state.ts';
 
 /**
  * Starts the application, or hands over to the instance that runs already. The engines take as long to load as the
- * browser to start, so they are loaded while it does.
+ * browser to start, so they are loaded while it does. Without `claimed`, the first steps are still to be taken.
  */
-export async function launch(argv: string[]): Promise<void> {
+export async function launch(argv: string[], claimed?: Claim | null): Promise<void> {
   surviveUncaughtErrors(mainLog, (error) => void errorReports.capture(error, { errorSource: 'process' }));
   // Before anything that looks for a program.
   loadShellEnv();
   setUpTools({ base: APP_FOLDER, appRoot: isPackaged ? PROJECT_ROOT : process.cwd(), isPackaged });
-  const started = await startShell({
-    configDir: CONFIG_DIR,
-    pagesFolder: PAGES_FOLDER,
-    argv,
-    executable: process.env['VELTO_BROWSER'] || 'chromium',
-    debugPort: process.env['VELTO_BROWSER_DEBUG_PORT'],
+  const serverKey = await acceptedServerKey(process.env['VELTO_SERVER_URL'], SERVER_KEYS_FILE);
+  const claim = claimed === undefined ? await takeFirstSteps(argv, serverKey) : claimed;
+  if (!claim) {
+    confirmStart();
+    return mainLog.info('Another instance runs already and got the arguments');
+  }
+  const shell = await startShell(claim, {
     launcher: {
       name: APP_NAME,
       command: startCommand(),
@@ -35,20 +35,12 @@ export async function launch(argv: string[]): Promise<void> {
       env: givenVariables('VELTO_BROWSER', 'VELTO_CONFIG_DIR', 'VELTO_APP_NAME', 'VELTO_DEEPLINK_SCHEME'),
       icon: join(APP_FOLDER, 'resources', 'icon.svg'),
     },
-    acceptedServerKey: await acceptedServerKey(process.env['VELTO_SERVER_URL'], SERVER_KEYS_FILE),
-    proxy: readProxyRulesForStart(),
-    firstWindow: () => loadWindowState()?.windows[0]?.bounds,
     log: (level, message, ...values) => mainLog[level](message, ...values),
   });
-  if (!started) {
-    confirmStart();
-    return mainLog.info('Another instance runs already and got the arguments');
-  }
-  const { shell, pageOrigin } = started;
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shell.quit());
   try {
     const { Application } = await import('./application.ts');
-    await new Application(shell, pageOrigin).start(deepLinkOf(argv));
+    await new Application(shell, claim.pageOrigin).start(deepLinkOf(argv));
   } catch (error) {
     // The box says it to the user, and on the terminal too; the log keeps where it came from.
     mainLog.info('The application could not start:', error);

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { mkdirSync, rmSync } from 'node:fs';
 import { type Server, type Socket, connect, createServer } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
@@ -13,10 +12,15 @@ const ANSWER_TIMEOUT = 2000;
 const LONGEST_SOCKET_PATH = 100;
 
 export function instanceSocketPath(folder: string, platform: string = process.platform): string {
-  const key = createHash('sha256').update(folder).digest('hex').slice(0, 16);
-  if (platform === 'win32') return `\\\\.\\pipe\\velto-${userInfo().username}-${key}`;
+  if (platform === 'win32') return `\\\\.\\pipe\\${shortName(folder)}`;
   const path = join(folder, 'instance.sock');
-  return path.length <= LONGEST_SOCKET_PATH ? path : join(tmpdir(), `velto-${userInfo().username}-${key}.sock`);
+  return path.length <= LONGEST_SOCKET_PATH ? path : join(tmpdir(), `${shortName(folder)}.sock`);
+}
+
+function shortName(folder: string): string {
+  // Not imported: the browser's start would wait for it, and most systems never come here.
+  const hash = process.getBuiltinModule('node:crypto').createHash('sha256');
+  return `velto-${userInfo().username}-${hash.update(folder).digest('hex').slice(0, 16)}`;
 }
 
 /**

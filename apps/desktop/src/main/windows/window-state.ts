@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname } from 'node:path';
 import { atomicWriteFileSync, readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { mainLog } from '../logger/index.ts';
 import type { Bounds } from '../shell/types.ts';
+import { isSavedWindow, windowStateFile } from './window-state-file.ts';
 
 export type WindowBounds = Bounds;
 
@@ -23,14 +23,10 @@ export interface WindowState {
   lastFocusedWorkspaceId?: string;
 }
 
-/** Always below the home folder: `VELTO_CONFIG_DIR` does not move this file. */
-const folder = () => join(homedir(), '.velto');
-const stateFile = () => join(folder(), 'window-state.json');
-
 export function saveWindowState(state: WindowState): void {
   try {
-    mkdirSync(folder(), { recursive: true });
-    atomicWriteFileSync(stateFile(), JSON.stringify(state, null, 2));
+    mkdirSync(dirname(windowStateFile()), { recursive: true });
+    atomicWriteFileSync(windowStateFile(), JSON.stringify(state, null, 2));
     mainLog.info('[WindowState] Saved window state:', state.windows.length, 'windows');
   } catch (error) {
     mainLog.error('[WindowState] Failed to save window state:', error);
@@ -38,9 +34,9 @@ export function saveWindowState(state: WindowState): void {
 }
 
 export function loadWindowState(): WindowState | null {
-  if (!existsSync(stateFile())) return null;
+  if (!existsSync(windowStateFile())) return null;
   try {
-    const state = readJsonFileSync(stateFile());
+    const state = readJsonFileSync(windowStateFile());
     if (!isRecord(state) || !Array.isArray(state['windows'])) {
       mainLog.warn('[WindowState] The window state file is invalid and is ignored');
       return null;
@@ -52,10 +48,4 @@ export function loadWindowState(): WindowState | null {
     mainLog.error('[WindowState] Failed to load window state:', error);
     return null;
   }
-}
-
-function isSavedWindow(value: unknown): value is SavedWindow {
-  if (!isRecord(value) || typeof value['workspaceId'] !== 'string' || !isRecord(value['bounds'])) return false;
-  const { x, y, width, height } = value['bounds'];
-  return [x, y, width, height].every(Number.isFinite);
 }

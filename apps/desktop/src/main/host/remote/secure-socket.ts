@@ -1,6 +1,5 @@
 import { once } from 'node:events';
-import { request as plainRequest, type IncomingMessage } from 'node:http';
-import { request as secureRequest } from 'node:https';
+import type { IncomingMessage } from 'node:http';
 import { isIP, type Socket } from 'node:net';
 import { unescape } from 'node:querystring';
 import { connect, type TLSSocket } from 'node:tls';
@@ -67,7 +66,8 @@ async function tunnelTo({ origin, hostname, port }: URL, signal: AbortSignal): P
   const headers = { host: target, ...(proxy.username && { 'proxy-authorization': `Basic ${login}` }) };
   // Or the proxy's certificate would be held against the name in the header.
   const servername = isIP(proxy.hostname) ? '' : proxy.hostname;
-  const request = proxy.protocol === 'https:' ? secureRequest : plainRequest;
+  // Imported, they would load Node's whole web client at every start.
+  const { request } = process.getBuiltinModule(proxy.protocol === 'https:' ? 'node:https' : 'node:http');
   const asking = request(proxy.origin, { method: 'CONNECT', path: target, headers, servername, agent: false }).end();
   try {
     const [{ statusCode }, tunnel] = (await once(asking, 'connect', { signal })) as [IncomingMessage, Socket];

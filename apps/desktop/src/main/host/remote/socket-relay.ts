@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { pipeline, type Duplex } from 'node:stream';
 import { messageOf } from '@velto/shared/config/checks/findings';
+import { createHttpServer } from '@velto/shared/utils/network/http-server';
 import { mainLog } from '../../logger/index.ts';
 import { openSecureSocket } from './secure-socket.ts';
 
@@ -20,7 +21,7 @@ export interface SocketRelay {
 export async function startSocketRelay(): Promise<SocketRelay> {
   // Every program and web page on this machine can reach the port.
   const secretPath = `/${randomBytes(24).toString('base64url')}`;
-  const server = createServer((_request, response) => response.writeHead(404).end());
+  const server = createHttpServer((_request, response) => response.writeHead(404).end());
   server.on('upgrade', (request, window) => {
     window.on('error', () => window.destroy());
     const asked = URL.parse(request.url ?? '', 'ws://relay');

@@ -53,6 +53,9 @@ export function browserFlags(options: BrowserFlagOptions): string[] {
   ];
 }
 
+/** Tells the two browsers apart when both start. */
+export const startAddress = (startUrl: string, profile: PageProfile): string => `${startUrl}?${profile}`;
+
 function startFlag({ profile, startUrl, withoutWindow }: BrowserFlagOptions): string {
   if (profile === 'app') return `--app=${startUrl}`;
   return withoutWindow ? '--no-startup-window' : startUrl;

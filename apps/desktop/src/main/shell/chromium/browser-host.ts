@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { OpenPageOptions } from '../types.ts';
 import { BlankWindow } from './blank-window.ts';
 import { Browser, type Target, type TargetListener } from './browser.ts';
+import type { EarlyBrowser } from './browser-process.ts';
 import type { ChromiumPage } from './chromium-page.ts';
 import { Downloads } from './downloads.ts';
 
@@ -48,10 +49,10 @@ export class BrowserHost {
     this.#downloads = new Downloads(pageOfFrame, options.downloadDir);
   }
 
-  /** Starts the browser ahead of its first page, which then takes over the blank window. */
-  prepare(place: WindowPlace | undefined): void {
+  /** For a browser that was started ahead of its first page, which then takes over the blank window. */
+  takeOver(early: EarlyBrowser): void {
     // The first page tries again, and its failure is told.
-    this.#inOrder(() => this.#start(place)).catch(() => {});
+    this.#inOrder(() => this.#start(early.firstWindow, false, early)).catch(() => {});
   }
 
   open(page: ChromiumPage, { bounds, minimised }: Pick<OpenPageOptions, 'bounds' | 'minimised'>): Promise<void> {
@@ -106,17 +107,18 @@ export class BrowserHost {
     return done;
   }
 
-  async #start(place: WindowPlace | undefined, isUnseen = false): Promise<void> {
+  async #start(place: WindowPlace | undefined, isUnseen: boolean, early?: EarlyBrowser): Promise<void> {
     await this.#lastEnd;
     const { executable, flags, prepareProfile, visible, hasOwnWindows, whenStarted, downloadDir, report } =
       this.#options;
-    prepareProfile();
-    const started = isUnseen ? Promise.resolve() : whenStarted();
+    if (!early) prepareProfile();
+    const started = early?.started ?? (isUnseen ? Promise.resolve() : whenStarted());
     const first = Promise.withResolvers<BlankWindow>();
     let browser: Browser | null = null;
     browser = await Browser.start({
       executable,
       flags: flags(place, isUnseen),
+      running: early?.process,
       firstTarget: isUnseen ? { url: 'about:blank', ...unseenWindow(place) } : undefined,
       hasPopups: !hasOwnWindows,
       onFirstTarget: (target) => {

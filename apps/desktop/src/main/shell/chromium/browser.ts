@@ -1,7 +1,6 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DriverLine } from '../types.ts';
+import { BrowserProcess } from './browser-process.ts';
 import { CdpConnection, type CdpEvent } from './cdp-connection.ts';
 
 /** One page of the browser, as the debugging protocol sees it. */
@@ -23,6 +22,8 @@ export interface TargetListener {
 export interface BrowserOptions {
   executable: string;
   flags: string[];
+  /** Started with these flags already; it is the first attempt. */
+  running?: BrowserProcess;
   /** How to make the first window of a browser that starts without one. */
   firstTarget?: object;
   /** Pages open windows by themselves, so one with an opener is never the one that was asked for. */
@@ -48,23 +49,23 @@ export class Browser {
   readonly #options: BrowserOptions;
   readonly #listeners = new Map<string, TargetListener>();
   readonly #expected: Adopt[] = [];
-  readonly #stderr: string[] = [];
-  #child: ChildProcess | undefined;
+  readonly #process: BrowserProcess;
   #spawnError: Error | undefined;
   #connection: CdpConnection | undefined;
   #exited: Promise<void> = Promise.resolve();
 
-  private constructor(options: BrowserOptions) {
+  private constructor(options: BrowserOptions, running?: BrowserProcess) {
     this.#options = options;
+    this.#process = running ?? new BrowserProcess(options.executable, options.flags);
   }
 
   static async start(options: BrowserOptions): Promise<Browser> {
     for (let attempt = 1; ; attempt++) {
-      const browser = new Browser(options);
-      if (await browser.#launch()) return browser;
+      const browser = new Browser(options, attempt === 1 ? options.running : undefined);
+      if (await browser.#connect()) return browser;
       if (browser.#spawnError) throw new Error(`The browser could not be started: ${browser.#spawnError.message}`);
       // A browser that is still ending holds the profile and swallows the start of the next one.
-      if (attempt === START_ATTEMPTS) throw new Error(`The browser did not start.\n${browser.#stderr.join('').trim()}`);
+      if (attempt === START_ATTEMPTS) throw new Error(`The browser did not start.\n${browser.#process.lastComplaints}`);
       await delay(200);
     }
   }
@@ -86,45 +87,29 @@ export class Browser {
   async close(): Promise<void> {
     this.send('Browser.close').catch(() => {});
     const ended = await Promise.race([this.#exited.then(() => true), delay(3000, false, { ref: false })]);
-    if (!ended) this.#child?.kill('SIGKILL');
+    if (!ended) this.#process.kill();
     await this.#exited;
   }
 
-  #launch(): Promise<boolean> {
-    const child = spawn(this.#options.executable, this.#options.flags, {
-      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // In a process group of its own: Ctrl+C in a terminal would end it before the windows are saved. It still ends
-      // with this process, when its pipe closes.
-      detached: process.platform !== 'win32',
-    });
-    this.#child = child;
-    child.stderr?.on('data', (text: Buffer) => {
-      this.#stderr.push(text.toString());
-      if (this.#stderr.length > 20) this.#stderr.shift();
-    });
-    const [, , , commands, events] = child.stdio;
-    this.#connection = new CdpConnection(commands as Writable, events as Readable, (event) => this.#receive(event));
+  #connect(): Promise<boolean> {
+    const { commands, events, ended } = this.#process;
+    this.#connection = new CdpConnection(commands, events, (event) => this.#receive(event));
 
     return new Promise((resolve) => {
       let started = false;
-      const timer = setTimeout(() => child.kill('SIGKILL'), START_TIMEOUT);
+      const timer = setTimeout(() => this.#process.kill(), START_TIMEOUT);
       this.expectTarget((target) => {
         started = true;
         clearTimeout(timer);
         resolve(true);
         return this.#options.onFirstTarget(target);
       });
-      this.#exited = new Promise((exited) => {
-        const end = (error?: Error) => {
-          clearTimeout(timer);
-          this.#spawnError = error;
-          this.#connection?.close();
-          exited();
-          if (started) this.#options.onExit();
-          else resolve(false);
-        };
-        child.once('exit', () => end());
-        child.once('error', end);
+      this.#exited = ended.then((error) => {
+        clearTimeout(timer);
+        this.#spawnError = error;
+        this.#connection?.close();
+        if (started) this.#options.onExit();
+        else resolve(false);
       });
       const autoAttach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
       this.send('Target.setAutoAttach', autoAttach).catch(() => {});

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { BrowserSettings } from '../claim.ts';
 import { Emitter } from '../emitter.ts';
 import type { InstanceLock } from '../instance-lock.ts';
 import { KeepAwake } from '../system/keep-awake.ts';
@@ -18,16 +19,16 @@ import type {
   Shell,
   ShellEvents,
 } from '../types.ts';
-import { browserFlags } from './browser-flags.ts';
+import { browserFlags, startAddress } from './browser-flags.ts';
 import { BrowserHost } from './browser-host.ts';
+import type { EarlyBrowser } from './browser-process.ts';
 import { ChromiumPage, type PageContext } from './chromium-page.ts';
 import { askForPaths, askWithBox } from './dialogs.ts';
 import { allowDictation, notifyFromPage, wakeFromPage } from './page-services.ts';
 import { preparePreferences } from './profile-preferences.ts';
 import type { ServeImage } from './request-guard.ts';
 
-export interface ChromiumShellOptions {
-  executable: string;
+export interface ChromiumShellOptions extends BrowserSettings {
   /** Holds the browser's profiles. */
   folder: string;
   /** The first window shows it until its own page loads. */
@@ -37,10 +38,6 @@ export interface ChromiumShellOptions {
   visible: boolean;
   /** Where an invisible browser saves downloads, if not in the user's folder for them. */
   downloadDir?: string;
-  debugPort?: string;
-  acceptedServerKey?: string;
-  /** Holds until `setProxy`, which comes too late for the first browser. */
-  proxy?: ProxyRules | null;
   launcher: Launcher;
   lock: InstanceLock;
   /** Ends the process, after everything else has ended. */
@@ -86,9 +83,9 @@ export class ChromiumShell implements Shell {
     };
   }
 
-  /** Starts the browser while the application is still getting ready. */
-  prepare(firstWindow: OpenPageOptions['bounds'] | undefined): void {
-    this.#host('app').prepare(firstWindow);
+  /** Its window becomes that of the first page. */
+  takeOver(browser: EarlyBrowser): void {
+    this.#host('app').takeOver(browser);
   }
 
   async open(options: OpenPageOptions): Promise<Page> {
@@ -202,8 +199,7 @@ export class ChromiumShell implements Shell {
     const known = this.#hosts.get(profile);
     if (known) return known;
     const { executable, folder, visible, debugPort, acceptedServerKey, nextRequest } = this.#options;
-    // Tells the two browsers apart when both start.
-    const startUrl = `${this.#options.startUrl}?${profile}`;
+    const startUrl = startAddress(this.#options.startUrl, profile);
     const profileDir = join(folder, profile);
     const host = new BrowserHost({
       executable,

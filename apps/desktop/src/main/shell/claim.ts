@@ -1,0 +1,93 @@
+// The first door of this folder, apart from `index.ts`: a start passes it before anything else is loaded.
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { browserFlags, startAddress } from './chromium/browser-flags.ts';
+import { BrowserProcess, type EarlyBrowser } from './chromium/browser-process.ts';
+import { preparePreferences } from './chromium/profile-preferences.ts';
+import { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
+import { START_PAGE, startPageServer } from './page-server.ts';
+import type { ProxyRules } from './types.ts';
+
+export interface BrowserSettings {
+  executable: string;
+  debugPort?: string;
+  acceptedServerKey?: string;
+  /** Holds until `setProxy`, which comes too late for the first browser. */
+  proxy?: ProxyRules | null;
+}
+
+export interface ClaimOptions {
+  /** The application's own folder; one instance runs for each. */
+  configDir: string;
+  /** The built pages. */
+  pagesFolder: string;
+  /** Handed to the instance that runs already. */
+  argv: string[];
+  browser: BrowserSettings;
+  firstWindow: EarlyBrowser['firstWindow'];
+}
+
+/** What makes this process the application: its lock, its pages' address, and a browser on its way. */
+export interface Claim extends BrowserSettings {
+  lock: InstanceLock;
+  /** Holds the browser's profiles. */
+  folder: string;
+  /** Where the windows load the built pages from. */
+  pageOrigin: string;
+  startUrl: string;
+  visible: boolean;
+  earlyBrowser: EarlyBrowser;
+  nextRequest(url: string): Promise<void>;
+  onSecondInstance(listener: (argv: string[]) => void): void;
+  /** Whoever waits for the file with the debugging port must not read that of an earlier run. */
+  forgetDebugPort(): void;
+}
+
+/** Null when another instance runs already; it was given our arguments. */
+export async function claimShell(options: ClaimOptions): Promise<Claim | null> {
+  const { configDir, pagesFolder, argv, browser, firstWindow } = options;
+  let tellSecondInstance: ((argv: string[]) => void) | undefined;
+  const lock = await takeInstanceLock(configDir, argv, (others) => tellSecondInstance?.(others));
+  if (!lock) return null;
+  const folder = join(configDir, 'browser');
+  const profileDir = join(folder, 'app');
+  const forgetDebugPort = () => rmSync(join(profileDir, 'DevToolsActivePort'), { force: true });
+  forgetDebugPort();
+  const { origin, nextRequest } = await startPageServer({ folder: pagesFolder, portFile: join(folder, 'port') });
+  const startUrl = `${origin}/${START_PAGE}`;
+  const visible = hasDisplay();
+
+  preparePreferences(profileDir);
+  const address = startAddress(startUrl, 'app');
+  const asRoot = process.getuid?.() === 0;
+  const flags = browserFlags({
+    ...browser,
+    profile: 'app',
+    profileDir,
+    startUrl: address,
+    visible,
+    asRoot,
+    firstWindow,
+  });
+  const earlyBrowser = {
+    firstWindow,
+    started: nextRequest(address),
+    process: new BrowserProcess(browser.executable, flags),
+  };
+  return {
+    ...browser,
+    lock,
+    folder,
+    pageOrigin: origin,
+    startUrl,
+    visible,
+    earlyBrowser,
+    nextRequest,
+    onSecondInstance: (listener) => (tellSecondInstance = listener),
+    forgetDebugPort,
+  };
+}
+
+function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY']);
+}

@@ -1,0 +1,20 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { tryReadJsonFileSync } from '@velto/shared/utils/disk/files';
+import { isRecord } from '@velto/shared/utils/is-record';
+import type { SavedWindow, WindowBounds } from './window-state.ts';
+
+/** Always below the home folder: `VELTO_CONFIG_DIR` does not move this file. */
+export const windowStateFile = (): string => join(homedir(), '.velto', 'window-state.json');
+
+export function isSavedWindow(value: unknown): value is SavedWindow {
+  if (!isRecord(value) || typeof value['workspaceId'] !== 'string' || !isRecord(value['bounds'])) return false;
+  const { x, y, width, height } = value['bounds'];
+  return [x, y, width, height].every(Number.isFinite);
+}
+
+/** Silent about a damaged file: that is told when the windows are restored. */
+export function readFirstWindowBounds(): WindowBounds | undefined {
+  const state = tryReadJsonFileSync(windowStateFile());
+  return isRecord(state) && Array.isArray(state['windows']) ? state['windows'].find(isSavedWindow)?.bounds : undefined;
+}
