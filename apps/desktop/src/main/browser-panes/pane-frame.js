@@ -69,6 +69,9 @@ export default function (binding, frameStyle, linkScheme) {
     tellLook();
   });
   addEventListener('focus', ({ isTrusted }) => isTrusted && globalThis[binding]?.('focus'));
+  for (const type of ['pointerdown', 'keydown', 'click']) {
+    addEventListener(type, ({ isTrusted }) => isTrusted && globalThis[binding]?.('input'), true);
+  }
 
   /** The browser would ask about a foreign program. A page that nobody touched opens nothing. */
   function takeLink(event, address) {

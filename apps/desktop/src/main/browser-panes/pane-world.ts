@@ -17,6 +17,8 @@ export interface PageLook {
 export interface WorldListener {
   onLook(look: PageLook): void;
   onFocus(): void;
+  /** A key or a button was pressed, by the user or by an agent's command; never by a script. */
+  onInput(): void;
   /** The page opened a link that leads into the application. */
   onLink(link: string): void;
 }
@@ -42,7 +44,7 @@ export class PaneWorld {
     this.#session = session;
   }
 
-  async start(mainFrameId: string, { onLook, onFocus, onLink }: WorldListener): Promise<void> {
+  async start(mainFrameId: string, { onLook, onFocus, onInput, onLink }: WorldListener): Promise<void> {
     const session = this.#session;
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.name === WORLD && context.auxData?.frameId === mainFrameId) this.#contextId = context.id;
@@ -50,6 +52,7 @@ export class PaneWorld {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
       if (payload === 'focus') onFocus();
+      else if (payload === 'input') onInput();
       else if (payload.startsWith(`${DEEPLINK_SCHEME}:`)) onLink(payload);
       else onLook(JSON.parse(payload) as PageLook);
     });

@@ -52,6 +52,8 @@ export class Pane {
   #running = 0;
   #shownOrHiddenAt = Date.now();
   #lastLinkAt = 0;
+  /** A script that an agent has left in the page goes on when the agent has let go. */
+  #wasAgentLast = false;
   #isMenuOpen = false;
 
   constructor(window: Page, opened: Promise<unknown>, info: BrowserInstanceInfo, setting: PaneSetting) {
@@ -105,9 +107,15 @@ export class Pane {
     if (this.info.isVisible) this.#setting.onInteracted(this);
   };
 
+  readonly onInput = (): void => {
+    this.#wasAgentLast = this.#isDriven;
+  };
+
   /** Only for the user: through a link an agent could act in the application past its permissions. */
   readonly onLink = (link: string): void => {
-    if (this.#isDriven) return this.logs.addConsole('warn', `Only the user opens links of the application: ${link}`);
+    if (this.#isDriven || this.#wasAgentLast) {
+      return this.logs.addConsole('warn', `Only the user opens links of the application: ${link}`);
+    }
     if (Date.now() - this.#lastLinkAt < LINK_PAUSE_MS) return;
     this.#lastLinkAt = Date.now();
     this.#setting.openLink(link);
@@ -131,6 +139,7 @@ export class Pane {
   async run(name: Operation, args: unknown[], isRemote: boolean): Promise<unknown> {
     const limit = limitOf(name, args);
     this.#running++;
+    this.#wasAgentLast = true;
     if (this.#openDialog) this.#answerDialog(this.#openDialog);
     let succeeded = false;
     try {

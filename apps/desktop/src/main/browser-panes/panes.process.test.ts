@@ -99,7 +99,14 @@ it('opens a link of the application for the user, and not for an agent', async (
   await vi.waitFor(async () => expect(await run('console')).toContain('Only the user opens links'), 20_000);
   await session.clearAgentControl();
   const press = { expression: `location = 'velto://allSessions'`, userGesture: true };
-  await panes.manager.byLastUse()[0]!.window.cdp('Runtime.evaluate', press);
+  const { window, logs } = panes.manager.byLastUse()[0]!;
+  // As a timer would that the agent has left in the page.
+  const warn = vi.spyOn(logs, 'addConsole');
+  await window.cdp('Runtime.evaluate', { ...press, expression: `location = 'velto://action/late'` });
+  await vi.waitFor(() => expect([...warn.mock.calls.flat(), ...panes.links].join()).toContain('action/late'), 20_000);
+  expect(panes.links).toEqual([]);
+  await window.cdp('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a' });
+  await window.cdp('Runtime.evaluate', press);
   await vi.waitFor(() => expect(panes.links).toEqual(['velto://allSessions']), 20_000);
   expect(panes.manager.listInstances()).toHaveLength(1);
 });
