@@ -4,6 +4,7 @@ import type { Session } from '@velto/shared/protocol/sessions';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import type { AirEngine } from './air-engine.ts';
 import { canvasToolCallbacks } from './canvas-tools.ts';
+import { ASSISTANT_MODE } from './edit-rights.ts';
 import { canvasKey, type Place } from './host.ts';
 import { madeInRun, snapshotEntities, type EntitySnapshot } from './made-entities.ts';
 import { summonColleagues } from './summon.ts';
@@ -56,7 +57,7 @@ export class Assistant {
   }
 
   async #create({ workspace, canvasId }: Place): Promise<Session> {
-    const options = { name: ASSISTANT_SESSION_NAME, hidden: true, permissionMode: 'ask' } as const;
+    const options = { name: ASSISTANT_SESSION_NAME, hidden: true, permissionMode: ASSISTANT_MODE } as const;
     const session = await this.#air.host.createSession(workspace.id, options, { emitCreatedEvent: false });
     switchAssistantSession(workspace.rootPath, canvasId, session.id);
     return session;

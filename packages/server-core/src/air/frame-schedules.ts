@@ -1,5 +1,5 @@
 import { isLive, type AirCanvas } from '@velto/shared/air/spec';
-import { changeAutomationsFile } from '@velto/shared/automations/config-file';
+import { changeAutomationsFile, readAutomationsFile } from '@velto/shared/automations/config-file';
 import { isRecord } from '@velto/shared/utils/is-record';
 
 const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : []);
@@ -7,13 +7,22 @@ const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord
 const runsFrame = (action: unknown, canvasId: string, frameIds: readonly unknown[]) =>
   isRecord(action) && action.type === 'air' && action.canvas === canvasId && frameIds.includes(action.group);
 
+const actionsOf = (automations: unknown) =>
+  Object.values(isRecord(automations) ? automations : {})
+    .flatMap(recordsOf)
+    .flatMap(({ actions }) => recordsOf(actions));
+
+/** The blocks that an automation runs. */
+export function scheduledBlockIds(root: string, { id: canvasId, frames = [] }: AirCanvas): string[] {
+  const actions = frames.length > 0 ? actionsOf(readAutomationsFile(root)?.automations) : [];
+  const scheduled = frames.filter(({ id }) => actions.some((action) => runsFrame(action, canvasId, [id])));
+  return scheduled.flatMap(({ blockIds }) => blockIds);
+}
+
 /** An automation names a frame together with its canvas, so it would lose a frame that has moved. */
 export async function moveFrameSchedules(root: string, fromId: string, toId: string, frameIds: readonly unknown[]) {
   await changeAutomationsFile(root, ({ automations }) => {
-    const moved = Object.values(isRecord(automations) ? automations : {})
-      .flatMap(recordsOf)
-      .flatMap(({ actions }) => recordsOf(actions))
-      .filter((action) => runsFrame(action, fromId, frameIds));
+    const moved = actionsOf(automations).filter((action) => runsFrame(action, fromId, frameIds));
     for (const action of moved) action.canvas = toId;
     return moved.length > 0;
   });
