@@ -87,21 +87,31 @@ describe('with isolation', () => {
     expect(fs.readdirSync(inSession('data', '.sandbox-scripts'))).toEqual([]);
   });
 
-  it('refuses writes outside the session folder, to the transcript, and a link in place of a folder', async () => {
+  it('refuses writes outside the session folder, to the transcript, and a folder of its own beside it', async () => {
+    await sandbox('');
+    fs.symlinkSync(home, inSession('data', 'link'));
     const attempts = [
       writeOutside(),
-      `fs.symlinkSync(${JSON.stringify(home)}, 'link'); fs.writeFileSync('link/outside', 'x');`,
+      `fs.writeFileSync('link/outside', 'x');`,
       `fs.writeFileSync('../session.jsonl', 'x');`,
-      `fs.symlinkSync('/', '../plans');`,
+      `fs.mkdirSync('../plans');`,
     ].map((attempt) => `try { ${attempt} console.log('written'); } catch (error) { console.log(error.code); }`);
     expect(await sandbox(`const fs = require('fs'); ${attempts.join('\n')}`)).toContain(`:\n${'EROFS\n'.repeat(4)}`);
     expect(fs.existsSync(join(home, 'outside'))).toBe(false);
   });
 
-  it.each(['meta', 'pi', 'downloads'])('plants no link in %s, where the host would write through it', async (name) => {
+  it.each(['meta', 'pi', 'downloads'])("writes nothing in %s, which is the host's", async (name) => {
     fs.mkdirSync(inSession(name));
     fs.chmodSync(inSession(name), 0o777);
-    expect(await sandbox(`require('fs').symlinkSync('/outside', '../${name}/planted')`)).toContain('EROFS');
+    expect(await sandbox(`require('fs').writeFileSync('../${name}/planted', '')`)).toContain('EROFS');
+  });
+
+  it('makes no link, through which a command that was let pass before would write', async () => {
+    const plant = `require('fs').symlinkSync(${JSON.stringify(join(home, 'outside'))}, 'report.txt');`;
+    const reports = [await sandbox(plant), await transform(plant)];
+    spawnSync('sh', ['-c', 'echo x > report.txt'], { cwd: inSession('data'), ...asUser });
+    expect(fs.existsSync(join(home, 'outside'))).toBe(false);
+    expect(reports).toEqual([expect.stringContaining('EPERM'), expect.stringContaining('EPERM')]);
   });
 
   it('opens no socket, not even one that is a file', async () => {
@@ -137,10 +147,10 @@ describe('with isolation', () => {
     expect(fs.existsSync(join(home, 'outside'))).toBe(isWritten);
   });
 
-  it('leaves a transform the network, but no git settings, however hidden', async () => {
+  it('leaves a transform neither the network nor git settings, however hidden', async () => {
     const plant = `const fs = require('fs'); fs.mkdirSync('repo/.git', { recursive: true }); fs.chmodSync('repo', 0o100);`;
     const report = await transform(plant + WRITE_OUTPUT + (await listen({ host: '127.0.0.1', port: 0 })));
-    expect(report).toMatch(/Stdout:\nconnected\n\nScripts may not create git settings/);
+    expect(report).toMatch(/Stdout:\nrefused: \w+\n\nScripts may not create git settings/);
     expect(fs.existsSync(inSession('data', 'repo', '.git'))).toBe(false);
   });
 });

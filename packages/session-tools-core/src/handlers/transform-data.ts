@@ -24,7 +24,10 @@ export interface TransformArguments extends Script {
   outputFile: string;
 }
 
-/** Nobody is asked before this tool runs, so it is free only where everything is. Undefined when it must not run. */
+/**
+ * Nobody is asked before a confined script runs, and over the network it could change as much as on the disk. Where
+ * nothing confines it, Ask mode has shown it to the user. Undefined when it must not run.
+ */
 async function confine(
   line: CommandLine,
   { sessionPath, dataPath, getSessionInfo }: TransformContext,
@@ -32,7 +35,10 @@ async function confine(
   const mode = getSessionInfo?.()?.permissionMode;
   if (mode === 'allow-all') return { line };
   const guard = await guardSession(sessionPath, dataPath);
-  const isolated = applyFilesystemIsolation(line.command, line.args, sessionPath, guard);
+  const isolated = applyFilesystemIsolation(line.command, line.args, sessionPath, {
+    ...guard,
+    includeNetworkDeny: true,
+  });
   if (isolated.status === 'enforced') return { line: isolated, guard };
   return mode === 'ask' ? { line } : undefined;
 }

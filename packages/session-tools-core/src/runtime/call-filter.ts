@@ -1,6 +1,6 @@
-const MACHINES: Partial<Record<string, { id: number; socketCall: number }>> = {
-  x64: { id: 0xc000003e, socketCall: 41 },
-  arm64: { id: 0xc00000b7, socketCall: 198 },
+const MACHINES: Partial<Record<string, { id: number; socketCall: number; linkCalls: number[] }>> = {
+  x64: { id: 0xc000003e, socketCall: 41, linkCalls: [88, 266] },
+  arm64: { id: 0xc00000b7, socketCall: 198, linkCalls: [36] },
 };
 /** Its queues open sockets without the system call. */
 const IO_URING_SETUP_CALL = 425;
@@ -32,9 +32,14 @@ function encode([code, skipIfTrue, skipIfFalse, value]: Instruction): Buffer {
 /**
  * A seccomp program that refuses to open sockets. Neither a read-only file system nor a network of its own keeps a
  * script from the sockets that are files, and behind those wait the desktop's bus and other services that run any
- * command for it. Undefined on a processor that we have no numbers for.
+ * command for it.
+ *
+ * It refuses to make symbolic links too: `sleep 9; echo x > data/a` is judged before it waits, and would then write
+ * wherever a script has made "a" lead.
+ *
+ * Undefined on a processor that we have no numbers for.
  */
-export function buildSocketFilter(refused: 'all' | 'local'): Uint8Array | undefined {
+export function buildCallFilter(refused: 'all' | 'local'): Uint8Array | undefined {
   const machine = MACHINES[process.arch];
   if (!machine) return undefined;
   const program = [
@@ -43,6 +48,7 @@ export function buildSocketFilter(refused: 'all' | 'local'): Uint8Array | undefi
     load(OFFSET.call),
     ...ifAtLeast(FIRST_X32_CALL, FAIL_WITH_EPERM),
     ...ifEqual(IO_URING_SETUP_CALL, FAIL_WITH_EPERM),
+    ...machine.linkCalls.flatMap((call) => ifEqual(call, FAIL_WITH_EPERM)),
     ...unlessEqual(machine.socketCall, ALLOW),
     load(OFFSET.firstArgument),
     ...ifEqual(AF_UNIX, FAIL_WITH_EPERM),

@@ -1,6 +1,6 @@
 import { canRun, notIsolated, type IsolationResult } from './isolation.ts';
 import { realpathIfExists } from './path-security.ts';
-import { buildSocketFilter } from './socket-filter.ts';
+import { buildCallFilter } from './call-filter.ts';
 
 export interface FilesystemIsolationOptions {
   includeNetworkDeny?: boolean;
@@ -19,6 +19,7 @@ export function buildDarwinSandboxProfile(sessionDir: string, options: Filesyste
     ...(writable ?? [sessionDir]).map((path) => `(allow file-write* (subpath ${escapeSandboxPath(path)}))`),
     ...(writable ?? []).map((path) => `(deny file-write-unlink (literal ${escapeSandboxPath(path)}))`),
     ...readOnly.map((path) => `(deny file-write* (subpath ${escapeSandboxPath(path)}))`),
+    '(deny file-write-create (vnode-type SYMLINK))',
     ...(includeNetworkDeny ? ['(deny network*)'] : []),
   ].join(' ');
 }
@@ -43,23 +44,16 @@ const bubblewrap: MakeWrapper = (sessionDir, { includeNetworkDeny, writable = [s
     ['--ro-bind', '/', '/', '--proc', '/proc', '--dev', '/dev'],
   ].flat();
   if (!canRun('bwrap', [...walls, '--', 'true'])) return undefined;
-  const descriptorInput = buildSocketFilter(includeNetworkDeny ? 'all' : 'local');
+  const descriptorInput = buildCallFilter(includeNetworkDeny ? 'all' : 'local');
   const filter = descriptorInput ? ['--seccomp', '3'] : [];
   const args = [...walls, ...bind('--bind', writable), ...bind('--ro-bind', readOnly), ...filter, '--'];
   return { backend: 'bwrap', args, descriptorInput };
 };
 
-/** Takes the network rule itself: a firejail inside another starts its program without any isolation. */
-const firejail: MakeWrapper = (sessionDir, { includeNetworkDeny }) => {
-  const walls = ['--quiet', ...(includeNetworkDeny ? ['--net=none'] : [])];
-  if (!canRun('firejail', [...walls, '--', 'true'])) return undefined;
-  const root = realpathIfExists(sessionDir);
-  return { backend: 'firejail', args: [...walls, `--private=${root}`, `--whitelist=${root}`, '--'] };
-};
-
+/** No firejail: it hides the home folder, but leaves writable what lies elsewhere, and the session's own transcript. */
 const WRAPPERS: Partial<Record<NodeJS.Platform, MakeWrapper[]>> = {
   darwin: [sandboxExec],
-  linux: [bubblewrap, firejail],
+  linux: [bubblewrap],
 };
 
 /** Wraps a command line so that its program can write only in the session folder. */
@@ -76,3 +70,7 @@ export function applyFilesystemIsolation(
   }
   return notIsolated(command, args);
 }
+
+/** Whether a script can be kept from the user's files and from the network on this machine. */
+export const canIsolateScripts = (): boolean =>
+  applyFilesystemIsolation('true', [], '.', { includeNetworkDeny: true }).status === 'enforced';

@@ -3,7 +3,7 @@ import type { CommandLine } from './run-child.ts';
 
 export interface IsolationResult extends CommandLine {
   status: 'enforced' | 'unavailable';
-  backend: 'sandbox-exec' | 'unshare' | 'bwrap' | 'firejail' | 'none';
+  backend: 'sandbox-exec' | 'unshare' | 'bwrap' | 'none';
 }
 
 export const notIsolated = (command: string, args: string[]): IsolationResult => ({

@@ -46,3 +46,10 @@ export function isPathWithinDirectoryForCreation(targetPath: string, baseDir: st
 /** ".git" as file systems read it: in any case, with the endings that Windows drops, and by its short name there. */
 const GIT_NAME = /^(?:\.git|git~\d+)[. ]*(?::.*)?$/i;
 export const isGitName = (name: string): boolean => GIT_NAME.test(name.replace(/\p{Cf}/gu, ''));
+
+/**
+ * The folders of a session that its scripts write to.
+ * Not those where the host writes under names that can be foreseen, such as "meta" and "pi": through a link that
+ * a script has left there, it would write over any file of the user's.
+ */
+export const SCRIPT_FOLDERS: ReadonlySet<string> = new Set(['data', 'plans', 'attachments', 'long_responses']);

@@ -3,7 +3,7 @@ import type { Dirent } from 'node:fs';
 import { access, chmod, constants, lstat, readdir, rename } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { pauseGit, readGitPause, resumeGit } from './git-pause.ts';
-import { isGitName } from './path-security.ts';
+import { isGitName, SCRIPT_FOLDERS } from './path-security.ts';
 
 export interface SessionGuard {
   writable: string[];
@@ -17,12 +17,6 @@ interface GitEntry {
   inode: bigint;
   isLink: boolean;
 }
-
-/**
- * Not the folders where the host writes under names that can be foreseen, such as "meta" and "pi": through a link that
- * a script has left there, it would write over any file of the user's.
- */
-const SCRIPT_FOLDERS: ReadonlySet<string> = new Set(['data', 'plans', 'attachments', 'long_responses']);
 
 /** A script can close a folder to hide a repository from us. One that stays closed must not end the search. */
 async function list(folder: string): Promise<Dirent[]> {

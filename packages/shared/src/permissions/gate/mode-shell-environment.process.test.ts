@@ -15,23 +15,30 @@ function setUp() {
   const run = (line: string, safety = {}) =>
     spawnSync('sh', ['-c', line], { cwd: data, env: { PATH: process.env.PATH, HOME: root, ...safety } }).status;
   const asAgent = (line: string) => run(line, getShellSafetyEnv({}, session));
+  const asOtherAgent = (line: string) => run(line, getShellSafetyEnv({}, join(root, 'elsewhere', 'sessions', 'two')));
   run('git init own && git init ../../../project');
-  return { session, data, run, asAgent };
+  return { session, data, run, asAgent, asOtherAgent };
 }
 
-it("keeps an agent's git out of a repository that a script has made, also while the script still runs", async () => {
-  const { session, data, run, asAgent } = setUp();
+it("keeps every agent's git out of a repository that a script has made, also while the script still runs", async () => {
+  const { session, data, run, asAgent, asOtherAgent } = setUp();
   const guard = await guardSession(session, data);
   const { notes } = await guard.watch(async () => {
     run('git init made && git -C made config core.fsmonitor "touch ../ran; false"');
     expect(asAgent('git -C made status')).not.toBe(0);
-    expect(asAgent('git -C ../../../project status')).toBe(0);
+    // A repository without a work tree, as a clone may bring one, to which a ".git" file leads from the session.
+    run(`git init --bare ../../../vendor && mkdir linked && echo "gitdir: $HOME/vendor" > linked/.git`);
+    run('cd ../../../vendor && git config core.bare false && git config core.fsmonitor "touch ../ran; false"');
+    expect(asAgent('git -C linked status')).not.toBe(0);
+    expect(asOtherAgent('git -C made status')).not.toBe(0);
+    expect(asOtherAgent('git -C ../../../project status')).toBe(0);
     return {};
   });
 
-  expect(notes).toHaveLength(1);
+  expect(notes).toHaveLength(2);
   expect(existsSync(join(data, 'ran'))).toBe(false);
   expect(asAgent('git -C own status')).toBe(0);
+  expect(asOtherAgent('git -C own status')).toBe(0);
 });
 
 it('undoes the repository of a script whose application was killed, and no other', async () => {

@@ -1,4 +1,4 @@
-import { gitPauseSetting } from '@velto/session-tools-core/runtime/git-pause';
+import { gitPauseSettings } from '@velto/session-tools-core/runtime/git-pause';
 
 /**
  * What git needs to be told so that reading a folder changes nothing there. A cloned project may hold a repository without
@@ -9,7 +9,7 @@ export function getShellSafetyEnv(
   sessionPath?: string,
 ): Record<string, string> {
   const given = Number.parseInt(env.GIT_CONFIG_COUNT ?? '', 10) || 0;
-  const settings = [['safe.bareRepository', 'explicit'], ...(sessionPath ? [gitPauseSetting(sessionPath)] : [])];
+  const settings = [['safe.bareRepository', 'explicit'], ...(sessionPath ? gitPauseSettings(sessionPath) : [])];
   const variables = settings.flatMap(([key, value], index) => [
     [`GIT_CONFIG_KEY_${given + index}`, key],
     [`GIT_CONFIG_VALUE_${given + index}`, value],
