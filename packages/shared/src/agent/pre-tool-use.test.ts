@@ -1,8 +1,9 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { makeSessionFixture, type SessionFixture } from './pre-tool-use/fixture.ts';
 import { rememberApproval } from '../permissions/approvals/remember-approval.ts';
+import { getAppPermissionsDir } from '../permissions/rules/permissions-config.ts';
 
 let session: SessionFixture;
 beforeEach(() => (session = makeSessionFixture()));
@@ -159,12 +160,71 @@ describe('"always allow"', () => {
 
   it('covers one method and path of an API, and one tool of a server', () => {
     const { permissionManager: manager } = session;
-    rememberApproval(manager, { type: 'api_mutation', toolName: 'api_acme', command: 'POST /a' });
+    rememberApproval(manager, { type: 'api_mutation', toolName: 'mcp__acme__api_acme', command: 'POST /a' });
     rememberApproval(manager, { type: 'mcp_mutation', toolName: 'mcp__linear__close', command: 'mcp__linear__close' });
     const asks = (toolName: string, input = {}) => session.check(toolName, input).type === 'prompt';
     expect(asks('mcp__acme__api_acme', { method: 'POST', path: '/a' })).toBe(false);
     expect(asks('mcp__acme__api_acme', { method: 'DELETE', path: '/a' })).toBe(true);
     expect(asks('mcp__linear__close')).toBe(false);
     expect(asks('mcp__linear__open')).toBe(true);
+  });
+});
+
+describe('ways round the question of Ask mode', () => {
+  beforeEach(() => session.setMode('ask'));
+  afterEach(() => void vi.unstubAllEnvs());
+
+  function allowAlways(toolName: string, input: Record<string, unknown>) {
+    const asked = session.check(toolName, input);
+    if (asked.type !== 'prompt') throw new Error(`${toolName} was not asked about`);
+    rememberApproval(session.permissionManager, { type: asked.promptType, toolName, command: asked.command });
+    expect(session.check(toolName, input).type).toBe('allow');
+  }
+
+  it.each([
+    [{ prompt: 'Read the notes', name: 'Notes', model: 'small', _intent: 'x' }, 'spawn_session_intercept'],
+    [{ help: true }, 'spawn_session_intercept'],
+    [{ prompt: 'Go', llmConnection: 'cursor-cli' }, 'prompt'],
+    [{ prompt: 'Go', labels: ['deploy'] }, 'prompt'],
+    [{ prompt: ' /config theme=dark' }, 'prompt'],
+  ])('answers a spawned session %j with %s', (input, answer) => {
+    expect(session.check('mcp__session__spawn_session', input).type).toBe(answer);
+  });
+
+  it.each(['spawn_session', 'call_llm'])('lets an automation deny %s', (name) => {
+    const automationDeny = () => ({ reason: 'Not here' });
+    expect(session.check(`mcp__session__${name}`, { prompt: 'Go' }, { automationDeny }).type).toBe('block');
+  });
+
+  it('shows a script that nothing would confine', () => {
+    vi.stubEnv('PATH', session.root);
+    const asked = session.check('mcp__session__transform_data', { script: 'wipe()' });
+    expect(asked).toMatchObject({ type: 'prompt', payload: expect.stringContaining('wipe()') });
+  });
+
+  it.each<[string, Record<string, unknown>, string, Record<string, unknown>]>([
+    ['Edit', { file_path: '/a' }, 'Bash', { command: 'edit a' }],
+    ['Bash', { command: 'task build' }, 'Task', { isolation: 'worktree' }],
+    ['mcp__linear__api_linear', { method: 'POST', path: '/a' }, 'mcp__acme__api_acme', { method: 'POST', path: '/a' }],
+  ])('takes no approval of %s %j for %s', (approved, given, other, input) => {
+    allowAlways(approved, given);
+    expect(session.check(other, input).type).toBe('prompt');
+  });
+
+  it.each([
+    ['permissions.json', 'prompt'],
+    ['notes/../Automations.json', 'prompt'],
+    ['sources/new/config.json', 'prompt'],
+    ['sessions/s/session.jsonl', 'prompt'],
+    ['project/.git/config', 'prompt'],
+    [join(getAppPermissionsDir(), 'default.json'), 'prompt'],
+    [join(homedir(), '.claude/settings.json'), 'prompt'],
+    ['project/permissions.json', 'allow'],
+    ['sessions/s/plans/plan.md', 'allow'],
+    ['sources/new/guide.md', 'allow'],
+  ])('after "always allow" for writing answers %s with %s', (path, answer) => {
+    allowAlways('Write', { file_path: join(session.root, 'a.txt') });
+    const file_path = isAbsolute(path) ? path : `${session.root}/${path}`;
+    expect(session.check('Write', { file_path }).type).toBe(answer);
   });
 });

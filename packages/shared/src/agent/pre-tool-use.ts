@@ -50,8 +50,6 @@ function decide(context: PreToolUseContext): PreToolUseCheckResult {
   const mode = effectiveMode(context);
   const refusal = checkMode(context, mode, permissionsContext) ?? checkSource(context) ?? checkPrerequisites(context);
   if (refusal) return refusal;
-  if (toolName === 'mcp__session__call_llm') return { type: 'call_llm_intercept', input };
-  if (toolName === 'mcp__session__spawn_session') return { type: 'spawn_session_intercept', input };
   const prepared = prepareInput(context);
   if ('type' in prepared) return prepared;
   const denial = checkAutomations(context);
@@ -67,6 +65,8 @@ function decide(context: PreToolUseContext): PreToolUseCheckResult {
       context.onDebug,
     );
   if (prompt) return { type: 'prompt', ...prompt, ...approvedInput(prompt, prepared) };
+  if (toolName === 'mcp__session__call_llm') return { type: 'call_llm_intercept', input };
+  if (toolName === 'mcp__session__spawn_session') return { type: 'spawn_session_intercept', input };
   return prepared.modified ? { type: 'modify', input: prepared.input } : { type: 'allow' };
 }
 

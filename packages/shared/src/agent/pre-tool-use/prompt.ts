@@ -1,9 +1,12 @@
+import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { validateCommandLine } from '../../permissions/commands/index.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
 import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
 import { isCoveredByApprovals } from '../../permissions/approvals/permission-coverage.ts';
+import { toolApprovalKey } from '../../permissions/approvals/remember-approval.ts';
+import { grantsRights } from '../../permissions/approvals/rights-files.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import {
   permissionsConfigCache,
@@ -18,6 +21,7 @@ interface Question {
   input: ToolInput;
   manager: PermissionManager;
   config: MergedPermissionsConfig;
+  workspaceRootPath: string;
   plansFolderPath: string | undefined;
   debug: (message: string) => void;
 }
@@ -36,6 +40,7 @@ export function shouldPromptInAskMode(
     input,
     manager: permissionManager,
     config: permissionsConfigCache.getMergedConfig(permissionsContext),
+    workspaceRootPath: permissionsContext.workspaceRootPath,
     plansFolderPath,
     debug: (message) => onDebug?.(message),
   };
@@ -47,16 +52,16 @@ export function shouldPromptInAskMode(
   return isHarmlessOwnTool(toolName, input) ? undefined : askAboutOtherTool(question);
 }
 
-function wasApproved({ manager, debug }: Question, key: string): boolean {
-  const isKnown = manager.isCommandWhitelisted(key);
-  if (isKnown) debug(`Auto-allowing "${key}" (previously approved)`);
+function wasApproved({ toolName, manager, debug }: Question): boolean {
+  const isKnown = manager.isCommandWhitelisted(toolApprovalKey(toolName));
+  if (isKnown) debug(`Auto-allowing "${toolName}" (previously approved)`);
   return isKnown;
 }
 
 function askAboutFile(question: Question): AskModePrompt | undefined {
   const { toolName, input } = question;
-  if (wasApproved(question, toolName)) return undefined;
   const path = writtenPath(toolName, input) ?? 'unknown';
+  if (!grantsRights(path, question.workspaceRootPath) && wasApproved(question)) return undefined;
   // The preview shows one replacement.
   const extent = input.replace_all ? ' (every occurrence in the file is replaced)' : '';
   // A notebook has no preview.
@@ -88,11 +93,11 @@ const payloadOf = (sent: unknown) =>
 function askAboutApi(question: Question): AskModePrompt | undefined {
   const { method, path } = apiCallOf(question.input);
   const command = `${method.toUpperCase()} ${path ?? ''}`;
-  if (isApiCallAllowedWithConfig(method, path, question.config)) {
+  if (isApiCallAllowedWithConfig(method, path, question.config, question.toolName)) {
     question.debug(`Auto-allowing API "${command}" (whitelisted in permissions.json)`);
     return undefined;
   }
-  if (question.manager.isCommandWhitelisted(command)) {
+  if (question.manager.isCommandWhitelisted(toolApprovalKey(question.toolName, command))) {
     question.debug(`Auto-allowing API "${command}" (previously approved)`);
     return undefined;
   }
@@ -102,15 +107,34 @@ function askAboutApi(question: Question): AskModePrompt | undefined {
 /** Nothing here knows what the tool does, so the user sees all that it was given. */
 function askAboutOtherTool(question: Question): AskModePrompt | undefined {
   const { toolName, input } = question;
-  if (wasApproved(question, toolName)) return undefined;
+  if (wasApproved(question)) return undefined;
   const command = `${toolName} ${JSON.stringify(input, null, 2)}`;
   return { promptType: 'mcp_mutation', description: `Tool: ${toolName}`, command };
 }
 
+/** Not another connection, whose agent may ask nobody, and no labels, which start automations. */
+const PLAIN_SPAWN_FIELDS: ReadonlySet<string> = new Set(
+  [
+    'help prompt name model thinkingLevel permissionMode enabledSourceSlugs workingDirectory projectId attachments',
+    '_intent _displayName',
+  ]
+    .join(' ')
+    .split(' '),
+);
+
+/** Such a session has to ask like its parent. A message that begins with a slash is a command, which no check sees. */
+const isPlainSpawn = (input: ToolInput) =>
+  Object.keys(input).every((field) => PLAIN_SPAWN_FIELDS.has(field)) && !/^\s*\//.test(String(input.prompt));
+
+function needsNoConsent({ toolName, input, plansFolderPath }: Question): boolean {
+  if (toolName === 'mcp__session__spawn_session') return isPlainSpawn(input);
+  if (toolName === 'mcp__session__transform_data' && !canIsolateScripts()) return false;
+  return shouldAllowToolInMode(toolName, input, 'safe', { plansFolderPath }).allowed;
+}
+
 function askAboutMcpTool(question: Question): AskModePrompt | undefined {
-  const { toolName, input, plansFolderPath } = question;
-  if (shouldAllowToolInMode(toolName, input, 'safe', { plansFolderPath }).allowed) return undefined;
-  if (wasApproved(question, toolName)) return undefined;
+  const { toolName, input } = question;
+  if (needsNoConsent(question) || wasApproved(question)) return undefined;
   const { _intent, _displayName, ...given } = input;
   const name = toolName.slice('mcp__'.length).replaceAll('__', '/');
   return { promptType: 'mcp_mutation', description: `MCP: ${name}`, command: toolName, ...payloadOf(given) };

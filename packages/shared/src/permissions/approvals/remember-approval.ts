@@ -4,6 +4,9 @@ import type { PermissionManager } from '../permission-manager.ts';
 /** For these the address is remembered: the command itself can reach anything. */
 const NETWORK_COMMANDS: ReadonlySet<string> = new Set(['curl', 'wget']);
 
+/** Kept apart from programs, or allowing the tool "Edit" would allow a program "edit", and the other way round. */
+export const toolApprovalKey = (toolName: string, apiCall = ''): string => `tool: ${toolName} ${apiCall}`.trim();
+
 /** What an answer of "always allow" covers for the rest of the session; says it for the log. */
 export function rememberApproval(
   manager: PermissionManager,
@@ -14,9 +17,9 @@ export function rememberApproval(
       return rememberCommand(manager, manager.findCommandToApprove(command));
     case 'file_write':
     case 'mcp_mutation':
-      return rememberKey(manager, toolName);
+      return rememberKey(manager, toolApprovalKey(toolName));
     case 'api_mutation':
-      return rememberKey(manager, command);
+      return rememberKey(manager, toolApprovalKey(toolName, command));
     default:
       return undefined;
   }

@@ -23,13 +23,16 @@ export function isApiCallAllowedWithConfig(
   method: string,
   path: string | undefined,
   { allowedApiEndpoints }: MergedPermissionsConfig,
+  toolName = '',
 ): boolean {
   const wanted = method.toUpperCase();
   if (wanted === 'GET') return true;
+  const slug = toolName.slice(toolName.lastIndexOf('api_') + 'api_'.length);
+  const rules = allowedApiEndpoints.filter(({ sourceSlug = slug }) => sourceSlug === slug);
   return (
     path !== undefined &&
     !climbs(path) &&
-    matches(() => allowedApiEndpoints.some((rule) => rule.method === wanted && rule.pathPattern.test(path)))
+    matches(() => rules.some((rule) => rule.method === wanted && rule.pathPattern.test(path)))
   );
 }
 

@@ -151,3 +151,12 @@ it.each([
   vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
   expect(judge('Bash', { command }) === 'allow').toBe(isAllowed);
 });
+
+it("keeps a source's rule for an endpoint to that source", () => {
+  session.writeRules({ allowedApiEndpoints: [{ method: 'POST', path: '^/graphql$' }] }, 'linear');
+  const call = { method: 'POST', path: '/graphql' };
+  expect(judge('mcp__linear__api_linear', call)).toBe('allow');
+  expect(judge('mcp__acme__api_acme', call)).toContain('API POST /graphql is blocked');
+  session.setMode('ask');
+  expect(judge('mcp__acme__api_acme', call)).toBe('prompt');
+});

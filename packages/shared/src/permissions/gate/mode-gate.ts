@@ -101,15 +101,15 @@ function gateOther(toolName: string, input: ToolInput, config: MergedPermissions
           `Session configuration changes are blocked in ${displayName}. Switch to Ask or Allow All mode (${shortcutHint}) to create, update, or delete sources and agents.`,
         );
   }
-  if (isApiTool(toolName)) return gateApi(input, config);
+  if (isApiTool(toolName)) return gateApi(toolName, input, config);
   if (toolName.startsWith('mcp__') && isReadOnlyMcpToolWithConfig(toolName, config)) return ALLOWED;
   // What isn't known to read may write.
   return refuse(getBlockReasonWithConfig(input.isolation ? `${toolName} with isolation` : toolName, config));
 }
 
-function gateApi(input: ToolInput, config: MergedPermissionsConfig): GateResult {
+function gateApi(toolName: string, input: ToolInput, config: MergedPermissionsConfig): GateResult {
   const { method, path } = apiCallOf(input);
-  if (isApiCallAllowedWithConfig(method, path, config)) return ALLOWED;
+  if (isApiCallAllowedWithConfig(method, path, config, toolName)) return ALLOWED;
   return refuse(
     `API ${method} ${path ?? ''} is blocked in ${config.displayName}. Switch to Ask or Allow All mode (${config.shortcutHint}) to make changes.`,
   );

@@ -13,6 +13,8 @@ export interface CompiledBashPattern {
 export interface CompiledApiEndpointRule {
   method: ApiEndpointRule['method'];
   pathPattern: RegExp;
+  /** Set for the rule of a source: the same path may write in another service. */
+  sourceSlug?: string;
 }
 
 export interface CompiledBlockedCommandHint extends BlockedCommandHint {
@@ -49,7 +51,7 @@ export const SAFE_MODE_CONFIG: MergedPermissionsConfig = {
 
 export interface PermissionsLayer {
   config: ParsedPermissionsConfig;
-  /** Set for the file of a source: its allowed tools are its own. */
+  /** Set for the file of a source: its allowed tools and endpoints are its own. */
   sourceSlug?: string;
 }
 
@@ -69,7 +71,9 @@ export function mergePermissions(
       compileAll(config.allowedMcpPatterns.map((pattern) => (sourceSlug ? confine(pattern, sourceSlug) : pattern))),
     ),
     deniedMcpPatterns: all((config) => compileAll(config.deniedMcpPatterns)),
-    allowedApiEndpoints: all((config) => config.allowedApiEndpoints.flatMap(compileEndpoint)),
+    allowedApiEndpoints: layers.flatMap(({ config, sourceSlug }) =>
+      config.allowedApiEndpoints.flatMap((rule) => compileEndpoint(rule, sourceSlug)),
+    ),
     allowedWritePaths: all((config) => config.allowedWritePaths),
     blockedCommandHints: all((config) =>
       config.blockedCommandHints.flatMap((hint) => compileBlockedCommandHint(hint) ?? []),
@@ -118,7 +122,7 @@ function compileBash(patterns: ParsedPermissionsConfig['allowedBashPatterns']): 
   });
 }
 
-function compileEndpoint({ method, path }: ApiEndpointRule): CompiledApiEndpointRule[] {
+function compileEndpoint({ method, path }: ApiEndpointRule, sourceSlug?: string): CompiledApiEndpointRule[] {
   const pathPattern = compile(path);
-  return pathPattern ? [{ method, pathPattern }] : [];
+  return pathPattern ? [{ method, pathPattern, ...(sourceSlug && { sourceSlug }) }] : [];
 }

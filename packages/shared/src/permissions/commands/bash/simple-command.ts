@@ -35,12 +35,25 @@ export function hasDangerousArguments({ name, words }: SimpleCommand): boolean {
   return AWK_COMMANDS.has(base) && getDangerousAwkReason(values) !== undefined;
 }
 
+/** A pattern without a letter that rules it out may find a file named "--help". */
+const MAY_BECOME_HELP = /^[*?help-]*(?:\[|$)/;
+
+/** Behind any of git's commands "--help" means `git help`, which starts a manual's viewer or a browser. */
+function opensManual({ name, words }: SimpleCommand): boolean {
+  if (commandBaseName(name) !== 'git') return false;
+  const isFolder = (index: number) => words[index - 1]?.value === '-C';
+  const action = words.findIndex(({ value }, index) => index > 0 && !value.startsWith('-') && !isFolder(index));
+  const next = words[action + 1];
+  return next !== undefined && (next.isPattern ? MAY_BECOME_HELP.test(next.value) : next.value === '--help');
+}
+
 export function isReadOnly(
   command: SimpleCommand,
   patterns: readonly CompiledBashPattern[],
   deniedPatterns: readonly CompiledBashPattern[],
 ): boolean {
-  if (hasDangerousArguments(command) || deniedPatterns.some(({ regex }) => regex.test(command.text))) return false;
+  if (hasDangerousArguments(command) || opensManual(command)) return false;
+  if (deniedPatterns.some(({ regex }) => regex.test(command.text))) return false;
   const folder = /^[^./~][^/]*(?=\/)/.exec(command.name)?.[0];
   return patterns.some(
     ({ regex }) =>

@@ -61,7 +61,7 @@ const EXPANSIONS: Partial<Record<WordPart['type'], (found: string, part: WordPar
   ParameterExpansion: parameterExpansion,
   SimpleExpansion: parameterExpansion,
   LocaleString: () => unreadable('Translated strings $"..."'),
-  // The parser joins the lines, bash keeps both signs: what reads as an option here would be a file there.
+  // The parser joins the lines, bash keeps both signs, also behind a blank, where the check of the whole line allows them.
   AnsiCQuoted: (_found, { text }) => (text.includes('\\\n') ? unreadable("Continued lines in $'...'") : undefined),
   ExtendedGlob: () => unreadable('Extended patterns such as +(...)'),
   // The text of a live pattern goes into the spelling as it is, and a quote in it would hide the words after it.
