@@ -1,8 +1,8 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { PLATFORM_LOADERS } from './adapters/platforms.ts';
 import { createMessagingLogger } from './logger.ts';
-import { messageOf } from './message-of.ts';
 import type { MessagingRegistryOptions, Publish } from './registry/options.ts';
 import { MessagingGatewayRegistry } from './registry/registry.ts';
 

@@ -1,5 +1,6 @@
 import { PLATFORM_IDS, type PlatformId } from '@velto/shared/protocol/messaging';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { ChatAdapter } from './adapters/contract.ts';
 import { isForeignGroup } from './chat.ts';
 import type { GatewayContext } from './context.ts';
@@ -7,7 +8,6 @@ import { Buttons } from './inbound/buttons.ts';
 import { Commands } from './inbound/commands.ts';
 import type { PairingConsumer } from './inbound/pair-command.ts';
 import { Router } from './inbound/router.ts';
-import { messageOf } from './message-of.ts';
 import { Outbox } from './outbound/outbox.ts';
 import { Renderer } from './outbound/renderer.ts';
 import { Prompts } from './prompts/index.ts';

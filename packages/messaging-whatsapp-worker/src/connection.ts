@@ -5,7 +5,7 @@ import type {
   StartCommand,
   WhatsAppWorkerEvent,
 } from '@velto/messaging-gateway/adapters/whatsapp/protocol';
-import { messageOf } from '@velto/messaging-gateway/message-of';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { Inbox } from './inbox.ts';
 import { newMessageId, originOf, withoutDevice } from './incoming.ts';
 import type {

@@ -5,7 +5,7 @@ import type {
   WhatsAppWorkerCommand,
   WhatsAppWorkerEvent,
 } from '@velto/messaging-gateway/adapters/whatsapp/protocol';
-import { messageOf } from '@velto/messaging-gateway/message-of';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { Connection } from './connection.ts';
 import { loadLibrary } from './library.ts';
 

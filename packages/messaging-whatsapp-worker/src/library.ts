@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
-import { messageOf } from '@velto/messaging-gateway/message-of';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
+import { messageOf } from '@velto/shared/utils/message-of';
 
 const NAME = 'baileys';
 const VERSION = '6.17.16';

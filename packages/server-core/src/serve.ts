@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
 import { getAppVersion } from '@velto/shared/version';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { applyPlatformToServer } from './bootstrap/apply-platform.ts';
 import { bootstrapServer } from './bootstrap/index.ts';
 import { createMessagingHost, type MessagingHost } from './bootstrap/messaging-host.ts';
@@ -26,7 +27,7 @@ function readTls() {
 
 /** For whoever typed the command: the reason without a stack, and what to type instead. */
 function refuseStart(error: unknown): never {
-  console.error(`The server could not start. ${error instanceof Error ? error.message : error}`);
+  console.error(`The server could not start. ${messageOf(error)}`);
   if (!process.env.VELTO_SERVER_TOKEN) {
     const command = `VELTO_SERVER_TOKEN=${randomBytes(24).toString('hex')} npm run server`;
     console.error(`Windows sign in with the token. With a new one:\n\n  ${command}\n`);

@@ -1,10 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import type { Workspace } from '@velto/shared/config/types';
 import type { Session } from '@velto/shared/protocol/sessions';
 import type { Page } from 'playwright-core';
 import { orderFor } from './working-model.ts';
+import { settle } from '../settle.ts';
 
 const CHATS = 20;
 const TURNS = 5;
@@ -19,11 +19,7 @@ steps:
   - { id: sum, inputs: { notes: { from: '\${steps.read.output}' } }, prompt: 'Sum up \${inputs.notes}' }`;
 
 export async function until(what: string, holds: () => boolean | Promise<boolean>, patienceMs = 180_000) {
-  const end = Date.now() + patienceMs;
-  while (!(await holds())) {
-    if (Date.now() > end) throw new Error(`Waited in vain for ${what}`);
-    await wait(250);
-  }
+  await settle(async () => !(await holds()) && `Waited in vain for ${what}`, { patienceMs, everyMs: 250 });
 }
 
 /** What a person does in one window over a day. */

@@ -1,6 +1,7 @@
 import { bytesToBase64 } from '@velto/server-core/transport/base64';
 import type { RpcClient } from '@velto/server-core/transport/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { messageOf } from '@velto/shared/utils/message-of';
 
 /** Raw bytes of one chunk; well below what proxies between client and server allow for a message. */
 export const CHUNK_SIZE = 2 * 1024 * 1024;
@@ -85,7 +86,7 @@ async function sendChunk(
       return;
     } catch (error) {
       const failure = `Chunk ${index + 1}/${chunkCount} failed`;
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       if (attempt === MAX_CHUNK_RETRIES) {
         throw new Error(`${failure} after ${MAX_CHUNK_RETRIES} attempts: ${message}`, { cause: error });
       }

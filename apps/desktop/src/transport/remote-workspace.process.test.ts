@@ -5,13 +5,13 @@ import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server
 import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
 import { seedConnection, startTestServer, type TestServer } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { eventually } from '@velto/test-kit/waiting';
 import { buildClientApi } from './build-client-api.ts';
 import { CHANNEL_MAP } from './channel-map/index.ts';
 import { RoutedClient } from './routed-client.ts';
 
 /** Patient, since other tests keep the machine busy. */
-const eventually = (check: () => void, timeout = 10_000) => vi.waitFor(check, timeout);
 
 interface Place {
   home: TestHome;

@@ -2,10 +2,10 @@ import { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import { WsRpcServer } from '@velto/server-core/transport/ws-rpc-server';
 import type { RemoteServerConfig, TransportConnectionState } from '@velto/shared/protocol/connection';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { eventually } from '@velto/test-kit/waiting';
 import { RoutedClient } from './routed-client.ts';
 
 /** Patient, since other tests keep the machine busy. */
-const eventually = (check: () => void, timeout = 10_000) => vi.waitFor(check, timeout);
 
 const cleanups: (() => unknown)[] = [];
 afterEach(async () => {

@@ -1,8 +1,8 @@
 import type { PlatformId } from '@velto/shared/protocol/messaging';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { ChatAdapter, IncomingMessage } from '../adapters/contract.ts';
 import { chatOf, reply } from '../chat.ts';
 import { displayName, findSession, type GatewayContext } from '../context.ts';
-import { messageOf } from '../message-of.ts';
 import { explainUnsaved, UnsavedChangeError } from '../stores/unsaved-change.ts';
 import {
   evaluateChatCommandAccess,

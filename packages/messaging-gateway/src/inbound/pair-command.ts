@@ -1,7 +1,7 @@
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { IncomingMessage } from '../adapters/contract.ts';
 import { chatOf, isForeignGroup } from '../chat.ts';
 import { displayName, findSession, type GatewayContext } from '../context.ts';
-import { messageOf } from '../message-of.ts';
 import { UnsavedChangeError } from '../stores/unsaved-change.ts';
 import { isOwner } from './access.ts';
 

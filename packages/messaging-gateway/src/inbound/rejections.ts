@@ -1,7 +1,7 @@
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { ChatAdapter, ChatEvent } from '../adapters/contract.ts';
 import { chatOf, reply } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
-import { messageOf } from '../message-of.ts';
 import type { ChannelBinding } from '../stores/binding-store.ts';
 import type { AccessRejectReason } from './access.ts';
 

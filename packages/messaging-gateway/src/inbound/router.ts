@@ -1,9 +1,9 @@
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { ChatAdapter, IncomingAttachment, IncomingMessage } from '../adapters/contract.ts';
 import { explainDrop } from '../adapters/download-attachment.ts';
 import { chatOf, reply } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
-import { messageOf } from '../message-of.ts';
 import type { Questions } from '../prompts/questions.ts';
 import { deliver } from '../sessions.ts';
 import type { ChannelBinding } from '../stores/binding-store.ts';

@@ -1,7 +1,7 @@
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { AdapterCapabilities, ChatAdapter, InlineButton, SentMessageRef } from '../adapters/contract.ts';
 import { chatOf } from '../chat.ts';
 import type { MessagingLogger } from '../logger.ts';
-import { messageOf } from '../message-of.ts';
 import { splitText } from '../split-text.ts';
 import type { ChannelBinding } from '../stores/binding-store.ts';
 import { isPassing, retryAfterMs } from './failures.ts';

@@ -1,8 +1,8 @@
 import type { PermissionRequest } from '@velto/shared/protocol/sessions';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { AdapterCapabilities, ButtonPress } from '../adapters/contract.ts';
 import { isSameChat } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
-import { messageOf } from '../message-of.ts';
 import type { Outbox } from '../outbound/outbox.ts';
 import { formatPermissionText } from './permission-text.ts';
 

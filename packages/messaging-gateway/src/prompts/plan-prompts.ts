@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import type { Message } from '@velto/core/index';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { AdapterCapabilities, ButtonPress } from '../adapters/contract.ts';
 import { isSameChat } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
-import { messageOf } from '../message-of.ts';
 import type { Outbox } from '../outbound/outbox.ts';
 import { deliver } from '../sessions.ts';
 

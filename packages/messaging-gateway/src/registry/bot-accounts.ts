@@ -1,7 +1,7 @@
 import type { MessagingTestResult } from '@velto/shared/protocol/messaging';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { BotModule } from '../adapters/contract.ts';
-import { messageOf } from '../message-of.ts';
 import { connectBot, readCredential } from './bot-connection.ts';
 import { botKey, credentialId, withoutSecrets, type BotCredentials, type BotPlatform } from './bot-credentials.ts';
 import type { MessagingRegistryOptions } from './options.ts';

@@ -1,5 +1,5 @@
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { BotAdapter } from '../adapters/contract.ts';
-import { messageOf } from '../message-of.ts';
 import { isPassing } from '../outbound/failures.ts';
 import { credentialId, MISSING_CREDENTIALS, withoutSecrets, type BotPlatform } from './bot-credentials.ts';
 import type { StatusChange, WorkspaceMessagingState } from './workspace.ts';

@@ -1,5 +1,5 @@
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { ForumAdapter } from '../adapters/contract.ts';
-import { messageOf } from '../message-of.ts';
 import type { AutomationBindInput } from '../sessions.ts';
 import type { WorkspaceMessagingState } from './workspace.ts';
 

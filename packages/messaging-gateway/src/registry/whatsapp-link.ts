@@ -3,8 +3,8 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { WhatsAppUiEvent } from '@velto/shared/protocol/messaging';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { LinkedDeviceAdapter } from '../adapters/contract.ts';
-import { messageOf } from '../message-of.ts';
 import type { WorkspaceMessagingState } from './workspace.ts';
 
 const MIN_PHONE_DIGITS = 8;

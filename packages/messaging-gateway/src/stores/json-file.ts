@@ -3,8 +3,8 @@ import { dirname, join } from 'node:path';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { writeJsonFile } from '@velto/shared/utils/disk/json-store';
 import type { ZodType } from 'zod';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { MessagingLogger } from '../logger.ts';
-import { messageOf } from '../message-of.ts';
 import { UnsavedChangeError } from './unsaved-change.ts';
 
 export interface StoreOptions {

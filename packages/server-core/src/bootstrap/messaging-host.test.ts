@@ -7,12 +7,12 @@ import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callb
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { fakePlatforms, type FakeChatAdapter } from '@velto/test-kit/chat-platforms/fake-chat-adapter';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { until } from '@velto/test-kit/waiting';
 import { createHeadlessPlatform } from '../platform/headless.ts';
 import { startEngine, type Asked, type Script } from '../sessions/engine-fixture.ts';
 import { createMessagingHost } from './messaging-host.ts';
 
 const say = (text: string): AgentEvent[] => [{ type: 'text_complete', text }, { type: 'complete' }];
-const eventually = (check: () => void) => vi.waitFor(check, { timeout: 25_000, interval: 10 });
 vi.setConfig({ testTimeout: 30_000 });
 
 /** The real engine behind a fake platform, on which "ann" has paired the chat "home". */
@@ -41,9 +41,9 @@ it('is done with a message while its turn waits for "Allow"', async () => {
     yield* say(`Allowed: ${await allowed.promise}`);
   });
   await chat.write('Build it');
-  await eventually(() => expect(chat.buttonIds()).toContain('perm:allow:r1'));
+  await until(() => expect(chat.buttonIds()).toContain('perm:allow:r1'));
   await chat.press('perm:allow:r1');
-  await eventually(() => expect(chat.texts()).toContain('Allowed: true'));
+  await until(() => expect(chat.texts()).toContain('Allowed: true'));
 });
 
 it('keeps a file with its session, byte for byte', async () => {
@@ -67,9 +67,9 @@ it('puts a question to the chat and takes a number for its option', async () => 
     await stopped;
   });
   await chat.write('Paint');
-  await eventually(() => expect(chat.texts()).toContain('❓ Colour?\n\n1. Red\n2. Blue\n\nReply with a number.'));
+  await until(() => expect(chat.texts()).toContain('❓ Colour?\n\n1. Red\n2. Blue\n\nReply with a number.'));
   await chat.write('2');
-  await eventually(() => expect(chat.texts()).toContain('The user answered your question with: Blue'));
+  await until(() => expect(chat.texts()).toContain('The user answered your question with: Blue'));
 });
 
 it('runs a plan once after its compaction, and leaves nothing for a window to resume', async () => {
@@ -84,10 +84,10 @@ it('runs a plan once after its compaction, and leaves nothing for a window to re
     yield { type: 'complete' };
   });
   await chat.write('Plan it');
-  await eventually(() => expect(chat.buttonIds()).toHaveLength(2));
+  await until(() => expect(chat.buttonIds()).toHaveLength(2));
   await chat.press(chat.buttonIds()[1]!);
-  await eventually(() => expect(chat.texts()).toContain('Carried out'));
-  await eventually(() => expect(manager.getPendingPlanExecution(id)).toBeNull());
+  await until(() => expect(chat.texts()).toContain('Carried out'));
+  await until(() => expect(manager.getPendingPlanExecution(id)).toBeNull());
   expect(await windowMayResume).toBe(false);
 });
 
@@ -128,7 +128,7 @@ it('loses, doubles and misdirects no answer of twenty chats, through rate limits
     channels.flatMap((channelId) => questionsOf(channelId).map((text) => chat.write(text, { channelId }))),
   );
 
-  await eventually(() => {
+  await until(() => {
     for (const channelId of channels) expect(chat.texts(channelId)).toEqual(questionsOf(channelId).flatMap(partsOf));
   });
   expect(refusals).toBeGreaterThan(15);

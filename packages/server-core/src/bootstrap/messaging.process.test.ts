@@ -14,7 +14,8 @@ import { startFakeWhatsApp, type FakeWhatsApp } from '@velto/test-kit/chat-platf
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { seedConnection, startTestServer, type TestServer } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { until } from '@velto/test-kit/waiting';
 import type { WsRpcClient } from '../transport/ws-rpc-client.ts';
 
 const OWNER = 1;
@@ -80,7 +81,6 @@ const fakes = new Map<PlatformId, FakeChatPlatform>();
 const sessionIds = new Map<PlatformId, string>();
 
 const invoke = <T>(channel: string, ...args: unknown[]) => client.invoke(channel, ...args) as Promise<T>;
-const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 40_000, interval: 20 });
 
 function answer({ body }: RecordedRequest): ScriptedTurn {
   // Titles are asked of the same model; only the conversation's own requests carry tools.

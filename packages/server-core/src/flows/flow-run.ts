@@ -1,4 +1,3 @@
-import { messageOf } from '@velto/shared/config/checks/findings';
 import { flowFolders } from '@velto/shared/flows/folders';
 import { parseAcceptance } from '@velto/shared/flows/replies';
 import { replayFlowRunLog, type FlowRunEvent, type FlowRunLogEntry } from '@velto/shared/flows/run-log';
@@ -15,6 +14,7 @@ import { resolveOutputs } from '@velto/shared/flows/values';
 import type { FlowRunSnapshotDto, FlowRunStatus } from '@velto/shared/protocol/flows';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { hasEnded } from '@velto/shared/tasks/run-log';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { askSession } from '../runs/ask-session.ts';
 import { DEFAULT_MAX_PARALLEL, inBackground, now, type RunDeps } from '../runs/run-deps.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';

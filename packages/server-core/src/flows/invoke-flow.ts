@@ -1,9 +1,9 @@
 import type { FlowRequest } from '@velto/session-tools-core/types';
-import { messageOf } from '@velto/shared/config/checks/findings';
 import { loadFlowSpec } from '@velto/shared/flows/storage';
 import { resolveParams } from '@velto/shared/flows/values';
 import { defuseSkillMentions } from '@velto/shared/mentions/index';
 import type { FlowRunSnapshotDto, FlowRunStatus, FlowRunSummary } from '@velto/shared/protocol/flows';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { inBackground } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
 import type { FlowRunner } from './flow-runner.ts';

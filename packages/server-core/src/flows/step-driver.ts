@@ -1,7 +1,7 @@
-import { messageOf } from '@velto/shared/config/checks/findings';
 import type { FlowRunEvent } from '@velto/shared/flows/run-log';
 import { writeStepOutput, type FlowRunFolder } from '@velto/shared/flows/run-storage';
 import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { isPause } from '../runs/ask-session.ts';
 import { failureNotice } from '../runs/prompt-parts.ts';
 import { inBackground, now, type RunDeps } from '../runs/run-deps.ts';

@@ -1,4 +1,3 @@
-import { messageOf } from '@velto/shared/config/checks/findings';
 import { flowFolders, listFlowSlugs } from '@velto/shared/flows/folders';
 import {
   readFlowRun,
@@ -21,6 +20,7 @@ import type {
 } from '@velto/shared/protocol/flows';
 import { nodeTitle } from '@velto/shared/tasks/spec';
 import { stampOfFile } from '@velto/shared/utils/disk/files';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { RunDeps } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
 

@@ -15,9 +15,9 @@ import {
   type ClaudeCodeExchangeResult,
   type ClaudeOAuthStartResult,
 } from '@velto/shared/protocol/llm-connections';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { Logger, PlatformServices } from '../platform/types.ts';
 import type { RpcServer } from '../transport/types.ts';
-import { messageOf } from './llm-connections/deps.ts';
 
 export interface OnboardingDeps {
   platform: PlatformServices;

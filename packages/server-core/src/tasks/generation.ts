@@ -1,9 +1,9 @@
-import { messageOf } from '@velto/shared/config/checks/findings';
 import type { ValidationIssue } from '@velto/shared/config/validation-result';
 import type { SessionHost } from '@velto/shared/protocol/sessions';
 import type { TaskGenerateAck, TaskGenerateRequest, TaskGenerateResult } from '@velto/shared/protocol/tasks';
 import { TASK_CAPS } from '@velto/shared/tasks/spec';
 import { parseTaskYaml } from '@velto/shared/tasks/storage';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { askSession } from '../runs/ask-session.ts';
 import { inBackground } from '../runs/run-deps.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';

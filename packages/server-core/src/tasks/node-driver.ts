@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto';
-import { messageOf } from '@velto/shared/config/checks/findings';
 import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
 import { parseRoute } from '@velto/shared/tasks/replies';
 import type { TaskRunEvent } from '@velto/shared/tasks/run-log';
@@ -7,6 +6,7 @@ import { fansOut, isJoinKind, nodeTitle } from '@velto/shared/tasks/spec';
 import { writeNodeOutput, type TaskRunFolder } from '@velto/shared/tasks/storage';
 import { isTerminalDepState, type NodeRunState } from '@velto/shared/tasks/triggers';
 import { evaluateWhen, parseWhen } from '@velto/shared/tasks/when';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { answerOf } from '../runs/ask-session.ts';
 import { aggregatePreamble, behaviourFor } from '../runs/behaviour.ts';
 import { failureNotice, fillTemplate } from '../runs/prompt-parts.ts';

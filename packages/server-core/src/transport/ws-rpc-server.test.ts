@@ -5,12 +5,12 @@ import {
 } from '@velto/shared/protocol/envelope';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { eventually } from '@velto/test-kit/waiting';
 import { CLIENT_OPEN_FILE_DIALOG, requestClientOpenExternal, requestClientOpenPath } from './capabilities.ts';
 import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
 import { WsRpcServer, type WsRpcServerOptions } from './ws-rpc-server.ts';
 
 /** Patient, since other tests keep the machine busy. */
-const eventually = (check: () => void, timeout = 10_000) => vi.waitFor(check, timeout);
 
 const cleanups: (() => unknown)[] = [];
 

@@ -1,12 +1,12 @@
-import { afterEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, it } from 'vitest';
 import { CodedError } from '@velto/shared/protocol/errors';
 import { RECONNECTED_CHANNEL } from '@velto/shared/protocol/channels';
+import { eventually } from '@velto/test-kit/waiting';
 import { WsRpcClient, type WsRpcClientOptions } from './ws-rpc-client.ts';
 import { WsRpcServer, type WsRpcServerOptions } from './ws-rpc-server.ts';
 import type { RequestContext } from './types.ts';
 
 /** Patient, since other tests keep the machine busy. */
-const eventually = (check: () => void, timeout = 10_000) => vi.waitFor(check, timeout);
 
 const opened: { server: WsRpcServer[]; clients: WsRpcClient[] } = { server: [], clients: [] };
 

@@ -1,4 +1,5 @@
 import { compact } from './canvas.ts';
+import { isSameJson } from '../utils/same.ts';
 
 interface Identified {
   id: string;
@@ -31,7 +32,6 @@ const LIST_FIELDS = new Set(['blockIds', 'sources', 'files']);
 
 type Fields = Record<string, unknown>;
 
-const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
 const asList = (value: unknown): string[] => (Array.isArray(value) ? value : []);
 
 function listChanges(before: string[], after: string[]): ListChanges {
@@ -41,7 +41,7 @@ function listChanges(before: string[], after: string[]): ListChanges {
     added: after.filter((id) => !before.includes(id)),
     removed: before.filter((id) => !after.includes(id)),
     order: after,
-    isReordered: !isSame(keptBefore, keptAfter),
+    isReordered: !isSameJson(keptBefore, keptAfter),
   };
 }
 
@@ -59,7 +59,7 @@ function applyListChanges(current: string[], { added, removed, order, isReordere
 
 function fieldChanges(id: string, before: Fields, after: Fields, ignored: readonly string[]): FieldChanges[] {
   const fields = Object.keys({ ...before, ...after }).filter(
-    (field) => !ignored.includes(field) && !isSame(before[field], after[field]),
+    (field) => !ignored.includes(field) && !isSameJson(before[field], after[field]),
   );
   const change: FieldChanges = { id, set: {}, unset: [], lists: {} };
   for (const field of fields) {

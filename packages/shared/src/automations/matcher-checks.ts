@@ -1,9 +1,10 @@
 import { Cron } from 'croner';
-import { type Findings, messageOf } from '../config/checks/findings.ts';
+import type { Findings } from '../config/checks/findings.ts';
 import { isAction } from './action-schema.ts';
 import type { AutomationCondition, StateCondition, TimeCondition } from './condition-schema.ts';
 import { CONDITION_DEPTH_WARNING_THRESHOLD, MAX_CONDITION_DEPTH_EXCLUSIVE } from './constants.ts';
 import type { AutomationMatcher, AutomationsConfig } from './schema.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 const MAX_PATTERN_LENGTH = 500;
 

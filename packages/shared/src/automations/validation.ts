@@ -1,5 +1,5 @@
 import type { ValidationResult } from '../config/validation-result.ts';
-import { Findings, messageOf, oneError, oneWarning } from '../config/checks/findings.ts';
+import { Findings, oneError, oneWarning } from '../config/checks/findings.ts';
 import { checkFile, checkValue } from '../config/checks/json-file.ts';
 import { safeJsonParse } from '../utils/disk/files.ts';
 import { AUTOMATIONS_CONFIG_FILE, DEPRECATED_EVENT_ALIASES } from './constants.ts';
@@ -7,6 +7,7 @@ import { runMatcherSemanticValidations } from './matcher-checks.ts';
 import { resolveAutomationsConfigPath } from './paths.ts';
 import { type AutomationsConfig, AutomationsConfigSchema } from './schema.ts';
 import { checkAgainstWorkspace, type RawMatcher } from './workspace-checks.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 export interface AutomationsCheck {
   valid: boolean;

@@ -1,10 +1,10 @@
-import { messageOf } from '../config/checks/findings.ts';
 import { ownValue, type Values } from '../tasks/refs.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
 import { isRecord } from '../utils/is-record.ts';
 import type { AcceptanceResult } from './run-log.ts';
 import type { StepOutput } from './spec.ts';
 import { typeValues } from './values.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 /** The failure is read by the agent at its next attempt. */
 export type ContractReading = { ok: true; params: Values } | { ok: false; failure: string };

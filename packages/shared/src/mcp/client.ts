@@ -5,10 +5,10 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
 import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { createSanitizedEnv } from '@velto/session-tools-core/runtime/sandbox-env';
-import { messageOf } from '../config/checks/findings.ts';
 import { createLogger } from '../utils/debug.ts';
 import { LineBuffer } from './line-buffer.ts';
 import { hideSecrets, hideSecretsInError, secretsOf } from './quoted-secrets.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 export { BLOCKED_ENV_VARS } from '@velto/session-tools-core/runtime/sandbox-env';
 

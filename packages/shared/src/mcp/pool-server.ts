@@ -4,8 +4,8 @@ import type { AddressInfo } from 'node:net';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
-import { messageOf } from '../config/checks/findings.ts';
 import type { McpClientPool } from './pool.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 const PREFIX = 'mcp__';
 

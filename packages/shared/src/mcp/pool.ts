@@ -1,7 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js';
-import { messageOf } from '../config/checks/findings.ts';
 import { BUILT_IN_MCP_SERVERS } from '../sources/built-in-servers.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { guardLargeResult, type Summarize } from '../utils/large-response.ts';
@@ -11,6 +10,7 @@ import { lazyClient, type PoolClient } from './lazy-client.ts';
 import { selectOfferedTools, toProxyToolDef } from './offered-tools.ts';
 import { resultText } from './result-text.ts';
 import { splitProxyToolName, type McpServerConfig, type PoolToolResult, type ProxyToolDef } from './types.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 export interface McpClientPoolOptions {
   debug?: (line: string) => void;

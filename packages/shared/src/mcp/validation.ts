@@ -1,6 +1,5 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { ErrorCode, McpError, type Tool } from '@modelcontextprotocol/sdk/types.js';
-import { messageOf } from '../config/checks/findings.ts';
 import { mergeHeaders } from '../sources/api/request.ts';
 import { createStdioTransport, listAllTools, VeltoMcpClient, type StdioConfig } from './client.ts';
 import { createConnectWatchdog } from './connect-watchdog.ts';
@@ -9,6 +8,7 @@ import { hideSecrets, secretsOf } from './quoted-secrets.ts';
 import { describeStdioFailure, type StdioAttempt } from './stdio-failure.ts';
 import { normalizeMcpUrl } from './url.ts';
 import type { McpValidationResult } from './validation-result.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 export type { McpValidationResult };
 

@@ -12,6 +12,7 @@ import { buildHeaders, buildUrl, hideCredential, HTTP_METHODS, mergeHeaders } fr
 import type { ApiAuth, ApiParams } from './api/request.ts';
 import { sendApiRequest } from './api/send.ts';
 import type { ApiCredential } from './credentials/api-credential.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 const log = createLogger('api-tools');
 /** An error text is never saved to a file, yet it must not fill the model's context. */
@@ -129,7 +130,7 @@ export function createApiTool(
         sessionPath && (await guardLargeResult(body, { sessionPath, toolName: name, input, intent, summarize }));
       return answer(replacement || body.toString());
     } catch (error) {
-      return fail(`Request failed: ${error instanceof Error ? error.message : 'Unknown error'}`);
+      return fail(`Request failed: ${messageOf(error)}`);
     }
   }
   return { name, description: buildToolDescription(config), inputSchema: INPUT.shape, handler };

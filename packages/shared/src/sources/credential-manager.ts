@@ -7,7 +7,6 @@ import type {
   PreparedOAuthFlow,
 } from '../auth/oauth-flow.ts';
 import type { OAuthCallbacks } from '../auth/source-oauth/velto-oauth.ts';
-import { messageOf } from '../config/checks/findings.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
 import type { CredentialId, StoredCredential } from '../credentials/types.ts';
 import { debug } from '../utils/debug.ts';
@@ -26,6 +25,7 @@ import {
   SIGNED_IN,
 } from './storage.ts';
 import { SECRET_ENV_NAME, type LoadedSource } from './types.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 const REFRESH_MARGIN_MS = 5 * 60_000;
 const LOG_ONLY: OAuthCallbacks = { onStatus: debug, onError: debug };

@@ -1,4 +1,3 @@
-import { messageOf } from '../config/checks/findings.ts';
 import type { McpServerConfig } from '../mcp/types.ts';
 import type { Summarize } from '../utils/large-response.ts';
 import type { ApiConfig, ApiCredentialSource, ApiServer, CredentialGetter } from './api-tools.ts';
@@ -6,6 +5,7 @@ import type { ApiAuth } from './api/request.ts';
 import type { ApiCredential } from './credentials/api-credential.ts';
 import { buildMcpServer, collectEnvSecrets } from './mcp-server-config.ts';
 import { isSourceUsable, type ApiSourceConfig, type FolderSourceConfig, type LoadedSource } from './types.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 export const SERVER_BUILD_ERRORS = {
   AUTH_REQUIRED: 'Authentication required',

@@ -1,8 +1,8 @@
-import { messageOf } from '../config/checks/findings.ts';
 import type { StoredCredential } from '../credentials/types.ts';
 import type { SourceCredentialManager } from './credential-manager.ts';
 import { markSourceAuthenticated, needsSignIn, SIGNED_IN } from './storage.ts';
 import { hasRenewEndpoint, isRefreshableSource, type LoadedSource } from './types.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 export const DEFAULT_COOLDOWN_MS = 5 * 60_000;
 

@@ -1,5 +1,5 @@
 import { parse, stringify, YAMLParseError } from 'yaml';
-import { messageOf } from '../config/checks/findings.ts';
+import { messageOf } from '../utils/message-of.ts';
 
 export type YamlReading = { ok: true; value: unknown } | { ok: false; error: string; line?: number };
 

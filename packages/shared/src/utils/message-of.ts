@@ -1,2 +1,5 @@
-/** The text of whatever was thrown. */
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+/** The text of whatever was thrown, or the fallback where it says nothing. */
+export function messageOf(error: unknown, fallback = 'Unknown error'): string {
+  const text = error instanceof Error ? error.message : String(error ?? '');
+  return text === '' || text === '[object Object]' ? fallback : text;
+}

@@ -1,4 +1,5 @@
 import type { Message, ToolDisplayMeta } from '@velto/core/index';
+import { isSameList } from '@velto/shared/utils/same';
 import { collectTodos, type TodoItem } from './todos.ts';
 
 export type ActivityStatus = 'running' | 'backgrounded' | 'completed' | 'error';
@@ -189,11 +190,7 @@ const cachedTurns = new WeakMap<Message, CachedTurn>();
 function getAssistantTurn(messages: Message[], startedAt: number | undefined, isLive: boolean): AssistantTurn {
   const [first] = messages as [Message];
   const cached = cachedTurns.get(first);
-  const isSame =
-    cached?.isLive === isLive &&
-    cached.startedAt === startedAt &&
-    cached.messages.length === messages.length &&
-    cached.messages.every((message, index) => message === messages[index]);
+  const isSame = cached?.isLive === isLive && cached.startedAt === startedAt && isSameList(cached.messages, messages);
   if (isSame) return cached.turn;
   const turn = toAssistantTurn(messages, startedAt, isLive);
   cachedTurns.set(first, { messages, startedAt, isLive, turn });

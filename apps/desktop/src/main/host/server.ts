@@ -13,6 +13,7 @@ import { createDesktopPlatform, type PlatformServices } from '@velto/server-core
 import { setSessionRuntimeHooks } from '@velto/server-core/sessions/runtime-hooks';
 import { SessionManager } from '@velto/server-core/sessions/session-manager';
 import { createTriggerHost } from '@velto/server-core/triggers/host';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { errorReports, type ErrorTags } from '../errors/error-reports.ts';
 import { type DesktopServices, registerGuiRpcHandlers } from '../handlers/index.ts';
 import { registerServerConfigHandlers } from '../handlers/server-config.ts';
@@ -48,7 +49,7 @@ function loadSettings(config: ServerConfig): LoadedSettings {
   try {
     return { ...settings, tls: { cert: readFileSync(tlsFiles.cert), key: readFileSync(tlsFiles.key) } };
   } catch (error) {
-    return ownServerSettings(error instanceof Error ? error.message : String(error));
+    return ownServerSettings(messageOf(error));
   }
 }
 

@@ -1,6 +1,7 @@
 import type { ActiveAirNode } from '@velto/shared/air/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { atom } from 'jotai';
+import { isSameJson } from '@velto/shared/utils/same';
 import {
   onePerConversation,
   withLiveNodes,
@@ -17,7 +18,7 @@ function followActiveNodes(show: (nodes: SeenAirNode[]) => void): () => void {
   let lists = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const publish = (nodes: SeenAirNode[]) => {
-    if (JSON.stringify(nodes) !== JSON.stringify(seen)) show(onePerConversation(nodes));
+    if (!isSameJson(nodes, seen)) show(onePerConversation(nodes));
     seen = nodes;
     clearTimeout(timer);
     const next = Math.min(...seen.map(({ expiresAt = Infinity }) => expiresAt));

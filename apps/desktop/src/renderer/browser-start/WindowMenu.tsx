@@ -1,14 +1,9 @@
-import {
-  DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuItem,
-} from '@velto/ui';
-import { CircleX, Ellipsis, EyeOff } from 'lucide-react';
+import { DropdownMenu, StyledDropdownMenuContent, StyledDropdownMenuItem } from '@velto/ui';
+import { CircleX, EyeOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BrowserToolbarApi } from '../../shared/browser-toolbar.ts';
+import { MoreMenuTrigger } from '../components/ui/lists/more-menu-trigger.tsx';
 
 interface WindowMenuProps {
   toolbar: BrowserToolbarApi;
@@ -26,11 +21,7 @@ export function WindowMenu({ toolbar, attempt }: WindowMenuProps) {
   };
   return (
     <DropdownMenu open={isOpen} onOpenChange={change}>
-      <DropdownMenuTrigger>
-        <IconButton label={t('common.more')} side="bottom">
-          <Ellipsis />
-        </IconButton>
-      </DropdownMenuTrigger>
+      <MoreMenuTrigger side="bottom" />
       <StyledDropdownMenuContent align="end">
         <StyledDropdownMenuItem onClick={() => attempt(toolbar.hideWindow())}>
           <EyeOff />

@@ -1,5 +1,9 @@
 import type { Message, MessageRole } from '@velto/core/index';
 import type { Session } from '../../shared/types.ts';
+import type { ProcessResult, SessionState } from './types.ts';
+
+/** A result without effects. */
+export const quiet = (state: SessionState): ProcessResult => ({ state, effects: [] });
 
 let messageIdCounter = 0;
 

@@ -1,9 +1,7 @@
 import type { Message } from '@velto/core/index';
 import type { Session } from '../../shared/types.ts';
-import { appendMessage, mapMessages, sendFailureId, updateMessageAt } from './helpers.ts';
+import { appendMessage, mapMessages, sendFailureId, updateMessageAt, quiet } from './helpers.ts';
 import type { AgentEventOf, ProcessResult, SessionState } from './types.ts';
-
-const quiet = (state: SessionState): ProcessResult => ({ state, effects: [] });
 
 const SAME_MESSAGE_WITHIN_MS = 5000;
 

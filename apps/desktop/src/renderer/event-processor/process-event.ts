@@ -1,3 +1,4 @@
+import { quiet } from './helpers.ts';
 import * as message from './message-handlers.ts';
 import * as metadata from './metadata-handlers.ts';
 import * as text from './text-handlers.ts';
@@ -11,9 +12,8 @@ const withoutEffects =
   <Type extends AgentEvent['type']>(
     handler: (state: SessionState, event: AgentEventOf<Type>) => SessionState,
   ): Reducer<Type> =>
-  (state, event) => ({ state: handler(state, event), effects: [] });
-
-const unchanged = (state: SessionState): ProcessResult => ({ state, effects: [] });
+  (state, event) =>
+    quiet(handler(state, event));
 
 /** Subscribers tell changes by identity: a fresh copy is how they hear of an event that changes no field. */
 const copied = ({ session, streaming }: SessionState): ProcessResult => ({
@@ -31,8 +31,8 @@ const REDUCERS: { [Type in AgentEvent['type']]: Reducer<Type> } = {
   shell_backgrounded: withoutEffects(tool.handleShellBackgrounded),
   task_progress: withoutEffects(tool.handleTaskProgress),
   task_completed: withoutEffects(tool.handleTaskCompleted),
-  workflow_agent_completed: unchanged,
-  source_activated: unchanged,
+  workflow_agent_completed: quiet,
+  source_activated: quiet,
 
   turn_started: turn.handleTurnStarted,
   complete: turn.handleComplete,

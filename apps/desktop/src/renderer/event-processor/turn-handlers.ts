@@ -2,10 +2,8 @@ import type { Message } from '@velto/core/index';
 import { afterTurnEnd, type TurnOutcome } from '@velto/core/message-rules';
 import type { Session } from '../../shared/types.ts';
 import { withoutEditRequests } from '../lib/sessions/message-badges.ts';
-import { appendMessage, generateMessageId, mapMessages } from './helpers.ts';
+import { appendMessage, generateMessageId, mapMessages, quiet } from './helpers.ts';
 import type { AgentEvent, AgentEventOf, ProcessResult, SessionState } from './types.ts';
-
-const quiet = (state: SessionState): ProcessResult => ({ state, effects: [] });
 
 /** The turn is over: nothing is processing, nothing streams. */
 const ended = (session: Session): SessionState => ({

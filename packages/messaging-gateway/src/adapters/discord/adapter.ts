@@ -1,6 +1,6 @@
 import { Events, type Client, type Interaction, type Message, type SendableChannels, type User } from 'discord.js';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { silentLogger } from '../../logger.ts';
-import { messageOf } from '../../message-of.ts';
 import { splitText } from '../../split-text.ts';
 import type {
   AdapterCapabilities,

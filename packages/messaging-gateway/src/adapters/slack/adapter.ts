@@ -1,6 +1,6 @@
 import { WebAPIRateLimitedError, WebClient, type KnownBlock } from '@slack/web-api';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { silentLogger } from '../../logger.ts';
-import { messageOf } from '../../message-of.ts';
 import { FILLER } from '../socket/button-layout.ts';
 import type {
   AdapterCapabilities,

@@ -1,8 +1,8 @@
 import { SocketModeClient } from '@slack/socket-mode';
 import { WebAPIPlatformError } from '@slack/web-api';
 import { ProxyAgent } from 'undici';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { MessagingEndpoints } from '../../endpoints.ts';
-import { messageOf } from '../../message-of.ts';
 import type { AdapterStatus, ProxyFor } from '../contract.ts';
 import { CONNECT_TIMEOUT_MS } from '../socket/socket-adapter.ts';
 import { clientOptions, noLibraryLog } from './client-options.ts';

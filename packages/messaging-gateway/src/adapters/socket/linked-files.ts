@@ -1,6 +1,6 @@
 import type { PlatformId } from '@velto/shared/protocol/messaging';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { MessagingLogger } from '../../logger.ts';
-import { messageOf } from '../../message-of.ts';
 import type { IncomingAttachment, IncomingMessage } from '../contract.ts';
 import { downloadAttachment, MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
 

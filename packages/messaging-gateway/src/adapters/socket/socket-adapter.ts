@@ -1,6 +1,6 @@
 import type { PlatformId } from '@velto/shared/protocol/messaging';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { silentLogger } from '../../logger.ts';
-import { messageOf } from '../../message-of.ts';
 import type { AdapterStatus, ButtonPress, IncomingMessage, SentMessageRef } from '../contract.ts';
 
 export const CONNECT_TIMEOUT_MS = 15_000;

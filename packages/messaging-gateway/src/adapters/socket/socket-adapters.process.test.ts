@@ -5,7 +5,8 @@ import { pipeline } from 'node:stream';
 import { FAKE_DISCORD_TOKEN, startFakeDiscord } from '@velto/test-kit/chat-platforms/fake-discord';
 import { FAKE_LARK_CREDENTIALS, startFakeLark } from '@velto/test-kit/chat-platforms/fake-lark';
 import { FAKE_SLACK_CREDENTIALS, startFakeSlack } from '@velto/test-kit/chat-platforms/fake-slack';
-import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import { until } from '@velto/test-kit/waiting';
 import { isPassing, isRateLimit } from '../../outbound/failures.ts';
 import type { AdapterStatus, BotModule, ButtonPress, IncomingMessage } from '../contract.ts';
 import { MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
@@ -20,7 +21,6 @@ type Platform = keyof typeof PLATFORMS;
 type Fake<P extends Platform> = Awaited<ReturnType<(typeof PLATFORMS)[P]['start']>>;
 
 const ALLOW = { id: 'perm:allow:1', label: 'Allow' };
-const eventually = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
 
 async function listen(server: Server): Promise<string> {
   await once(server.listen(0, '127.0.0.1'), 'listening');
@@ -63,7 +63,7 @@ describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform
     fake.say(1, '/pair 123456');
     fake.sendFile(1, 'huge.bin', 'x'.repeat(MAX_ATTACHMENT_BYTES + 1), '');
     fake.sendFile(1, '../notes.txt', 'the notes', '');
-    await eventually(() => expect(messages).toHaveLength(3));
+    await until(() => expect(messages).toHaveLength(3));
 
     expect(messages[0]).toMatchObject({ platform, channelId: chat, text: '/pair 123456', isGroup: false });
     expect(await messages[1]!.download!().catch(() => [])).toEqual([]);
@@ -97,7 +97,7 @@ describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform
 
     fake.press(2, prompt, ALLOW.id);
     const press = { channelId: chat, messageId, buttonId: ALLOW.id, senderId: expect.stringMatching(/2$/) };
-    await eventually(() => expect(presses).toMatchObject([press]));
+    await until(() => expect(presses).toMatchObject([press]));
     await adapter.clearButtons!(chat, messageId);
     expect(prompt).toMatchObject({ text: expect.stringMatching(/the end$/), buttons: [] });
   });
@@ -114,20 +114,20 @@ describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform
     const { fake, adapter, messages, statuses } = await connected(platform);
     fake.cutSockets();
     fake.say(1, 'Still there?');
-    await eventually(() => expect(messages).toHaveLength(1));
+    await until(() => expect(messages).toHaveLength(1));
     expect(statuses.map(({ state }) => state).slice(-2)).toEqual(['connecting', 'connected']);
 
     fake.isRevoked = true;
     fake.cutSockets();
     const error = expect.stringContaining(PLATFORMS[platform].refusal);
-    await eventually(() => expect(statuses.at(-1)).toEqual({ state: 'error', error }));
+    await until(() => expect(statuses.at(-1)).toEqual({ state: 'error', error }));
     expect(adapter.isConnected()).toBe(false);
   });
 
   it('leaves no socket behind', async () => {
     const { fake, adapter, chat } = await connected(platform);
     await adapter.destroy();
-    await eventually(() => expect(fake.openSockets).toBe(0));
+    await until(() => expect(fake.openSockets).toBe(0));
     await expect(adapter.sendText(chat, 'Late')).rejects.toThrow('adapter is not connected');
   });
 
@@ -166,7 +166,7 @@ it.each(['slack', 'lark'] as const)('%s: opens its socket through the proxy', as
   onTestFinished(() => void proxy.close());
   await connect(await listen(proxy));
   fake.say(1, 'Through the proxy');
-  await eventually(() => expect(messages).toHaveLength(1));
+  await until(() => expect(messages).toHaveLength(1));
   expect(passed).toMatch(/POST [^]*upgrade: websocket/i);
 });
 
@@ -181,7 +181,7 @@ it('Slack: drops bots, edits and repeats, and shows its token to no other server
   fake.post(1, twice);
   fake.post(1, twice);
   fake.post(1, { text: 'last', files: [{ url_private: `${elsewhere.endpoint}/files/1` }] });
-  await eventually(() => expect(messages.at(-1)?.text).toBe('last'));
+  await until(() => expect(messages.at(-1)?.text).toBe('last'));
   expect(messages).toMatchObject([{ text: 'a && b', timestamp: 5002, isGroup: true }, { download: undefined }]);
 });
 
@@ -199,7 +199,7 @@ it('Discord: stays away when it is destroyed while it reconnects', async () => {
   for (const count of [1, 2]) {
     control.fake.cutSockets();
     control.fake.say(1, 'Back?');
-    await eventually(() => expect(control.messages).toHaveLength(count));
+    await until(() => expect(control.messages).toHaveLength(count));
   }
   expect(gone.fake.openSockets).toBe(0);
 });
@@ -209,7 +209,7 @@ it('Discord: drops what bots and the system write', async () => {
   fake.post(1, { content: 'bot', author: { id: '7', username: 'other', bot: true } });
   fake.post(1, { content: 'pinned', type: 6 });
   fake.say(1, 'last');
-  await eventually(() => expect(messages).toMatchObject([{ text: 'last' }]));
+  await until(() => expect(messages).toMatchObject([{ text: 'last' }]));
 });
 
 it('Lark: takes a repeated event once, without its leading mention', async () => {
@@ -219,7 +219,7 @@ it('Lark: takes a repeated event once, without its leading mention', async () =>
   fake.post(1, twice);
   fake.post(1, { message_type: 'sticker', content: '{}' });
   fake.say(1, 'last');
-  await eventually(() => expect(messages).toMatchObject([{ text: '/help', isGroup: true }, { text: 'last' }]));
+  await until(() => expect(messages).toMatchObject([{ text: '/help', isGroup: true }, { text: 'last' }]));
 });
 
 it('Lark: sends the text of a refused card, and fails', async () => {

@@ -1,6 +1,6 @@
 import type { Bot, Transformer } from 'grammy/web';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { MessagingLogger } from '../../logger.ts';
-import { messageOf } from '../../message-of.ts';
 import type { AdapterStatus } from '../contract.ts';
 import { refusalCode } from './client.ts';
 

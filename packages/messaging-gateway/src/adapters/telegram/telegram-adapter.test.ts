@@ -5,6 +5,7 @@ import {
   type FakeTelegram,
 } from '@velto/test-kit/chat-platforms/fake-telegram';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { until } from '@velto/test-kit/waiting';
 import { isPassing, retryAfterMs } from '../../outbound/failures.ts';
 import type { AdapterStatus, ButtonPress, IncomingMessage } from '../contract.ts';
 import { AttachmentTooLargeError, MAX_ATTACHMENT_BYTES } from '../download-attachment.ts';
@@ -13,7 +14,6 @@ import { TelegramAdapter } from './telegram-adapter.ts';
 import { testCredentials } from './test-credentials.ts';
 
 const FORUM = -100;
-const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000, interval: 5 });
 
 let telegram: FakeTelegram;
 let adapter: TelegramAdapter;

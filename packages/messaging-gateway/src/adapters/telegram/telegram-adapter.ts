@@ -1,7 +1,7 @@
 import type { Message } from 'grammy/types';
 import { InputFile, type Api, type Bot } from 'grammy/web';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { silentLogger } from '../../logger.ts';
-import { messageOf } from '../../message-of.ts';
 import type {
   AdapterCapabilities,
   AdapterConfig,

@@ -1,7 +1,7 @@
 import type { MessagingTestResult } from '@velto/shared/protocol/messaging';
 import { GrammyError } from 'grammy/web';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { MessagingEndpoints } from '../../endpoints.ts';
-import { messageOf } from '../../message-of.ts';
 import { createClient, inTime } from './client.ts';
 
 export async function testCredentials(token: string, endpoints?: MessagingEndpoints): Promise<MessagingTestResult> {

@@ -1,6 +1,6 @@
 import type { Bot, Context, Filter } from 'grammy/web';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { MessagingLogger } from '../../logger.ts';
-import { messageOf } from '../../message-of.ts';
 import type { ButtonPress, ChatEvent, IncomingMessage } from '../contract.ts';
 import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
 

@@ -5,12 +5,12 @@ import { SUBPROCESSES } from '@velto/shared/subprocesses';
 import { startFakeWhatsApp, type FakeWhatsApp } from '@velto/test-kit/chat-platforms/fake-whatsapp';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { until } from '@velto/test-kit/waiting';
 import type { IncomingMessage, WhatsAppAdapterConfig } from '../contract.ts';
 import { WhatsAppAdapter } from './whatsapp-adapter.ts';
 
 const WORKER = join(import.meta.dirname, '../../../../..', SUBPROCESSES['messaging-whatsapp-worker']);
 const ME = '1@s.whatsapp.net';
-const until = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
 
 let home: TestHome;
 let authStateDir: string;

@@ -1,6 +1,6 @@
 import type { WhatsAppUiEvent } from '@velto/shared/protocol/messaging';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { silentLogger } from '../../logger.ts';
-import { messageOf } from '../../message-of.ts';
 import type {
   AdapterCapabilities,
   IncomingMessage,

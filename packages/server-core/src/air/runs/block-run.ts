@@ -1,8 +1,8 @@
 import { blockTitle, compact, findBlock, readAnswer } from '@velto/shared/air/spec';
 import type { AirBlock, AirRunRecord, AirWaitStatus } from '@velto/shared/air/spec';
 import { appendRun, keepAnswerAsVersion, writeBlockOutput } from '@velto/shared/air/storage/index';
-import { messageOf } from '@velto/shared/config/checks/findings';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import type { AirEngine } from '../air-engine.ts';
 import { canvasToolCallbacks } from '../canvas-tools.ts';

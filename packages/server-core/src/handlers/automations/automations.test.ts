@@ -9,8 +9,9 @@ import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { RetryScheduler } from '@velto/shared/automations/webhooks/retry-scheduler';
 import type { TestAutomationResult, TriggerView } from '@velto/shared/protocol/automations';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { WebSocketServer } from 'ws';
+import { until } from '@velto/test-kit/waiting';
 import { createTriggerHost } from '../../triggers/host.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
 
@@ -21,7 +22,6 @@ const root = () => manager().getWorkspaces()[0]!.rootPath;
 const call = <T>(channel: string, ...args: unknown[]) =>
   handlers.call<T>(channel, handlers.engine.workspaceId, ...args);
 const history = () => readAutomationHistory(root());
-const until = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000, interval: 20 });
 const prompt = (words: string) => [{ type: 'prompt', prompt: words }];
 
 const start = () =>

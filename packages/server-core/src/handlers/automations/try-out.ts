@@ -18,7 +18,6 @@ import { recordHistory } from '@velto/shared/automations/history/store';
 import { parsePromptReferences } from '@velto/shared/automations/matching/matchers';
 import { AutomationMatcherSchema } from '@velto/shared/automations/schema';
 import { executeWebhookRequest } from '@velto/shared/automations/webhooks/request';
-import { messageOf } from '@velto/shared/config/checks/findings';
 import type { Workspace } from '@velto/shared/config/types';
 import type {
   ReplayAutomationResult,
@@ -28,6 +27,7 @@ import type {
   WebhookResult,
 } from '@velto/shared/protocol/automations';
 import { isRecord } from '@velto/shared/utils/is-record';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { runAirGroupById } from '../../air/runs/group-runs.ts';
 import type { SessionOperations } from '../deps.ts';
 

@@ -1,4 +1,5 @@
 import { IMAGE_LIMITS, validateImageForClaudeAPI } from '@velto/shared/utils/disk/files';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { ImageProcessor, ImageSize, Logger } from '../../platform/types.ts';
 import { inspectImageBuffer, resizeImageForAPI } from '../../services/image.ts';
 
@@ -72,7 +73,7 @@ async function resizeTo(
     throw new Error(`Image still too large after resize (${megabytes(smaller.length)}). Please use a smaller image.`);
   } catch (error) {
     logger.error('Image resize failed:', error);
-    const reason = error instanceof Error ? error.message : 'Unknown error';
+    const reason = messageOf(error);
     throw new Error(
       `Image too large (${width}x${height}) and automatic resize failed: ${reason}. ` +
         'Please manually resize it before attaching.',

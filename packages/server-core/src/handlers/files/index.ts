@@ -3,6 +3,7 @@ import { access, constants, readFile } from 'node:fs/promises';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getExtension, imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFileSync, readFileAttachment } from '@velto/shared/utils/disk/files';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transport/capabilities.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import { callerWorkspace } from '../caller-workspace.ts';
@@ -50,7 +51,6 @@ const DIALOG: FileDialogSpec = {
   ],
 };
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');
 const typeOf = (path: string) => IMAGE_TYPES[getExtension(path)] ?? 'application/octet-stream';
 
 /** Between 16 and 4096 pixels; 64 for anything that is no number. */

@@ -5,6 +5,7 @@ import type { StoredAttachment } from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { ensureAttachmentsDir, validateSessionId } from '@velto/shared/sessions/paths';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { PlatformServices } from '../../platform/types.ts';
 import { convertOfficeToMarkdown } from '../../services/office-to-markdown.ts';
 import type { HandlerDeps, SessionOperations } from '../deps.ts';
@@ -14,8 +15,6 @@ import { makeThumbnail } from './user-attachment.ts';
 
 /** Base64 of some windows counts a few bytes more or less than the file has. */
 const SIZE_TOLERANCE = 100;
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');
 
 function attachmentsFolder(sessions: SessionOperations, workspaceId: string | undefined, sessionId: string): string {
   if (!workspaceId) throw new Error('Cannot determine workspace for attachment storage');

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { readFileAttachment } from '@velto/shared/utils/disk/files';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { ImageProcessor, Logger } from '../../platform/types.ts';
 
 const THUMBNAIL = { width: 200, height: 200 };
@@ -32,7 +33,7 @@ export async function readUserAttachment(
     const thumbnail = await makeThumbnail(processor, path).catch(() => null);
     return thumbnail ? { ...attachment, thumbnailBase64: thumbnail.toString('base64') } : attachment;
   } catch (error) {
-    logger.error('readUserAttachment error:', error instanceof Error ? error.message : error);
+    logger.error('readUserAttachment error:', messageOf(error));
     return null;
   }
 }

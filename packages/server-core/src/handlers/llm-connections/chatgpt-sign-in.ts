@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { exchangeChatGptTokens, prepareChatGptOAuth } from '@velto/shared/auth/chatgpt-oauth';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ChatGptOAuthStart, ConnectionActionResult } from '@velto/shared/protocol/llm-connections';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { Logger } from '../../platform/types.ts';
-import { messageOf } from './deps.ts';
 
 /** As long as a user may need for the provider's pages, a second factor and a forgotten password. */
 const CHATGPT_FLOW_TTL_MS = 15 * 60_000;

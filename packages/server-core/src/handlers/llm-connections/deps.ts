@@ -10,8 +10,3 @@ export interface LlmConnectionsDeps {
   };
   platform: PlatformServices;
 }
-
-export const messageOf = (error: unknown, fallback = 'Unknown error'): string => {
-  const message = error instanceof Error ? error.message : typeof error === 'string' ? error : '';
-  return message || fallback;
-};

@@ -1,10 +1,10 @@
 import { findPiOAuth } from '@velto/shared/auth/pi-oauth';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ConnectionActionResult, DeviceCodeNotice } from '@velto/shared/protocol/llm-connections';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { Logger } from '../../platform/types.ts';
 import { requestClientOpenExternal } from '../../transport/capabilities.ts';
 import type { RpcServer } from '../../transport/types.ts';
-import { messageOf } from './deps.ts';
 
 export interface DeviceCodeSignIn {
   providerId: string;

@@ -7,9 +7,10 @@ import {
 } from '@velto/shared/config/llm/llm-connection-store';
 import type { ConnectionActionResult, LlmConnectionChange } from '@velto/shared/protocol/llm-connections';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { getModelRefreshService } from '../../models/index.ts';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
-import { messageOf, type LlmConnectionsDeps } from './deps.ts';
+import type { LlmConnectionsDeps } from './deps.ts';
 
 const failure = (error: string): ConnectionActionResult => ({ success: false, error });
 

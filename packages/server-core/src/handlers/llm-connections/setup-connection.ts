@@ -9,9 +9,10 @@ import { connectionModelId, type LlmConnection } from '@velto/shared/config/llm/
 import { setSetupDeferred } from '@velto/shared/config/settings';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ConnectionActionResult, LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { getModelRefreshService } from '../../models/index.ts';
 import type { Logger } from '../../platform/types.ts';
-import { messageOf, type LlmConnectionsDeps } from './deps.ts';
+import type { LlmConnectionsDeps } from './deps.ts';
 import { newCredential, planSetup, type SetupPlan } from './plan-setup.ts';
 
 /** Creates a connection, changes it or signs it in again. What was done before a failure stays. */

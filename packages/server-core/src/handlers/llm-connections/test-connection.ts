@@ -11,10 +11,10 @@ import type {
   TestLlmConnectionParams,
   TestLlmConnectionResult,
 } from '@velto/shared/protocol/llm-connections';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { getModelRefreshService } from '../../models/index.ts';
 import type { PlatformServices } from '../../platform/types.ts';
 import { buildBackendHostRuntimeContext } from '../../domain/index.ts';
-import { messageOf } from './deps.ts';
 import { validateSetupTestInput } from './setup-rules.ts';
 
 const SETUP_TEST_TIMEOUT_MS = 45_000;

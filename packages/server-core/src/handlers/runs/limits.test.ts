@@ -4,20 +4,8 @@ import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callb
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
 import { expect, test, vi } from 'vitest';
-import {
-  app,
-  asked,
-  call,
-  flowEnd,
-  hang,
-  root,
-  runFlow,
-  runTask,
-  saveFlow,
-  setUpRuns,
-  start,
-  until,
-} from './runs-fixture.ts';
+import { until } from '@velto/test-kit/waiting';
+import { app, asked, call, flowEnd, hang, root, runFlow, runTask, saveFlow, setUpRuns, start } from './runs-fixture.ts';
 
 setUpRuns();
 

@@ -5,7 +5,7 @@ import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { FlowRunSnapshotDto, FlowSaveResult } from '@velto/shared/protocol/flows';
 import type { TaskCreateResult, TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, vi } from 'vitest';
+import { afterEach, beforeEach } from 'vitest';
 import type { Asked } from '../../sessions/engine-fixture.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
 
@@ -24,7 +24,6 @@ export async function start(reply: (message: string, turn: Asked) => string | Pr
 
 export const root = () => getWorkspaces()[0]!.rootPath;
 export const call = <T>(channel: string, ...args: unknown[]) => app.call<T>(channel, app.engine.workspaceId, ...args);
-export const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
 export const hang = (turn: Asked) => turn.stopped.then(() => '');
 
 export const saveFlow = (spec: object, isNew = false) =>

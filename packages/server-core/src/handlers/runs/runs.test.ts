@@ -4,6 +4,7 @@ import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callb
 import type { TaskGenerateResult, TaskResultsDto } from '@velto/shared/protocol/tasks';
 import { taskFolders } from '@velto/shared/tasks/storage';
 import { expect, test } from 'vitest';
+import { until } from '@velto/test-kit/waiting';
 import type { FlowCallResult } from '../../flows/invoke-flow.ts';
 import {
   app,
@@ -18,7 +19,6 @@ import {
   saveFlow,
   setUpRuns,
   start,
-  until,
 } from './runs-fixture.ts';
 
 setUpRuns();

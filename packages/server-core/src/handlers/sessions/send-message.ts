@@ -3,6 +3,7 @@ import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { mentionedColleagues } from '@velto/shared/colleagues/briefings';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { SendMessageOptions, SendMessageResult, SessionEvent } from '@velto/shared/protocol/sessions';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { summonColleagues } from '../../air/summon.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
@@ -75,7 +76,7 @@ function handOver(
     (error: unknown) => {
       platform.logger.error('Error in sendMessage:', error);
       if (!isAccepted) return reject(error);
-      pushToCaller({ type: 'error', sessionId, error: error instanceof Error ? error.message : 'Unknown error' });
+      pushToCaller({ type: 'error', sessionId, error: messageOf(error) });
       pushToCaller({ type: 'complete', sessionId });
     },
   );

@@ -5,6 +5,7 @@ import type { SuccessResult } from '@velto/shared/protocol/sessions';
 import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { keepUnreadableCopy } from '@velto/shared/utils/disk/json-store';
+import { messageOf } from '@velto/shared/utils/message-of';
 
 /** The file as its editor shows it, comments of the user's own making and all. */
 export function readPreferencesFile() {
@@ -23,6 +24,6 @@ export function writePreferencesFile(content: string): SuccessResult {
     atomicWriteFileSync(path, content);
     return { success: true };
   } catch (error) {
-    return { success: false, error: error instanceof Error ? error.message : 'Unknown error' };
+    return { success: false, error: messageOf(error) };
   }
 }

@@ -13,9 +13,9 @@ import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { DeniedToggle } from '@velto/shared/protocol/contract/tools';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { Logger } from '../../platform/types.ts';
 import type { RpcServer } from '../../transport/types.ts';
-import { messageOf } from '../llm-connections/deps.ts';
 
 export const HANDLED_CHANNELS = [
   C.sources.GET_PERMISSIONS,

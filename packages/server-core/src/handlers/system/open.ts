@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/network/url-safety';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { messageOf } from '@velto/shared/utils/message-of';
 import {
   requestClientOpenExternal,
   requestClientOpenPath,
@@ -13,8 +14,6 @@ import type { Logger } from '../../platform/types.ts';
 import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
 import { parseInternalDeepLink } from './deep-link.ts';
 import { wouldRun } from './would-run.ts';
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');
 
 /** Logs a failure and tells the caller what could not be done. */
 async function attempt(logger: Logger, name: string, what: string, action: () => Promise<void>): Promise<void> {

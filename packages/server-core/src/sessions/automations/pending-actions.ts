@@ -2,7 +2,7 @@ import type { PendingAirGroupRun, PendingFlowInvocation, PendingPrompt } from '@
 import { createFlowHistoryEntry, createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
 import { closeRun, INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
-import { messageOf } from '@velto/shared/config/checks/findings';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { AutomationDepthError } from './prompt-sessions.ts';

@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { selectSpreadMessages } from '@velto/shared/agent/conversation/session-titles';
 import { resolveTitleLanguageName } from '@velto/shared/config/preferences/preferences';
 import type { RefreshTitleResult } from '@velto/shared/protocol/sessions';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { SessionAgent } from '../agent.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -15,8 +16,6 @@ const AGENT_POLL_MS = 100;
 const AGENT_POLLS = 10;
 /** Only these need the user: the account cannot be used as it is. */
 const PROVIDER_FAILURES = ['quota', '429', '401', 'insufficient'];
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : 'Unknown error');
 
 /** What a title can be made of. A mention that is shown with a name keeps that name. */
 function sanitizeForTitle(message: string, badges: ContentBadge[] = []): string {

@@ -11,7 +11,8 @@ import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/web/oa
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { seedConnection, startTestServer, type TestServer } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { until } from '@velto/test-kit/waiting';
 import type { WsRpcClient } from '../../transport/ws-rpc-client.ts';
 
 const API_KEY = 'planted-key-7f3a9c';
@@ -40,7 +41,6 @@ const serviceUrl = () => `http://127.0.0.1:${(service.address() as AddressInfo).
 
 const hasTools = ({ body }: RecordedRequest) => Boolean((body.tools as unknown[] | undefined)?.length);
 const invoke = <T>(channel: string, ...args: unknown[]) => client.invoke(channel, ...args) as Promise<T>;
-const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 40_000, interval: 25 });
 const session = () => invoke<Session>('sessions:getMessages', chat);
 const call = (name: string, input = {}) => ({ name: `mcp__${name}`, input });
 

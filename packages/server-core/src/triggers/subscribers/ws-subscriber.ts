@@ -1,7 +1,7 @@
-import { messageOf } from '@velto/shared/config/checks/findings';
 import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import { chooseProxy } from '@velto/shared/utils/network/proxy-choice';
 import { WebSocket } from 'ws';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
 import { LastingSubscriber } from './lasting-subscriber.ts';

@@ -1,6 +1,5 @@
 import type { McpCheck, SourceServices, ToolSource } from '@velto/session-tools-core/source-services';
 import { isGoogleOAuthConfigured } from '../../auth/source-oauth/google.ts';
-import { messageOf } from '../../config/checks/findings.ts';
 import type { McpValidationResult } from '../../mcp/validation.ts';
 import { sendApiRequest } from '../../sources/api/send.ts';
 import { getSourceCredentialManager } from '../../sources/credential-manager.ts';
@@ -10,6 +9,7 @@ import { collectEnvSecrets } from '../../sources/mcp-server-config.ts';
 import { loadSourceOrThrow, saveSourceConfig } from '../../sources/storage.ts';
 import { LOCAL_SERVERS_SWITCHED_OFF, type FolderSourceConfig } from '../../sources/types.ts';
 import { isLocalMcpEnabled } from '../../workspaces/settings.ts';
+import { messageOf } from '../../utils/message-of.ts';
 
 const loadValidation = () => import('../../mcp/validation.ts');
 

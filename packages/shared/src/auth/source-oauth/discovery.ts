@@ -1,4 +1,3 @@
-import { messageOf } from '../../config/checks/findings.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import {
   authServerMetadataCandidates,
@@ -7,6 +6,7 @@ import {
   parseResourceMetadataFromHeader,
 } from './discovery-addresses.ts';
 import { textOf } from './token-request.ts';
+import { messageOf } from '../../utils/message-of.ts';
 
 export const DISCOVERY_TIMEOUT_MS = 5000;
 

@@ -1,4 +1,3 @@
-import { messageOf } from '../../config/checks/findings.ts';
 import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
 import type {
   OAuthCallback,
@@ -21,6 +20,7 @@ import {
   tokensOf,
   type Answer,
 } from './token-request.ts';
+import { messageOf } from '../../utils/message-of.ts';
 
 export const CLIENT_NAME = 'Claude Code (Velto)';
 export const CALLBACK_PATH = '/oauth/callback';

@@ -1,4 +1,3 @@
-import { messageOf } from '../../config/checks/findings.ts';
 import { generateCallbackPage } from '../callback-page.ts';
 import { createCallbackServer, NoFreePortError, type CallbackServer } from '../callback-server.ts';
 import { buildOAuthDeeplinkUrl, type OAuthSessionContext } from '../oauth-flow.ts';
@@ -18,6 +17,7 @@ import {
   type McpOAuthTokens,
   type RegisteredClient,
 } from './mcp.ts';
+import { messageOf } from '../../utils/message-of.ts';
 
 export const CALLBACK_PORT_START = 8914;
 export const CALLBACK_PORT_END = 8924;

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { messageOf } from '../../config/checks/findings.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { readJsonFileSync, stampOfFile } from '../../utils/disk/files.ts';
 import { isRecord } from '../../utils/is-record.ts';
@@ -9,6 +8,7 @@ import type { AutomationsConfigProvider } from '../events.ts';
 import { resolveAutomationsConfigPath } from '../paths.ts';
 import type { AutomationMatcher, AutomationsConfig } from '../schema.ts';
 import { validateAutomationsConfig } from '../validation.ts';
+import { messageOf } from '../../utils/message-of.ts';
 
 const log = createLogger('automation-system');
 

@@ -55,7 +55,3 @@ export function schemaErrorToIssues(error: z.ZodError, file: string): Validation
     severity: 'error',
   }));
 }
-
-export function messageOf(error: unknown): string {
-  return (error instanceof Error && error.message) || 'Unknown error';
-}

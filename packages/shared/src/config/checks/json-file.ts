@@ -2,7 +2,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import type { z } from 'zod';
 import { readJsonFileSync, safeJsonParse } from '../../utils/disk/files.ts';
 import type { ValidationResult } from '../validation-result.ts';
-import { Findings, messageOf, oneError, schemaErrorToIssues } from './findings.ts';
+import { Findings, oneError, schemaErrorToIssues } from './findings.ts';
+import { messageOf } from '../../utils/message-of.ts';
 
 type Check<T> = (value: T, findings: Findings) => void;
 

@@ -4,9 +4,10 @@ import { splitFrontMatter } from '../../skills/front-matter.ts';
 import { getWorkspaceSkillsPath } from '../../workspaces/paths.ts';
 import { SkillMetadataSchema } from '../schemas/skill.ts';
 import type { ValidationResult } from '../validation-result.ts';
-import { Findings, messageOf, oneError } from '../checks/findings.ts';
+import { Findings, oneError } from '../checks/findings.ts';
 import { validateEach } from './folders.ts';
 import { checkFile, checkValue } from '../checks/json-file.ts';
+import { messageOf } from '../../utils/message-of.ts';
 
 const ICON_FILES = ['icon.svg', 'icon.png', 'icon.jpg', 'icon.jpeg'];
 const ICON_SITES = 'lucide.dev, simpleicons.org, or heroicons.com';

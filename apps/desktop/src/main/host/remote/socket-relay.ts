@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { pipeline, type Duplex } from 'node:stream';
-import { messageOf } from '@velto/shared/config/checks/findings';
 import { createHttpServer } from '@velto/shared/utils/network/http-server';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { mainLog } from '../../logger/index.ts';
 import { openSecureSocket } from './secure-socket.ts';
 

@@ -1,4 +1,5 @@
 import { useCallback, useState } from 'react';
+import { isSameList } from '@velto/shared/utils/same';
 import type { Session } from '../../../shared/types.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 
@@ -30,8 +31,7 @@ export function isSameForInput(before: Session, after: Session): boolean {
   if (!fields.every((field) => BOOKKEEPING.has(field) || before[field] === after[field])) return false;
   if (before.messages.length === 0 || after.messages.length === 0) return false;
   const callsOf = ({ messages }: Session) => messages.filter(({ role }) => role === 'tool');
-  const [earlier, later] = [callsOf(before), callsOf(after)];
-  return earlier.length === later.length && later.every((call, index) => call === earlier[index]);
+  return isSameList(callsOf(before), callsOf(after));
 }
 
 /** For what stands around the conversation: redrawn for every word, it would cost more than the word. */

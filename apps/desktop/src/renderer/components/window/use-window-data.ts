@@ -3,6 +3,7 @@ import type { SendMessageKey } from '@velto/shared/config/types';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { useAtomValue } from 'jotai';
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import { isSameJson } from '@velto/shared/utils/same';
 import { labelsAtom, skillsAtom, sourcesAtom, statusesAtom } from '../../atoms/entities/workspace-entities.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { onSettingsChange } from '../../lib/settings-changes.ts';
@@ -47,7 +48,7 @@ function useChatSettings(workspaceId: string, connections: LlmConnectionWithStat
   useEffect(() => {
     let isCurrent = true;
     const take = (next: ChatSettings) => {
-      if (isCurrent) setSettings((known) => (JSON.stringify(known) === JSON.stringify(next) ? known : next));
+      if (isCurrent) setSettings((known) => (isSameJson(known, next) ? known : next));
     };
     const load = () => void readChatSettings(workspaceId).then(take, () => undefined);
     load();

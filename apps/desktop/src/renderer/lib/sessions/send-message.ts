@@ -1,6 +1,7 @@
 import { generateMessageId, type ContentBadge, type Message, type StoredAttachment } from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
 import type { createStore } from 'jotai';
+import { messageOf } from '@velto/shared/utils/message-of';
 import type { Session } from '../../../shared/types.ts';
 import { sessionAtomFamily, updateSessionAtom } from '../../atoms/sessions/sessions.ts';
 import { sendFailureId } from '../../event-processor/helpers.ts';
@@ -99,7 +100,7 @@ export async function sendSessionMessage(store: Store, message: OutgoingMessage)
     });
   } catch (error) {
     reportError(error, { tags: { errorSource: 'send' }, extra: { sessionId } });
-    const reason = error instanceof Error ? error.message : 'Unknown error';
+    const reason = messageOf(error);
     // A turn that ran before goes on: only this message failed.
     const failure = { ...newMessage('error', `Failed to send message: ${reason}`), id: sendFailureId(messageId) };
     append(failure, { isProcessing: isBusy });

@@ -1,5 +1,6 @@
 import { flattenLabelsWithParentPath } from '@velto/shared/labels/display';
 import type { LabelConfig } from '@velto/shared/labels/types';
+import { scorePath, segmentScore, segmentsOf } from './rank-by-path.ts';
 
 export interface LabelMenuItem {
   id: string;
@@ -23,33 +24,7 @@ export const createLabelMenuItems = (
     .map(({ label, parentPath }) => ({ id: label.id, label: label.name, config: label, parentPath }))
     .toSorted(compareLabelMenuItems);
 
-/** 3 at the start, 2 at the start of a later word, 1 anywhere. The segment is in lower case. */
-export function segmentScore(part: string, segment: string): number {
-  const text = part.toLowerCase();
-  if (text.startsWith(segment)) return 3;
-  if ([...text.matchAll(/[\s_-]/g)].some(({ index }) => text.startsWith(segment, index + 1))) return 2;
-  return text.includes(segment) ? 1 : 0;
-}
-
-const segmentsOf = (filter: string): string[] =>
-  filter
-    .toLowerCase()
-    .split('/')
-    .map((segment) => segment.trim())
-    .filter(Boolean);
-
-/** Each segment takes the first fitting part after that of the segment before; 0 when the parts run out. */
-function pathScore({ parentPath = '', label }: LabelMenuItem, segments: string[]): number {
-  let parts = [...parentPath.split(' / ').filter(Boolean), label];
-  let total = 0;
-  for (const segment of segments) {
-    const index = parts.findIndex((part) => segmentScore(part, segment) > 0);
-    if (index < 0) return 0;
-    total += segmentScore(parts[index]!, segment);
-    parts = parts.slice(index + 1);
-  }
-  return total;
-}
+const pathOf = ({ parentPath = '', label }: LabelMenuItem) => [...parentPath.split(' / ').filter(Boolean), label];
 
 const bestFirst = <Item>(
   items: readonly Item[],
@@ -60,7 +35,7 @@ const bestFirst = <Item>(
 export function filterItems(items: readonly LabelMenuItem[], filter: string): LabelMenuItem[] {
   const segments = segmentsOf(filter);
   if (segments.length === 0) return items.toSorted(compareLabelMenuItems);
-  return bestFirst(items, (item) => pathScore(item, segments), compareLabelMenuItems);
+  return bestFirst(items, (item) => scorePath(pathOf(item), segments), compareLabelMenuItems);
 }
 
 export function filterSessionStatuses<State extends { label: string }>(

@@ -1,18 +1,26 @@
-/** 3 at the name's start, 2 at a word's, 1 anywhere else, 0 nowhere. */
-function scoreName(name: string, segment: string): number {
-  const text = name.toLowerCase();
+/** 3 at the start, 2 at the start of a later word, 1 anywhere. The segment is in lower case. */
+export function segmentScore(part: string, segment: string): number {
+  const text = part.toLowerCase();
   if (text.startsWith(segment)) return 3;
-  if ([' ', '-', '_'].some((gap) => text.includes(gap + segment))) return 2;
+  if ([...text.matchAll(/[\s_-]/g)].some(({ index }) => text.startsWith(segment, index + 1))) return 2;
   return text.includes(segment) ? 1 : 0;
 }
 
-function scorePath(path: readonly string[], segments: readonly string[]): number {
+export const segmentsOf = (filter: string): string[] =>
+  filter
+    .toLowerCase()
+    .split('/')
+    .map((segment) => segment.trim())
+    .filter(Boolean);
+
+/** Each segment takes the first fitting name after that of the segment before; 0 when the names run out. */
+export function scorePath(path: readonly string[], segments: readonly string[]): number {
   let total = 0;
   let rest = path;
   for (const segment of segments) {
-    const index = rest.findIndex((name) => scoreName(name, segment) > 0);
+    const index = rest.findIndex((name) => segmentScore(name, segment) > 0);
     if (index < 0) return 0;
-    total += scoreName(rest[index]!, segment);
+    total += segmentScore(rest[index]!, segment);
     rest = rest.slice(index + 1);
   }
   return total;
@@ -24,11 +32,7 @@ export function rankByPath<Item>(
   text: string,
   pathOf: (item: Item) => readonly string[],
 ): Item[] {
-  const segments = text
-    .toLowerCase()
-    .split('/')
-    .map((segment) => segment.trim())
-    .filter(Boolean);
+  const segments = segmentsOf(text);
   if (segments.length === 0) return [...items];
   return items
     .map((item) => ({ item, score: scorePath(pathOf(item), segments), name: pathOf(item).toReversed().join(' ') }))

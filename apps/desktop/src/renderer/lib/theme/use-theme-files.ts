@@ -1,6 +1,7 @@
 import type { ThemeFile, ThemeOverrides } from '@velto/shared/config/themes/theme';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { useCallback, useEffect, useState } from 'react';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';
 import { BUNDLED_THEMES } from './bundled-themes.ts';
@@ -102,7 +103,7 @@ async function loadPreset(themeId: string): Promise<LoadedPreset> {
     if (preset?.theme) return { presetTheme: preset.theme, themeResolvedFrom: 'ipc', themeLoadError: null };
     return fallBack(themeId, `Preset theme was not returned by IPC for "${themeId}".`);
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     return fallBack(themeId, `Failed to load preset theme via IPC for "${themeId}": ${message}.`);
   }
 }

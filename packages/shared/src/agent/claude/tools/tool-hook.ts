@@ -3,6 +3,7 @@ import { blockWithReason, runPreToolUseChecks, type PreToolUseCheckResult } from
 import { checkImageRead } from './image-read.ts';
 import type { PreToolUseInput, ToolHookResult } from '../sdk-types.ts';
 import { contextOf, reportBlock, type ToolHookHost } from '../../tool-gate/check-context.ts';
+import { messageOf } from '../../../utils/message-of.ts';
 
 type Prompt = Extract<PreToolUseCheckResult, { type: 'prompt' }>;
 type SourceNeeded = Extract<PreToolUseCheckResult, { type: 'source_activation_needed' }>;
@@ -62,7 +63,7 @@ async function activateSource({ sourceSlug: slug, sourceExists }: SourceNeeded, 
       return `Source "${slug}" could not be activated. It may require authentication. Please check the source status and authenticate if needed.`;
     }
   } catch (error) {
-    return `Failed to activate source "${slug}": ${error instanceof Error ? error.message : 'Unknown error'}`;
+    return `Failed to activate source "${slug}": ${messageOf(error)}`;
   }
   host.debug(`Source "${slug}" auto-enabled successfully, tools available next turn`);
   return `STOP. Source "${slug}" has been activated successfully. The tools will be available on the next turn. Do NOT try other tool names or approaches. Respond to the user now: tell them the source is now active and ask them to send their request again.`;

@@ -4,6 +4,7 @@ import type { CommandValidationResult, CompiledBashPattern, ValidationReason, Wr
 import { CHECK_TIME_MS, OutOfTimeError, withinTime } from '../within-time.ts';
 import { isReadOnly, unsafeCommand, type CommandJudge } from './simple-command.ts';
 import { checkScript } from './walk.ts';
+import { messageOf } from '../../../utils/message-of.ts';
 
 export {
   commandBaseName,
@@ -59,7 +60,7 @@ function findReason(command: string, judge: CommandJudge, mayWriteTo?: WriteExem
     debug('[BashValidator] Parse error:', error);
     const reason: ValidationReason = {
       type: 'parse_error',
-      error: error instanceof Error ? error.message : String(error),
+      error: messageOf(error),
     };
     return error instanceof OutOfTimeError ? { ...reason, isUndecided: true } : reason;
   }

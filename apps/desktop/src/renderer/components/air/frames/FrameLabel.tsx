@@ -1,15 +1,13 @@
 import { isBusy, type AirFrame } from '@velto/shared/air/spec';
 import {
   DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
   StyledDropdownMenuContent,
   StyledDropdownMenuItem as Item,
   StyledDropdownMenuSeparator,
 } from '@velto/ui';
 import { useReactFlow } from '@xyflow/react';
 import { useAtomValue, useSetAtom } from 'jotai';
-import { CalendarClock, Copy, Ellipsis, Pencil, Play, Square, SquareDashed, Star } from 'lucide-react';
+import { CalendarClock, Copy, Pencil, Play, Square, SquareDashed, Star } from 'lucide-react';
 import { memo, useState, type FocusEvent, type PointerEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airSchedulesAtom, airSchedulingAtom } from '../../../atoms/air.ts';
@@ -24,6 +22,7 @@ import { usePlaneState } from '../plane/plane-state.ts';
 import { commitDrag } from '../plane/use-plane-pointer.ts';
 import { FrameColour, FrameInstructions } from './frame-panels.tsx';
 import { NameField } from './NameField.tsx';
+import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 
 interface FrameLabelProps {
   frame: AirFrame;
@@ -61,11 +60,7 @@ function FrameMenu({ frame, onRename }: { frame: AirFrame; onRename: () => void 
   const { id, name, starred } = frame;
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger>
-        <IconButton label={t('common.more')} tooltip={false}>
-          <Ellipsis />
-        </IconButton>
-      </DropdownMenuTrigger>
+      <MoreMenuTrigger tooltip={false} />
       <StyledDropdownMenuContent>
         <Item onClick={onRename}>
           <Pencil /> {t('common.rename')}

@@ -1,7 +1,6 @@
 import { isBusy, isWaiting, type AirBlock } from '@velto/shared/air/spec';
 import {
   DropdownMenu,
-  DropdownMenuTrigger,
   IconButton,
   Spinner,
   StyledDropdownMenuContent,
@@ -12,7 +11,6 @@ import { useSetAtom } from 'jotai';
 import {
   CloudUpload,
   Copy,
-  Ellipsis,
   Eye,
   EyeOff,
   MessageSquare,
@@ -35,6 +33,7 @@ import { shareNode } from '../chrome/share-node.ts';
 import { blockIdsOf, isStarred, NEW_CHAT_SIZE, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { CONTROL_MARKS } from './control-marks.ts';
+import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 
 interface AirDeleteConfirmProps {
   title: string;
@@ -156,11 +155,7 @@ export function NodeControls({ card }: { card: Card }) {
       {!needsUser && card.blocks.some(({ status }) => isBusy(status)) && <Spinner className="text-accent mx-1.5" />}
       {isStarred(card.blocks) && <Star className="text-info mx-1 size-3.5 fill-current" />}
       <DropdownMenu>
-        <DropdownMenuTrigger>
-          <IconButton {...CONTROL_MARKS} label={t('common.more')} tooltip={false}>
-            <Ellipsis />
-          </IconButton>
-        </DropdownMenuTrigger>
+        <MoreMenuTrigger {...CONTROL_MARKS} tooltip={false} />
         <StyledDropdownMenuContent align="end">
           <NodeMenuItems card={card} />
         </StyledDropdownMenuContent>

@@ -4,6 +4,7 @@ import { groupMessagesByTurn, isAnswerNotice, type ActivityItem } from '@velto/u
 import { useAtomValue, useSetAtom } from 'jotai';
 import { selectAtom } from 'jotai/utils';
 import { useEffect, useMemo } from 'react';
+import { isSameList } from '@velto/shared/utils/same';
 import { ensureSessionMessagesLoadedAtom, sessionAtomFamily } from '../../../atoms/sessions/sessions.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 
@@ -51,8 +52,6 @@ function turnOf(messages: Message[], status: AirBlock['status']): BlockTurn {
     auth: lastOf('auth-request'),
   };
 }
-
-const isSameList = (a: Message[], b: Message[]) => a.length === b.length && a.every((item, index) => item === b[index]);
 
 /** The session is loaded while the block runs or `wantsSteps` is set, not for every card on screen. */
 export function useBlockTurn(block: AirBlock, wantsSteps = false): BlockTurn {

@@ -7,6 +7,7 @@ import {
   type AirFolder,
   type AirGroup,
 } from '@velto/shared/air/spec';
+import { isSameList } from '@velto/shared/utils/same';
 import type { AirOutputs } from '../state/canvas-answers.ts';
 import type { Point } from '../state/edit-operations.ts';
 
@@ -33,9 +34,6 @@ export interface Card {
   blocks: readonly AirBlock[];
   outputs: AirOutputs;
 }
-
-export const isSameList = <T>(a: readonly T[], b: readonly T[]): boolean =>
-  a.length === b.length && a.every((item, index) => item === b[index]);
 
 const isSameCard = (a: Card, b: Card) =>
   a.group === b.group &&

@@ -6,6 +6,7 @@ import {
   type AirBlock,
   type AirCanvas,
 } from '@velto/shared/air/spec';
+import { isSameJson, isSameList } from '@velto/shared/utils/same';
 
 /** One canvas three times. What differs between two of them is what the engine has yet to confirm, or to be told. */
 export interface CanvasDraft {
@@ -18,15 +19,13 @@ export interface CanvasDraft {
 
 export const draftOf = (canvas: AirCanvas): CanvasDraft => ({ stored: canvas, sent: canvas, edited: canvas });
 
-const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
-
 function keepRecords<T extends { id: string }>(next: T[] | undefined, known: T[] = []): T[] | undefined {
   const byId = new Map(known.map((record) => [record.id, record]));
   const kept = next?.map((record) => {
     const old = byId.get(record.id);
-    return old && isSame(old, record) ? old : record;
+    return old && isSameJson(old, record) ? old : record;
   });
-  return kept?.length === known.length && kept.every((record, index) => record === known[index]) ? known : kept;
+  return kept && isSameList(kept, known) ? known : kept;
 }
 
 /** What came over the wire is all new objects; what didn't change must not be drawn again. */
@@ -34,7 +33,7 @@ function keepUnchanged(next: AirCanvas, known: AirCanvas): AirCanvas {
   return compact({
     ...next,
     blocks: keepRecords(next.blocks, known.blocks) ?? [],
-    edges: isSame(next.edges, known.edges) ? known.edges : next.edges,
+    edges: isSameJson(next.edges, known.edges) ? known.edges : next.edges,
     groups: keepRecords(next.groups, known.groups),
     frames: keepRecords(next.frames, known.frames),
     folders: keepRecords(next.folders, known.folders),

@@ -1,10 +1,11 @@
 import { ReactFlowProvider, useReactFlow } from '@xyflow/react';
 import { useEffect, useImperativeHandle, useMemo, useState, type Ref } from 'react';
+import { isSameList } from '@velto/shared/utils/same';
 import { useAir, type PlaneHandle } from '../air-context.ts';
 import { AirFolderPill } from '../frames/AirFolderPill.tsx';
 import { NodeViewers } from '../node/viewers/NodeViewers.tsx';
 import { AirPlane } from '../plane/AirPlane.tsx';
-import { cardsOf, FOLDERS_ENABLED, isSameList } from '../plane/cards.ts';
+import { cardsOf, FOLDERS_ENABLED } from '../plane/cards.ts';
 import { createPlaneCommands, PlaneCommandsContext, type PlaneCommands } from '../plane/plane-commands.ts';
 import { createPlaneState, PlaneStateContext, type PlaneState } from '../plane/plane-state.ts';
 import type { AirOperations } from '../use-air-canvas.ts';

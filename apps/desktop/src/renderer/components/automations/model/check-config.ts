@@ -1,8 +1,9 @@
 import { AUTOMATIONS_CONFIG_FILE } from '@velto/shared/automations/constants';
 import { runMatcherSemanticValidations } from '@velto/shared/automations/matcher-checks';
 import { AutomationsConfigSchema } from '@velto/shared/automations/schema';
-import { Findings, messageOf, schemaErrorToIssues } from '@velto/shared/config/checks/findings';
+import { Findings, schemaErrorToIssues } from '@velto/shared/config/checks/findings';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { messageOf } from '@velto/shared/utils/message-of';
 
 /** The engine refuses the whole file for one error, so none may be written. */
 function findError(config: unknown) {

@@ -1,14 +1,7 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { SubscriptionState, TriggerView } from '@velto/shared/protocol/automations';
-import {
-  cn,
-  DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuSeparator,
-} from '@velto/ui';
-import { Antenna, Copy, Ellipsis, Globe, KeyRound, Pencil, Timer, Trash2 } from 'lucide-react';
+import { cn, DropdownMenu, StyledDropdownMenuContent, StyledDropdownMenuSeparator } from '@velto/ui';
+import { Antenna, Copy, Globe, KeyRound, Pencil, Timer, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { MenuEntry } from '../../app-shell/entity-lists/ResourceMenus.tsx';
 import { SettingsCard } from '../../settings/SettingsCard.tsx';
@@ -18,6 +11,7 @@ import { Switch } from '../../ui/switch.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import { showFailure } from '../../window/show-failure.ts';
 import { findDeliveryProblem, isLocalOnly, type ListeningServer } from './webhook-address.ts';
+import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 
 const TRANSPORT_ICON = { webhook: Globe, subscription: Antenna, poll: Timer };
 const STATE_TONE: Record<SubscriptionState, string> = {
@@ -83,11 +77,7 @@ export function TriggerCard(props: TriggerCardProps) {
         </div>
         <Switch aria-label={title} checked={enabled} onCheckedChange={(on) => props.onToggle(on)} />
         <DropdownMenu>
-          <DropdownMenuTrigger>
-            <IconButton label={t('common.more')}>
-              <Ellipsis />
-            </IconButton>
-          </DropdownMenuTrigger>
+          <MoreMenuTrigger />
           <StyledDropdownMenuContent align="end">
             <MenuEntry icon={Pencil} label={t('common.edit')} onClick={props.onEdit} />
             <MenuEntry

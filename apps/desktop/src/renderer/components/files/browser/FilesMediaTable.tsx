@@ -17,16 +17,9 @@ import { SortableHeaderCell } from '../../ui/sortable/sortable-header-cell.tsx';
 import { FileTypeTile } from '../views/Thumb.tsx';
 import { WindowedFiles } from '../views/WindowedFiles.tsx';
 import { DraggableItem, type BrowserViewProps } from './DraggableItem.tsx';
-import {
-  COLUMNS,
-  isColumnId,
-  moveColumn,
-  orderedColumns,
-  toggleSort,
-  type ColumnId,
-  type TableLayout,
-} from './table-layout.ts';
+import { COLUMNS, isColumnId, type ColumnId, type TableLayout, COLUMN_IDS } from './table-layout.ts';
 import type { FileBrowser } from './use-file-browser.ts';
+import { cycleSort, moveColumn, orderedColumns } from '../../../lib/table-columns.ts';
 
 const ROWS = { rowHeight: 36 };
 const MIN_COLUMN_WIDTH = 64;
@@ -63,7 +56,7 @@ function ColumnHead({ id, browser: { layout, changeLayout } }: { id: ColumnId; b
       <button
         type="button"
         className="hover:text-foreground flex h-full min-w-0 flex-1 items-center gap-1 uppercase"
-        onClick={({ shiftKey }) => changeLayout({ sorting: toggleSort(sorting, id, shiftKey) })}
+        onClick={({ shiftKey }) => changeLayout({ sorting: cycleSort(sorting, id, shiftKey) })}
       >
         <span className="truncate">{t(COLUMNS[id].titleKey)}</span>
         {sort && <Arrow className="size-3 shrink-0" />}
@@ -91,7 +84,7 @@ function ColumnsMenu({ browser: { layout, changeLayout } }: { browser: FileBrows
         </IconButton>
       </DropdownMenuTrigger>
       <StyledDropdownMenuContent align="end">
-        {orderedColumns(layout).map((id) => (
+        {orderedColumns(layout.columnOrder, COLUMN_IDS).map((id) => (
           <StyledDropdownMenuCheckboxItem
             key={id}
             disabled={id === 'name'}
@@ -109,7 +102,7 @@ function ColumnsMenu({ browser: { layout, changeLayout } }: { browser: FileBrows
 export function FilesMediaTable({ browser, onOpen }: BrowserViewProps) {
   const { t } = useTranslation();
   const { layout, shown, selection } = browser;
-  const order = orderedColumns(layout);
+  const order = orderedColumns(layout.columnOrder, COLUMN_IDS);
   const columns = order.filter((id) => layout.columnVisibility[id] !== false);
   useDragDropMonitor({
     onDragEnd({ canceled, operation }) {

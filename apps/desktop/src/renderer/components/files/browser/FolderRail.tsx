@@ -1,7 +1,7 @@
 import { pointerIntersection } from '@dnd-kit/collision';
 import { useDroppable } from '@dnd-kit/react';
-import { cn, DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent } from '@velto/ui';
-import { Ellipsis, Folder, FolderPlus, Pencil, Trash2 } from 'lucide-react';
+import { cn, DropdownMenu, StyledDropdownMenuContent } from '@velto/ui';
+import { Folder, FolderPlus, Pencil, Trash2 } from 'lucide-react';
 import { useCallback, useRef, useState, type ComponentProps, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FileFolder } from '../../../hooks/use-file-folders.ts';
@@ -11,6 +11,7 @@ import { FilterChip } from '../../ui/display/filter-chip.tsx';
 import { Input } from '../../ui/input.tsx';
 import { DeleteFileFolderDialog, pathsIn } from './DeleteFileFolderDialog.tsx';
 import { ALL, UNFILED, type FileBrowser } from './use-file-browser.ts';
+import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 
 function Chip({ id, browser, children, ...button }: ComponentProps<'button'> & { id: string; browser: FileBrowser }) {
   const { ref, isDropTarget } = useDroppable({
@@ -82,11 +83,7 @@ function FolderChip({ folder, browser }: { folder: FileFolder; browser: FileBrow
         <span className="max-w-48 truncate">{folder.name}</span>
       </Chip>
       <DropdownMenu>
-        <DropdownMenuTrigger>
-          <IconButton label={t('common.more')} tooltip={false}>
-            <Ellipsis />
-          </IconButton>
-        </DropdownMenuTrigger>
+        <MoreMenuTrigger tooltip={false} />
         <StyledDropdownMenuContent>
           <MenuEntry icon={Pencil} label={t('common.rename')} onClick={() => setMode('renaming')} />
           <MenuEntry icon={Trash2} label={t('common.delete')} variant="destructive" onClick={() => void remove()} />

@@ -1,6 +1,7 @@
 /* oxlint-disable velto-agent/no-localstorage -- the key of a stored layout has another form than those of lib/storage.ts */
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
 import { isRecord } from '@velto/shared/utils/is-record';
+import type { Sorting } from '../../../lib/table-columns.ts';
 import { byExtension, byOrigin, kindLabel, ownName } from '../../../lib/workspace-files.ts';
 
 export const COLUMNS = {
@@ -12,12 +13,10 @@ export const COLUMNS = {
 };
 export type ColumnId = keyof typeof COLUMNS;
 
-const COLUMN_IDS = Object.keys(COLUMNS) as ColumnId[];
-
-type Sorting = { id: ColumnId; desc: boolean }[];
+export const COLUMN_IDS = Object.keys(COLUMNS) as ColumnId[];
 
 export interface TableLayout {
-  sorting: Sorting;
+  sorting: Sorting<ColumnId>;
   columnVisibility: Partial<Record<ColumnId, boolean>>;
   columnOrder: ColumnId[];
   columnSizing: Partial<Record<ColumnId, number>>;
@@ -25,7 +24,7 @@ export interface TableLayout {
 
 export const isColumnId = (id: unknown): id is ColumnId => COLUMN_IDS.includes(id as ColumnId);
 
-const isSort = (sort: unknown): sort is Sorting[number] =>
+const isSort = (sort: unknown): sort is Sorting<ColumnId>[number] =>
   isRecord(sort) && isColumnId(sort.id) && typeof sort.desc === 'boolean';
 const isFlag = (value: unknown): value is boolean => typeof value === 'boolean';
 const isWidth = (value: unknown): value is number => typeof value === 'number' && value > 0;
@@ -64,24 +63,9 @@ export function writeLayout(storageKey: string, layout: TableLayout): void {
   }
 }
 
-export const orderedColumns = ({ columnOrder }: TableLayout): ColumnId[] => [
-  ...new Set([...columnOrder, ...COLUMN_IDS]),
-];
-
-export const moveColumn = (order: ColumnId[], id: ColumnId, target: ColumnId): ColumnId[] =>
-  order.filter((other) => other !== id).toSpliced(order.indexOf(target), 0, id);
-
-/** Ascending, descending, not at all. */
-export function toggleSort(sorting: Sorting, id: ColumnId, keepsOthers: boolean): Sorting {
-  const kept = keepsOthers ? sorting : sorting.filter((sort) => sort.id === id);
-  const current = kept.find((sort) => sort.id === id);
-  if (!current) return [...kept, { id, desc: false }];
-  return current.desc ? kept.filter((sort) => sort !== current) : kept.with(kept.indexOf(current), { id, desc: true });
-}
-
 const collator = new Intl.Collator(undefined, { numeric: true });
 
-export function sortFiles(files: WorkspaceFile[], sorting: Sorting): WorkspaceFile[] {
+export function sortFiles(files: WorkspaceFile[], sorting: Sorting<ColumnId>): WorkspaceFile[] {
   if (sorting.length === 0) return files;
   const valueOf: Record<ColumnId, (file: WorkspaceFile) => string | number> = {
     name: ownName,

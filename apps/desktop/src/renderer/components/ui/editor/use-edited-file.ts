@@ -1,14 +1,13 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { beforeClose } from '../../../lib/before-close.ts';
 import { confirm } from '../confirm-dialog.tsx';
 import { toast } from '../toaster.tsx';
 
 type Reading = { status: 'loading' } | { status: 'failed'; message: string } | { status: 'read'; text: string };
-
-const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
 
 /** Only a file that isn't there yet begins empty; after any other failure, saving would write over what is unread. */
 async function readOrEmpty(path: string): Promise<string> {

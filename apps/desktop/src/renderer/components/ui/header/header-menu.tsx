@@ -1,16 +1,15 @@
 import {
   DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
   StyledDropdownMenuContent,
   StyledDropdownMenuItem,
   StyledDropdownMenuSeparator,
 } from '@velto/ui';
-import { AppWindow, Ellipsis } from 'lucide-react';
+import { AppWindow } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
+import { MoreMenuTrigger } from '../lists/more-menu-trigger.tsx';
 
 export interface HeaderMenuProps {
   /** The page's own route, for opening it in a window of its own. */
@@ -23,11 +22,7 @@ export function HeaderMenu({ route, children }: HeaderMenuProps) {
   const link = `velto://${route}${route.includes('?') ? '&' : '?'}window=focused`;
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger>
-        <IconButton data-header-menu label={t('common.more')}>
-          <Ellipsis />
-        </IconButton>
-      </DropdownMenuTrigger>
+      <MoreMenuTrigger data-header-menu />
       <StyledDropdownMenuContent align="end">
         {children}
         {children && <StyledDropdownMenuSeparator />}

@@ -4,15 +4,9 @@ import type {
   MessagingPlatformAccessMode,
   MessagingPlatformRuntimeInfo,
 } from '@velto/shared/protocol/messaging';
-import {
-  DropdownMenu,
-  DropdownMenuTrigger,
-  IconButton,
-  StyledDropdownMenuContent,
-  StyledDropdownMenuSeparator,
-} from '@velto/ui';
+import { DropdownMenu, StyledDropdownMenuContent, StyledDropdownMenuSeparator } from '@velto/ui';
 import type { TFunction } from 'i18next';
-import { Ellipsis, Lock, LockOpen, Plus, PowerOff, Settings2, Trash2 } from 'lucide-react';
+import { Lock, LockOpen, Plus, PowerOff, Settings2, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MenuAction } from '../../../components/app-shell/session-list/menus/session-menu-items.tsx';
@@ -29,6 +23,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { BindingRow } from './BindingRow.tsx';
 import { TelegramBindingsBody } from './TelegramBindingsBody.tsx';
 import type { TelegramState } from './use-messaging-state.ts';
+import { MoreMenuTrigger } from '../../../components/ui/lists/more-menu-trigger.tsx';
 
 interface PlatformCardProps {
   runtime: MessagingPlatformRuntimeInfo;
@@ -71,11 +66,7 @@ function CardMenu(props: PlatformCardProps & { onReconfigure: () => void }) {
   const isOpen = props.telegram.accessMode === 'open';
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger>
-        <IconButton label={t('common.more')}>
-          <Ellipsis />
-        </IconButton>
-      </DropdownMenuTrigger>
+      <MoreMenuTrigger />
       <StyledDropdownMenuContent align="end">
         <MenuAction
           icon={Settings2}

@@ -1,6 +1,6 @@
-import { cn, DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent } from '@velto/ui';
+import { cn, DropdownMenu, IconButton, StyledDropdownMenuContent } from '@velto/ui';
 import { useAtomValue } from 'jotai';
-import { ChevronRight, Clock, Ellipsis, MessageSquare, Play } from 'lucide-react';
+import { ChevronRight, Clock, MessageSquare, Play } from 'lucide-react';
 import { useState, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { kanbanLivePulseAtom } from '../../../../atoms/board.ts';
@@ -14,6 +14,7 @@ import { Age, formatCost, ModelChip, StatusBadge, TaskMarks, tint } from '../chi
 import { SubtaskProgress, SubtaskRow } from '../chips/subtasks.tsx';
 import type { KanbanTask, TaskActions, TaskLookups } from '../types.ts';
 import { AddSubtask, type ModelChoices } from './composers.tsx';
+import { MoreMenuTrigger } from '../../../ui/lists/more-menu-trigger.tsx';
 
 export interface TaskTileProps {
   task: KanbanTask;
@@ -83,11 +84,7 @@ function TileButtons({ task, actions = {} }: TaskTileProps) {
       )}
       {renderMenu && (
         <DropdownMenu>
-          <DropdownMenuTrigger>
-            <IconButton label={t('common.more')} tooltip={false}>
-              <Ellipsis />
-            </IconButton>
-          </DropdownMenuTrigger>
+          <MoreMenuTrigger tooltip={false} />
           <StyledDropdownMenuContent align="end">{renderMenu(task)}</StyledDropdownMenuContent>
         </DropdownMenu>
       )}

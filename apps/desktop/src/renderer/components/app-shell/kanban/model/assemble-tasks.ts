@@ -1,4 +1,5 @@
 import { DEFAULT_MODEL } from '@velto/shared/config/models';
+import { isSameJson } from '@velto/shared/utils/same';
 import type { SessionMeta } from '../../../../atoms/sessions/session-meta.ts';
 import { getSessionStatus } from '../../../../lib/sessions/display/session-state.ts';
 import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
@@ -74,7 +75,5 @@ export function assembleTasks(metas: readonly SessionMeta[], sources: BoardSourc
 /** For `memo`: every change of one session assembles all tasks anew. */
 export function areTaskPropsEqual<Props extends { task: KanbanTask }>(before: Props, after: Props): boolean {
   const names = Object.keys({ ...before, ...after }) as (keyof Props)[];
-  return names.every((name) =>
-    name === 'task' ? JSON.stringify(before.task) === JSON.stringify(after.task) : before[name] === after[name],
-  );
+  return names.every((name) => (name === 'task' ? isSameJson(before.task, after.task) : before[name] === after[name]));
 }

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import type { SessionMeta } from '../../../../atoms/sessions/session-meta.ts';
-import { cycleSort, moveColumn, readLayout } from '../table/table-model.ts';
+import { readLayout, COLUMN_IDS } from '../table/table-model.ts';
 import { assembleTasks, runStateOf } from './assemble-tasks.ts';
 import { KANBAN_COLUMNS, placeTasks } from './placement.ts';
+import { cycleSort, moveColumn, orderedColumns } from '../../../../lib/table-columns.ts';
 
 const statuses = [{ id: 'done', category: 'closed' }];
 const meta = (id: string, fields: Partial<SessionMeta> = {}): SessionMeta => ({
@@ -54,7 +55,11 @@ test('a stored column wins over the status, and an unknown one falls into the fi
 test('the table keeps what is sound of a stored layout, and sorts by several columns', () => {
   expect(readLayout('nonsense').grouping).toEqual(['status']);
   const layout = readLayout({ sorting: [{ id: 'title', desc: false }], columnOrder: 7 });
-  expect(moveColumn(layout, 'title', 'project').slice(0, 3)).toEqual(['status', 'project', 'title']);
+  expect(moveColumn(orderedColumns(layout.columnOrder, COLUMN_IDS), 'title', 'project').slice(0, 3)).toEqual([
+    'status',
+    'project',
+    'title',
+  ]);
   expect(cycleSort(layout.sorting, 'title', false)).toEqual([{ id: 'title', desc: true }]);
   expect(cycleSort(layout.sorting, 'model', true).map(({ id }) => id)).toEqual(['title', 'model']);
 });

@@ -3,7 +3,8 @@ import { cn } from '@velto/ui';
 import { ChevronDown, ChevronUp, GripVertical } from 'lucide-react';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { cycleSort, TASK_COLUMNS, widthOf, type ColumnId, type TableLayout } from './table-model.ts';
+import { TASK_COLUMNS, widthOf, type ColumnId, type TableLayout } from './table-model.ts';
+import { cycleSort } from '../../../../lib/table-columns.ts';
 
 export interface LayoutProps {
   layout: TableLayout;

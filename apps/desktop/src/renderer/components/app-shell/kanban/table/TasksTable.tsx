@@ -14,8 +14,6 @@ import { useToggledIds } from '../use-toggled-ids.ts';
 import { ChatButton, TaskCell } from './cells.tsx';
 import { HeaderCell, type LayoutProps } from './HeaderCell.tsx';
 import {
-  moveColumn,
-  orderedColumns,
   readLayout,
   TASK_COLUMNS,
   toLines,
@@ -23,16 +21,18 @@ import {
   type ColumnId,
   type TableLayout,
   type TableLine,
+  COLUMN_IDS,
 } from './table-model.ts';
 import { TableToolbar } from './TableToolbar.tsx';
 import type { TaskViewProps } from './TasksListView.tsx';
+import { moveColumn, orderedColumns } from '../../../../lib/table-columns.ts';
 
 const storedLayoutAtom = atomWithStorage<unknown>('velto.tasksTable', {}, undefined, { getOnInit: true });
 const DROP_RING = 'bg-accent/10 ring-accent ring-1 ring-inset';
 
 const keyOf = ({ key }: TableLine) => key;
-const shownColumns = (layout: TableLayout) =>
-  orderedColumns(layout).filter((id) => layout.columnVisibility[id] !== false);
+const columnsOf = (layout: TableLayout) => orderedColumns(layout.columnOrder, COLUMN_IDS);
+const shownColumns = (layout: TableLayout) => columnsOf(layout).filter((id) => layout.columnVisibility[id] !== false);
 
 type RowProps = Omit<TaskViewProps, 'tasks'> & { task: KanbanTask; layout: TableLayout };
 
@@ -152,7 +152,7 @@ function TableDragging({
         setDragged(undefined);
         if (canceled || !target || !dragged) return;
         if (dragged.task) actions.onChangeStatus?.(dragged.task.id, target.data.statusId);
-        else onChange({ columnOrder: moveColumn(layout, dragged.column, target.id as ColumnId) });
+        else onChange({ columnOrder: moveColumn(columnsOf(layout), dragged.column, target.id as ColumnId) });
       }}
     >
       {children}

@@ -44,23 +44,7 @@ export type TableLayout = z.output<typeof Layout>;
 /** Whatever is missing or damaged takes its default. */
 export const readLayout = (stored: unknown): TableLayout => Layout.safeParse(stored).data ?? Layout.parse({});
 
-export const orderedColumns = ({ columnOrder }: TableLayout): ColumnId[] => [
-  ...new Set([...columnOrder, ...COLUMN_IDS]),
-];
 export const widthOf = (layout: TableLayout, id: ColumnId): number => layout.columnSizing[id] ?? TASK_COLUMNS[id].width;
-
-export function moveColumn(layout: TableLayout, moved: ColumnId, target: ColumnId): ColumnId[] {
-  const order = orderedColumns(layout);
-  return order.filter((id) => id !== moved).toSpliced(order.indexOf(target), 0, moved);
-}
-
-/** Ascending, descending, not at all. */
-export function cycleSort(sorting: TableLayout['sorting'], id: ColumnId, keepsOthers: boolean): TableLayout['sorting'] {
-  const kept = sorting.filter((entry) => keepsOthers || entry.id === id);
-  const index = kept.findIndex((entry) => entry.id === id);
-  if (index < 0) return [...kept, { id, desc: false }];
-  return kept[index]?.desc ? kept.toSpliced(index, 1) : kept.with(index, { id, desc: true });
-}
 
 /** How many are done, as the task's tile counts them. */
 export function subtaskLabel({ subtasks, subtaskTotal = 0 }: KanbanTask): string {

@@ -1,13 +1,11 @@
 import { extractLabelId, toggleLabelInList } from '@velto/shared/labels/tree';
 import { useRef, useState } from 'react';
+import { isSameList } from '@velto/shared/utils/same';
 
 interface Sent {
   sessionId: string;
   entries: string[];
 }
-
-const isSame = (a: readonly string[], b: readonly string[]) =>
-  a.length === b.length && a.every((entry, index) => entry === b[index]);
 
 /** Taps may be faster than the server's echo: each builds on the last, and an older echo undoes nothing. */
 export function useLabelToggles(
@@ -17,7 +15,7 @@ export function useLabelToggles(
 ) {
   const [sent, setSent] = useState<Sent>();
   const undrawn = useRef<Sent>(undefined);
-  if (sent && (sent.sessionId !== sessionId || isSame(sent.entries, stored))) setSent(undefined);
+  if (sent && (sent.sessionId !== sessionId || isSameList(sent.entries, stored))) setSent(undefined);
   const entries = sent?.entries ?? stored;
   const toggleLabel = (labelId: string) => {
     const base = undrawn.current?.sessionId === sessionId ? undrawn.current.entries : entries;
