@@ -39,6 +39,7 @@ export * from './platform/PlatformContext.tsx';
 export * from './preview/classify-file.ts';
 export * from './preview/FileTypeIcon.tsx';
 export * from './preview/PreviewOverlay.tsx';
+export * from './preview/overlays/DataTableOverlay.tsx';
 export * from './widgets/Drawer.tsx';
 export * from './widgets/DropdownMenu.tsx';
 export * from './widgets/IconButton.tsx';

@@ -19,15 +19,18 @@ export function toggleLabelInList(entries: readonly string[], labelId: string): 
   return others.length < entries.length ? others : [...entries, labelId];
 }
 
-/** True when the session carries the filter's label or one below it. */
-export function matchesLabelFilter(
+/** Tells whether a session carries the filter's label or one below it. Build it once for a whole list. */
+export function createLabelFilterTest(filter: LabelFilter, tree: readonly LabelConfig[]) {
+  const wanted = new Set([filter.labelId, ...getDescendantIds(tree, filter.labelId)]);
+  return ({ labels, projectId }: LabelledSession): boolean => {
+    if (filter.projectId && projectId !== filter.projectId) return false;
+    if (filter.labelId === ALL_LABELS_ID) return Boolean(labels?.length);
+    return labels?.some((entry) => wanted.has(extractLabelId(entry))) ?? false;
+  };
+}
+
+export const matchesLabelFilter = (
   session: LabelledSession,
   filter: LabelFilter,
   tree: readonly LabelConfig[],
-): boolean {
-  if (filter.projectId && session.projectId !== filter.projectId) return false;
-  const entries = session.labels ?? [];
-  if (filter.labelId === ALL_LABELS_ID) return entries.length > 0;
-  const wanted = new Set([filter.labelId, ...getDescendantIds(tree, filter.labelId)]);
-  return entries.some((entry) => wanted.has(extractLabelId(entry)));
-}
+): boolean => createLabelFilterTest(filter, tree)(session);

@@ -9,6 +9,7 @@ import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/sessio
 import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm/auth-env';
 import { getMiniModel } from '@velto/shared/config/llm/llm-connections';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { resetSummarizationClient } from '@velto/shared/utils/summarize';
 import type { SessionAgent } from '../agent.ts';
 import { connectAgent } from './agent-callbacks.ts';
 import { agentEnvironment, coreConfigOf, filterAttachmentsForModelInput } from './agent-config.ts';
@@ -322,6 +323,7 @@ export class AgentRuntime {
   async resetProcessAuth(changedSlug?: string): Promise<void> {
     if (changedSlug) this.#setups.set(changedSlug, (this.#setups.get(changedSlug) ?? 0) + 1);
     resetManagedAnthropicAuthEnvVars();
+    resetSummarizationClient();
   }
 
   supportsBranching(session: ManagedSession): boolean {

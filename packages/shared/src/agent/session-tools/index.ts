@@ -1,5 +1,9 @@
 import { createSdkMcpServer, tool } from '../claude/sdk.ts';
-import { TOOL_DESCRIPTIONS, type SessionToolDef } from '@velto/session-tools-core/tool-defs';
+import {
+  TOOL_DESCRIPTIONS,
+  type SessionToolDef,
+  SESSION_BACKEND_TOOL_NAMES,
+} from '@velto/session-tools-core/tool-defs';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import { DOC_REFS } from '../../docs/refs.ts';
 import {
@@ -63,8 +67,8 @@ const BACKEND_TOOLS: Readonly<Record<string, (context: SessionToolContext) => un
 };
 
 /** A prompt would name a tool that the agent doesn't get. */
-function assertClaudeBackendSessionToolParity(backendTools: string[]): void {
-  const missing = backendTools.filter((name) => !BACKEND_TOOLS[name]);
+function assertClaudeBackendSessionToolParity(): void {
+  const missing = [...SESSION_BACKEND_TOOL_NAMES].filter((name) => !BACKEND_TOOLS[name]);
   if (missing.length === 0) return;
   throw new Error(`Claude session tools missing backend adapter implementations: ${missing.join(', ')}`);
 }
@@ -73,7 +77,7 @@ function buildTools(sessionId: string, workspacePath: string, profile?: string):
   const context = createSessionToolContext(sessionId, workspacePath);
   const offered = getOfferedSessionTools(profile);
   const backendTools = offered.filter(({ executionMode }) => executionMode === 'backend').map(({ name }) => name);
-  assertClaudeBackendSessionToolParity(backendTools);
+  assertClaudeBackendSessionToolParity();
   return [
     ...offered.flatMap((definition) => toSdkTool(definition, context)),
     ...backendTools.map((name) => BACKEND_TOOLS[name]!(context) as SdkTool),

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ForeignBlock } from '../../foreign/ForeignText.tsx';
 import { ChangesView } from '../lazy-viewers.ts';
@@ -91,8 +90,4 @@ export function MultiDiffPreviewOverlay(props: OverlayProps & ChangesViewProps) 
       <ChangesView changes={props.changes} consolidated={props.consolidated} focusedChangeId={props.focusedChangeId} />
     </OverlayFrame>
   );
-}
-
-export function DataTableOverlay(props: OverlayProps & { children: ReactNode }) {
-  return <OverlayFrame {...props} />;
 }

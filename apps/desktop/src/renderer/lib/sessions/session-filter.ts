@@ -1,4 +1,10 @@
-import { ALL_LABELS_ID, extractLabelId, getDescendantIds, type LabelConfig } from '@velto/shared/labels/tree';
+import {
+  ALL_LABELS_ID,
+  createLabelFilterTest,
+  extractLabelId,
+  getDescendantIds,
+  type LabelConfig,
+} from '@velto/shared/labels/tree';
 import { buildViewContext, compileAllViews, evaluateViews as evaluateCompiled } from '@velto/shared/views/evaluation';
 import type { ViewConfig } from '@velto/shared/views/types';
 import type { SessionFilter } from '../../../shared/navigation-state.ts';
@@ -60,8 +66,7 @@ function viewTest(filter: SessionFilter, { labelConfigs, evaluateViews }: Filter
     case 'state':
       return (session) => getSessionStatus(session) === filter.stateId;
     case 'label':
-      if (filter.labelId === ALL_LABELS_ID) return ({ labels }) => Boolean(labels?.length);
-      return entriesTest({ [filter.labelId]: 'include' }, labelsOf, (id) => withDescendants(id, labelConfigs));
+      return createLabelFilterTest({ labelId: filter.labelId }, labelConfigs ?? []);
     case 'view':
       return (session) => evaluateViews?.(session).some(({ id }) => [id, '__all__'].includes(filter.viewId)) ?? true;
     default:

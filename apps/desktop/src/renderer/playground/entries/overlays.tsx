@@ -1,6 +1,6 @@
+import { DataTableOverlay } from '@velto/ui';
 import {
   CodePreviewOverlay,
-  DataTableOverlay,
   DocumentFormattedMarkdownOverlay,
   GenericOverlay,
   JSONPreviewOverlay,

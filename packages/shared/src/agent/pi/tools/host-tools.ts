@@ -1,4 +1,8 @@
-import { getToolDefsAsJsonSchema, type SessionToolDef } from '@velto/session-tools-core/tool-defs';
+import {
+  getToolDefsAsJsonSchema,
+  type SessionToolDef,
+  SESSION_BACKEND_TOOL_NAMES,
+} from '@velto/session-tools-core/tool-defs';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import { z } from 'zod';
 import { messageOf } from '../../../utils/message-of.ts';
@@ -21,8 +25,8 @@ export interface HostToolsOptions {
 const failure = (content: string): ProxyToolResult => ({ content, isError: true });
 
 /** A prompt would name a tool that the agent doesn't get. */
-function assertBackendSessionToolParity(offered: SessionToolDef[], backendTools: HostToolsOptions['backendTools']) {
-  const missing = offered.filter(({ name, handler }) => !handler && !backendTools[name]).map(({ name }) => name);
+function assertBackendSessionToolParity(backendTools: HostToolsOptions['backendTools']) {
+  const missing = [...SESSION_BACKEND_TOOL_NAMES].filter((name) => !backendTools[name]);
   if (missing.length === 0) return;
   throw new Error(`PiAgent missing backend session tool implementations: ${missing.join(', ')}`);
 }
@@ -68,9 +72,8 @@ export class HostTools {
   #offered(): SessionToolDef[] {
     const { config, backendTools } = this.#options;
     if (config.isHeadless) return [];
-    const offered = getOfferedSessionTools(config.systemPromptPreset);
-    assertBackendSessionToolParity(offered, backendTools);
-    return offered;
+    assertBackendSessionToolParity(backendTools);
+    return getOfferedSessionTools(config.systemPromptPreset);
   }
 
   async #executeSessionTool({ name, inputSchema, handler }: SessionToolDef, args: ToolInput): Promise<ProxyToolResult> {

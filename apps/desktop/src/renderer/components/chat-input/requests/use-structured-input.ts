@@ -1,7 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { useAtomValue } from 'jotai';
-import { pendingCredentialsAtom, pendingPermissionsAtom } from '../../../atoms/sessions/session-requests.ts';
-import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useAppShellContext, usePendingCredential, usePendingPermission } from '../../../context/AppShellContext.tsx';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { useRequestedChanges } from '../plan/use-requested-changes.ts';
 import type { StructuredInputState, StructuredResponse } from './structured-input.ts';
@@ -9,8 +7,8 @@ import type { StructuredInputState, StructuredResponse } from './structured-inpu
 /** The request that the user answers next; a permission goes before a credential. */
 export function useStructuredInput(sessionId: string, messages: Message[]) {
   const { onRespondToPermission, onRespondToCredential } = useAppShellContext();
-  const permission = useAtomValue(pendingPermissionsAtom).get(sessionId)?.[0];
-  const credential = useAtomValue(pendingCredentialsAtom).get(sessionId)?.[0];
+  const permission = usePendingPermission(sessionId);
+  const credential = usePendingCredential(sessionId);
   const changes = useRequestedChanges(messages, permission);
   let state: StructuredInputState | undefined;
   if (permission?.type === 'admin_approval') state = { type: 'admin_approval', data: permission };

@@ -1,4 +1,4 @@
-import { PreviewOverlay } from '@velto/ui';
+import { DataTableOverlay } from '@velto/ui';
 import { useState } from 'react';
 import type { RowData } from '../../ui/lists/table-model.ts';
 import { FullscreenButton } from '../FullscreenButton.tsx';
@@ -33,11 +33,6 @@ export function ExpandableTable<Data extends RowData>(props: ExpandableTableProp
   } = props;
   const [isOpen, setOpen] = useState(false);
   const table = { ...rest, searchable: searchable && { placeholder: searchPlaceholder } };
-  const title = (
-    <>
-      {fullscreenTitle} <span className="text-faint ml-1 text-base font-normal">{subtitle}</span>
-    </>
-  );
   return (
     <>
       <Info_DataTable
@@ -46,9 +41,9 @@ export function ExpandableTable<Data extends RowData>(props: ExpandableTableProp
         className={className}
         floatingAction={fullscreen && <FullscreenButton onClick={() => setOpen(true)} />}
       />
-      <PreviewOverlay isOpen={isOpen} onClose={() => setOpen(false)} title={title} className="h-full max-w-[1200px]">
+      <DataTableOverlay isOpen={isOpen} onClose={() => setOpen(false)} title={fullscreenTitle} subtitle={subtitle}>
         <Info_DataTable {...table} className="h-full" />
-      </PreviewOverlay>
+      </DataTableOverlay>
     </>
   );
 }

@@ -19,7 +19,7 @@ import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../../lib/navigate.ts';
 import { getFileManagerName } from '../../../../lib/platform.ts';
-import { getSessionStatus, hasMessagesMeta } from '../../../../lib/sessions/display/session-state.ts';
+import { getSessionStatus, hasMessagesMeta, hasUnreadMeta } from '../../../../lib/sessions/display/session-state.ts';
 import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
 import { MessagingSessionMenuItem } from '../../../messaging/MessagingSessionMenuItem.tsx';
 import { showFailure } from '../../../window/show-failure.ts';
@@ -99,7 +99,7 @@ export function SessionMenu({ session, onRename }: SessionMenuProps) {
         label={t(isArchived ? 'sessionMenu.unarchive' : 'sessionMenu.archive')}
         onClick={() => actions.setArchived(id, !isArchived)}
       />
-      {!session.hasUnread && hasMessagesMeta(session) && (
+      {!hasUnreadMeta(session) && hasMessagesMeta(session) && (
         <MenuAction icon={MailOpen} label={t('sessionMenu.markUnread')} onClick={() => onMarkSessionUnread(id)} />
       )}
       <StyledDropdownMenuSeparator />

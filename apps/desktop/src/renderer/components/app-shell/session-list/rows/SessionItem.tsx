@@ -18,6 +18,7 @@ import { areRowPropsEqual, EntityRow, type EntityRowProps } from '../../../ui/en
 import type { ContentSearchResult } from '../session-ranking.ts';
 import { SessionStatusIcon } from './SessionStatusIcon.tsx';
 import { useAge } from './use-age.ts';
+import { hasUnreadMeta } from '../../../../lib/sessions/display/session-state.ts';
 
 interface SessionItemProps extends Pick<
   EntityRowProps,
@@ -90,7 +91,8 @@ function SessionProjectColorWrapper({ color, children }: { color: string; childr
 
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { session, query, hit, projectColor, isSelected, isInMultiSelect, activatesOnRelease } = props;
-  const { id, labels = [], isFlagged, sharedUrl, hasUnread } = session;
+  const { id, labels = [], isFlagged, sharedUrl } = session;
+  const hasUnread = hasUnreadMeta(session);
   const age = useAge(session.lastMessageAt);
   const preview = hit?.snippet || getSessionPreviewText(session);
   const buttonProps = { ...props.buttonProps, 'data-session-id': id };
