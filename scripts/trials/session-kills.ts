@@ -11,6 +11,7 @@ const WRITER = join(import.meta.dirname, '../lib/programs/write-sessions.ts');
 const CHANGER = join(import.meta.dirname, '../lib/programs/change-session.ts');
 const SESSIONS = 20;
 const LANES = 4;
+const SAVED_LINE = / \d+\n/;
 
 /** Kills a program 200 times while it writes 20 sessions at once; what it called saved must be there. */
 export default async function run(): Promise<string[]> {
@@ -32,7 +33,8 @@ export async function killWhileWriting(kills: number): Promise<number> {
     const saved = new Map<string, number>();
     try {
       while (remaining-- > 0) {
-        await writeUntilKilled(home, root, saved);
+        // On a busy machine every early kill may come before the first message.
+        await writeUntilKilled(home, root, saved, remaining % 2 === 0 ? SAVED_LINE : /writing/);
         checkSessions(root, saved);
       }
       for (const count of saved.values()) messages += count;
@@ -61,12 +63,13 @@ export async function changeFromTwoProcesses(times: number): Promise<void> {
   }
 }
 
-async function writeUntilKilled(home: TestHome, root: string, saved: Map<string, number>): Promise<void> {
+async function writeUntilKilled(home: TestHome, root: string, saved: Map<string, number>, after: RegExp): Promise<void> {
   const writer = spawn(process.execPath, [WRITER, root], { env: home.env, stdio: ['ignore', 'pipe', 'inherit'] });
   const closed = once(writer, 'close');
   let output = '';
   writer.stdout.setEncoding('utf8').on('data', (text: string) => (output += text));
-  await Promise.race([once(writer.stdout, 'data'), closed]);
+  const begun = new Promise<void>((resolve) => writer.stdout.on('data', () => after.test(output) && resolve()));
+  await Promise.race([begun, closed]);
   await sleep(Math.random() * 300);
   writer.kill('SIGKILL');
   const [, signal] = (await closed) as [number | null, string | null];
