@@ -63,7 +63,12 @@ export async function changeFromTwoProcesses(times: number): Promise<void> {
   }
 }
 
-async function writeUntilKilled(home: TestHome, root: string, saved: Map<string, number>, after: RegExp): Promise<void> {
+async function writeUntilKilled(
+  home: TestHome,
+  root: string,
+  saved: Map<string, number>,
+  after: RegExp,
+): Promise<void> {
   const writer = spawn(process.execPath, [WRITER, root], { env: home.env, stdio: ['ignore', 'pipe', 'inherit'] });
   const closed = once(writer, 'close');
   let output = '';
