@@ -222,9 +222,9 @@ it('Lark: takes a repeated event once, without its leading mention', async () =>
   await until(() => expect(messages).toMatchObject([{ text: '/help', isGroup: true }, { text: 'last' }]));
 });
 
-it('Lark: sends the text of a refused card, and fails', async () => {
+it('Lark: fails for a refused card, and leaves its text to the gateway', async () => {
   const { fake, adapter, chat } = await connected('lark');
   fake.refusesCards = true;
   await expect(adapter.sendButtons(chat, 'Allow?', [ALLOW])).rejects.toThrow('230099');
-  expect(fake.received(1)).toMatchObject([{ text: expect.stringContaining('Allow?\n\n(Open the desktop app') }]);
+  expect(fake.received(1)).toEqual([]);
 });
