@@ -13,6 +13,7 @@ import type {
 import { downloadOf } from '../socket/linked-files.ts';
 import { SocketAdapter } from '../socket/socket-adapter.ts';
 import { createClient, describeClose } from './client.ts';
+import { discordApiUrl } from './credentials.ts';
 import { buildButtonRows, chunkMessage, decodeCustomId, DISCORD_MAX_BUTTONS, DISCORD_MAX_MESSAGE } from './format.ts';
 
 const EMPTY_TEXT = '\u200B';
@@ -39,10 +40,10 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
   #client?: Client;
   #botUsername?: string;
 
-  async initialize({ token, logger = silentLogger, endpoints }: AdapterConfig): Promise<void> {
+  async initialize({ token, logger = silentLogger, endpoints, proxyFor }: AdapterConfig): Promise<void> {
     this.log = logger;
     if (!token) throw new Error('Discord bot token is missing');
-    const client = createClient(this.#closing.signal, endpoints);
+    const client = createClient(this.#closing.signal, endpoints, proxyFor?.(discordApiUrl(endpoints)));
     this.#client = client;
     client.on(Events.MessageCreate, (message) => this.inBackground('message', this.#handleMessage(message)));
     client.on(Events.InteractionCreate, (event) => this.inBackground('interaction', this.#handleInteraction(event)));

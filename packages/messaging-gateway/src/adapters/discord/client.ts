@@ -1,7 +1,8 @@
 import { Client, GatewayCloseCodes, GatewayIntentBits, Options, Partials, type RESTOptions } from 'discord.js';
 import type { MessagingEndpoints } from '../../endpoints.ts';
-import { closingStrategy } from './closing-strategy.ts';
+import { closingStrategy, type BuildStrategy } from './closing-strategy.ts';
 import { discordApiUrl, INVALID_TOKEN } from './credentials.ts';
+import { startProxyRelay, type Route } from './proxy-relay.ts';
 
 const CLOSE_REASONS: Record<number, string> = {
   [GatewayCloseCodes.AuthenticationFailed]: INVALID_TOKEN,
@@ -11,7 +12,25 @@ const CLOSE_REASONS: Record<number, string> = {
 
 export const describeClose = (code: number): string => CLOSE_REASONS[code] ?? `Discord closed the connection (${code})`;
 
-export function createClient(closed: AbortSignal, endpoints?: MessagingEndpoints): Client {
+/** The library connects to two addresses: the one that the platform names, and the one for resuming a session. */
+function routed(build: BuildStrategy, route: Route): BuildStrategy {
+  return (manager) => {
+    const fetchGateway = manager.fetchGatewayInformation.bind(manager);
+    manager.fetchGatewayInformation = async (force) => {
+      const gateway = await fetchGateway(force);
+      return { ...gateway, url: await route(gateway.url) };
+    };
+    const { retrieveSessionInfo } = manager.options;
+    manager.options.retrieveSessionInfo = async (id) => {
+      const session = await retrieveSessionInfo(id);
+      return session && { ...session, resumeURL: await route(session.resumeURL) };
+    };
+    return build(manager);
+  };
+}
+
+export function createClient(closed: AbortSignal, endpoints?: MessagingEndpoints, proxy?: string): Client {
+  const strategy = closingStrategy(closed);
   const { Guilds, GuildMessages, MessageContent, DirectMessages } = GatewayIntentBits;
   return new Client({
     intents: [Guilds, GuildMessages, MessageContent, DirectMessages],
@@ -22,7 +41,7 @@ export function createClient(closed: AbortSignal, endpoints?: MessagingEndpoints
     // The library repeats a request whose answer was lost; with a nonce Discord posts it once.
     enforceNonce: true,
     makeCache: Options.cacheWithLimits({ ...Options.DefaultMakeCacheSettings, MessageManager: 0 }),
-    ws: { buildStrategy: closingStrategy(closed) },
+    ws: { buildStrategy: proxy ? routed(strategy, startProxyRelay(proxy, closed)) : strategy },
     // Node's own fetch follows the application's proxy settings.
     rest: { api: discordApiUrl(endpoints), makeRequest: fetch as unknown as RESTOptions['makeRequest'] },
   });

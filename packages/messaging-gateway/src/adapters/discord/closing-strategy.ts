@@ -1,6 +1,6 @@
 import { SimpleShardingStrategy, type ClientOptions } from 'discord.js';
 
-type BuildStrategy = NonNullable<NonNullable<ClientOptions['ws']>['buildStrategy']>;
+export type BuildStrategy = NonNullable<NonNullable<ClientOptions['ws']>['buildStrategy']>;
 
 interface ShardInternals {
   connection: { readyState: number; on(event: 'error', listener: () => void): void; terminate(): void } | null;

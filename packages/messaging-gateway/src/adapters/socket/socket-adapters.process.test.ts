@@ -149,26 +149,36 @@ it.each(['slack', 'discord'] as const)('%s: tells a start without a network from
   await expect(adapter.initialize({ token, endpoints })).rejects.toSatisfy(isPassing);
 });
 
-it.each(['slack', 'lark'] as const)('%s: opens its socket through the proxy', async (platform) => {
-  const { fake, messages, connect } = await prepare(platform);
-  let passed = '';
-  // Passes on whatever it is sent, tunnelled or not.
-  const proxy = createServer((client) => {
-    const server = createConnection(Number(new URL(fake.endpoint).port), '127.0.0.1');
-    client.on('data', (data) => {
-      passed += data;
-      if (String(data).startsWith('CONNECT')) client.write('HTTP/1.1 200 OK\r\n\r\n');
-      else server.write(Buffer.from(data.toString('latin1').replace(/^(\w+) http:\/\/[^/]+/, '$1 '), 'latin1'));
+it.each(['slack', 'discord', 'lark'] as const)(
+  '%s: opens its socket through the proxy, also after a cut',
+  async (platform) => {
+    const { fake, messages, connect } = await prepare(platform);
+    let passed = '';
+    // Passes on whatever it is sent, tunnelled or not.
+    const proxy = createServer((client) => {
+      const server = createConnection(Number(new URL(fake.endpoint).port), '127.0.0.1');
+      client.on('data', (data) => {
+        passed += data;
+        if (String(data).startsWith('CONNECT')) client.write('HTTP/1.1 200 OK\r\n\r\n');
+        else server.write(Buffer.from(data.toString('latin1').replace(/^(\w+) http:\/\/[^/]+/, '$1 '), 'latin1'));
+      });
+      pipeline(server, client, () => client.destroy());
+      client.on('close', () => server.destroy());
     });
-    pipeline(server, client, () => client.destroy());
-    client.on('close', () => server.destroy());
-  });
-  onTestFinished(() => void proxy.close());
-  await connect(await listen(proxy));
-  fake.say(1, 'Through the proxy');
-  await until(() => expect(messages).toHaveLength(1));
-  expect(passed).toMatch(/POST [^]*upgrade: websocket/i);
-});
+    onTestFinished(() => void proxy.close());
+    await connect(await listen(proxy));
+    fake.say(1, 'Through the proxy');
+    await until(() => expect(messages).toHaveLength(1));
+    // Discord's requests go through Node's own fetch, which has the proxy from the process.
+    expect(passed).toMatch(platform === 'discord' ? /upgrade: websocket/i : /POST [^]*upgrade: websocket/i);
+
+    passed = '';
+    fake.cutSockets();
+    fake.say(1, 'Still there?');
+    await until(() => expect(messages).toHaveLength(2));
+    expect(passed).toMatch(/upgrade: websocket/i);
+  },
+);
 
 it('Slack: drops bots, edits and repeats, and shows its token to no other server', async () => {
   const { fake, messages } = await connected('slack');
