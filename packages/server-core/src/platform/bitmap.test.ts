@@ -26,6 +26,29 @@ it.each(Object.entries(FILES))('reads %s', (_kind, file) => {
   expect(Buffer.from(data).toString('hex')).toBe(PIXELS);
 });
 
+/** The file with a palette, with other pixels. Its colours are red, green, blue and white. */
+function compressed(compression: number, bits: number, pixels: Buffer): Buffer {
+  const file = Buffer.from(FILES['a palette'], 'base64');
+  file.writeUInt16LE(bits, 28);
+  file.writeUInt32LE(compression, 30);
+  return Buffer.concat([file.subarray(0, file.readUInt32LE(10)), pixels]);
+}
+
+it.each([
+  ['bytes', 1, 8, '0102 0103 0000 0100 0101 0001'],
+  ['bytes, with a jump and a row that is too long', 1, 8, '0003 020303 00 0000 0002 0100 0501 0001'],
+  ['half bytes', 2, 4, '0223 0000 0003 0110 0001'],
+])('reads runs of %s', (_kind, compression, bits, runs) => {
+  const file = compressed(compression, bits, Buffer.from(runs.replaceAll(' ', ''), 'hex'));
+  expect(Buffer.from(unpackBitmap(file).data).toString('hex')).toBe(PIXELS);
+  expect(() => unpackBitmap(file.subarray(0, -3))).toThrow('damaged');
+});
+
+it('hands on the PNG that a bitmap wraps', () => {
+  const png = Buffer.from('any PNG');
+  expect(unpackBitmap(compressed(5, 0, png))).toEqual({ data: png });
+});
+
 it('believes no size that the file has no bytes for', () => {
   const file = plain();
   file.writeInt32LE(10_000, 22);

@@ -1,3 +1,5 @@
+import { expandRuns } from './bitmap-runs.ts';
+
 /** With `raw`, `data` holds red, green, blue and opacity of each pixel; without, a file of another format. */
 export interface Unpacked<Data = Uint8Array> {
   data: Data;
@@ -10,7 +12,7 @@ const FILE_HEADER = 14;
 const SHORTEST_HEADER = 40;
 const ICON_DIRECTORY = 6;
 const ICON_ENTRY = 16;
-const COMPRESSION = { none: 0, masks: 3 };
+const COMPRESSION = { none: 0, runsOf8: 1, runsOf4: 2, masks: 3, jpeg: 4, png: 5 };
 /** Where red, green, blue and opacity stand in a pixel. Those of a palette stand as in one of 24 bits. */
 const MASKS_24 = [0xff0000, 0xff00, 0xff, 0];
 const USUAL_MASKS: Record<number, number[]> = {
@@ -18,10 +20,13 @@ const USUAL_MASKS: Record<number, number[]> = {
   32: [0xff0000, 0xff00, 0xff, 0xff000000],
 };
 
-/** A Windows bitmap, or the largest picture of an icon. Throws for one that is cut off or compressed. */
+/** A Windows bitmap, or the largest picture of an icon. Throws for one that is cut off or damaged. */
 export function unpackBitmap(file: Buffer, maxPixels = 120_000_000): Unpacked {
   if (file.toString('latin1', 0, 2) === 'BM') {
-    return unpackPicture(file.subarray(FILE_HEADER), maxPixels, file.readUInt32LE(10) - FILE_HEADER);
+    const pixelsAt = file.readUInt32LE(10);
+    const isWrapper = [COMPRESSION.jpeg, COMPRESSION.png].includes(compressionOf(file.subarray(FILE_HEADER)));
+    if (isWrapper) return { data: file.subarray(pixelsAt) };
+    return unpackPicture(file.subarray(FILE_HEADER), maxPixels, pixelsAt - FILE_HEADER);
   }
   if (file.toString('hex', 0, 4) !== '00000100') return { data: file };
   const picture = largestOfIcon(file);
@@ -38,6 +43,8 @@ function largestOfIcon(file: Buffer): Buffer {
   return file.subarray(largest.start, largest.start + largest.length);
 }
 
+const compressionOf = (picture: Buffer) => picture.readUInt32LE(16);
+const isInRuns = (picture: Buffer) => [COMPRESSION.runsOf8, COMPRESSION.runsOf4].includes(compressionOf(picture));
 const rowLength = (width: number, bits: number) => Math.ceil((width * bits) / 32) * 4;
 
 function readValue(picture: Buffer, row: number, x: number, bits: number): number {
@@ -47,9 +54,9 @@ function readValue(picture: Buffer, row: number, x: number, bits: number): numbe
 }
 
 function readMasks(picture: Buffer, bits: number): number[] {
-  const compression = picture.readUInt32LE(16);
-  if (compression === COMPRESSION.none) return USUAL_MASKS[bits] ?? MASKS_24;
-  if (compression !== COMPRESSION.masks) throw new Error('Compressed bitmaps are not supported');
+  const compression = compressionOf(picture);
+  if (compression === COMPRESSION.none || isInRuns(picture)) return USUAL_MASKS[bits] ?? MASKS_24;
+  if (compression !== COMPRESSION.masks) throw new Error('The bitmap is compressed in an unknown way');
   const count = picture.readUInt32LE(0) >= SHORTEST_HEADER + 16 ? 4 : 3;
   return [0, 1, 2, 3].map((index) => (index < count ? picture.readUInt32LE(SHORTEST_HEADER + index * 4) : 0));
 }
@@ -65,11 +72,14 @@ function unpackPicture(picture: Buffer, maxPixels: number, pixelsAt?: number): U
   const colours = bits <= 8 ? picture.readUInt32LE(32) || 2 ** bits : 0;
   const start = pixelsAt ?? paletteAt + colours * 4;
   const outlineAt = start + rowLength(width, bits) * height;
-  const isKnown = paletteAt >= SHORTEST_HEADER && [1, 4, 8, 16, 24, 32].includes(bits);
+  const hasRuns = isInRuns(picture);
+  const isKnown = paletteAt >= SHORTEST_HEADER && (hasRuns ? [4, 8] : [1, 4, 8, 16, 24, 32]).includes(bits);
+  const isCutOff = !hasRuns && outlineAt > picture.length;
   const masks = readMasks(picture, bits);
-  if (!isKnown || width < 1 || height < 1 || outlineAt > picture.length) throw new Error('The bitmap is damaged');
+  if (!isKnown || width < 1 || height < 1 || isCutOff) throw new Error('The bitmap is damaged');
   if (width * height > maxPixels) throw new Error('The bitmap has too many pixels');
 
+  const expanded = hasRuns ? expandRuns(picture.subarray(start), { width, height, bits }) : undefined;
   const step = Math.ceil(Math.max(width, height) / LONGEST_EDGE);
   const raw = { width: Math.ceil(width / step), height: Math.ceil(height / step), channels: 4 } as const;
   const data = new Uint8Array(raw.width * raw.height * 4);
@@ -80,7 +90,7 @@ function unpackPicture(picture: Buffer, maxPixels: number, pixelsAt?: number): U
   };
   let hasOpacity = false;
   eachPixel((at, x, row) => {
-    const value = readValue(picture, start + row * rowLength(width, bits), x, bits);
+    const value = expanded?.[row * width + x] ?? readValue(picture, start + row * rowLength(width, bits), x, bits);
     const pixel = colours ? picture.readUInt32LE(paletteAt + value * 4) : value;
     masks.forEach((mask, channel) => (data[at + channel] = mask && Math.round((((pixel & mask) >>> 0) / mask) * 255)));
     hasOpacity ||= data[at + 3] !== 0;
