@@ -38,7 +38,6 @@ async function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[],
   const { canvas, done } = applyCanvasEdits({ ...input, edits: edits.map(withStoredMode) });
   refuseWiderRights(place.workspace.rootPath, input.canvas, canvas, originBlockId);
   canvases.announce(place, canvases.accept(place, input.canvas, canvas));
-  await canvases.dropSchedulesLostSince(place, input.canvas);
   return done;
 }
 

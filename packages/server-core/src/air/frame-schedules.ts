@@ -1,4 +1,4 @@
-import { isLive, type AirCanvas } from '@velto/shared/air/spec';
+import type { AirCanvas } from '@velto/shared/air/spec';
 import { changeAutomationsFile, readAutomationsFile } from '@velto/shared/automations/config-file';
 import { isRecord } from '@velto/shared/utils/is-record';
 
@@ -28,16 +28,16 @@ export async function moveFrameSchedules(root: string, fromId: string, toId: str
   });
 }
 
-/** A frame whose blocks are all in the bin is not drawn. */
-function shownFrameIds({ blocks, frames = [] }: AirCanvas): string[] {
-  const live = new Set(blocks.filter(isLive).map(({ id }) => id));
-  return frames.filter(({ blockIds }) => blockIds.some((id) => live.has(id))).map(({ id }) => id);
+/** A frame whose blocks are all in the bin counts: its schedule runs nothing until one of them is restored. */
+function frameIdsOf({ blocks, frames = [] }: AirCanvas): string[] {
+  const known = new Set(blocks.map(({ id }) => id));
+  return frames.filter(({ blockIds }) => blockIds.some((id) => known.has(id))).map(({ id }) => id);
 }
 
 /** A schedule goes with its frame, but what else its automation does stays. Answers whether there was one. */
 export async function dropLostSchedules(root: string, before: AirCanvas, after: AirCanvas): Promise<boolean> {
-  const kept = shownFrameIds(after);
-  const lost = shownFrameIds(before).filter((id) => !kept.includes(id));
+  const kept = frameIdsOf(after);
+  const lost = frameIdsOf(before).filter((id) => !kept.includes(id));
   if (lost.length === 0) return false;
   const isLost = (action: unknown) => runsFrame(action, before.id, lost);
   return changeAutomationsFile(root, ({ automations }) => {

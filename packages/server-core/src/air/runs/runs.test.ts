@@ -321,19 +321,23 @@ it('lets the assistant raise a block only where the user is the one to run it', 
   await raise('framed', 'execute');
 });
 
-it('takes a schedule away with the last block of its frame, and leaves what else the automation does', async () => {
+it('keeps the schedule of a binned frame idle, and takes only that of a lost frame away', async () => {
   const frames = [['a', 'b'], ['c']].map((blockIds, index) => ({ id: `f${index}`, blockIds, createdAt: 0 }));
   const { air, place, root } = await setUp(() => [], { blocks: ['a', 'b', 'c'].map(card), frames });
   const [lost, kept] = frames.map(({ id }) => ({ type: 'air', canvas: place.canvasId, group: id }));
   const file = `${root}/automations.json`;
   const SchedulerTick = [[lost], [lost, kept]].map((actions) => ({ cron: '0 9 1 1 *', enabled: false, actions }));
   writeFileSync(file, JSON.stringify({ version: 2, automations: { SchedulerTick } }));
-  const remove = async (block: string) => {
-    await canvasToolCallbacks(air.canvases, place).editAirCanvasFn({ edits: [{ op: 'remove_block', block }] });
-    return JSON.parse(readFileSync(file, 'utf8')).automations.SchedulerTick;
-  };
-  expect(await remove('a')).toMatchObject(SchedulerTick);
-  expect(await remove('b')).toMatchObject([{ actions: [kept] }]);
+  const schedules = () => JSON.parse(readFileSync(file, 'utf8')).automations.SchedulerTick;
+  const edits = ['a', 'b'].map((block) => ({ op: 'remove_block' as const, block }));
+  await canvasToolCallbacks(air.canvases, place).editAirCanvasFn({ edits });
+  expect(schedules()).toMatchObject(SchedulerTick);
+  expect(await runAirGroupById(air, place, 'f0')).toEqual({ ran: 0, failed: [] });
+
+  const before = air.canvases.load(place);
+  air.canvases.save(place, { ...before, blocks: [card('c')] });
+  await air.canvases.dropSchedulesLostSince(place, before);
+  expect(schedules()).toMatchObject([{ actions: [kept] }]);
 });
 
 it("reads no skill's mention in the answer that is fed to a block", async () => {
