@@ -127,3 +127,19 @@ test.each<[LlmConnectionSetup, string]>([
   [{ slug: 'anthropic-api', baseUrl: OWN }, 'Default model is required for compatible endpoints.'],
   [{ slug: 'anthropic-api', models, defaultModel: 'm3' }, 'Default model "m3" is not in the provided model list.'],
 ])('refuses %j', (setup, message) => expect(() => plan(setup)).toThrow(message));
+
+test.each([
+  ['us-west-2', ['us', 'eu', 'global']],
+  ['eu-west-1', ['eu', 'global']],
+  ['ap-south-1', ['global', 'eu']],
+])("Bedrock's models follow a change of region to %s", (awsRegion, prefixes) => {
+  const profile = (prefix: string) => `pi/${prefix}.anthropic.claude-sonnet-4-6`;
+  const kept = {
+    piAuthProvider: 'amazon-bedrock',
+    models: ['us', 'eu', 'global'].map(profile),
+    defaultModel: profile('us'),
+  };
+  const before = stored({ ...kept, providerType: 'pi', awsRegion: 'us-east-1' });
+  const { connection } = plan({ ...kept, slug: before.slug, awsRegion }, { stored: before });
+  expect(connection).toMatchObject({ models: prefixes.map(profile), defaultModel: profile(prefixes[0]!) });
+});

@@ -1,5 +1,6 @@
 import type { LlmConnectionUpdate } from '@velto/shared/config/llm/llm-connection-store';
 import {
+  connectionModelId,
   getDefaultModelForConnection,
   getDefaultModelsForConnection,
   isAnthropicProvider,
@@ -164,14 +165,22 @@ function identityChanges({ oauthIdentity }: LlmConnectionSetup): LlmConnectionUp
 /** The library's ids carry "pi/", and Bedrock serves Claude only through a profile of the region. */
 function writePiModelIds(setup: LlmConnectionSetup, connection: LlmConnection, updates: LlmConnectionUpdate): void {
   const isBedrock = (updates.piAuthProvider ?? connection.piAuthProvider) === 'amazon-bedrock';
-  const region = deriveBedrockRegionPrefix(setup.awsRegion);
+  const region = deriveBedrockRegionPrefix(setup.awsRegion ?? connection.awsRegion);
+  const formerRegion = deriveBedrockRegionPrefix(connection.awsRegion);
+  // An edit sends the stored models back. A global profile is served in the new region as well.
+  const followRegion = (id: string) =>
+    formerRegion && formerRegion !== 'global' ? id.replace(`${formerRegion}.anthropic.`, `${region}.anthropic.`) : id;
   const toPiId = (id: string) => {
     const bareId = id.replace(/^pi\//, '');
-    return `pi/${isBedrock ? toBedrockNativeId(bareId, region) : bareId}`;
+    return `pi/${isBedrock ? followRegion(toBedrockNativeId(bareId, region)) : bareId}`;
   };
   const rewrite = (model: ConnectionModel) =>
     typeof model === 'string' ? toPiId(model) : { ...model, id: toPiId(model.id) };
-  if (updates.models) updates.models = updates.models.map(rewrite);
+  if (updates.models) {
+    // The library's list names each model once for every region.
+    const byId = new Map(updates.models.map(rewrite).map((model) => [connectionModelId(model), model]));
+    updates.models = isBedrock ? [...byId.values()] : updates.models.map(rewrite);
+  }
   if (!updates.defaultModel) return;
   // The library's first choice is the profile of some region, which no other region serves.
   const isLibrarysChoice = isBedrock && !setup.defaultModel;

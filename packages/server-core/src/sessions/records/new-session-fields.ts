@@ -25,7 +25,7 @@ export function newSessionFields(rootPath: string, options: CreateSessionOptions
 }
 
 /** It was chosen for the workspace's connection; another one may not serve it. */
-function workspaceModel(
+export function workspaceModel(
   { model, defaultLlmConnection }: { model?: string | null; defaultLlmConnection?: string | null },
   connectionSlug: string | undefined,
 ): string | undefined {

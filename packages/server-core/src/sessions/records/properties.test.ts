@@ -80,6 +80,8 @@ it("begins with the workspace's model, unless the chat has its own or another co
   const wishes = [{}, { llmConnection: 'one' }, { llmConnection: 'two' }, { model: 'own' }];
   const ids = await Promise.all(wishes.map(create));
   expect(ids.map((id) => listed(id).model)).toEqual(['cheap', 'cheap', undefined, 'own']);
+  for (const id of ids) await engine.manager.updateSessionModel(id, engine.workspaceId, null);
+  expect(ids.map((id) => listed(id).model)).toEqual(['cheap', 'cheap', undefined, 'cheap']);
 });
 
 it('runs an automation without its new label while the label file has a mistake', async () => {

@@ -4,10 +4,12 @@ import { invalidateContextFileCache } from '@velto/shared/prompts/context-files'
 import type { KanbanColumn, SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
 import type { SessionFields } from '@velto/shared/sessions/types';
 import { invalidateSkillsCache } from '@velto/shared/skills/storage';
+import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
+import { workspaceModel } from './new-session-fields.ts';
 import { findRuleLabels } from './rule-labels.ts';
 
 type Engine = Pick<SessionEngine, 'events' | 'history' | 'agents' | 'readState' | 'watch'>;
@@ -102,12 +104,15 @@ export class SessionProperties {
     this.#engine.history.persist(session);
   }
 
-  async setModel(session: ManagedSession, model: string | null, connectionSlug?: string | null): Promise<void> {
+  /** Without a model of its own a chat gets what a new one would: the workspace's, else its connection's. */
+  async setModel(session: ManagedSession, chosen: string | null, connectionSlug?: string | null): Promise<void> {
     const llmConnection =
       connectionSlug && !session.connectionLocked && getLlmConnection(connectionSlug)
         ? connectionSlug
         : session.llmConnection;
-    await this.#change(session, { model: model ?? undefined, llmConnection }, 'session_model_changed', { model });
+    const defaults = loadWorkspaceConfig(session.workspace.rootPath)?.defaults ?? {};
+    const model = chosen ?? workspaceModel(defaults, llmConnection);
+    await this.#change(session, { model, llmConnection }, 'session_model_changed', { model: model ?? null });
     session.agent?.setModel(this.#engine.agents.resolveContext(session).resolvedModel);
   }
 

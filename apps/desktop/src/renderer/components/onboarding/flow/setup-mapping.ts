@@ -96,12 +96,15 @@ export function getSetupMethodForConnection({ providerType, authType, piAuthProv
 export function getEditInitialValues(connection: LlmConnectionWithStatus): ApiKeyInitialValues {
   const { baseUrl, customEndpoint, defaultModel, piAuthProvider } = connection;
   const models = (connection.models ?? []).map(connectionModelId).filter(Boolean);
+  const followsProvider = connection.modelSelectionMode === 'automaticallySyncedFromProvider';
+  // The first of the typed models becomes the default, and the provider's list begins with any.
+  const typed = followsProvider && defaultModel ? [...new Set([defaultModel, ...models])] : models;
   return {
     baseUrl,
-    connectionDefaultModel: models.join(', ') || defaultModel,
+    connectionDefaultModel: typed.join(', ') || defaultModel,
     activePreset: customEndpoint && baseUrl?.trim() ? 'custom' : piAuthProvider,
     // A list that follows the provider is no choice of tiers: only its default was chosen.
-    models: connection.modelSelectionMode === 'automaticallySyncedFromProvider' ? [defaultModel ?? ''] : models,
+    models: followsProvider ? [defaultModel ?? ''] : models,
     customApi: customEndpoint?.api,
     awsRegion: connection.awsRegion,
     hasStoredKey: connection.isAuthenticated && connection.authType !== 'none',
