@@ -5,6 +5,7 @@ import {
 } from '@velto/server-core/transport/capabilities';
 import { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import type { RemoteServerConfig, WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
+import { CLEAR_TEXT_REFUSAL, isClearOverNetwork, isOnThisMachine } from '../shared/server-url.ts';
 import { RoutedClient, type TransportClient } from '../transport/routed-client.ts';
 import type { BridgeBoot } from './contract.ts';
 
@@ -14,8 +15,6 @@ export interface WindowConnection {
   workspaceIds(): readonly string[];
   followSwitch(result: WorkspaceSwitchResult | null): void;
 }
-
-const LOCAL_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]']);
 
 /** A path of another machine means nothing here, and opening one of this machine can start any program on it. */
 const REMOTE_CAPABILITIES = LOCAL_CLIENT_CAPABILITIES.filter(
@@ -38,13 +37,7 @@ export function connectWindow(boot: BridgeBoot): WindowConnection {
 
 /** Refuses to send a token in clear over a network. */
 export function checkServerUrl(url: string): void {
-  const { protocol, hostname } = new URL(url);
-  if (protocol === 'ws:' && !LOCAL_HOSTS.has(hostname)) {
-    throw new Error(
-      'Refusing to connect to remote server over unencrypted ws://. Use wss:// (TLS) for non-localhost connections. ' +
-        'Set VELTO_RPC_TLS_CERT/KEY on the server to enable TLS.',
-    );
-  }
+  if (isClearOverNetwork(new URL(url).href)) throw new Error(CLEAR_TEXT_REFUSAL);
 }
 
 function connectToNamedServer({ environment, webContentsId }: BridgeBoot, workspaceId: string | null): WsRpcClient {
@@ -54,7 +47,7 @@ function connectToNamedServer({ environment, webContentsId }: BridgeBoot, worksp
     token: environment.VELTO_SERVER_TOKEN ?? '',
     workspaceId: workspaceId ?? undefined,
     webContentsId,
-    clientCapabilities: LOCAL_HOSTS.has(new URL(url).hostname) ? LOCAL_CLIENT_CAPABILITIES : REMOTE_CAPABILITIES,
+    clientCapabilities: isOnThisMachine(url) ? LOCAL_CLIENT_CAPABILITIES : REMOTE_CAPABILITIES,
     mode: 'remote',
   });
   client.connect();

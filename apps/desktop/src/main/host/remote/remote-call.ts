@@ -2,6 +2,7 @@ import { createNodeClient } from '@velto/server-core/transport/node-client';
 import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import type { TransportConnectionState } from '@velto/shared/protocol/connection';
 import type { UntrustedCertificate } from '@velto/shared/protocol/host';
+import { CLEAR_TEXT_REFUSAL, isClearOverNetwork } from '../../../shared/server-url.ts';
 import { openSecureSocket, UntrustedCertificateError } from './secure-socket.ts';
 
 export type RemoteConnection =
@@ -17,6 +18,8 @@ export async function connectToRemote(
   workspaceId?: string,
   acceptedFingerprint?: string,
 ): Promise<RemoteConnection> {
+  // No window could follow: the pages' content policy forbids such an address.
+  if (isClearOverNetwork(url)) return { client: null, error: CLEAR_TEXT_REFUSAL };
   let line;
   try {
     line = URL.parse(url)?.protocol === 'wss:' ? await openSecureSocket(url, acceptedFingerprint) : undefined;
