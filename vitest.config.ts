@@ -24,7 +24,7 @@ export default defineConfig({
           environment: 'node',
           include: [
             'packages/*/src/**/*.test.ts',
-            'apps/desktop/{src,lint-rules}/**/*.test.ts',
+            'apps/desktop/{src,lint-rules,scripts}/**/*.test.ts',
             'scripts/**/*.test.ts',
           ],
           exclude: ['packages/ui/**', 'apps/desktop/src/renderer/**', '**/*.process.test.ts'],

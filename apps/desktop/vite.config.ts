@@ -4,6 +4,7 @@ import { dirname, join, resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
+import { atomRegistration } from './scripts/atom-registration.ts';
 import { buildBridge } from './scripts/build-bridge.ts';
 
 const root = resolve(import.meta.dirname, 'src/renderer');
@@ -112,7 +113,7 @@ export default defineConfig({
   root,
   base: './',
   envPrefix: 'RENDERER_',
-  plugins: [react(), tailwindcss(), compileWholeFirst(), bridgeScript(), startPage(), pdfData()],
+  plugins: [react(), tailwindcss(), atomRegistration(), compileWholeFirst(), bridgeScript(), startPage(), pdfData()],
   resolve: {
     alias: [
       { find: /^@\//, replacement: `${root}/` },
