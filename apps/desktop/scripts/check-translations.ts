@@ -13,6 +13,8 @@ type Messages = Record<string, string>;
 const root = resolve(import.meta.dirname, '../../..');
 const locales = join(root, 'packages/shared/src/i18n/locales');
 const ENGINE_TEXT = 'engine.';
+/** Worded by the schema library, so a test asks that instead. */
+const SCHEMA_TEXT = 'engine.schema.';
 const PLURAL = /_(zero|one|two|few|many|other)$/;
 const KEY_LITERAL = /['"]([a-z][\w-]*(?:\.[\w-]+)+)['"]/gi;
 const KEY_TEMPLATE = /`([a-z][\w-]*(?:\.[\w-]+)*\.)\$\{[^`]*`/gi;
@@ -102,6 +104,7 @@ const isSaid = (text: string): boolean =>
     .every((part) => usage.wording.includes(part));
 const isUsed = (key: string): boolean =>
   (key.startsWith(ENGINE_TEXT) && isSaid(english[key] ?? '')) ||
+  key.startsWith(SCHEMA_TEXT) ||
   usage.mentioned.has(key) ||
   usage.mentioned.has(baseKey(key)) ||
   [...usage.prefixes].some((prefix) => key.startsWith(prefix));

@@ -14,6 +14,12 @@ const tangled = (list: string) => [
   { id: 'b', prompt: 'Go on', depends_on: ['a'], when: '!' },
 ];
 
+const loop = { until: 'a == b == c', max: 1000, else: 'gone' };
+const OVERLOADED_NODES = [
+  { id: 'a', kind: 'route', prompt: 'Choose', loop, for_each: '${nodes.b.output.items}', replicas: 2 },
+  { id: 'b', kind: 'map', prompt: 'Go on', model: 'own', aggregate: 'concat' },
+];
+
 afterEach(() => i18n.changeLanguage('en'));
 
 describe('what the engines say', () => {
@@ -33,7 +39,10 @@ describe('what the engines say', () => {
   const findings = [
     validateFlowInput({ ...named, description: 'Fails', steps: tangled('steps'), defaults: { permissionMode: 'ask' } }),
     validateTaskInput({ ...named, goal: 'Fail', nodes: tangled('nodes') }),
-  ].flatMap(({ errors: found }) => found.map(({ message }) => message));
+    validateTaskInput({ ...named, goal: 'Fail', nodes: OVERLOADED_NODES, outputs: { sum: '${params.gone}' } }),
+    validateFlowInput({ id: 'No slug', title: '', steps: [{ id: 'a', prompt: 'Go', permissionMode: 'wild' }] }),
+    validateTaskInput({ ...named, goal: 7, nodes: [{ id: 'a', prompt: 'Go', replicas: -1 }] }),
+  ].flatMap((found) => [...found.errors, ...found.warnings].map(({ message }) => message));
   const texts = [
     ...findings,
     ...errors.flatMap(({ title, message, details = [], actions }) => [

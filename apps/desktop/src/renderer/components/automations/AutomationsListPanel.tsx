@@ -122,6 +122,7 @@ export function AutomationsListPanel({ state: { details, filter } }: NavigatorPr
   return (
     <>
       <EntityPanel
+        placeId="automations list"
         searchable
         items={items}
         getId={getId}

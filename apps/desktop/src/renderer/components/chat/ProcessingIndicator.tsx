@@ -1,10 +1,12 @@
-import { VeltoMark } from '@velto/ui';
+import { cn, VeltoMark } from '@velto/ui';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useLeaving } from '../../lib/use-leaving.ts';
 import { formatElapsed } from '../../lib/dates.ts';
 import { PROCESSING_MESSAGE_KEYS } from './processing-messages.ts';
 
 const CYCLE_MS = 10_000;
+const FADE_MS = 400;
 
 function pickKey(current?: string): string {
   const others = PROCESSING_MESSAGE_KEYS.filter((key) => key !== current);
@@ -22,6 +24,16 @@ function useElapsedSeconds(startTime: number | undefined, counting: boolean): nu
     return () => clearInterval(timer);
   }, [startTime, counting]);
   return seconds;
+}
+
+/** A text fades out before the next one fades in. */
+function Label({ text }: { text: string }) {
+  const leaver = useLeaving([text], String, FADE_MS).find(({ isLeaving }) => isLeaving);
+  return (
+    <span className={cn('truncate transition-opacity duration-400 ease-in-out', leaver && 'opacity-0')}>
+      {leaver?.item ?? text}
+    </span>
+  );
 }
 
 interface ProcessingIndicatorProps {
@@ -49,13 +61,10 @@ export function ProcessingIndicator({
     const timer = setInterval(() => setKey(pickKey), cycleMs);
     return () => clearInterval(timer);
   }, [statusMessage, cycleMs]);
-  const text = statusMessage ?? t(key);
   return (
     <div role="status" aria-live="off" className="text-faint mt-2 flex h-7 items-center gap-2 select-none">
       <VeltoMark active className="text-accent size-3.5" />
-      <span key={text} className="animate-[fade-in_0.4s_ease-in-out] truncate">
-        {text}
-      </span>
+      <Label text={statusMessage ?? t(key)} />
       {seconds >= 1 && <span className="text-faint tabular text-sm">{formatElapsed(seconds)}</span>}
     </div>
   );

@@ -48,6 +48,7 @@ export function ColleaguesListPanel({ state: { details } }: NavigatorProps<'coll
   });
   return (
     <EntityPanel
+      placeId="colleagues list"
       searchable
       items={colleagues}
       getId={getId}

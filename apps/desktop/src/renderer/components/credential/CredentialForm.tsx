@@ -1,5 +1,6 @@
 import type { CredentialResponse } from '@velto/shared/protocol/sessions';
 import { escapeToLine } from '@velto/ui';
+import { KeyRound, Lock, User } from 'lucide-react';
 import { useId, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Input, Label } from '../ui/input.tsx';
@@ -10,6 +11,8 @@ import {
   toCredentialResponse,
   type CredentialFormSpec,
 } from './credential-form.ts';
+
+const ICONS = { user: User, password: Lock, key: KeyRound };
 
 interface CredentialFormProps {
   spec: CredentialFormSpec;
@@ -33,24 +36,29 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
     event.stopPropagation();
     cancel();
   };
-  const inputs = fields.map(({ name, label, placeholder, autoComplete, isSecret }, index) => {
+  const inputs = fields.map(({ name, label, placeholder, autoComplete, kind }, index) => {
+    const isSecret = kind !== 'user';
+    const Icon = ICONS[kind];
     const Field = isSecret ? SecretInput : Input;
     return (
       <div key={name} className="mt-3 flex flex-col gap-1.5">
         <Label htmlFor={id + name}>{escapeToLine(label)}</Label>
-        <Field
-          {...(isSecret && { reveal })}
-          id={id + name}
-          name={name}
-          autoComplete={autoComplete}
-          autoFocus={index === 0}
-          disabled={disabled}
-          placeholder={escapeToLine(placeholder)}
-          className="bg-paper"
-          value={values[name] ?? ''}
-          onKeyDown={cancelOnEscape}
-          onChange={(event) => setValues({ ...values, [name]: event.target.value })}
-        />
+        <div className="relative">
+          <Field
+            {...(isSecret && { reveal })}
+            id={id + name}
+            name={name}
+            autoComplete={autoComplete}
+            autoFocus={index === 0}
+            disabled={disabled}
+            placeholder={escapeToLine(placeholder)}
+            className="bg-paper pl-8"
+            value={values[name] ?? ''}
+            onKeyDown={cancelOnEscape}
+            onChange={(event) => setValues({ ...values, [name]: event.target.value })}
+          />
+          <Icon aria-hidden className="text-faint pointer-events-none absolute inset-y-0 left-2.5 my-auto size-3.5" />
+        </div>
       </div>
     );
   });

@@ -12,7 +12,7 @@ export interface CredentialField {
   name: string;
   label: string;
   placeholder: string;
-  isSecret: boolean;
+  kind: 'user' | 'password' | 'key';
   isRequired: boolean;
   autoComplete: string;
 }
@@ -40,7 +40,7 @@ export function getCredentialFields(spec: CredentialFormSpec, t: TFunction): Cre
         name: 'username',
         label: username,
         placeholder: enter(username),
-        isSecret: false,
+        kind: 'user',
         isRequired: true,
         autoComplete: 'username',
       },
@@ -48,7 +48,7 @@ export function getCredentialFields(spec: CredentialFormSpec, t: TFunction): Cre
         name: 'password',
         label: passwordRequired ? password : t('credential.optional', { label: password }),
         placeholder: passwordRequired ? enter(password) : t('credential.leaveBlank'),
-        isSecret: true,
+        kind: 'password',
         isRequired: passwordRequired,
         autoComplete: 'current-password',
       },
@@ -59,7 +59,7 @@ export function getCredentialFields(spec: CredentialFormSpec, t: TFunction): Cre
       name,
       label: name,
       placeholder: t('credential.enter', { label: name }),
-      isSecret: true,
+      kind: 'key',
       isRequired: true,
       autoComplete: 'off',
     }));
@@ -70,7 +70,7 @@ export function getCredentialFields(spec: CredentialFormSpec, t: TFunction): Cre
       name: 'value',
       label: mode === 'header' && headerName ? `${label} (${headerName})` : label,
       placeholder: enter(label),
-      isSecret: true,
+      kind: 'key',
       isRequired: true,
       autoComplete: 'current-password',
     },

@@ -35,7 +35,7 @@ export interface EntityPanelItem extends Pick<
 
 export interface EntityPanelProps<Item> extends Pick<
   EntityListProps<Item>,
-  'emptyState' | 'footer' | 'containerProps' | 'className'
+  'emptyState' | 'footer' | 'containerProps' | 'className' | 'placeId'
 > {
   items: readonly Item[];
   getId: (item: Item) => string;
@@ -181,6 +181,7 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
         dragging={canDrag ? { getLabel, onDrop: (item, id) => filing.file(item, id || null) } : undefined}
         emptyState={props.items.length > 0 ? noMatch : props.emptyState}
         footer={props.footer}
+        placeId={props.placeId}
       />
       {filing.editing.dialog}
     </div>

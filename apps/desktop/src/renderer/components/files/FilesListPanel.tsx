@@ -43,9 +43,11 @@ export function FilesListPanel({ viewMode = 'list' }: { viewMode?: FilesViewMode
     setSearch('');
     setOrigin('all');
   };
+  const placeId = `files ${viewMode}`;
   const list =
     viewMode === 'list' ? (
       <WindowedFiles
+        placeId={placeId}
         groups={groups}
         layout={LIST_LAYOUT}
         renderFile={(file) => (
@@ -53,7 +55,7 @@ export function FilesListPanel({ viewMode = 'list' }: { viewMode?: FilesViewMode
         )}
       />
     ) : (
-      <FilesView files={shown} viewMode={viewMode} selectedPath={selectedPath} onOpen={onOpen} />
+      <FilesView placeId={placeId} files={shown} viewMode={viewMode} selectedPath={selectedPath} onOpen={onOpen} />
     );
   return (
     <div className="flex min-h-0 flex-1 flex-col">

@@ -21,9 +21,11 @@ export function MediaGalleryPanel({ viewMode = 'grid' }: { viewMode?: FilesViewM
   }, [media, search]);
   const months = useMemo(() => groupByMonth(shown), [shown]);
   const { selectedPath, onOpen, sheet } = useFileChoice(months);
+  const placeId = `media ${viewMode}`;
   const gallery =
     viewMode === 'grid' ? (
       <WindowedFiles
+        placeId={placeId}
         groups={months}
         layout={GALLERY_LAYOUT}
         renderFile={(file) => (
@@ -31,7 +33,7 @@ export function MediaGalleryPanel({ viewMode = 'grid' }: { viewMode?: FilesViewM
         )}
       />
     ) : (
-      <FilesView files={shown} viewMode={viewMode} selectedPath={selectedPath} onOpen={onOpen} />
+      <FilesView placeId={placeId} files={shown} viewMode={viewMode} selectedPath={selectedPath} onOpen={onOpen} />
     );
   return (
     <div className="flex min-h-0 flex-1 flex-col">

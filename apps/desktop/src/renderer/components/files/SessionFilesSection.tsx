@@ -20,10 +20,12 @@ interface Folding {
   toggle: (path: string) => void;
 }
 
-/** The rows of a folder that opens come in one after another. */
+/** The rows of a folder that opens come in one after another, and leave in the reverse order. */
 const SLIDING_IN = cn(
   'transition-[opacity,translate] delay-[calc(10ms+var(--position)*25ms)] duration-150',
   'group-data-starting-style/folder:-translate-x-2 group-data-starting-style/folder:opacity-0',
+  'group-data-ending-style/folder:-translate-x-2 group-data-ending-style/folder:opacity-0',
+  'group-data-ending-style/folder:delay-[calc(var(--below)*15ms)] group-data-ending-style/folder:duration-100',
 );
 const LAST_DELAYED_ROW = 12;
 
@@ -43,7 +45,12 @@ function FolderMark({ isOpen }: { isOpen: boolean }) {
   );
 }
 
-function FileTreeItem({ file, position, ...folding }: Folding & { file: SessionFile; position: number }) {
+function FileTreeItem({
+  file,
+  position,
+  below,
+  ...folding
+}: Folding & { file: SessionFile; position: number; below: number }) {
   const { t } = useTranslation();
   const { onOpenFile, onOpenFileExternal, onRevealInFinder, fileManagerName: fileManager } = usePlatform();
   const { path, name, children = [] } = file;
@@ -51,6 +58,7 @@ function FileTreeItem({ file, position, ...folding }: Folding & { file: SessionF
   const isOpen = folding.expanded.includes(path);
   const open = () => (isFolder ? onOpenFileExternal : onOpenFile)?.(path);
   const hint = t(children.length > 0 ? 'chat.sessionFolderHint' : 'chat.sessionFileHint');
+  const turns = { '--position': Math.min(position, LAST_DELAYED_ROW), '--below': Math.min(below, LAST_DELAYED_ROW) };
   const menu = (
     <>
       {!isFolder && <StyledDropdownMenuItem onClick={open}>{t('chat.openFile')}</StyledDropdownMenuItem>}
@@ -60,7 +68,7 @@ function FileTreeItem({ file, position, ...folding }: Folding & { file: SessionF
     </>
   );
   return (
-    <li className={SLIDING_IN} style={{ '--position': Math.min(position, LAST_DELAYED_ROW) } as CSSProperties}>
+    <li className={SLIDING_IN} style={turns as CSSProperties}>
       <ContextMenu menu={menu}>
         <button
           type="button"
@@ -89,7 +97,7 @@ function FileTree({ files, ...folding }: Folding & { files: SessionFile[] }) {
   return (
     <ul>
       {files.map((file, index) => (
-        <FileTreeItem key={file.path} file={file} position={index} {...folding} />
+        <FileTreeItem key={file.path} file={file} position={index} below={files.length - 1 - index} {...folding} />
       ))}
     </ul>
   );

@@ -55,6 +55,7 @@ function FlowList({ selectedId }: { selectedId?: string }) {
   );
   return (
     <EntityPanel
+      placeId="flows list"
       searchable
       items={flows}
       getId={getId}

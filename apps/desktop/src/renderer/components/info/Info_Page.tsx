@@ -1,12 +1,13 @@
 import { CHAT_LAYOUT, cn } from '@velto/ui';
 import { CircleAlert } from 'lucide-react';
-import { Children, isValidElement, type ReactNode } from 'react';
+import { Children, isValidElement, useRef, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { usePanel } from '../../context/PanelContext.tsx';
+import { useScrollPlace } from '../../lib/navigation/use-scroll-place.ts';
 import { PanelHeader, type PanelHeaderProps } from '../app-shell/panels/PanelHeader.tsx';
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/display/empty.tsx';
 import { LoadingIndicator } from '../ui/display/loading-indicator.tsx';
 import { ScrollArea } from '../ui/display/scroll-area.tsx';
-import { usePagePlace } from './use-page-place.ts';
 
 export interface Info_PageProps {
   children: ReactNode;
@@ -25,7 +26,8 @@ interface PageColumnProps {
 
 /** Fades at both ends, so that it can scroll over a picture. */
 export function PageColumn({ children, className, textLabel }: PageColumnProps) {
-  const viewport = usePagePlace();
+  const viewport = useRef<HTMLDivElement>(null);
+  useScrollPlace(viewport, usePanel().route);
   return (
     <ScrollArea
       viewportRef={viewport}

@@ -25,6 +25,7 @@ export function TerminalsListPanel({ state }: NavigatorProps<'terminals'>) {
   return (
     <NavigatorPanel title={t('sidebar.terminals')} headerActions={addButton}>
       <EntityPanel
+        placeId="terminals list"
         items={terminals}
         getId={({ id }) => id}
         getLabel={({ title }) => title}

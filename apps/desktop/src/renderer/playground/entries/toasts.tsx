@@ -1,8 +1,10 @@
 import { cn } from '@velto/ui';
-import { useState } from 'react';
+import { useSetAtom } from 'jotai';
+import { useEffect, useState } from 'react';
 import { Button } from '../../components/ui/button.tsx';
 import { toast } from '../../components/ui/toaster.tsx';
 import { entry } from '../registry/entry.ts';
+import { toastsOnCanvasAtom } from '../stage/StageToaster.tsx';
 import { Row } from './frames.tsx';
 
 const LONG_URL =
@@ -73,7 +75,9 @@ function stackThree() {
   for (const number of [1, 2, 3]) setTimeout(() => toast(`Toast ${number}`), (number - 1) * 200);
 }
 
-function ToastPlayground() {
+function ToastPlayground({ isOnCanvas }: { isOnCanvas: boolean }) {
+  const setLook = useSetAtom(toastsOnCanvasAtom);
+  useEffect(() => setLook(isOnCanvas), [isOnCanvas, setLook]);
   const [last, setLast] = useState('default');
   const choose = ({ id, fire }: (typeof TOAST_TYPES)[number]) => {
     setLast(id);
@@ -120,5 +124,7 @@ export const entries = [
     name: 'Toasts',
     category: 'Toast Messages',
     description: 'Toast notifications with different types, actions, and stacking behavior',
+    controls: { isOnCanvas: false },
+    variants: { 'On the canvas': { isOnCanvas: true } },
   }),
 ];

@@ -6,7 +6,6 @@ import { ActionRegistryProvider } from '../../actions/registry.tsx';
 import { windowWorkspaceIdAtom } from '../../atoms/sessions/sessions.ts';
 import { ConfirmDialogHost } from '../../components/ui/confirm-dialog.tsx';
 import { ShareDialogHost } from '../../components/ui/share-dialog.tsx';
-import { Toaster } from '../../components/ui/toaster.tsx';
 import { WindowProvider } from '../../components/window/ReadyWindow.tsx';
 import { NavigationContext } from '../../context/NavigationContext.tsx';
 import { installMockClient } from '../mock/index.ts';
@@ -15,6 +14,7 @@ import type { ComponentEntry, Props } from '../registry/types.ts';
 import { CUSTOM_CONNECTION, PLAYGROUND_WORKSPACE, SAMPLE_CONNECTION } from '../samples/workspace.ts';
 import { log } from '../entries/log.ts';
 import { EntryGuard } from './EntryGuard.tsx';
+import { StageToaster } from './StageToaster.tsx';
 
 interface StageProps {
   entry: ComponentEntry;
@@ -107,7 +107,7 @@ function SeededWindow(stage: StageProps) {
           </WindowProvider>
           <ConfirmDialogHost />
           <ShareDialogHost />
-          <Toaster />
+          <StageToaster />
         </TooltipProvider>
       </ActionRegistryProvider>
     </Provider>

@@ -84,6 +84,7 @@ export function ProjectsListPanel({ state: { details } }: NavigatorProps<'projec
   };
   return (
     <EntityPanel
+      placeId="projects list"
       searchable
       items={projects}
       getId={getId}

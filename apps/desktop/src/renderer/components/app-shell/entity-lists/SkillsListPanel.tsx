@@ -48,6 +48,7 @@ export function SkillsListPanel({ state: { details } }: NavigatorProps<'skills'>
   return (
     <>
       <EntityPanel
+        placeId="skills list"
         searchable
         items={skills}
         getId={getId}

@@ -62,6 +62,7 @@ export function SourcesListPanel({ state: { details, filter } }: NavigatorProps<
       {waiting && <SetupAuthBanner {...waiting} />}
       {activeWorkspaceId && <SourceProblems key={activeWorkspaceId} workspaceId={activeWorkspaceId} />}
       <EntityPanel
+        placeId="sources list"
         searchable
         items={items}
         getId={getId}

@@ -133,6 +133,7 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
         renderMenu={renderMenu}
         activeKey={list.listProps.activeKey}
         scrollKey={viewKey + groupingMode}
+        placeId={`chats ${viewKey} ${groupingMode}`}
         containerProps={{
           ...list.listProps.containerProps,
           'aria-label': t('sidebar.chats'),

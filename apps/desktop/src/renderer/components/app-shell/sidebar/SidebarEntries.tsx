@@ -1,7 +1,14 @@
+import { cn } from '@velto/ui';
 import { useContext } from 'react';
 import type { LinkItem, SidebarItem } from '../../../lib/sidebar/sidebar-items.ts';
 import { AnimatedCollapsibleContent } from '../../ui/display/collapsible.tsx';
 import { SidebarButton, SidebarContext } from './SidebarButton.tsx';
+
+/** The entries of a list that opens come in one after another. */
+const STAGGERED = cn(
+  '*:transition-opacity *:delay-[calc(min(sibling-index(),8)*20ms)]',
+  'in-data-starting-style:*:opacity-0',
+);
 
 const drawEntries = (links: LinkItem[]) => links.map((link) => <Entry key={link.id} link={link} isNested />);
 
@@ -32,7 +39,11 @@ function Entry({ link, isNested }: { link: LinkItem; isNested?: boolean }) {
           <div
             role="group"
             aria-label={link.title}
-            className={`border-line flex flex-col gap-px border-l pl-1 ${isNested ? 'ml-[15px]' : 'ml-[17px]'}`}
+            className={cn(
+              'border-line flex flex-col gap-px border-l pl-1',
+              isNested ? 'ml-[15px]' : 'ml-[17px]',
+              STAGGERED,
+            )}
           >
             <SubEntries items={link.items} />
           </div>

@@ -2,6 +2,7 @@ import { IconButton, useRegisterDismissibleLayer, VeltoMark, type DismissibleLay
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import { useLeavingOne } from '../../../lib/use-leaving.ts';
 import { routes } from '../../../../shared/routes.ts';
 import { useActionRegistry } from '../../../actions/registry.tsx';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
@@ -12,6 +13,14 @@ import { DEBUG_COMMANDS, hasUpdater, run, tellVersion, useDebugMode } from './me
 import { MenuIcon } from './MenuIcon.tsx';
 import { buildMobileMenuPages, type MobileMenuPageId, type MobileMenuRow } from './mobile-menu-pages.ts';
 import { MobileMenuItem, MobileMenuPage } from './MobileMenuPage.tsx';
+
+const SLIDE_MS = 250;
+
+interface SheetProps {
+  isDebugMode: boolean;
+  isLeaving: boolean;
+  onClose: () => void;
+}
 
 interface RowProps extends MobileMenuRow {
   onPush: (page: MobileMenuPageId) => void;
@@ -41,13 +50,14 @@ function Row({ iconName, labelKey, action, onPush, onClose }: RowProps) {
 }
 
 /** Adds nothing to the window's history: a step back on closing would undo what the chosen row has opened. */
-function Sheet({ isDebugMode, onClose }: { isDebugMode: boolean; onClose: () => void }) {
+function Sheet({ isDebugMode, isLeaving, onClose }: SheetProps) {
   const { t } = useTranslation();
   const [stack, setStack] = useState<MobileMenuPageId[]>(['root']);
   const settingsItems = getOfferedSettingsItems();
   const pages = buildMobileMenuPages({ isDebugMode, canUpdate: hasUpdater(), settingsItems });
   const push = (page: MobileMenuPageId) => setStack((open) => (open.at(-1) === page ? open : [...open, page]));
   const pop = useCallback(() => setStack((open) => (open.length > 1 ? open.slice(0, -1) : open)), []);
+  if (isLeaving && stack.length > 1) setStack(['root']);
   const canBack = stack.length > 1;
   const layer = useMemo<DismissibleLayerRegistration>(() => {
     const back = () => {
@@ -56,11 +66,21 @@ function Sheet({ isDebugMode, onClose }: { isDebugMode: boolean; onClose: () => 
     };
     return { id: 'mobile-app-menu', type: 'modal', close: onClose, canBack: () => canBack, back };
   }, [canBack, pop, onClose]);
-  useRegisterDismissibleLayer(layer);
+  useRegisterDismissibleLayer(isLeaving ? null : layer);
   return (
-    <div data-layer role="dialog" aria-label={t('menu.title')} className="absolute inset-0 z-40 overflow-clip">
-      <div className="absolute inset-0 animate-[fade-in_180ms] bg-[rgb(0_0_0/0.24)]" onClick={onClose} />
-      <div className="absolute inset-0 transition-[translate] duration-250 ease-out starting:translate-y-full">
+    <div
+      data-layer={!isLeaving || undefined}
+      inert={isLeaving}
+      aria-hidden={isLeaving}
+      role="dialog"
+      aria-label={t('menu.title')}
+      className="absolute inset-0 z-40 overflow-clip"
+    >
+      <div
+        className="absolute inset-0 bg-[rgb(0_0_0/0.24)] transition-opacity duration-180 inert:opacity-0 starting:opacity-0"
+        onClick={onClose}
+      />
+      <div className="absolute inset-0 transition-[translate] duration-250 ease-out inert:translate-y-full starting:translate-y-full">
         {stack.map((id, index) => (
           <MobileMenuPage
             key={id}
@@ -85,6 +105,7 @@ export function MobileAppMenu() {
   const isDebugMode = useDebugMode();
   const trigger = useRef<HTMLButtonElement>(null);
   const [target, setTarget] = useState<Element | null>(null);
+  const sheet = useLeavingOne(target, SLIDE_MS);
   const close = useCallback(() => {
     setTarget(null);
     trigger.current?.focus();
@@ -104,7 +125,8 @@ export function MobileAppMenu() {
       >
         <VeltoMark />
       </IconButton>
-      {target && createPortal(<Sheet isDebugMode={isDebugMode} onClose={close} />, target)}
+      {sheet &&
+        createPortal(<Sheet isDebugMode={isDebugMode} isLeaving={sheet.isLeaving} onClose={close} />, sheet.item)}
     </>
   );
 }

@@ -97,11 +97,14 @@ export function CompactModelSelector(props: ModelProps) {
         </>
       )}
       {inputTokens > 0 && (
-        <p className="border-line text-muted mt-2 flex items-center gap-2 border-t px-3 pt-3">
-          <span className="flex-1">{t('chat.context')}</span>
-          {isCompacting && <Spinner />}
-          {t('chat.tokensUsed', { displayCount: formatTokenCount(inputTokens) })}
-        </p>
+        <>
+          <h3 className={HEADING}>{t('chat.modelPicker.contextSection')}</h3>
+          <p className="text-muted flex items-center gap-2 px-3 pt-1">
+            <span className="flex-1">{t('chat.context')}</span>
+            {isCompacting && <Spinner />}
+            {t('chat.tokensUsed', { displayCount: formatTokenCount(inputTokens) })}
+          </p>
+        </>
       )}
     </PickerDrawer>
   );

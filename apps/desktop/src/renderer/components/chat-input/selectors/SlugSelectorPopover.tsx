@@ -37,6 +37,7 @@ export function SourceSelectorPopover({ sources, ...props }: SlugSelectorProps &
       {...asToggles(props)}
       items={items}
       placeholder={t('composer.searchSources')}
+      firstRowMark="source-dropdown-item-first"
       emptyText={emptyText}
     />
   );

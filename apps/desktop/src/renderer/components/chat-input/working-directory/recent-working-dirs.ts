@@ -2,6 +2,9 @@ import { get, KEYS, set } from '../../../lib/storage.ts';
 
 const MAX_ENTRIES = 25;
 
+const normalize = (paths: string[]): string[] =>
+  [...new Set(paths.map((path) => path.trim()).filter(Boolean))].slice(0, MAX_ENTRIES);
+
 const store = (directories: string[], workspaceId?: string): string[] => {
   set(KEYS.recentWorkingDirs, directories, workspaceId);
   return directories;
@@ -10,17 +13,16 @@ const store = (directories: string[], workspaceId?: string): string[] => {
 /** The folders that agents of a workspace worked in, the latest first. */
 export function getRecentWorkingDirs(workspaceId?: string): string[] {
   const stored = get<unknown>(KEYS.recentWorkingDirs, [], workspaceId);
-  return Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string') : [];
+  const paths = Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string') : [];
+  return normalize(paths);
 }
 
 export function addRecentWorkingDir(path: string, workspaceId?: string): string[] {
-  const known = getRecentWorkingDirs(workspaceId);
-  if (!path.trim()) return known;
-  return store([path, ...known.filter((entry) => entry !== path)].slice(0, MAX_ENTRIES), workspaceId);
+  return store(normalize([path, ...getRecentWorkingDirs(workspaceId)]), workspaceId);
 }
 
 export const removeRecentWorkingDir = (path: string, workspaceId?: string): string[] =>
   store(
-    getRecentWorkingDirs(workspaceId).filter((entry) => entry !== path),
+    getRecentWorkingDirs(workspaceId).filter((entry) => entry !== path.trim()),
     workspaceId,
   );

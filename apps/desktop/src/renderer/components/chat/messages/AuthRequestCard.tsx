@@ -77,6 +77,8 @@ function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId:
   const { authRequestId, authSourceSlug: sourceSlug, authSourceName: name, authRequestType = 'oauth' } = message;
   const provider = PROVIDERS[authRequestType];
 
+  const title = provider ? t('auth.titleSignIn', { name, provider }) : `${name} OAuth`;
+
   const signIn = async () => {
     if (!authRequestId || !sourceSlug) return;
     setSigningIn(true);
@@ -102,7 +104,7 @@ function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId:
     );
   }
   return (
-    <Frame title={t('auth.titleSignIn', { name })} description={message.authDescription}>
+    <Frame title={title} description={message.authDescription}>
       <div className="mt-3 flex gap-2">
         <Button size="sm" data-tutorial="oauth-sign-in-button" onClick={() => void signIn()}>
           {t('auth.signInWith', { provider: provider ?? 'OAuth' })}

@@ -8,6 +8,7 @@ import { FileGridCell, FileListRow, LIST_LAYOUT, type FileItemProps } from './fi
 import { WindowedFiles } from './WindowedFiles.tsx';
 
 export interface FilesViewProps {
+  placeId?: string;
   files: WorkspaceFile[];
   viewMode: FilesViewMode;
   selectedPath: string | null;
@@ -45,7 +46,7 @@ const VIEWS = {
 };
 
 /** Scrolls itself, so it needs a bounded height. */
-export function FilesView({ files, viewMode, selectedPath, onOpen }: FilesViewProps) {
+export function FilesView({ files, viewMode, selectedPath, onOpen, placeId }: FilesViewProps) {
   const { t } = useTranslation();
   const groups = useMemo(() => groupFiles(files), [files]);
   const { Item, layout } = VIEWS[viewMode];
@@ -64,6 +65,7 @@ export function FilesView({ files, viewMode, selectedPath, onOpen }: FilesViewPr
       groups={groups}
       layout={layout}
       header={header}
+      placeId={placeId}
       renderFile={(file) => (
         <Item file={file} isSelected={file.path === selectedPath} onClick={() => onOpen(file.path)} />
       )}

@@ -4,6 +4,7 @@ import { cn } from '@velto/ui';
 import { ChevronRight } from 'lucide-react';
 import { Fragment, memo, useLayoutEffect, useMemo, useRef, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useScrollPlace } from '../../../lib/navigation/use-scroll-place.ts';
 import { useContainerWidth } from '../../../hooks/layout/use-container-width.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import type { FileGroup } from '../../../lib/workspace-files.ts';
@@ -24,6 +25,8 @@ interface WindowedFilesProps {
   /** Stays at the top, and makes the whole a table. */
   header?: ReactNode;
   minWidth?: number;
+  /** Names what it shows, so that Back and Forward find it scrolled as it was left. */
+  placeId?: string;
   collapsed?: ReadonlySet<string>;
   onToggleGroup?: (key: string) => void;
 }
@@ -85,6 +88,7 @@ const keyOf = ({ group, start }: FileLine): string =>
 export function WindowedFiles(props: WindowedFilesProps) {
   const { groups, layout, header, minWidth, collapsed } = props;
   const scroller = useRef<HTMLDivElement>(null);
+  useScrollPlace(scroller, props.placeId);
   const width = useContainerWidth(scroller);
   const { columns, height } = measureLayout(layout, width);
   const isReady = width > 0 || 'rowHeight' in layout;

@@ -49,6 +49,7 @@ export function FlowRunsListPanel({ slug, selectedRunId }: { slug: string; selec
         </div>
       </div>
       <EntityPanel
+        placeId="flow runs list"
         items={runs}
         getId={getId}
         mapItem={mapItem}

@@ -15,7 +15,7 @@ interface PairingCodeDialogProps {
   /** Where to send the command. */
   hint: string;
   /** Absent while it is being made. */
-  pairing?: PairingCodeResult;
+  pairing?: Omit<PairingCodeResult, 'expiresAt'> & { expiresAt?: number };
   error?: string;
   onClose: () => void;
 }
@@ -74,7 +74,7 @@ function Body({ platform, hint, pairing, error }: PairingCodeDialogProps) {
       </div>
       <p className="text-muted text-sm text-balance">{hint}</p>
       {platform === 'telegram' && pairing.botUsername && <BotLink username={pairing.botUsername} />}
-      <Countdown key={pairing.expiresAt} expiresAt={pairing.expiresAt} />
+      {pairing.expiresAt && <Countdown key={pairing.expiresAt} expiresAt={pairing.expiresAt} />}
     </>
   );
 }

@@ -1,6 +1,7 @@
 import { defaultRangeExtractor, useVirtualizer, type Range, type VirtualItem } from '@tanstack/react-virtual';
 import { cn } from '@velto/ui';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, type ComponentType, type ReactNode } from 'react';
+import { useScrollPlace } from '../../../lib/navigation/use-scroll-place.ts';
 import { animateFold } from './fold-animation.ts';
 import { GroupHeader } from './group-header.tsx';
 import { ListMenu } from './list-menu.tsx';
@@ -82,6 +83,7 @@ export function ListLines<Item>(props: ListLinesProps<Item>) {
   const { list, lines, Frame } = props;
   const { onToggleCollapse, containerRef, containerProps } = list;
   const [scroller, view] = useLinesInView(props);
+  useScrollPlace(scroller, list.placeId);
   const toggle = (groupKey: string) => {
     animateFold(scroller.current, groupKey);
     onToggleCollapse?.(groupKey);

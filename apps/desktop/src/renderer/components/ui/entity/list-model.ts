@@ -31,6 +31,8 @@ export interface EntityListProps<Item> {
   activeKey?: string;
   /** The list returns to its top when this changes. */
   scrollKey?: string;
+  /** Names what it shows, so that Back and Forward find it scrolled as it was left. */
+  placeId?: string;
   /** For very long lists whose rows hold no state: after a jump or in another view, a row may be given another item. */
   reusesRows?: boolean;
   /** Makes rows draggable onto the groups that have a `dropId`. */

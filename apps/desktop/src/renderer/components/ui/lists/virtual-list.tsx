@@ -1,6 +1,7 @@
 import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual';
 import { cn } from '@velto/ui';
 import { useCallback, useMemo, useRef, type ReactNode } from 'react';
+import { useScrollPlace } from '../../../lib/navigation/use-scroll-place.ts';
 
 export interface VirtualListProps<Item> {
   items: readonly Item[];
@@ -11,6 +12,8 @@ export interface VirtualListProps<Item> {
   overscan?: number;
   /** This row stays drawn when it is out of view, with its focus and what was typed into it. */
   keptKey?: string;
+  /** Names what it shows, so that Back and Forward find it scrolled as it was left. */
+  placeId?: string;
   /** Must bound the height, or every row is drawn. */
   className?: string;
   innerClassName?: string;
@@ -22,6 +25,7 @@ const withRow = (rows: number[], row: number): number[] =>
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const { items, getKey, estimateSize, renderItem, overscan = 8, keptKey, className, innerClassName } = props;
   const scroller = useRef<HTMLDivElement>(null);
+  useScrollPlace(scroller, props.placeId);
   const keptIndex = useMemo(
     () => (keptKey === undefined ? -1 : items.findIndex((item, index) => getKey(item, index) === keptKey)),
     [items, getKey, keptKey],

@@ -20,6 +20,8 @@ export interface FilterableSelectPopoverProps {
   onValueChange: (value: string[]) => void;
   placeholder: string;
   emptyText?: string;
+  /** By which a tutorial points at the first row. */
+  firstRowMark?: string;
   side?: Side;
   align?: Align;
 }
@@ -59,8 +61,14 @@ export function FilterableSelectPopover(props: FilterableSelectPopoverProps) {
               {emptyText ?? t('common.noResults')}
             </Combobox.Empty>
             <Combobox.List className="scroll-py-1 overflow-y-auto p-1 empty:p-0">
-              {(key: string) => (
-                <Combobox.Item key={key} value={key} disabled={byValue.get(key)?.disabled} className={menuItemClass()}>
+              {(key: string, index: number) => (
+                <Combobox.Item
+                  key={key}
+                  value={key}
+                  disabled={byValue.get(key)?.disabled}
+                  data-tutorial={index === 0 ? props.firstRowMark : undefined}
+                  className={menuItemClass()}
+                >
                   {byValue.get(key)?.icon}
                   <span className="min-w-0 flex-1 truncate">{labelOf(key)}</span>
                   <Combobox.ItemIndicator>

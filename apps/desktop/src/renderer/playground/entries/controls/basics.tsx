@@ -21,6 +21,7 @@ import {
 import { FadingText } from '../../../components/ui/display/fading-text.tsx';
 import { Kbd, KbdGroup } from '../../../components/ui/display/kbd.tsx';
 import { LoadingIndicator } from '../../../components/ui/display/loading-indicator.tsx';
+import { ScrollArea } from '../../../components/ui/display/scroll-area.tsx';
 import { Separator } from '../../../components/ui/display/separator.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../../components/ui/display/tabs.tsx';
 import { ActionTooltip } from '../../../components/ui/header/action-controls.tsx';
@@ -242,6 +243,17 @@ export const entries = [
     controls: { isOpen: true },
     sample: { className: 'bg-fill-2 rounded-md p-3', children: 'Status 429: the provider asks to wait a minute.' },
     variants: { Shut: { isOpen: false } },
+  }),
+  entry(ScrollArea, {
+    id: 'scroll-area',
+    name: 'Scroll area',
+    category,
+    description: 'Scrolls what is higher than its box, with a thin bar.',
+    sample: {
+      tabIndex: 0,
+      className: 'ring-line h-48 w-64 rounded-md px-3 py-2 ring-1',
+      children: Array.from({ length: 30 }, (_, index) => <p key={index}>Line {index + 1}</p>),
+    },
   }),
   entry(ResizablePanelGroup, {
     id: 'resizable-panels',

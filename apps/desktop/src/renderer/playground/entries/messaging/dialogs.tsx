@@ -34,15 +34,16 @@ function dismissible<Props extends object>(Dialog: (props: Props & { onClose: ()
 interface PairingControls {
   platform: PlatformId;
   code: string;
+  /** Below zero it never expires. */
   expiresInSeconds: number;
   botUsername: string;
   error: string;
 }
 
 const PairingCodeDialogPreview = dismissible<PairingControls>(function Pairing(props) {
-  const { platform, code, botUsername } = props;
+  const { platform, code, botUsername, expiresInSeconds } = props;
   const { t } = useTranslation();
-  const [expiresAt] = useState(() => Date.now() + props.expiresInSeconds * 1000);
+  const [expiresAt] = useState(() => (expiresInSeconds < 0 ? undefined : Date.now() + expiresInSeconds * 1000));
   return (
     <PairingCodeDialog
       {...props}
@@ -55,7 +56,7 @@ const PairingCodeDialogPreview = dismissible<PairingControls>(function Pairing(p
 });
 
 interface WhatsAppControls {
-  phase: 'show_qr' | 'starting' | 'connected' | 'error';
+  phase: 'show_qr' | 'idle' | 'starting' | 'connected' | 'error';
   errorMessage: string;
 }
 
@@ -117,14 +118,19 @@ export const entries = [
       botUsername: 'playground_bot',
       error: '',
     },
-    variants: { Generating: { code: '' }, Expired: { expiresInSeconds: 0 }, Failed: { error: 'Too many requests' } },
+    variants: {
+      Generating: { code: '' },
+      Expired: { expiresInSeconds: 0 },
+      'No expiry': { expiresInSeconds: -1 },
+      Failed: { error: 'Too many requests' },
+    },
   }),
   entry(WhatsAppConnectDialogPreview, {
     id: 'messaging-whatsapp-connect',
     name: 'WhatsAppConnectDialog',
     category: 'Messaging',
     description: 'Links an account by a QR code',
-    controls: { phase: { options: ['show_qr', 'starting', 'connected', 'error'] }, errorMessage: '' },
+    controls: { phase: { options: ['show_qr', 'idle', 'starting', 'connected', 'error'] }, errorMessage: '' },
     variants: { Starting: { phase: 'starting' }, Connected: { phase: 'connected' }, Failed: { phase: 'error' } },
   }),
   entry(MessagingSubmenuPreview, {

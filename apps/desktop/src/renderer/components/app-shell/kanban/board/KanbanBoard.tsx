@@ -4,6 +4,7 @@ import { cn, IconButton } from '@velto/ui';
 import { Plus } from 'lucide-react';
 import { memo, startTransition, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useScrollPlace } from '../../../../lib/navigation/use-scroll-place.ts';
 import { makeColumnColor, useKanbanColumnColors } from '../../../../hooks/use-kanban-column-colors.ts';
 import type { ProjectColorTreatment } from '../../../../lib/theme/project-colors.ts';
 import { VirtualList } from '../../../ui/lists/virtual-list.tsx';
@@ -108,6 +109,7 @@ function KanbanColumn(props: KanbanColumnProps) {
           getKey={idOf}
           estimateSize={104}
           overscan={3}
+          placeId={`board ${column.id}`}
           keptKey={draggedId ?? focus?.id}
           className="flex-1"
           renderItem={(task) => (
@@ -132,6 +134,8 @@ export function KanbanBoard(props: KanbanBoardProps) {
   // The press that begins a drag also gives the focus, and must not wait for the columns to be drawn again.
   const noteFocus = useCallback((next: TileFocus) => startTransition(() => setFocus(next)), []);
   const placed = useMemo(() => placeTasks(columns, tasks), [columns, tasks]);
+  const scroller = useRef<HTMLDivElement>(null);
+  useScrollPlace(scroller, 'board');
   const dragged = tasks.find(({ id }) => id === draggedId);
   return (
     <DragDropProvider
@@ -144,7 +148,7 @@ export function KanbanBoard(props: KanbanBoardProps) {
         setDraggedId(undefined);
       }}
     >
-      <div className="flex min-h-0 flex-1 gap-3 overflow-x-auto p-3">
+      <div ref={scroller} className="flex min-h-0 flex-1 gap-3 overflow-x-auto p-3">
         {columns.map((column) => (
           <KanbanColumn
             {...props}

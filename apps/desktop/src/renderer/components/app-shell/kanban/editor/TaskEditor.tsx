@@ -1,3 +1,4 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { TASK_FILE } from '@velto/shared/tasks/spec';
 import { IconButton } from '@velto/ui';
 import { useAtomValue } from 'jotai';
@@ -133,7 +134,7 @@ export function TaskEditor(props: TaskEditorProps) {
     <Empty role="alert" className="h-full">
       <EmptyHeader>
         <EmptyTitle>{t('common.errorLoadingContent')}</EmptyTitle>
-        <EmptyDescription>{failure.message}</EmptyDescription>
+        <EmptyDescription>{describeFailure(failure.message)}</EmptyDescription>
       </EmptyHeader>
       <EmptyContent>
         <Button variant="ghost" onClick={close}>

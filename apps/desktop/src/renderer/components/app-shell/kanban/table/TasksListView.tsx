@@ -14,6 +14,7 @@ const DETAILS = ['status', 'project', 'subtasks', 'activity'] as const;
 export function TasksListView({ tasks, lookups, actions }: TaskViewProps) {
   return (
     <VirtualList
+      placeId="task list"
       items={tasks}
       getKey={idOf}
       estimateSize={60}

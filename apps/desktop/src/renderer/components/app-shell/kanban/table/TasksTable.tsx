@@ -127,7 +127,16 @@ function TableLines({ tasks, lookups, actions, layout }: TaskViewProps & { layou
     );
   };
   if (lines.length === 0) return <p className="text-faint p-8 text-center">{t('common.noResults')}</p>;
-  return <VirtualList items={lines} getKey={keyOf} estimateSize={36} className="flex-1" renderItem={renderLine} />;
+  return (
+    <VirtualList
+      placeId="task table"
+      items={lines}
+      getKey={keyOf}
+      estimateSize={36}
+      className="flex-1"
+      renderItem={renderLine}
+    />
+  );
 }
 
 /** A row takes the status of what it is dropped on; a header takes the place of another. */
