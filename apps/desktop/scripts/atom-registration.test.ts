@@ -1,3 +1,4 @@
+import { compileFunction } from 'node:vm';
 import { atom, createStore } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import { expect, it } from 'vitest';
@@ -13,7 +14,7 @@ const MODULE = `
 
 function runModule(name: string) {
   const code = registerAtoms(MODULE, name).replace(/^import .*/m, 'return { count, drafts, makeOne };');
-  return new Function('atom', 'atomFamily', '__registerAtom', code)(atom, atomFamily, registerAtom);
+  return compileFunction(code, ['atom', 'atomFamily', '__registerAtom'])(atom, atomFamily, registerAtom);
 }
 
 it('gives a module that runs again the atoms it had, under their names', () => {
