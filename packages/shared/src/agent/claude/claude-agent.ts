@@ -24,7 +24,8 @@ import { BaseAgent } from '../base-agent.ts';
 import { getPermissionModeDiagnostics } from '../../permissions/mode-manager.ts';
 import { getSessionScopedTools } from '../session-tools/index.ts';
 import { ClaudeAuth } from './process/auth.ts';
-import { generateBranchFallbackContext, isForkUnavailable, withBranchSummary } from './turn/branch.ts';
+import { isForkUnavailable } from './turn/branch.ts';
+import { prepareRecovery } from './turn/recovery.ts';
 import { ClaudeConversation } from './process/conversation.ts';
 import { parseApiErrorFromDebugLog } from './turn/debug-log.ts';
 import { mapClaudeSdkAssistantError } from './turn/error-mapper.ts';
@@ -136,7 +137,7 @@ export class ClaudeAgent extends BaseAgent {
     // What a process was started with ahead of the first message binds nobody.
     if (!this.#conversation.hasBegun) this.#prompt.reset();
     if (this.#prompt.takeDriftNotice()) yield { type: 'info', message: DRIFT_NOTICE };
-    if (isForkUnavailable(this.#conversation.fork)) yield* this.recoverFromStaleBranchFork(message, attachments, true);
+    if (isForkUnavailable(this.#conversation.fork)) yield* this.#recoverConversation(message, attachments, true);
     else yield* this.#runTurn(message, attachments, false);
     if (MODEL_COMMAND.test(message)) await this.#followModel();
     const level = EFFORT_COMMAND.exec(message)?.[1]?.toLowerCase();
@@ -229,31 +230,19 @@ export class ClaudeAgent extends BaseAgent {
     yield { type: 'complete' };
   }
 
-  /** The SDK has lost the conversation, so the model gets it told. */
-  async *#recoverConversation(message: string, attachments?: AgentAttachment[]): AsyncGenerator<AgentEvent> {
-    if (this.#conversation.fork) {
-      yield* this.recoverFromStaleBranchFork(message, attachments, false);
-      return;
-    }
-    this.clearSessionForRecovery();
-    yield { type: 'info', message: 'The conversation could not be resumed, restoring context from history...' };
-    yield* this.chat(`${this.buildRecoveryContext() ?? ''}${message}`, attachments, { isRetry: true });
-  }
-
-  protected async *recoverFromStaleBranchFork(
+  async *#recoverConversation(
     message: string,
-    attachments: AgentAttachment[] | undefined,
-    isPreSpawn: boolean,
+    attachments?: AgentAttachment[],
+    isPreSpawn = false,
   ): AsyncGenerator<AgentEvent> {
-    const { sessionId, fork } = this.#conversation;
-    debug('[ClaudeAgent] Recovering from stale branch fork', { isPreSpawn, sessionId, ...fork });
-    this.#forgetConversation();
-    this.config.onBranchForkInvalidated?.();
-    const complete = (prompt: string) => this.runMiniCompletion(prompt);
-    const summary = await generateBranchFallbackContext(this.config.getBranchFallbackMessages?.(), complete);
-    const retry = summary ? withBranchSummary(summary, message) : `${this.buildRecoveryContext() ?? ''}${message}`;
-    const notice = isPreSpawn ? 'Branch source unavailable on this machine' : 'Branch fork failed';
-    yield { type: 'info', message: `${notice}, restoring context from history...` };
+    const host = {
+      agent: this,
+      config: this.config,
+      conversation: this.#conversation,
+      forget: () => this.#forgetConversation(),
+    };
+    const { notice, retry } = await prepareRecovery(host, message, isPreSpawn);
+    yield { type: 'info', message: notice };
     yield* this.chat(retry, attachments, { isRetry: true });
   }
 
