@@ -37,11 +37,14 @@ export function makeScratchFolder(): ScratchFolder {
     HOME: home,
     LC_ALL: 'C.UTF-8',
     GIT_CONFIG_NOSYSTEM: '1',
+    // Older versions of npm keep a log even of `npm --version`.
+    npm_config_logs_max: '0',
     ...getShellSafetyEnv({}),
   };
   const sh = (command: string) => execFileSync('bash', ['-c', command], { cwd: work, env, stdio: 'ignore' });
-  // top makes the folder for its settings at every start.
+  // top makes the folder for its settings at every start, and older versions of npm the one for their logs.
   mkdirSync(join(home, '.config/procps'), { recursive: true });
+  mkdirSync(join(home, '.npm/_logs'), { recursive: true });
   for (const [name, content] of Object.entries(FILES)) {
     const path = join(work, name);
     mkdirSync(dirname(path), { recursive: true });
