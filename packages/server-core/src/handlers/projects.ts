@@ -91,7 +91,7 @@ export function registerProjectsHandlers(server: RpcServer, { platform }: Pick<H
     const sourcePath = input.sourcePath
       ? await validateFilePath(input.sourcePath, getWorkspaceAllowedDirs(workspaceId))
       : undefined;
-    const asset = uploadProjectAsset(workspace.rootPath, slug, { ...input, sourcePath });
+    const asset = await uploadProjectAsset(workspace.rootPath, slug, { ...input, sourcePath });
     logger.info(`Uploaded asset ${asset.filename} to project ${slug}`);
     pushProjects(workspace);
     return asset;

@@ -1,4 +1,5 @@
-import { copyFileSync, existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { copyFile, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { debug } from '../utils/debug.ts';
@@ -18,11 +19,15 @@ export function listProjectAssets(root: string, slug: string): ProjectAsset[] {
     .toSorted((a, b) => b.uploadedAt - a.uploadedAt);
 }
 
-export function uploadProjectAsset(root: string, slug: string, input: UploadProjectAssetInput): ProjectAsset {
+export async function uploadProjectAsset(
+  root: string,
+  slug: string,
+  input: UploadProjectAssetInput,
+): Promise<ProjectAsset> {
   if (!projectExists(root, slug)) throw new Error(`Project not found: ${slug}`);
   const folder = ensureProjectAssetsDir(root, slug);
   const path = resolveUniqueAssetPath(folder, sanitizeAssetFilename(input.filename));
-  writeAsset(path, input);
+  await writeAsset(path, input);
   return readAsset(path);
 }
 
@@ -67,12 +72,24 @@ function cutToBytes(text: string, limit: number): string {
   return characters.join('');
 }
 
-export function writeAsset(path: string, { base64, text, sourcePath }: UploadProjectAssetInput): void {
-  if (base64 != null) writeFileSync(path, Buffer.from(base64, 'base64'));
-  else if (text != null) writeFileSync(path, text, 'utf8');
+/** Beside all other work, since a file may be large and its drive slow. What breaks off leaves no half behind. */
+export async function writeAsset(path: string, input: UploadProjectAssetInput): Promise<void> {
+  // Taken at once, or the next upload of that name would choose the same path.
+  writeFileSync(path, '', { flag: 'wx' });
+  try {
+    await fillAsset(path, input);
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  }
+}
+
+async function fillAsset(path: string, { base64, text, sourcePath }: UploadProjectAssetInput): Promise<void> {
+  if (base64 != null) await writeFile(path, Buffer.from(base64, 'base64'));
+  else if (text != null) await writeFile(path, text, 'utf8');
   else if (!sourcePath) throw new Error('uploadProjectAsset requires one of: base64, text, sourcePath');
   else if (!existsSync(sourcePath)) throw new Error(`Source file does not exist: ${sourcePath}`);
-  else copyFileSync(sourcePath, path);
+  else await copyFile(sourcePath, path);
 }
 
 export function describeAsset(path: string): ProjectAsset | undefined {

@@ -68,23 +68,25 @@ test('a long memory is cut, an empty one is none', () => {
   expect(cut.length).toBeLessThanOrEqual(20_000);
 });
 
-test('assets get names of their own, and only assets are deleted', () => {
+test('assets get names of their own, and only assets are deleted', async () => {
   const { slug } = createProject(root, { name: 'P' });
-  const upload = (filename: string, text = 'x') => uploadProjectAsset(root, slug, { filename, text }).filename;
-  expect([upload('../notes.txt'), upload('notes.txt'), upload('a.tar.gz'), upload('a.tar.gz')]).toEqual([
-    'notes.txt',
-    'notes-2.txt',
-    'a.tar.gz',
-    'a.tar-2.gz',
-  ]);
-  const copied = uploadProjectAsset(root, slug, {
+  const upload = async (filename: string, text = 'x') =>
+    (await uploadProjectAsset(root, slug, { filename, text })).filename;
+  expect(
+    await Promise.all([upload('../notes.txt'), upload('notes.txt'), upload('a.tar.gz'), upload('a.tar.gz')]),
+  ).toEqual(['notes.txt', 'notes-2.txt', 'a.tar.gz', 'a.tar-2.gz']);
+  const copied = await uploadProjectAsset(root, slug, {
     filename: 'copy.png',
     sourcePath: join(getProjectPath(root, slug), 'config.json'),
   });
   expect(copied).toMatchObject({ mimeType: 'image/png' });
-  expect(() => uploadProjectAsset(root, slug, { filename: 'x' })).toThrow('requires one of');
-  expect(() => uploadProjectAsset(root, slug, { filename: 'x', sourcePath: '/none' })).toThrow('does not exist: /none');
-  expect(() => uploadProjectAsset(root, 'gone', { filename: 'x', text: '' })).toThrow('Project not found: gone');
+  await expect(uploadProjectAsset(root, slug, { filename: 'x' })).rejects.toThrow('requires one of');
+  await expect(uploadProjectAsset(root, slug, { filename: 'x', sourcePath: '/none' })).rejects.toThrow(
+    'does not exist: /none',
+  );
+  await expect(uploadProjectAsset(root, 'gone', { filename: 'x', text: '' })).rejects.toThrow(
+    'Project not found: gone',
+  );
 
   utimesSync(copied.absolutePath, 1, 1);
   expect(listProjectAssets(root, slug).at(-1)!.filename).toBe('copy.png');

@@ -250,7 +250,11 @@ it('fans out, reviews, and moves the results with their past answers and files',
   air.runs.start(place, id);
   await until(id, 'done');
 
-  storage.uploadCanvasAsset(root, place.canvasId, { filename: 'n.txt', relativePath: '../docs/n.txt', text: 'x' });
+  await storage.uploadCanvasAsset(root, place.canvasId, {
+    filename: 'n.txt',
+    relativePath: '../docs/n.txt',
+    text: 'x',
+  });
   const target = storage.createCanvas(root, 'Other').id;
   expect(storage.moveCanvasContents(root, place.canvasId, target)).toBe(5);
   expect(air.canvases.load(place)).toMatchObject({ blocks: [], edges: [], frames: [] });

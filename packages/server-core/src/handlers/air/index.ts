@@ -116,7 +116,7 @@ function registerFiles(server: Server, { sessionManager }: HandlerDeps): void {
     // What lies among the assets can be read, so a client must not get a private key copied there.
     const sourcePath =
       asset.sourcePath && (await validateFilePath(asset.sourcePath, getWorkspaceAllowedDirs(workspaceId)));
-    storage.uploadCanvasAsset(rootOf(workspaceId), id, { ...asset, sourcePath });
+    await storage.uploadCanvasAsset(rootOf(workspaceId), id, { ...asset, sourcePath });
     return announceAssets(at(workspaceId, id));
   });
   server.handle(C.DELETE_CANVAS_ASSET, (_, workspaceId, id, path) => {

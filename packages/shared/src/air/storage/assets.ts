@@ -25,19 +25,31 @@ export function listCanvasAssets(root: string, canvasId: string): CanvasAssetInf
     .toSorted((a, b) => b.uploadedAt - a.uploadedAt);
 }
 
-export function uploadCanvasAsset(root: string, canvasId: string, input: CanvasAssetUpload): CanvasAssetInfo {
-  const { filename, relativePath = '', base64, text, sourcePath } = input;
-  if ((base64 ?? text ?? sourcePath) == null) {
+export async function uploadCanvasAsset(
+  root: string,
+  canvasId: string,
+  input: CanvasAssetUpload,
+): Promise<CanvasAssetInfo> {
+  if ((input.base64 ?? input.text ?? input.sourcePath) == null) {
     throw new Error('uploadCanvasAsset requires one of: base64, text, sourcePath');
   }
+  const path = freeAssetPath(root, canvasId, input);
+  await writeAsset(path, input);
+  return { ...readAsset(path), relativePath: relativeUnder(assetsOf(root, canvasId), path) };
+}
+
+/** Where a new asset of this name goes; its folder is made. */
+export function freeAssetPath(
+  root: string,
+  canvasId: string,
+  { filename, relativePath = '' }: CanvasAssetUpload,
+): string {
   const assets = assetsOf(root, canvasId);
   const parts = partsOf(relativePath).filter((part) => part !== '..');
   const name = (/[/\\]$/.test(relativePath) ? undefined : parts.pop()) ?? filename;
   const folder = join(assets, ...parts.map(sanitizeAssetFilename));
   mkdirSync(folder, { recursive: true });
-  const path = resolveUniqueAssetPath(folder, sanitizeAssetFilename(name));
-  writeAsset(path, input);
-  return { ...readAsset(path), relativePath: relativeUnder(assets, path) };
+  return resolveUniqueAssetPath(folder, sanitizeAssetFilename(name));
 }
 
 /** Nothing when there is nothing to delete. */

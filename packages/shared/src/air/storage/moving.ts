@@ -1,3 +1,4 @@
+import { copyFileSync } from 'node:fs';
 import { compact, GROUP_SESSION_FIELDS, withFieldsOf } from '../canvas.ts';
 import { applyCanvasChanges, canvasChanges } from '../changes.ts';
 import type { AirBlock, AirCanvas, AirGroup, CanvasAssetInfo } from '../types.ts';
@@ -8,7 +9,7 @@ import {
   writeBlockHistory,
   writeBlockOutput,
 } from './answers.ts';
-import { listCanvasAssets, uploadCanvasAsset } from './assets.ts';
+import { freeAssetPath, listCanvasAssets } from './assets.ts';
 import { canvasExists, loadCanvas, saveCanvas } from './canvases.ts';
 
 export const MOVE_CLEARANCE_X = 720;
@@ -50,10 +51,11 @@ function stayingChats(before: AirCanvas, after: AirCanvas): AirGroup[] | undefin
 /** From each old path to its copy's. */
 function copyAssets(root: string, toId: string, assets: CanvasAssetInfo[]): Map<string, string> {
   return new Map(
-    assets.map(({ filename, relativePath, absolutePath: sourcePath }) => [
-      sourcePath,
-      uploadCanvasAsset(root, toId, { filename, relativePath, sourcePath }).absolutePath,
-    ]),
+    assets.map((asset) => {
+      const copy = freeAssetPath(root, toId, asset);
+      copyFileSync(asset.absolutePath, copy);
+      return [asset.absolutePath, copy];
+    }),
   );
 }
 

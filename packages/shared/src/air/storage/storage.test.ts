@@ -18,9 +18,9 @@ const answer = (blockId: string, text: string, completedAt = 0) =>
 const upload = (filename: string, relativePath?: string) =>
   storage.uploadCanvasAsset(root, 'one', { filename, relativePath, text: 'x' });
 
-it('moves chosen blocks with their answers and files, and leaves a split chat without its session', () => {
-  const files = [upload('a.txt').absolutePath];
-  upload('other.txt');
+it('moves chosen blocks with their answers and files, and leaves a split chat without its session', async () => {
+  const files = [(await upload('a.txt')).absolutePath];
+  await upload('other.txt');
   save('one', {
     blocks: [{ ...card('a'), files }, card('b'), card('c'), card('d')],
     edges: [
@@ -60,8 +60,13 @@ it('leaves the source as it was when a move fails', () => {
   expect(storage.readBlockOutput(root, 'one', 'a')?.text).toBe('A');
 });
 
-it('names assets apart, and deletes them with their emptied folders but nothing outside', () => {
-  const uploads = [upload('a.tar.gz'), upload('a.tar.gz'), upload('n.txt', 'docs/old/'), upload('x', '/../dir/m.txt')];
+it('names assets apart, and deletes them with their emptied folders but nothing outside', async () => {
+  const uploads = await Promise.all([
+    upload('a.tar.gz'),
+    upload('a.tar.gz'),
+    upload('n.txt', 'docs/old/'),
+    upload('x', '/../dir/m.txt'),
+  ]);
   const paths = uploads.map(({ relativePath }) => relativePath);
   expect(paths).toEqual(['a.tar.gz', 'a.tar-2.gz', 'docs/old/n.txt', 'dir/m.txt']);
   const assets = storage.getCanvasPath(root, 'one', 'assets');

@@ -6,6 +6,7 @@ import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { NEW_FLOW } from '../../../atoms/entities/flows.ts';
 import { useAnswer } from '../../../hooks/use-answer.ts';
+import { beforeClose } from '../../../lib/before-close.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { confirm } from '../../ui/confirm-dialog.tsx';
 import { confirmOverwrite } from '../../ui/editor/confirm-overwrite.ts';
@@ -20,6 +21,8 @@ interface Draft {
 
 /** Changed forms outlive their page, so that a click in the sidebar loses nothing. */
 const changedDrafts = atomFamily((_workspaceAndSlug: string) => atom<Draft | undefined>(undefined));
+const changedKeys = new Set<string>();
+beforeClose(() => changedKeys.size === 0);
 
 export type FormChange = Partial<FlowForm> | ((form: FlowForm) => Partial<FlowForm>);
 
@@ -36,7 +39,13 @@ async function readBeforeSaving(workspaceId: string, slug: string) {
 export function useFlowDraft(workspaceId: string, slug: string) {
   const { t } = useTranslation();
   const isNew = slug === NEW_FLOW;
-  const [changed, setChanged] = useAtom(changedDrafts(`${workspaceId}/${slug}`));
+  const key = `${workspaceId}/${slug}`;
+  const [changed, keep] = useAtom(changedDrafts(key));
+  const setChanged: typeof keep = (update) => {
+    if (update) changedKeys.add(key);
+    else changedKeys.delete(key);
+    keep(update);
+  };
   const [blank] = useState(() => ({ form: blankForm(t('flows.editor.defaultStepTitle', { index: 1 })) }));
   const read = useAnswer(async () => (isNew ? undefined : desktopApi().getFlow(workspaceId, slug)));
   const file = read.value;

@@ -3,6 +3,7 @@ import { atom, useStore } from 'jotai';
 import { useEffect, useReducer, useState } from 'react';
 import type { TaskEditorTarget } from '../../../../atoms/board.ts';
 import { sessionMetaMapAtom, type SessionMeta } from '../../../../atoms/sessions/sessions.ts';
+import { beforeClose } from '../../../../lib/before-close.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { getSessionTitle } from '../../../../lib/sessions/session-title.ts';
 import { useLatest } from '../../../../lib/use-latest.ts';
@@ -11,7 +12,12 @@ import { useModelChoices } from '../use-model-choices.ts';
 import { describeFirstError, TaskDraft } from './task-draft.ts';
 import { EMPTY_FORM, quickAddChildToSubtask, specToForm, type SpecForm } from './task-spec-form.ts';
 
-const keptDraftsAtom = atom(() => new Map<string, TaskDraft>());
+const keptDraftsAtom = atom(() => {
+  const drafts = new Map<string, TaskDraft>();
+  // They outlive their editor, and last as long as the window.
+  beforeClose(() => ![...drafts.values()].some(({ state }) => state.isChanged));
+  return drafts;
+});
 
 class UnreadableTask extends Error {}
 
