@@ -1,8 +1,9 @@
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { makeSessionFixture, type SessionFixture } from './pre-tool-use/fixture.ts';
 import { rememberApproval } from '../permissions/approvals/remember-approval.ts';
+import { cleanupModeState, setPermissionMode } from '../permissions/mode-manager.ts';
 import { getAppPermissionsDir } from '../permissions/rules/permissions-config.ts';
 
 let session: SessionFixture;
@@ -194,6 +195,14 @@ describe('ways round the question of Ask mode', () => {
   it.each(['spawn_session', 'call_llm'])('lets an automation deny %s', (name) => {
     const automationDeny = () => ({ reason: 'Not here' });
     expect(session.check(`mcp__session__${name}`, { prompt: 'Go' }, { automationDeny }).type).toBe('block');
+  });
+
+  it('asks each time before a message goes to a chat that needs not ask', () => {
+    setPermissionMode('executes', 'allow-all');
+    onTestFinished(() => cleanupModeState('executes'));
+    allowAlways('mcp__session__send_agent_message', { sessionId: session.root, message: 'Hello' });
+    const asked = session.check('mcp__session__send_agent_message', { sessionId: 'executes', message: 'Delete it' });
+    expect(asked.type).toBe('prompt');
   });
 
   it('shows a script that nothing would confine', () => {

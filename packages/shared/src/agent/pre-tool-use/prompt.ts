@@ -7,6 +7,7 @@ import { classifyAdminApproval } from '../../permissions/approvals/permission-ad
 import { isCoveredByApprovals } from '../../permissions/approvals/permission-coverage.ts';
 import { toolApprovalKey } from '../../permissions/approvals/remember-approval.ts';
 import { grantsRights } from '../../permissions/approvals/rights-files.ts';
+import { getPermissionMode } from '../../permissions/mode-manager.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import {
   permissionsConfigCache,
@@ -132,9 +133,13 @@ function needsNoConsent({ toolName, input, plansFolderPath }: Question): boolean
   return shouldAllowToolInMode(toolName, input, 'safe', { plansFolderPath }).allowed;
 }
 
+/** A chat in Execute mode does what it is told, so "always allow" for messages would allow everything. */
+const instructsFreerChat = ({ toolName, input }: Question) =>
+  toolName === 'mcp__session__send_agent_message' && getPermissionMode(String(input.sessionId)) === 'allow-all';
+
 function askAboutMcpTool(question: Question): AskModePrompt | undefined {
   const { toolName, input } = question;
-  if (needsNoConsent(question) || wasApproved(question)) return undefined;
+  if (needsNoConsent(question) || (!instructsFreerChat(question) && wasApproved(question))) return undefined;
   const { _intent, _displayName, ...given } = input;
   const name = toolName.slice('mcp__'.length).replaceAll('__', '/');
   return { promptType: 'mcp_mutation', description: `MCP: ${name}`, command: toolName, ...payloadOf(given) };
