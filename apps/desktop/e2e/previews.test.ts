@@ -127,7 +127,11 @@ test('a previewed page runs nothing and loads nothing, and a file that previews 
   await page.getByText('Once only.').waitFor();
   await turnEnded(page);
   expect(await page.getByText('Once only.').count()).toBe(1);
-  expect(fetched).toEqual([]);
+  // The same frame without its policy does load, so the route would have heard of it.
+  await page.locator('iframe').evaluate((frame: HTMLIFrameElement) => {
+    frame.srcdoc = '<img src="https://control.example/a.png">';
+  });
+  await expect.poll(() => fetched, PATIENCE).toEqual(['https://control.example/a.png']);
 });
 
 test.skipIf(process.platform === 'win32')('a terminal keeps its shell and its output over a reload', async () => {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Message } from '@velto/core/index';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { escapeHiddenInMarkdown } from '@velto/shared/utils/escape-hidden';
 import type { AdapterCapabilities, ButtonPress } from '../adapters/contract.ts';
 import { isSameChat } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
@@ -46,7 +47,7 @@ export class PlanPrompts {
     const token = randomBytes(6).toString('base64url');
     const prompt: Prompt = { sessionId: outbox.binding.sessionId, planPath, outbox, createdAt: Date.now() };
     this.#byToken.set(token, prompt);
-    outbox.enqueue((capabilities) => this.#show(prompt, token, content, capabilities));
+    outbox.enqueue((capabilities) => this.#show(prompt, token, escapeHiddenInMarkdown(content), capabilities));
   }
 
   /** Gives the reply. */

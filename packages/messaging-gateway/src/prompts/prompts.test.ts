@@ -47,7 +47,8 @@ it.each([
 it('lets a command hide nothing', () => {
   const text = formatPermissionText(request('r1', 'ls ```` [a](rm) \u202egnp.exe'));
   expect(text.match(/```/g)).toHaveLength(2);
-  expect(text).toContain('\\u{202e}gnp.exe');
+  expect(text).toContain('\\u202Egnp.exe');
+  expect(formatPermissionText(request('r1', 'ls\u00A0# ; rm x'))).toContain('ls\\u00A0#');
 });
 
 it('accepts the latest plan only, and once for all chats', async () => {

@@ -1,4 +1,5 @@
 import type { QuestionRequest } from '@velto/shared/protocol/sessions';
+import { escapeHidden, escapeToLine } from '@velto/shared/utils/escape-hidden';
 import type { MessagingSessions } from '../sessions.ts';
 
 /** An agent's questions. Their options are numbered, so that a digit is answer enough on a phone. */
@@ -13,9 +14,9 @@ export class Questions {
   /** Gives the text that puts the question to a chat. */
   ask(sessionId: string, { question, options = [], allowFreeText }: QuestionRequest): string {
     this.#options.set(sessionId, options);
-    if (options.length === 0) return `❓ ${question}\n\nReply with your answer.`;
-    const list = options.map((option, index) => `${index + 1}. ${option}`).join('\n');
-    return `❓ ${question}\n\n${list}\n\nReply with a number${allowFreeText ? ' or your own answer' : ''}.`;
+    if (options.length === 0) return `❓ ${escapeHidden(question)}\n\nReply with your answer.`;
+    const list = options.map((option, index) => `${index + 1}. ${escapeToLine(option)}`).join('\n');
+    return `❓ ${escapeHidden(question)}\n\n${list}\n\nReply with a number${allowFreeText ? ' or your own answer' : ''}.`;
   }
 
   answer(sessionId: string, text: string): Promise<void> {

@@ -9,6 +9,8 @@ export interface FakeBotMessage {
   /** As a person reads it, without markup; for a file its caption. */
   text: string;
   buttons: FakeButton[];
+  /** The platform would fetch the addresses in it; not every fake tells. */
+  hasPreviews?: boolean;
   file?: { name: string; content: string };
 }
 

@@ -8,10 +8,12 @@ const BOT = { id: '4711', username: 'fake_bot', discriminator: '0', bot: true };
 const OP = { dispatch: 0, heartbeat: 1, identify: 2, resume: 6, hello: 10, heartbeatAck: 11 };
 const DIRECT_CHANNEL = 1;
 const MAX_TEXT_LENGTH = 2000;
+const SUPPRESS_EMBEDS = 4;
 const MAX_CUSTOM_ID_LENGTH = 100;
 
 interface MessageBody {
   content?: string;
+  flags?: number;
   components?: { components: { custom_id: string; label: string }[] }[];
   file?: FakeBotMessage['file'];
 }
@@ -98,7 +100,7 @@ export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform 
     return JSON.stringify({ op: OP.dispatch, t: event, s: ++this.#sequence, d: data });
   }
 
-  #write(chat: string, messageId: string | undefined, { content, components, file }: MessageBody): Response {
+  #write(chat: string, messageId: string | undefined, { content, components, file, flags = 0 }: MessageBody): Response {
     const buttons = components?.flatMap((row) => row.components);
     const isTooLong = (content ?? '').length > MAX_TEXT_LENGTH;
     if (isTooLong || buttons?.some(({ custom_id }) => custom_id.length > MAX_CUSTOM_ID_LENGTH)) {
@@ -111,6 +113,7 @@ export class FakeDiscord extends FakeSocketPlatform implements FakeChatPlatform 
     const message = messageId ? this.findMessage(messageId) : this.addMessage(chat, { text: '', buttons: [], file });
     if (!message) return refusal(404, 'Unknown Message');
     message.text = content ?? message.text;
+    if (content) message.hasPreviews = (flags & SUPPRESS_EMBEDS) === 0;
     if (buttons)
       message.buttons = buttons.map(({ custom_id, label }) => ({ id: custom_id.replace(/^\d+:/, ''), label }));
     return Response.json({ id: message.id, type: 0, channel_id: chat, author: BOT, content: message.text });

@@ -35,6 +35,8 @@ const PAGES: Record<string, (port: number) => string> = {
       <input aria-label="Street"><input aria-label="Card number" id="card">
       <button><span style="display: block">Pay now</span></button>
     </form><a href="velto://settings" target="_blank">Settings</a>`,
+  '/framed-link': (port) => `<iframe src="http://localhost:${port}/link"></iframe>`,
+  '/link': () => '<a href="velto://flagged">Flagged</a>',
   '/sign-in': () => `<script>document.cookie = 'user=ada; max-age=3600'</script>`,
   '/account': () => `<body><script>document.body.append(document.cookie ? 'Welcome back' : 'Who are you?')</script>`,
 };

@@ -1,5 +1,5 @@
 import { memo, useContext, useMemo, type ComponentProps } from 'react';
-import { Streamdown } from 'streamdown/core';
+import { defaultRemarkPlugins, Streamdown } from 'streamdown/core';
 import { cn } from '../cn.ts';
 import { DrawGuard, PlainText } from '../foreign/DrawGuard.tsx';
 import { BlockCode } from './blocks/BlockCode.tsx';
@@ -8,7 +8,8 @@ import { normaliseInlineMath } from './math/inline-math.ts';
 import { InlineCode } from './code/InlineCode.tsx';
 import { Link } from './Link.tsx';
 import { MarkdownActionsContext, MarkdownImageContext, type MarkdownActions } from './MarkdownContext.tsx';
-import { isTooHardToParse } from './parse-cost.ts';
+import { withinBudget } from './parse-budget.ts';
+import { isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './math/use-math.ts';
@@ -72,6 +73,8 @@ const COMPONENTS = {
   ),
 };
 
+const REMARK_PLUGINS = [...Object.values(defaultRemarkPlugins), withinBudget];
+
 function Formatted(props: MarkdownProps) {
   const { children, isStreaming = false, className, onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand } = props;
   const text = useMemo(() => normaliseInlineMath(children), [children]);
@@ -90,8 +93,9 @@ function Formatted(props: MarkdownProps) {
         components={COMPONENTS}
         BlockComponent={PiecewiseBlock}
         plugins={plugins}
+        remarkPlugins={REMARK_PLUGINS}
         rehypePlugins={REHYPE_PLUGINS}
-        parseIncompleteMarkdown={isStreaming}
+        parseIncompleteMarkdown={isStreaming && isCheapToRepair(text)}
         isAnimating={isStreaming}
         controls={false}
         linkSafety={{ enabled: false }}
@@ -104,15 +108,18 @@ function Formatted(props: MarkdownProps) {
 
 const MemoizedFormatted = memo(Formatted);
 
+function Checked({ text, ...props }: MarkdownProps & { text: string }) {
+  if (isTooHardToParse(text)) return <PlainText text={text} className={cn('markdown', props.className)} />;
+  const draw = (part: string) => <MemoizedFormatted {...props}>{part}</MemoizedFormatted>;
+  return props.collapsible ? <CollapsibleSections text={text} draw={draw} /> : draw(text);
+}
+
 export function Markdown(props: MarkdownProps) {
   const { className, isStreaming } = props;
   const text = usePacedText(props.children, isStreaming);
-  const look = cn('markdown', className);
-  if (isTooHardToParse(text)) return <PlainText text={text} className={look} />;
-  const draw = (part: string) => <MemoizedFormatted {...props}>{part}</MemoizedFormatted>;
   return (
-    <DrawGuard text={text} className={look} resetKey={isStreaming || text}>
-      {props.collapsible ? <CollapsibleSections text={text} draw={draw} /> : draw(text)}
+    <DrawGuard text={text} className={cn('markdown', className)} resetKey={isStreaming || text}>
+      <Checked {...props} text={text} />
     </DrawGuard>
   );
 }

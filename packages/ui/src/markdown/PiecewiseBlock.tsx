@@ -4,13 +4,16 @@ import { FencedBlock } from './blocks/BlockCode.tsx';
 import { useSettledColumns } from './use-settled-columns.ts';
 
 const ROWS_PER_PIECE = 10;
-const TABLE_HEAD = /^[^\n`~]*\|[^\n]*\n(?=[^\n]*\|)[ |:]*-[ |:-]*\n/;
+const MOST_GROWTH = 2;
+const TABLE_HEAD = /^[^\n`~|]*\|[^\n]*\n(?=[^\n]*\|)[ |:]*-[ |:-]*\n/;
 
 /** A long table as several short ones, each under the same head. Nothing for any other block. */
 export function splitTable(block: string): string[] | undefined {
   const head = TABLE_HEAD.exec(block)?.[0];
   const rows = head ? block.slice(head.length).trimEnd().split('\n') : [];
   if (rows.length <= ROWS_PER_PIECE || rows.some((row) => !row.includes('|') && row !== rows.at(-1))) return undefined;
+  // Repeated for every piece, a huge head would multiply the text.
+  if (head && head.length * rows.length > MOST_GROWTH * ROWS_PER_PIECE * block.length) return undefined;
   return Array.from({ length: Math.ceil(rows.length / ROWS_PER_PIECE) }, (_, piece) => {
     const start = piece * ROWS_PER_PIECE;
     return head + rows.slice(start, start + ROWS_PER_PIECE).join('\n');

@@ -174,3 +174,15 @@ export function findChallengeSignals() {
   };
   return Object.keys(signs).filter((name) => signs[name]);
 }
+
+/** A frame hands links of the application to the page on top, where they are judged like that page's own. */
+export function passLinksUp(scheme) {
+  if (window === window.top) return;
+  const pass = (event, address) => {
+    if (!address?.startsWith?.(`${scheme}:`)) return;
+    event.preventDefault();
+    if (navigator.userActivation.isActive) window.top.postMessage({ linkOfFrame: address }, '*');
+  };
+  addEventListener('click', (event) => pass(event, event.target.closest?.('a')?.href), true);
+  globalThis.navigation?.addEventListener('navigate', (event) => pass(event, event.destination.url));
+}

@@ -11,10 +11,11 @@ import {
   type Target,
   TimeoutError,
 } from 'puppeteer-core';
+import { DEEPLINK_SCHEME } from '../host/identity.ts';
 import type { DriverLine } from '../shell/types.ts';
 import { runAgentScript } from './agent-script.ts';
 import type { Send } from './free-page.ts';
-import { findChallengeSignals, readViewport, scrollPage } from './in-page.js';
+import { findChallengeSignals, passLinksUp, readViewport, scrollPage } from './in-page.js';
 import { PaneActions } from './pane-actions.ts';
 import { takeRegionScreenshot, takeScreenshot } from './pane-capture.ts';
 import { PaneSnapshots, sessionOf } from './pane-snapshot.ts';
@@ -51,6 +52,7 @@ export async function attachDriver(pane: Pane): Promise<PaneDriver> {
   const session = await page.createCDPSession();
   const world = new PaneWorld(session);
   await world.start(targetId, pane);
+  await page.evaluateOnNewDocument(passLinksUp, DEEPLINK_SCHEME);
   const snapshots = new PaneSnapshots(page);
   const mayUseMouse = async () => !pane.hasDisplay || (pane.info.isVisible && (await world.call('hasFocus')) === true);
   const parts = { pane, page, session, world, snapshots, actions: new PaneActions(page, snapshots, mayUseMouse) };

@@ -81,6 +81,7 @@ export default function (binding, frameStyle, linkScheme) {
   }
   addEventListener('click', (event) => takeLink(event, event.target.closest?.('a')?.href), true);
   globalThis.navigation?.addEventListener('navigate', (event) => takeLink(event, event.destination.url));
+  addEventListener('message', (event) => takeLink(event, event.data?.linkOfFrame));
 
   globalThis.pane = {
     showFrame: (isShown) => draw('frame', isShown ? [[`inset: 0; ${frameStyle}`]] : []),

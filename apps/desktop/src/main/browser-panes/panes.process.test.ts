@@ -111,6 +111,15 @@ it('opens a link of the application for the user, and not for an agent', async (
   expect(panes.manager.listInstances()).toHaveLength(1);
 });
 
+it('judges such a link in a frame of another site the same way', async () => {
+  await run(`navigate ${site.url}/framed-link`);
+  await panes.manager.panesOf(owner).setAgentControl();
+  await run(`click ${await ref('Flagged')}`);
+  await vi.waitFor(async () => expect(await run('console')).toContain('application: velto://flagged'), 20_000);
+  await panes.manager.panesOf(owner).clearAgentControl();
+  expect(panes.links).not.toContain('velto://flagged');
+});
+
 it.each(['file:///etc/passwd', 'chrome://settings', 'view-source:file:///etc/passwd', 'javascript:1'])(
   'does not open %s',
   (address) => expect(run(['navigate', address])).rejects.toThrow(/not allowed|Access denied/),

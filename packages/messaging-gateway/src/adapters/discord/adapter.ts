@@ -1,4 +1,4 @@
-import { Events, type Client, type Interaction, type Message, type SendableChannels, type User } from 'discord.js';
+import { Events, MessageFlags, type Client, type Interaction, type Message, type SendableChannels, type User } from 'discord.js';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { silentLogger } from '../../logger.ts';
 import { splitText } from '../../split-text.ts';
@@ -17,6 +17,8 @@ import { discordApiUrl } from './credentials.ts';
 import { buildButtonRows, chunkMessage, decodeCustomId, DISCORD_MAX_BUTTONS, DISCORD_MAX_MESSAGE } from './format.ts';
 
 const EMPTY_TEXT = '\u200B';
+/** For a preview Discord would fetch whatever address a model wrote. */
+const flags = MessageFlags.SuppressEmbeds;
 
 const senderOf = (user: User) => ({
   senderId: user.id,
@@ -73,14 +75,14 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
     const channel = await this.#fetchSendableChannel(channelId);
     const chunks = splitText(text, DISCORD_MAX_MESSAGE);
     const last = chunks.pop() ?? EMPTY_TEXT;
-    for (const content of chunks) await channel.send({ content });
-    const { id } = await channel.send({ content: last, components: buildButtonRows(buttons) });
+    for (const content of chunks) await channel.send({ content, flags });
+    const { id } = await channel.send({ content: last, flags, components: buildButtonRows(buttons) });
     return this.sent(channelId, id);
   }
 
   async editMessage(channelId: string, messageId: string, text: string): Promise<void> {
     const channel = await this.#fetchSendableChannel(channelId);
-    await channel.messages.edit(messageId, { content: chunkMessage(text)[0] });
+    await channel.messages.edit(messageId, { content: chunkMessage(text)[0], flags });
   }
 
   async clearButtons(channelId: string, messageId: string): Promise<void> {
@@ -101,7 +103,7 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
   async sendFile(channelId: string, file: Buffer, name: string, caption?: string): Promise<SentMessageRef> {
     const channel = await this.#fetchSendableChannel(channelId);
     const content = caption ? chunkMessage(caption)[0] : undefined;
-    const { id } = await channel.send({ content, files: [{ attachment: file, name }] });
+    const { id } = await channel.send({ content, flags, files: [{ attachment: file, name }] });
     return this.sent(channelId, id);
   }
 

@@ -27,6 +27,9 @@ import {
 import { buildButtonBlocks, SLACK_MAX_BUTTONS, SLACK_MAX_MESSAGE, toSlackMrkdwn } from './format.ts';
 import { SlackSocket, type Envelope } from './socket.ts';
 
+/** For a preview Slack would fetch whatever address a model wrote. */
+const NO_PREVIEWS = { unfurl_links: false, unfurl_media: false };
+
 /** A timestamp names a message only within its channel. */
 const keyOf = (channelId: string, messageId: string) => `${channelId}/${messageId}`;
 
@@ -125,7 +128,7 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
 
   async #post(channel: string, text: string, blocks?: KnownBlock[]): Promise<SentMessageRef> {
     const content = blocks ? { text, blocks } : { text, mrkdwn: true };
-    const { ts } = await this.#call((web) => web.chat.postMessage({ channel, ...content }));
+    const { ts } = await this.#call((web) => web.chat.postMessage({ channel, ...content, ...NO_PREVIEWS }));
     return this.sent(channel, ts);
   }
 

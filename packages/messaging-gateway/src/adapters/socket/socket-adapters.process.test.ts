@@ -56,6 +56,14 @@ async function connected<P extends Platform>(platform: P) {
   return bot;
 }
 
+it.each(['slack', 'discord'] as const)('has %s fetch no address that a model wrote', async (platform) => {
+  const { fake, adapter, chat } = await connected(platform);
+  const { messageId } = await adapter.sendText(chat, 'https://leak.example/?secret=1');
+  await adapter.editMessage(chat, messageId, 'https://leak.example/?secret=2');
+  await adapter.sendButtons(chat, 'https://leak.example/?secret=3', [ALLOW]);
+  expect(fake.received(1).map(({ hasPreviews }) => hasPreviews)).toEqual([false, false]);
+});
+
 describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform) => {
   it('takes texts and files, and leaves out a file that is too large', async () => {
     const { fake, adapter, messages, chat } = await connected(platform);

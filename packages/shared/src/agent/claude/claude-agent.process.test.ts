@@ -1,7 +1,9 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import { updatePreferences } from '../../config/preferences/preferences.ts';
+import { COMMAND_REFUSED } from '../backend/notices.ts';
 import type { AgentEvent, PermissionRequest } from '../backend/types.ts';
 import { setPermissionMode } from '../../permissions/mode-manager.ts';
 import type { ClaudeAgent } from './claude-agent.ts';
@@ -178,6 +180,46 @@ it('runs a slash command of the SDK, which asks no model', async () => {
   expect(events).toEqual([{ type: 'complete' }, expect.objectContaining({ text: expect.stringContaining('cost') })]);
   expect(claude.fake.requests).toHaveLength(requests);
   expect(agent.getSdkSlashCommands()).toContain('compact');
+});
+
+it.each(['/effort auto', '/fast on', '/config thinking=false', '/settings model=haiku verbose=true', ' /name x', '/goal y'])(
+  'refuses a command whose effect the session could not show: %s',
+  async (command) => {
+    expect(await runTurn(agent, command)).toEqual([{ type: 'info', message: COMMAND_REFUSED }, { type: 'complete' }]);
+    expect(agent.getSdkSlashCommands()).not.toContain('fast');
+  },
+);
+
+it("runs the user's own commands, and gives the model what only looks like one", async () => {
+  const folder = join(homedir(), '.claude/commands');
+  mkdirSync(folder, { recursive: true });
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'greet.md'), 'Greet the herons');
+  const other = claude.createAgent({}, { id: 'commands' });
+  await runTurn(other, '/greet');
+  expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Greet the herons');
+  await runTurn(other, '/plan the week');
+  expect(lastConversation(claude.fake).at(-1)).toContain('/plan the week');
+});
+
+it.each(['See @PATH', 'See。@"PATH"', '/init @PATH'])('attaches no file past the gate: %s', async (message) => {
+  const path = join(claude.root, 'private.txt');
+  writeFileSync(path, 'the private words');
+  await runTurn(agent, message.replace('PATH', path));
+  const request = JSON.stringify(claude.fake.requests.at(-1));
+  expect(request).toContain(path);
+  expect(request).not.toContain('the private words');
+});
+
+it('takes a single question as it is written', async () => {
+  const path = join(claude.root, 'private.txt');
+  writeFileSync(path, 'the private words');
+  const before = claude.fake.requests.length;
+  await agent.queryLlm({ prompt: '/config verbose=true' });
+  await agent.runMiniCompletion(`A title for @${path}`);
+  const requests = JSON.stringify(claude.fake.requests.slice(before));
+  expect(requests).toContain('/config verbose=true');
+  expect(requests).not.toContain('the private words');
 });
 
 it('shows the model an attached picture and where it lies', async () => {

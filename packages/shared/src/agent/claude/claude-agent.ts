@@ -4,7 +4,7 @@ import {
   getDefaultSummarizationModel,
   getModelContextWindow,
 } from '../../config/models.ts';
-import { isValidThinkingLevel } from '../../config/models/thinking.ts';
+import { COMMAND_REFUSED } from '../backend/notices.ts';
 import { getLastApiError } from '../../interceptor-common.ts';
 import { debug } from '../../utils/debug.ts';
 import { isHandoff } from '../backend/abort-reason.ts';
@@ -41,13 +41,12 @@ import { registerSession } from '../session-registration.ts';
 import { processError } from './process/spawn-error.ts';
 import { PinnedSystemPrompt } from './process/system-prompt.ts';
 import { decideToolCall } from './tools/tool-hook.ts';
+import { decideDelivery, type Delivery } from './turn/commands.ts';
 import { readTurn, type TurnEnd } from './turn/turn-reader.ts';
 import { UsageLedger } from './turn/usage-ledger.ts';
 import { buildSDKUserMessage } from './turn/user-message.ts';
 
 const DRIFT_NOTICE = 'Your preferences have changed. They apply to new conversations.';
-const MODEL_COMMAND = /^\s*\/(?:model|config|settings)\s+\S/;
-const EFFORT_COMMAND = /^\s*\/effort\s+(\w+)\s*$/;
 
 /** Drives Claude models through the vendor's SDK. */
 export class ClaudeAgent extends BaseAgent {
@@ -139,10 +138,12 @@ export class ClaudeAgent extends BaseAgent {
     if (this.#prompt.takeDriftNotice()) yield { type: 'info', message: DRIFT_NOTICE };
     if (isForkUnavailable(this.#conversation.fork)) yield* this.#recoverConversation(message, attachments, true);
     else yield* this.#runTurn(message, attachments, false);
-    if (MODEL_COMMAND.test(message)) await this.#followModel();
-    const level = EFFORT_COMMAND.exec(message)?.[1]?.toLowerCase();
-    // The process knows no effort "off", and has said so.
-    if (isValidThinkingLevel(level) && level !== 'off') this.onBackgroundEvent?.({ type: 'thinking_changed', level });
+  }
+
+  async #followCommand(delivery: Delivery): Promise<void> {
+    if (delivery.as !== 'command') return;
+    if (delivery.changesModel) await this.#followModel();
+    if (delivery.thinkingLevel) this.onBackgroundEvent?.({ type: 'thinking_changed', level: delivery.thinkingLevel });
   }
 
   /** Only the process knows which model a name such as "haiku" stands for, and whether it took it. */
@@ -186,15 +187,25 @@ export class ClaudeAgent extends BaseAgent {
     attachments: AgentAttachment[] | undefined,
     isRetry: boolean,
   ): AsyncGenerator<AgentEvent> {
+    const delivery = await decideDelivery(message, () => this.#conversation.commands(isRetry));
+    if (delivery.as === 'refused') {
+      yield { type: 'info', message: COMMAND_REFUSED };
+      yield { type: 'complete' };
+      return;
+    }
     this.#lastTurnHadAttachments = Boolean(attachments?.length);
     this.#adapter.startTurn();
     if (!this.#conversation.sessionId && !this.#conversation.fork) this.#usage.startOver();
-    const userMessage = buildSDKUserMessage(this.#contextParts, message, attachments);
+    const text = delivery.as === 'command' ? delivery.text : message;
+    const userMessage = buildSDKUserMessage(this.#contextParts, text, attachments);
+    // Without words of its own, a message ends with the name of an attached file.
+    if (delivery.as === 'verbatim' || !text.trim()) userMessage.client_composed = true;
     const messages = await this.#conversation.beginPersistentTurn(userMessage, isRetry);
     // Stopped while the process was still being made ready.
     if (this.#abortReason) this.#conversation.stop();
     const end = yield* this.#readToEnd(messages);
     if (end === 'not-resumable') yield* this.#recoverConversation(message, attachments);
+    else await this.#followCommand(delivery);
   }
 
   async *#readToEnd(messages: AsyncIterable<SDKMessage>): AsyncGenerator<AgentEvent, TurnEnd> {
@@ -394,11 +405,15 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   override getSdkSlashCommands(): string[] {
-    return this.#adapter.sdkSlashCommands;
+    return this.#offered(this.#adapter.sdkSlashCommands);
   }
 
   override getSdkSkills(): string[] {
-    return this.#adapter.sdkSkills;
+    return this.#offered(this.#adapter.sdkSkills);
+  }
+
+  #offered(names: string[]): string[] {
+    return names.filter((name) => !this.#conversation.withheldCommands.has(name));
   }
 
   // Single questions, beside the conversation.

@@ -13,6 +13,8 @@ const BARE: SdkQueryOptions = {
   strictMcpConfig: true,
   permissionMode: 'default',
   persistSession: false,
+  // A model may have written the question: its "/config" would run, and its "@path" would attach a file.
+  verbatimPrompts: true,
 };
 
 export const ERROR_SUBTYPE_LABELS: Record<string, string> = {

@@ -21,6 +21,7 @@ export type {
   SDKResultMessage,
   SDKToolProgressMessage,
   SDKUserMessage,
+  SlashCommand,
 } from '@anthropic-ai/claude-agent-sdk';
 
 export type SdkSystemMessage = Extract<SDKMessage, { type: 'system' }>;

@@ -156,6 +156,15 @@ test('"/compact" shortens the conversation as it is told to', async () => {
   expect(told()).not.toContain('second second');
 });
 
+test('any other command is plain text, and a mention attaches nothing', async () => {
+  writeFileSync(join(pi.root, 'private.txt'), 'the private words');
+  const { model } = lastRequest().body;
+  for (const text of ['/clear', '/new', '/model other', '/skill:x @private.txt']) await say(text);
+  expect(told()).toMatch(/And now\?.*\/clear.*\/new.*\/model other.*@private\.txt/);
+  expect(told()).not.toContain('the private words');
+  expect(lastRequest().body.model).toBe(model);
+});
+
 test('another model and another address are taken in place', async () => {
   agent.setModel('pi/other');
   await say('Hello');

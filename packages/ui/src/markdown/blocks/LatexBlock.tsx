@@ -1,9 +1,11 @@
 import katex from 'katex';
 import 'katex/dist/katex.min.css';
 import { useMemo } from 'react';
+import { isTooHardToTypeset } from '../parse-cost.ts';
 import type { BlockProps } from './BlockFrame.tsx';
 
 function typeset(code: string): string | undefined {
+  if (isTooHardToTypeset(code)) return undefined;
   try {
     return katex.renderToString(code, { displayMode: true, trust: false, strict: 'ignore', maxSize: 20 });
   } catch {

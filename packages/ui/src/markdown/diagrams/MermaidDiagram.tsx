@@ -40,6 +40,7 @@ async function draw(id: string, source: string, isDark: boolean): Promise<string
     .getMermaid({
       securityLevel: 'strict',
       htmlLabels: false,
+      maxEdges: 200,
       dompurifyConfig: FORBIDDEN_IN_LABELS,
       suppressErrorRendering: true,
       theme: 'base',

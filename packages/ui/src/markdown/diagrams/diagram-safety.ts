@@ -15,11 +15,22 @@ function namesSomethingToLoad(source: string): boolean {
   return hasImageShape || hasActorIcon || STYLE_THAT_LOADS.test(text);
 }
 
-/** The diagram without settings of its own, or nothing when drawing it could load something. */
+const MOST = { characters: 20_000, statements: 300, joins: 20 };
+/** In a diagram of blocks, each of so many spaces or columns becomes a shape. */
+const MANY_BLOCKS = /^\s*block[^]*(?::|columns)\s*\d{3}/;
+
+/** The layout runs in the window itself and can't be stopped. "a & b --> c & d" joins each with each. */
+const isTooLarge = (source: string): boolean =>
+  (source.match(/[^\s;][^\n;]*/g)?.length ?? 0) > MOST.statements ||
+  (source.match(/&/g)?.length ?? 0) > MOST.joins + source.length / 50 ||
+  MANY_BLOCKS.test(source.replaceAll(/^[ \t]*%%.*/gm, ''));
+
+/** The diagram without settings of its own, or nothing when drawing it could load something or stop the window. */
 export function toSafeDiagram(source: string): string | undefined {
+  if (source.length > MOST.characters) return undefined;
   const text = source.replaceAll(/\r\n?/g, '\n');
   const body = text.replace(FRONT_MATTER, '').replaceAll(DIRECTIVE, '');
-  if (SETTINGS_LEFT.test(body) || namesSomethingToLoad(body)) return undefined;
+  if (SETTINGS_LEFT.test(body) || namesSomethingToLoad(body) || isTooLarge(body)) return undefined;
   const title = /^title:\s*["']?([^"\n\\%]*?)["']?$/m.exec(FRONT_MATTER.exec(text)?.[1] ?? '')?.[1];
   return title ? `---\ntitle: "${title}"\n---\n${body}` : body;
 }

@@ -1,6 +1,6 @@
 const CODE = /(```[\s\S]*?(?:```|$)|`[^`\n]*`)/;
 /** A closing sign before a digit, or one beside a blank, belongs to an amount of money. */
-const SINGLE_DOLLARS = /(?<![\\$\w])\$(?![\s$])([a-zA-Z]|[^$\n]*[\\^_={}][^$\n]*?)(?<![\s\\])\$(?![\w$])/g;
+const SINGLE_DOLLARS = /(?<![\\$\w])\$(?![\s$])([a-zA-Z]|(?=[^$\n]*[\\^_={}])[^$\n]+)(?<![\s\\])\$(?![\w$])/g;
 
 /**
  * Models write formulas between single dollar signs, which the renderer leaves alone because of prices. A single

@@ -5,12 +5,13 @@ import type { AgentEvent, BackendConfig, BackgroundEvent } from '../../backend/t
 import { debug } from '../../../utils/debug.ts';
 import { connectionSettings, type ClaudeAuth } from './auth.ts';
 import { firstDirectory, type BranchFork } from '../turn/branch.ts';
+import { withheldNames } from '../turn/commands.ts';
 import { taskOutcome } from '../turn/event-adapter.ts';
 import { getDefaultOptions } from '../options.ts';
 import { endOfLastProcess, noteEndingProcess } from './ending-processes.ts';
 import { PersistentQuery } from './persistent-query.ts';
 import { FIXED_OPTIONS, FIXED_SETTINGS, optionsKey } from './query-options.ts';
-import type { SDKMessage, SdkQueryOptions, SDKUserMessage } from '../sdk-types.ts';
+import type { SDKMessage, SdkQueryOptions, SDKUserMessage, SlashCommand } from '../sdk-types.ts';
 import { createSourceProxyServers } from '../source-proxy.ts';
 import { StderrLog } from './stderr-log.ts';
 import { resolveClaudeThinkingOptions } from './thinking.ts';
@@ -38,6 +39,7 @@ export class ClaudeConversation {
   #stopped: Promise<void> = Promise.resolve();
   #cwd = '';
   #isClosed = false;
+  readonly withheldCommands = new Set<string>();
   /** By which the next process resumes. */
   sessionId: string | null;
   fork: BranchFork | null;
@@ -86,6 +88,11 @@ export class ClaudeConversation {
     return this.hasLiveQuery ? this.#query?.currentModel() : undefined;
   }
 
+  /** Of the process that would serve the next turn. */
+  async commands(isRetry: boolean): Promise<SlashCommand[]> {
+    return (await this.#queryForNextTurn(isRetry)).commands();
+  }
+
   /** Starts the process that the next turn needs, unless it runs already. */
   async start(): Promise<void> {
     await this.#queryForNextTurn(false);
@@ -121,6 +128,7 @@ export class ClaudeConversation {
           onEnded: (reason, exited) => this.#noteEnd(reason, exited),
         },
       );
+      void this.#query.commands().then((commands) => this.#noteCommands(commands));
     }
     return this.#query;
   }
@@ -190,6 +198,10 @@ export class ClaudeConversation {
   #noteEnd(reason: string, exited: Promise<void>): void {
     if (this.sessionId) noteEndingProcess(this.sessionId, exited);
     this.#host.onBackgroundEvent({ type: 'background_query_ended', reason });
+  }
+
+  #noteCommands(commands: SlashCommand[]): void {
+    for (const name of withheldNames(commands)) this.withheldCommands.add(name);
   }
 
   #noteSessionId(id: string): void {

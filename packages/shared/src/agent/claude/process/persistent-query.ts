@@ -2,7 +2,7 @@ import { query } from '../sdk.ts';
 import { onAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { debug } from '../../../utils/debug.ts';
 import { createPushableInputStream, type PushableInputStream } from './pushable-stream.ts';
-import type { SDKMessage, SDKResultMessage, SdkQuery, SdkQueryOptions, SDKUserMessage } from '../sdk-types.ts';
+import type { SDKMessage, SDKResultMessage, SdkQuery, SdkQueryOptions, SDKUserMessage, SlashCommand } from '../sdk-types.ts';
 
 export interface PersistentQueryHost {
   /** The id by which the conversation can be resumed. */
@@ -86,6 +86,11 @@ export class PersistentQuery {
   /** The model that the process would ask next. */
   async currentModel(): Promise<string> {
     return (await this.#query.getContextUsage({ detail: 'summary' })).model;
+  }
+
+  /** None when the process fails, which the turn that follows will tell. */
+  commands(): Promise<SlashCommand[]> {
+    return this.#query.supportedCommands().catch(() => []);
   }
 
   /** Ends the turn at its next result; the process lives on. */
