@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process';
+import { createSocket, type Socket } from 'node:dgram';
 import { once } from 'node:events';
 import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import type { Page } from 'playwright-core';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { framed } from '../src/renderer/components/air/node/artefact/artefact-runtime.ts';
 import {
   answerPermission,
   button,
@@ -163,6 +165,37 @@ test('the preview of a page calls no host', async () => {
   const frame = page.frameLocator('iframe');
   await frame.getByText('The page').waitFor();
   expect([calls, await frame.locator('link, iframe').count()]).toEqual([0, 0]);
+});
+
+test('a page with scripts calls no host, not from a frame of its own either', async () => {
+  const heard = new Set<number>();
+  const [control, host] = [createSocket('udp4'), createSocket('udp4')];
+  for (const socket of [control, host]) {
+    await once(socket.bind(0, '127.0.0.1'), 'listening');
+    socket.on('message', () => heard.add(socket.address().port));
+    onTestFinished(() => void socket.close());
+  }
+  const call = (socket: Socket) =>
+    `<script>c = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${socket.address().port}' }] }); c.createDataChannel('a'); c.setLocalDescription()</script>`;
+  const inner = `<iframe srcdoc="${call(host)}"></iframe>`;
+  const quoted = (html: string) => `atob('${btoa(html)}')`;
+  const scripts = [
+    `document.body.appendChild(document.createElement('iframe'))['src' + 'doc'] = ${quoted(call(host))}`,
+    `document.body.insertAdjacentHTML('beforeend', ${quoted(inner)})`,
+    `document.write(${quoted(inner.slice(0, 11))}); document.write(${quoted(inner.slice(11))}); document.write('>')`,
+    `document.body.insertAdjacentHTML('beforeend', '<p>Scripts' + ' work</p>')`,
+  ];
+  const source = `<p></p>${call(host)}${inner}${scripts.map((text) => `<script>${text}</script>`).join('')}`;
+  const show = (html: string) =>
+    page.evaluate((srcdoc) => {
+      const frame = Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc, id: 'probe' });
+      document.body.append(frame);
+    }, html);
+  await show(framed({ kind: 'page', source }));
+  await page.frameLocator('#probe').getByText('Scripts work').waitFor({ state: 'attached' });
+  await show(call(control));
+  await expect.poll(() => [...heard], PATIENCE).toEqual([control.address().port]);
+  await page.locator('#probe').evaluateAll((frames) => frames.forEach((frame) => frame.remove()));
 });
 
 test('a table keeps its words whole', async () => {

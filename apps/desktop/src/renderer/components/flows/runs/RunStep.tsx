@@ -1,12 +1,10 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { FlowStepSnapshotDto } from '@velto/shared/protocol/flows';
-import { ForeignBlock, IconButton, Markdown } from '@velto/ui';
-import { MessagesSquare, Shield } from 'lucide-react';
+import { IconButton, Markdown } from '@velto/ui';
+import { MessagesSquare } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { useAppShellContext, usePendingPermission } from '../../../context/AppShellContext.tsx';
-import { Info_Alert } from '../../info/Info_Alert.tsx';
-import { Button } from '../../ui/button.tsx';
-import { showFailure } from '../../window/show-failure.ts';
+import { usePendingPermission } from '../../../context/AppShellContext.tsx';
+import { StructuredInput, useStructuredInput } from '../../chat-input/index.ts';
 import { formatFigures } from './run-figures.ts';
 import { RunIcon } from './run-status.tsx';
 import { useStepSession } from './use-step-session.ts';
@@ -28,24 +26,18 @@ function FlowStepLiveOutput({ sessionId }: { sessionId: string }) {
 /** No chat shows this request, so it would wait for ever. */
 function FlowStepPermission({ sessionId, stepTitle }: { sessionId: string; stepTitle: string }) {
   const { t } = useTranslation();
-  const { onRespondToPermission } = useAppShellContext();
   const request = usePendingPermission(sessionId);
-  if (!request) return null;
-  const answer = (allowed: boolean) =>
-    void onRespondToPermission(sessionId, request.requestId, allowed, false).catch(showFailure);
+  return request && <AskedPermission sessionId={sessionId} label={t('flows.run.permissionAsked', { step: stepTitle, tool: request.toolName })} />;
+}
+
+/** The chat's own card, which shows all that a call would send or write. */
+function AskedPermission({ sessionId, label }: { sessionId: string; label: string }) {
+  const { session } = useStepSession(sessionId);
+  const { state, respond, requestKey } = useStructuredInput(sessionId, session?.messages ?? []);
   return (
-    <Info_Alert role="alert" variant="info" icon={<Shield />}>
-      {t('flows.run.permissionAsked', { step: stepTitle, tool: request.toolName })}
-      <div className="my-2">
-        <ForeignBlock>{request.command ?? request.description}</ForeignBlock>
-      </div>
-      <Button size="sm" onClick={() => answer(true)}>
-        {t('flows.run.permissionAllow')}
-      </Button>
-      <Button size="sm" variant="outline" className="ml-2" onClick={() => answer(false)}>
-        {t('flows.run.permissionDeny')}
-      </Button>
-    </Info_Alert>
+    <div role="alert" aria-label={label} className="flex max-h-96 flex-col">
+      {state && <StructuredInput key={requestKey} state={state} takesFocus={false} onResponse={respond} />}
+    </div>
   );
 }
 

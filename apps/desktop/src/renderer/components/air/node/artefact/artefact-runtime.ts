@@ -1,5 +1,6 @@
 import { COMPONENT_ARTEFACT, type AirBlockArtefact } from '@velto/shared/air/spec';
 import COMPONENT_LIBRARY from './frame-library/standalone.umd.txt?raw';
+import NO_CALLS from './no-calls.js?raw';
 
 /** One answer from upstream. */
 export interface ArtefactDatum {
@@ -14,7 +15,7 @@ export const MAX_DATA_CHARS = 200_000;
 export const TRUNCATED_NOTICE = 'Some of the data was too large to send — this shows only part of it.';
 
 const POLICY =
-  "default-src 'none'; img-src data: blob:; style-src 'unsafe-inline'; font-src data:; script-src 'unsafe-inline'";
+  "default-src 'none'; img-src data: blob:; style-src 'unsafe-inline'; font-src data:; script-src 'unsafe-inline'; require-trusted-types-for 'script'";
 const BASE_STYLE = `*,*::before,*::after{box-sizing:border-box}
 html,body{margin:0;padding:0;background:#fff;color:#111;font:14px/1.5 system-ui,sans-serif;overflow-x:hidden}`;
 
@@ -83,9 +84,12 @@ export const componentDocument = (source: string): string =>
 
 export const stripDoctype = (source: string): string => source.replace(/<!doctype html>|<\/?(?:html|body)[^>]*>/gi, '');
 
+/** What `no-calls.js` keeps scripts from making must not stand in the text either. */
+const withoutInnerPages = (html: string) => html.replaceAll(/srcdoc/gi, 'data-doc');
+
 /** The whole document of a frame. The policy stands before all that a model wrote, which can only tighten it. */
 export function framed({ kind, source }: AirBlockArtefact, data: readonly ArtefactDatum[] = []): string {
-  const head = `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${POLICY}"><base target="_blank"><style>${BASE_STYLE}</style>`;
+  const head = `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${POLICY}"><base target="_blank"><style>${BASE_STYLE}</style>${script(NO_CALLS)}`;
   const content = kind === COMPONENT_ARTEFACT ? componentDocument(source) : stripDoctype(source);
-  return `<!doctype html><html><head>${head}</head><body>${data.length > 0 ? dataScript(data) : ''}${content}</body></html>`;
+  return `<!doctype html><html><head>${head}</head><body>${data.length > 0 ? dataScript(data) : ''}${withoutInnerPages(content)}</body></html>`;
 }
