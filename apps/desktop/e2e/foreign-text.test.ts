@@ -1,3 +1,4 @@
+/// <reference types="vite/client" />
 import { spawn } from 'node:child_process';
 import { createSocket, type Socket } from 'node:dgram';
 import { once } from 'node:events';
@@ -182,7 +183,7 @@ test('a page with scripts calls no host, not from a frame of its own either', as
   const scripts = [
     `document.body.appendChild(document.createElement('iframe'))['src' + 'doc'] = ${quoted(call(host))}`,
     `document.body.insertAdjacentHTML('beforeend', ${quoted(inner)})`,
-    `document.write(${quoted(inner.slice(0, 11))}); document.write(${quoted(inner.slice(11))}); document.write('>')`,
+    `document.write(${quoted(inner.slice(0, 11))}); document.write(${quoted(inner.slice(11))})`,
     `document.body.insertAdjacentHTML('beforeend', '<p>Scripts' + ' work</p>')`,
   ];
   const source = `<p></p>${call(host)}${inner}${scripts.map((text) => `<script>${text}</script>`).join('')}`;

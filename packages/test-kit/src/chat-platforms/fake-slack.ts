@@ -80,7 +80,9 @@ export class FakeSlack extends FakeSocketPlatform implements FakeChatPlatform {
         return success({ url: this.socketUrl });
       case 'chat.postMessage':
         if (this.meetsRateLimit()) return new Response('', { status: 429, headers: { 'retry-after': '1' } });
-        return success({ ts: this.addMessage(params.channel!, { ...contentOf(params), hasPreviews: unfurls(params) }).id });
+        return success({
+          ts: this.addMessage(params.channel!, { ...contentOf(params), hasPreviews: unfurls(params) }).id,
+        });
       case 'chat.update': {
         const message = this.findMessage(params.ts);
         if (!message) return refusal('message_not_found');

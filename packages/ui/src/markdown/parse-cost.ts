@@ -21,7 +21,8 @@ export const isCheapToRepair = (text: string): boolean =>
 
 const LONGEST_FORMULA = 4000;
 /** A few macros that call each other make millions of signs, and so does a number of columns. */
-const MULTIPLIES = /\\(?:[gex]?def|(?:future)?let|(?:re)?newcommand|providecommand)(?![a-z])|\{align(?:ed)?at\*?\}(?!\{\d\})/i;
+const MULTIPLIES =
+  /\\(?:[gex]?def|(?:future)?let|(?:re)?newcommand|providecommand)(?![a-z])|\{align(?:ed)?at\*?\}(?!\{\d\})/i;
 
 export const isTooHardToTypeset = (formula: string): boolean =>
   formula.length > LONGEST_FORMULA || MULTIPLIES.test(formula);

@@ -22,3 +22,4 @@ export function useClipboard(element: unknown, action: string, text: string): st
 export function scrollPage(left: number, top: number): void;
 export function readViewport(): Box;
 export function findChallengeSignals(): string[];
+export function passLinksUp(scheme: string): void;

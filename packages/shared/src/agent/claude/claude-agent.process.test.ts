@@ -182,13 +182,17 @@ it('runs a slash command of the SDK, which asks no model', async () => {
   expect(agent.getSdkSlashCommands()).toContain('compact');
 });
 
-it.each(['/effort auto', '/fast on', '/config thinking=false', '/settings model=haiku verbose=true', ' /name x', '/goal y'])(
-  'refuses a command whose effect the session could not show: %s',
-  async (command) => {
-    expect(await runTurn(agent, command)).toEqual([{ type: 'info', message: COMMAND_REFUSED }, { type: 'complete' }]);
-    expect(agent.getSdkSlashCommands()).not.toContain('fast');
-  },
-);
+it.each([
+  '/effort auto',
+  '/fast on',
+  '/config thinking=false',
+  '/settings model=haiku verbose=true',
+  ' /name x',
+  '/goal y',
+])('refuses a command whose effect the session could not show: %s', async (command) => {
+  expect(await runTurn(agent, command)).toEqual([{ type: 'info', message: COMMAND_REFUSED }, { type: 'complete' }]);
+  expect(agent.getSdkSlashCommands()).not.toContain('fast');
+});
 
 it("runs the user's own commands, and gives the model what only looks like one", async () => {
   const folder = join(homedir(), '.claude/commands');

@@ -2,7 +2,14 @@ import { query } from '../sdk.ts';
 import { onAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { debug } from '../../../utils/debug.ts';
 import { createPushableInputStream, type PushableInputStream } from './pushable-stream.ts';
-import type { SDKMessage, SDKResultMessage, SdkQuery, SdkQueryOptions, SDKUserMessage, SlashCommand } from '../sdk-types.ts';
+import type {
+  SDKMessage,
+  SDKResultMessage,
+  SdkQuery,
+  SdkQueryOptions,
+  SDKUserMessage,
+  SlashCommand,
+} from '../sdk-types.ts';
 
 export interface PersistentQueryHost {
   /** The id by which the conversation can be resumed. */

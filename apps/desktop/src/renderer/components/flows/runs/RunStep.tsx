@@ -3,7 +3,7 @@ import type { FlowStepSnapshotDto } from '@velto/shared/protocol/flows';
 import { IconButton, Markdown } from '@velto/ui';
 import { MessagesSquare } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { usePendingPermission } from '../../../context/AppShellContext.tsx';
+import { useAppShellContext, usePendingPermission } from '../../../context/AppShellContext.tsx';
 import { StructuredInput, useStructuredInput } from '../../chat-input/index.ts';
 import { formatFigures } from './run-figures.ts';
 import { RunIcon } from './run-status.tsx';
@@ -27,7 +27,14 @@ function FlowStepLiveOutput({ sessionId }: { sessionId: string }) {
 function FlowStepPermission({ sessionId, stepTitle }: { sessionId: string; stepTitle: string }) {
   const { t } = useTranslation();
   const request = usePendingPermission(sessionId);
-  return request && <AskedPermission sessionId={sessionId} label={t('flows.run.permissionAsked', { step: stepTitle, tool: request.toolName })} />;
+  return (
+    request && (
+      <AskedPermission
+        sessionId={sessionId}
+        label={t('flows.run.permissionAsked', { step: stepTitle, tool: request.toolName })}
+      />
+    )
+  );
 }
 
 /** The chat's own card, which shows all that a call would send or write. */
@@ -35,7 +42,7 @@ function AskedPermission({ sessionId, label }: { sessionId: string; label: strin
   const { session } = useStepSession(sessionId);
   const { state, respond, requestKey } = useStructuredInput(sessionId, session?.messages ?? []);
   return (
-    <div role="alert" aria-label={label} className="flex max-h-96 flex-col">
+    <div role="alert" aria-label={label} className="bg-input ring-info/45 flex max-h-96 flex-col overflow-hidden rounded-xl ring-1">
       {state && <StructuredInput key={requestKey} state={state} takesFocus={false} onResponse={respond} />}
     </div>
   );

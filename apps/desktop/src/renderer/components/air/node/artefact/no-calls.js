@@ -6,16 +6,11 @@
   // A frame within this one would have it again. Such a frame gets its text only through "srcdoc".
   const lower = Function.call.bind(String.prototype.toLowerCase);
   const includes = Function.call.bind(String.prototype.includes);
-  const slice = Function.call.bind(String.prototype.slice);
-  let written = '';
   trustedTypes.createPolicy('default', {
     createHTML(html, _type, sink) {
-      // The parser joins what is written in pieces, and XML can spell a word through entities.
-      const isPiece = includes(sink, 'write');
-      const text = isPiece ? written + html : html;
-      if (includes(sink, 'srcdoc') || includes(lower(text), 'srcdoc') || includes(text, '<!ENTITY')) return '';
-      if (isPiece) written = slice(text, -5);
-      return html;
+      // XML can spell a word through entities, and the parser joins a written piece with what follows it.
+      if (includes(sink, 'srcdoc') || includes(lower(html), 'srcdoc') || includes(html, '<!ENTITY')) return '';
+      return includes(sink, 'write') ? `${html}\n` : html;
     },
     createScript: (source) => source,
     createScriptURL: (address) => address,
