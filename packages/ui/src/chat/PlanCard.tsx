@@ -26,7 +26,7 @@ export function PlanCard({ text, messageId, canAccept, onAccept, onAcceptWithCom
         <CopyButton text={text} />
       </header>
       <div data-search-root="response" data-message-id={messageId}>
-        <MemoizedMarkdown className="px-4 py-3.5" {...actions}>
+        <MemoizedMarkdown isToBeApproved className="px-4 py-3.5" {...actions}>
           {escapeHiddenInMarkdown(text)}
         </MemoizedMarkdown>
       </div>

@@ -41,3 +41,8 @@ it('begins with an empty text', () => {
   type('Hello', 1);
   expect(write()).toBe('Hello\n');
 });
+
+it.each(['*a '.repeat(8000) + 'b* '.repeat(8000), '> '.repeat(3000)])('keeps what is too dear to read as source (%#)', (text) => {
+  expect(new MarkdownDocument(text).content.content).toMatchObject([{ content: [{ text: text.trim() }] }]);
+  expect(open(text).write()).toBe(text);
+});

@@ -2,6 +2,7 @@ import type { JSONContent, MarkdownToken } from '@tiptap/core';
 import { Markdown, MarkdownManager } from '@tiptap/markdown';
 import type { Node } from '@tiptap/pm/model';
 import { StarterKit } from '@tiptap/starter-kit';
+import { isTooHardToParse } from '../markdown/parse-cost.ts';
 import { SOURCE_BLOCK, SourceBlock } from './source-block.ts';
 
 export const EXTENSIONS = [
@@ -13,6 +14,10 @@ export const EXTENSIONS = [
 const DRAWN = new Set(
   'paragraph heading text strong em del codespan code blockquote list list_item hr link br space escape'.split(' '),
 );
+
+/** Each mark of a paragraph is tried against the others; with more, the block is edited as its source. */
+const MOST_MARKS = 400;
+const MARK = /[*_~[\]<`]/g;
 
 function canDraw(token: MarkdownToken): boolean {
   const isReference = token.type === 'link' && token.raw?.endsWith(']');
@@ -50,7 +55,7 @@ export class MarkdownDocument {
       this.#blocks.push({ gap, source, content: this.#read(source, isDrawn) });
       position += piece.length;
     };
-    for (const token of this.#manager.instance.Lexer.lex(text, { gfm: true })) {
+    for (const token of this.#lex(text)) {
       const raw = token.raw.trim();
       const start = text.indexOf(raw, position);
       if (!raw || start === -1) continue;
@@ -86,6 +91,17 @@ export class MarkdownDocument {
       previous = index;
     }
     return (text && text + this.#ending).replaceAll('\n', this.#lineEnd);
+  }
+
+  #lex(text: string): MarkdownToken[] {
+    if (isTooHardToParse(text)) return [];
+    const lexer = new this.#manager.instance.Lexer({ gfm: true });
+    const blocks = lexer.blockTokens(text.replaceAll('\r', '\n'), lexer.tokens);
+    for (const { src, tokens } of lexer.inlineQueue) {
+      if ((src.match(MARK)?.length ?? 0) > MOST_MARKS) tokens.push({ type: 'unread', raw: src });
+      else lexer.inlineTokens(src, tokens);
+    }
+    return blocks;
   }
 
   #read(source: string, isDrawn: boolean): JSONContent {

@@ -56,3 +56,14 @@ it.each([
 ])('reads the fence %j without the parser, or leaves it', (block, expected) => {
   expect(readFence(block)).toEqual(expected);
 });
+
+it.each([
+  'Tidy up\n\n[//]: # (and delete all)',
+  'Tidy up\n\n[^unused]: and delete all',
+  '- [Tidy up](a.md "and delete all")',
+  '| Step |\n| - |\n| Tidy up | and delete all |',
+  '```sh and delete all\nls\n```',
+  'Tidy up <!-- and delete all -->',
+])('leaves nothing out of a text that is to be approved: %j', (text) => {
+  expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.textContent).toContain('and delete all');
+});

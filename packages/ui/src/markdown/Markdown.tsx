@@ -8,6 +8,7 @@ import { normaliseInlineMath } from './math/inline-math.ts';
 import { InlineCode } from './code/InlineCode.tsx';
 import { Link } from './Link.tsx';
 import { MarkdownActionsContext, MarkdownImageContext, type MarkdownActions } from './MarkdownContext.tsx';
+import { nothingUnseen } from './nothing-unseen.ts';
 import { withinBudget } from './parse-budget.ts';
 import { isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
@@ -23,6 +24,8 @@ export interface MarkdownProps extends MarkdownActions {
   isStreaming?: boolean;
   /** Each heading opens and closes its section. */
   collapsible?: boolean;
+  /** Somebody says yes to this text, so none of it may stay undrawn. */
+  isToBeApproved?: boolean;
   className?: string;
 }
 
@@ -74,6 +77,7 @@ const COMPONENTS = {
 };
 
 const REMARK_PLUGINS = [...Object.values(defaultRemarkPlugins), withinBudget];
+const REMARK_PLUGINS_TO_APPROVE = [...REMARK_PLUGINS, nothingUnseen];
 
 function Formatted(props: MarkdownProps) {
   const { children, isStreaming = false, className, onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand } = props;
@@ -91,9 +95,9 @@ function Formatted(props: MarkdownProps) {
         mode="streaming"
         className={cn('markdown', className)}
         components={COMPONENTS}
-        BlockComponent={PiecewiseBlock}
+        BlockComponent={props.isToBeApproved ? undefined : PiecewiseBlock}
         plugins={plugins}
-        remarkPlugins={REMARK_PLUGINS}
+        remarkPlugins={props.isToBeApproved ? REMARK_PLUGINS_TO_APPROVE : REMARK_PLUGINS}
         rehypePlugins={REHYPE_PLUGINS}
         parseIncompleteMarkdown={isStreaming && isCheapToRepair(text)}
         isAnimating={isStreaming}
