@@ -42,7 +42,10 @@ it('begins with an empty text', () => {
   expect(write()).toBe('Hello\n');
 });
 
-it.each(['*a '.repeat(8000) + 'b* '.repeat(8000), '> '.repeat(3000)])('keeps what is too dear to read as source (%#)', (text) => {
-  expect(new MarkdownDocument(text).content.content).toMatchObject([{ content: [{ text: text.trim() }] }]);
-  expect(open(text).write()).toBe(text);
-});
+it.each(['*a '.repeat(8000) + 'b* '.repeat(8000), '> '.repeat(3000)])(
+  'keeps what is too dear to read as source (%#)',
+  (text) => {
+    expect(new MarkdownDocument(text).content.content).toMatchObject([{ content: [{ text: text.trim() }] }]);
+    expect(open(text).write()).toBe(text);
+  },
+);

@@ -93,7 +93,7 @@ export class MarkdownDocument {
     return (text && text + this.#ending).replaceAll('\n', this.#lineEnd);
   }
 
-  #lex(text: string): MarkdownToken[] {
+  #lex(text: string): (MarkdownToken & { raw: string })[] {
     if (isTooHardToParse(text)) return [];
     const lexer = new this.#manager.instance.Lexer({ gfm: true });
     const blocks = lexer.blockTokens(text.replaceAll('\r', '\n'), lexer.tokens);

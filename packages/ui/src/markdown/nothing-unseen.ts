@@ -6,7 +6,8 @@ const HIDES_IN_FORMULA = /\\[hv]?phantom|\\(?:text)?color|(?<!\\)%/;
 function hidesText(node: Nodes): boolean {
   if (node.type === 'definition' || node.type === 'footnoteDefinition') return true;
   if (('title' in node && node.title) || ('meta' in node && node.meta)) return true;
-  if (node.type === 'table' && node.children.some((row) => row.children.length > (node.align?.length ?? 0))) return true;
+  if (node.type === 'table' && node.children.some((row) => row.children.length > (node.align?.length ?? 0)))
+    return true;
   if (node.type === 'code' && node.lang === 'mermaid') return node.value.includes('%%');
   const isFormula = /math/i.test(node.type) || (node.type === 'code' && /^(?:math|latex)$/.test(node.lang ?? ''));
   if (isFormula && 'value' in node) return HIDES_IN_FORMULA.test(node.value);

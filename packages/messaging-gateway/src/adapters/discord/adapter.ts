@@ -1,4 +1,12 @@
-import { Events, MessageFlags, type Client, type Interaction, type Message, type SendableChannels, type User } from 'discord.js';
+import {
+  Events,
+  MessageFlags,
+  type Client,
+  type Interaction,
+  type Message,
+  type SendableChannels,
+  type User,
+} from 'discord.js';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { silentLogger } from '../../logger.ts';
 import { splitText } from '../../split-text.ts';

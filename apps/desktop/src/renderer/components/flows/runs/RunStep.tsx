@@ -42,7 +42,11 @@ function AskedPermission({ sessionId, label }: { sessionId: string; label: strin
   const { session } = useStepSession(sessionId);
   const { state, respond, requestKey } = useStructuredInput(sessionId, session?.messages ?? []);
   return (
-    <div role="alert" aria-label={label} className="bg-input ring-info/45 flex max-h-96 flex-col overflow-hidden rounded-xl ring-1">
+    <div
+      role="alert"
+      aria-label={label}
+      className="bg-input ring-info/45 flex max-h-96 flex-col overflow-hidden rounded-xl ring-1"
+    >
       {state && <StructuredInput key={requestKey} state={state} takesFocus={false} onResponse={respond} />}
     </div>
   );
