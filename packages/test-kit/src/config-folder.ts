@@ -1,5 +1,6 @@
 import { copyFileSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { forgetWorkspaceFolders } from '@velto/shared/utils/disk/workspace-presence';
 
 const SHIPPED_DEFAULTS = join(import.meta.dirname, '../../../apps/desktop/resources/config-defaults.json');
 
@@ -12,6 +13,7 @@ export function freshConfigFolder(): string {
   if (!home) throw new Error('No temporary home: the set-up file of the tests did not run');
   const folder = join(home, '.velto');
   rmSync(folder, { recursive: true, force: true });
+  forgetWorkspaceFolders();
   mkdirSync(folder);
   copyFileSync(SHIPPED_DEFAULTS, join(folder, 'config-defaults.json'));
   return folder;

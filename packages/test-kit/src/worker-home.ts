@@ -1,3 +1,4 @@
+import { forgetWorkspaceFolders } from '@velto/shared/utils/disk/workspace-presence';
 import { makeTestHome } from './test-home.ts';
 
 declare global {
@@ -13,3 +14,4 @@ if (!globalThis.veltoWorkerHome) {
   home.enter();
   globalThis.veltoWorkerHome = home.path;
 }
+forgetWorkspaceFolders();

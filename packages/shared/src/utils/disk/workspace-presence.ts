@@ -15,6 +15,9 @@ function identityOf(root: string): string | undefined {
 
 export const noteWorkspaceFolder = (root: string): void => void seen.set(root, identityOf(root));
 
+/** As at a start; for tests, which use one path for many workspaces. */
+export const forgetWorkspaceFolders = (): void => seen.clear();
+
 /**
  * The workspace was here and has been moved, or its drive has gone. A folder that some save has made in its place
  * meanwhile is not the workspace.
