@@ -38,12 +38,12 @@ test('draws few of 1,000 tiles, and one is moved by keyboard and by touch', asyn
   await page.evaluate(() => localStorage.setItem('velto-experience-level', '400'));
   await page.reload();
   await button(page, 'Show the board').click();
-  await button(column('To Do'), 'New task').click();
+  await button(column('To do'), 'New task').click();
   await page.keyboard.type('Water the plants\n');
-  await button(tile('To Do', 'Water the plants'), 'More').press('Enter');
+  await button(tile('To do', 'Water the plants'), 'More').press('Enter');
   await page.getByRole('menuitem', { name: 'Move to' }).press('Enter');
-  await page.getByRole('menuitem', { name: 'In Progress' }).press('Enter');
-  const title = button(tile('In Progress', 'Water the plants'), 'Water the plants');
+  await page.getByRole('menuitem', { name: 'In progress' }).press('Enter');
+  const title = button(tile('In progress', 'Water the plants'), 'Water the plants');
   await title.and(page.locator(':focus')).waitFor();
   expect(await page.getByRole('article').count()).toBeLessThan(60);
 
@@ -76,7 +76,7 @@ test('a goal becomes a task, which runs, waits for approval and ends', async () 
   await button(page, 'Create and run').click();
   await button(page, 'Edit task').waitFor();
   await openBoard();
-  await button(tile('In Progress', 'Release notes'), 'Release notes').click();
+  await button(tile('In progress', 'Release notes'), 'Release notes').click();
   await button(page, 'Approve').click();
   await page.getByRole('group', { name: 'Latest run' }).getByText('Done').waitFor();
   await button(page.getByRole('dialog', { name: 'Release notes' }), 'Close').click();

@@ -55,7 +55,7 @@ test('a flow and an automation join their lists, and the catalog knows them afte
 });
 
 test('a connector with a sign-in sends the user to its consent page, and then shows its tools', async () => {
-  await open('Sources');
+  await open('Connectors');
   await button('Browse the catalog').click();
   await add('Tracker');
   const consentPage = await vi.waitUntil(() => /http\S+/.exec(openedIn(desktop.home))?.[0], { timeout: 30_000 });

@@ -105,7 +105,7 @@ test('a connector with a secret is added at the second try, works in a chat and 
   await page.reload();
   await button(/^Experience level/).click();
   await page.getByRole('menuitemradio', { name: 'Adds projects' }).click();
-  await entry('Sources').click();
+  await entry('Connectors').click();
   await button('Browse the catalog').first().click();
   await button('Add Vault').first().click();
   await field('VAULT_KEY').fill(KEY);

@@ -97,7 +97,7 @@ test('after a sign-out the agent is told so, and gets nothing more', async () =>
 });
 
 test('the list says what is wrong with a damaged source, until it is mended', async () => {
-  await desktop.page.getByText('Sources', { exact: true }).click();
+  await desktop.page.getByText('Connectors', { exact: true }).click();
   await desktop.page.locator('[data-list-role="sources"]').getByText('Tracker').waitFor();
   writeFileSync(join(await trackerFolder(), 'config.json'), '{ "name": ');
   const problem = desktop.page.getByRole('alert').getByText('sources/tracker/config.json');

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { answerPermission, button, composer, draftOf, said, send, setUpDesktop, turnEnded } from './support/index.ts';
@@ -6,9 +6,13 @@ import { answerPermission, button, composer, draftOf, said, send, setUpDesktop, 
 const desktop = setUpDesktop();
 const draft = (window = desktop.page) => expect.poll(() => draftOf(window));
 
-function setDefaultMode(permissionMode: string): void {
+function workspaceFolder(): string {
   const workspaces = join(desktop.home.configDir, 'workspaces');
-  const file = join(workspaces, readdirSync(workspaces)[0]!, 'config.json');
+  return join(workspaces, readdirSync(workspaces)[0]!);
+}
+
+function setDefaultMode(permissionMode: string): void {
+  const file = join(workspaceFolder(), 'config.json');
   writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), defaults: { permissionMode } }));
 }
 
@@ -42,13 +46,36 @@ test('keys that come after a permission card go to the draft and answer nothing'
   await draft().toBe('And then a third');
 });
 
+test('a form for a key that comes in mid-sentence takes none of it, and Ctrl+U undoes nothing', async () => {
+  const { page } = desktop;
+  const folder = join(workspaceFolder(), 'sources/billing');
+  const names = { id: 'billing', slug: 'billing', name: 'Billing', provider: 'billing' };
+  const api = { baseUrl: 'https://billing.example/', authType: 'bearer' };
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'config.json'), JSON.stringify({ ...names, enabled: true, type: 'api', api }));
+  const input = { sourceSlug: 'billing', mode: 'bearer' };
+  desktop.answer({ tools: [{ name: 'mcp__session__source_credential_prompt', input }] });
+  await send(page, 'Read the invoices');
+  await button(page, 'Allow').waitFor();
+  await page.keyboard.type('and then');
+  // By script, so that the focus stays where a sentence is being written.
+  await button(page, 'Allow').dispatchEvent('click');
+  await page.getByLabel('Bearer Token').waitFor();
+  await page.keyboard.type(' a third');
+  await page.keyboard.press('Control+u');
+  await draft().toBe('And then a third');
+  expect(await page.getByLabel('Bearer Token').inputValue()).toBe('');
+});
+
 test("the zoom keys drive the window's own zoom", async () => {
   const { page } = desktop;
-  const zoom = () => expect.poll(() => page.evaluate(() => getComputedStyle(document.documentElement).zoom));
+  // The canvas, sizes in vh and media queries all go by this width.
+  const width = () => page.evaluate(() => innerWidth);
+  const whole = await width();
   await page.keyboard.press('Control+=');
-  await zoom().toBe('1.1');
+  await expect.poll(width).toBe(Math.round(whole / 1.1));
   await page.keyboard.press('Control+0');
-  await zoom().toBe('1');
+  await expect.poll(width).toBe(whole);
 });
 
 test('two windows hold one draft', async () => {

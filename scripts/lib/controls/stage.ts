@@ -8,6 +8,7 @@ export interface Shown {
   zoom?: number;
 }
 
+const WINDOW = { width: 900, height: 640 };
 /** The first visit prepares all libraries. */
 const FIRST_VISIT_MS = 240_000;
 
@@ -34,7 +35,9 @@ export class Stage {
         .flatMap(({ id, variants }) => [{ id }, ...variants.map(({ name }) => ({ id, variant: name }))]))`);
   }
 
-  async show(shown: Shown): Promise<void> {
+  async show({ zoom = 1, ...shown }: Shown): Promise<void> {
+    // To its page, a zoomed window is a smaller one.
+    await this.page.setViewportSize({ width: Math.round(WINDOW.width / zoom), height: Math.round(WINDOW.height / zoom) });
     const hash = encodeURIComponent(JSON.stringify({ ...shown, run: ++this.#run }));
     await this.page.evaluate(`document.querySelector('[data-stage]').dataset.stage = 'old'; location.hash = "${hash}"`);
     await this.page.locator('[data-stage]:not([data-stage=old])').waitFor({ state: 'attached' });
@@ -88,7 +91,7 @@ export async function openPlayground() {
   return {
     errors,
     async openStage(options: BrowserContextOptions): Promise<Stage> {
-      const page = await browser.newPage({ viewport: { width: 900, height: 640 }, ...options });
+      const page = await browser.newPage({ viewport: WINDOW, ...options });
       page.on('pageerror', (error) => errors.push(String(error)));
       await page.goto(`${server.resolvedUrls!.local[0]}playground.html?stage#buttons`, { timeout: FIRST_VISIT_MS });
       await page.locator('[data-stage]').waitFor({ timeout: FIRST_VISIT_MS });

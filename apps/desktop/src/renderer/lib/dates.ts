@@ -1,5 +1,6 @@
 import { getDateLocale } from '@velto/shared/i18n/date-locale';
 import { i18n } from '@velto/shared/i18n/instance';
+import { formatTime } from './figures.ts';
 
 const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
 const DAY_MS = 86_400_000;
@@ -59,7 +60,7 @@ export function formatShortAge(time: number, now = Date.now()): string {
 
 /** "45s", "1:02"; minutes are not folded into hours. */
 export function formatElapsed(seconds: number): string {
-  if (seconds < 60) return `${seconds}s`;
+  if (seconds < 60) return formatTime(seconds, 'second');
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
 

@@ -6,8 +6,5 @@ function subscribe(listener: () => void): () => void {
   return () => observer.disconnect();
 }
 
-/** Media queries know nothing of the window's zoom. */
-const width = () => window.innerWidth / (document.documentElement.currentCSSZoom ?? 1);
-
 /** Whether the window has less room than this for its content. */
-export const useIsNarrowerThan = (pixels: number): boolean => useSyncExternalStore(subscribe, () => width() < pixels);
+export const useIsNarrowerThan = (pixels: number): boolean => useSyncExternalStore(subscribe, () => window.innerWidth < pixels);

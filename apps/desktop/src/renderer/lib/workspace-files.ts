@@ -2,6 +2,7 @@ import { getDateLocale } from '@velto/shared/i18n/date-locale';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
 import { escapeToLine } from '@velto/ui';
+import { formatDecimal } from './figures.ts';
 
 export type OriginFilter = 'all' | WorkspaceFile['origin'];
 
@@ -94,7 +95,7 @@ export const displayName = (file: Pick<WorkspaceFile, 'name' | 'origin'>): strin
 export function formatSize(bytes?: number): string {
   if (bytes === undefined) return '';
   if (bytes < 1024) return `${bytes} B`;
-  return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+  return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${formatDecimal(bytes / 1024 ** 2, 1)} MB`;
 }
 
 const dateFormats = new Map<string, Intl.DateTimeFormat>();

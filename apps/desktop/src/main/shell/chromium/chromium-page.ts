@@ -17,6 +17,7 @@ import { PageNavigation } from './page-navigation.ts';
 import { ProxyLogin } from './proxy-login.ts';
 import { answerRequest, decideRequest, type PausedRequest, type ServeImage, watchRequests } from './request-guard.ts';
 import { WindowPlacement } from './window-placement.ts';
+import { zoomTarget } from './zoom.ts';
 
 /** What all pages share. */
 export interface PageContext {
@@ -204,7 +205,7 @@ export class ChromiumPage implements Page {
   zoom(factor?: number): number {
     if (factor !== undefined) {
       this.#zoom = factor;
-      this.#line.tell({ kind: 'zoom', factor });
+      if (this.#target) zoomTarget(this.#target, factor);
     }
     return this.#zoom;
   }

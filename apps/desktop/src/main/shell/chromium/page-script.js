@@ -10,7 +10,6 @@ export default function (settings, bridge, takeKeys) {
   const subscriptions = new Map();
   const requests = new Map();
   const fileLists = new Map();
-  const zoom = new CSSStyleSheet();
   let lastId = 0;
 
   const receive = {
@@ -22,11 +21,6 @@ export default function (settings, bridge, takeKeys) {
       requests.delete(id);
       if (error === undefined) request?.resolve(result);
       else request?.reject(new Error(error));
-    },
-    zoom({ factor }) {
-      // Menus find their place under a zoom only when they are laid out in a box that is zoomed too.
-      zoom.replaceSync(`:root { zoom: ${factor} } body { position: relative }`);
-      if (!document.adoptedStyleSheets.includes(zoom)) document.adoptedStyleSheets.push(zoom);
     },
     open: ({ url, features }) => void openWindow(url, '_blank', features),
     file: ({ id, index }) => fileLists.get(id)?.[index],

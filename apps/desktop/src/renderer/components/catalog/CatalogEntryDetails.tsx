@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { Info_Markdown, Info_Section } from '../info/index.ts';
 import { Button } from '../ui/button.tsx';
-import { asTool, categoryName, connectionFacts, stripLeadingTitle, type AnyCatalogEntry } from './catalog-entries.ts';
+import { asTool, categoryName, taglineOf, connectionFacts, stripLeadingTitle, type AnyCatalogEntry } from './catalog-entries.ts';
 import { ADD_PILL, CATEGORY } from './CatalogGridCard.tsx';
 import { EntryIcon } from './EntryIcon.tsx';
 
@@ -26,7 +26,7 @@ function factsOf(domain: CatalogDomain, entry: AnyCatalogEntry): string[] {
 export function CatalogEntryDetails({ domain, entry, added, onAdd }: CatalogEntryDetailsProps) {
   const { t } = useTranslation();
   const { onOpenUrl } = useAppShellContext();
-  const { name, category, tagline, docsUrl } = entry;
+  const { name, category, docsUrl } = entry;
   const facts = factsOf(domain, entry);
   return (
     <div className="flex flex-col gap-5">
@@ -42,7 +42,7 @@ export function CatalogEntryDetails({ domain, entry, added, onAdd }: CatalogEntr
             {t(added ? 'catalog.details.addAnother' : 'catalog.add')}
           </button>
         </div>
-        <p className="text-muted">{tagline}</p>
+        <p className="text-muted">{taglineOf(entry)}</p>
         {facts.length > 0 && (
           <ul className="border-line list-inside list-disc border-t pt-3 wrap-anywhere">
             {facts.map((fact) => (

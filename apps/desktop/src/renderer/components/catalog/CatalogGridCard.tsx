@@ -5,7 +5,7 @@ import type { ComponentProps } from 'react';
 import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
-import { categoryName, type AnyCatalogEntry } from './catalog-entries.ts';
+import { categoryName, taglineOf, type AnyCatalogEntry } from './catalog-entries.ts';
 import { EntryIcon } from './EntryIcon.tsx';
 
 export const ADD_PILL =
@@ -25,7 +25,7 @@ interface CatalogGridCardProps {
 export function CatalogGridCard({ domain, entry, isInUse, isLocked, onPick, onOpen }: CatalogGridCardProps) {
   const { t } = useTranslation();
   const { onOpenUrl } = useAppShellContext();
-  const { name, category, tagline, docsUrl } = entry;
+  const { name, category, docsUrl } = entry;
   const textId = useId();
   const addText = t(isLocked ? 'catalog.addedShort' : 'catalog.add');
   const addLabel = `${addText} ${name}`;
@@ -56,7 +56,7 @@ export function CatalogGridCard({ domain, entry, isInUse, isLocked, onPick, onOp
           <span className="line-clamp-2 font-medium">{name}</span>
           <span className={CATEGORY}>{categoryName(category)}</span>
         </span>
-        <span className="text-muted line-clamp-2 pr-5 text-sm">{tagline}</span>
+        <span className="text-muted line-clamp-2 pr-5 text-sm">{taglineOf(entry)}</span>
       </div>
       <button
         type="button"

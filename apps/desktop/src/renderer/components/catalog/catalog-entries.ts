@@ -53,6 +53,12 @@ export function categoryName(category: string): string {
   return i18n.exists(key) ? i18n.t(key) : category;
 }
 
+/** A newer catalog may describe an entry otherwise than the text that was translated. */
+export function taglineOf({ id, tagline }: Pick<AnyCatalogEntry, 'id' | 'tagline'>): string {
+  const key = `catalog.tagline.${id}`;
+  return i18n.exists(key) && i18n.t(key, { lng: 'en' }) === tagline ? i18n.t(key) : tagline;
+}
+
 export function filterEntries(
   entries: readonly AnyCatalogEntry[],
   { search, category, trigger }: CatalogFilter,
@@ -61,7 +67,7 @@ export function filterEntries(
   return entries.filter((entry) => {
     if (trigger && 'matcher' in entry && autoTrigger(entry) !== trigger) return false;
     if (category && entry.category !== category) return false;
-    return `${entry.name} ${entry.tagline} ${categoryName(entry.category)}`.toLowerCase().includes(text);
+    return `${entry.name} ${taglineOf(entry)} ${categoryName(entry.category)}`.toLowerCase().includes(text);
   });
 }
 

@@ -9,7 +9,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import type { CreateSourceInput } from '@velto/shared/sources/types';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { toast } from '../ui/toaster.tsx';
-import { isWebAddress, requiredSecrets, type AnyCatalogEntry } from './catalog-entries.ts';
+import { isWebAddress, requiredSecrets, taglineOf, type AnyCatalogEntry } from './catalog-entries.ts';
 
 export type TypedValues = Record<string, string>;
 
@@ -37,10 +37,12 @@ function splitEnv(entry: ToolCatalogEntry, values: TypedValues) {
 }
 
 function describeSource(
-  { provider, tagline, mcp, browser }: ToolCatalogEntry,
+  entry: ToolCatalogEntry,
   name: string,
   plain: TypedValues,
 ): Partial<CreateSourceInput> {
+  const { provider, mcp, browser } = entry;
+  const tagline = taglineOf(entry);
   if (!mcp) return { name, provider, type: 'browser', tagline, browser };
   return {
     name,

@@ -1,4 +1,5 @@
 import type { Message } from '@velto/core/index';
+import { i18n } from '@velto/shared/i18n/instance';
 import type { AuthRequest, CredentialResponse } from '@velto/shared/protocol/sessions';
 import type { TFunction } from 'i18next';
 
@@ -29,9 +30,12 @@ export function specFromMessage(message: Message): CredentialFormSpec {
   };
 }
 
+/** German nouns keep their capital. */
+const withinSentence = (label: string) => (i18n.language === 'de' ? label : label.toLocaleLowerCase());
+
 export function getCredentialFields(spec: CredentialFormSpec, t: TFunction): CredentialField[] {
   const { mode, labels = {}, headerName, headerNames = [], passwordRequired = true } = spec;
-  const enter = (label: string) => t('credential.enter', { label: label.toLocaleLowerCase() });
+  const enter = (label: string) => t('credential.enter', { label: withinSentence(label) });
   if (mode === 'basic') {
     const username = labels.username ?? t('credential.username');
     const password = labels.password ?? t('credential.password');

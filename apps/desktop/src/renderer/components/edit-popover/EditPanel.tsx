@@ -1,7 +1,7 @@
 import { cn, FLOATING_SURFACE } from '@velto/ui';
 import { GripHorizontal } from 'lucide-react';
 import { useRef, useState, type CSSProperties, type PointerEvent, type ReactNode } from 'react';
-import { followDrag, pageBoxOf } from '../ui/resize/follow-drag.ts';
+import { followDrag } from '../ui/resize/follow-drag.ts';
 
 const WIDTH = { min: 320, start: 400 };
 const HEIGHT = { min: 280, grown: 520 };
@@ -11,7 +11,7 @@ const CHROME_HEIGHT = 190;
 const BESIDE_REQUEST = 90;
 const MARGIN = 8;
 
-const page = () => pageBoxOf(document.documentElement);
+const page = () => document.documentElement.getBoundingClientRect();
 const clamp = (value: number, min: number, max: number) => Math.max(min, Math.min(value, max));
 
 interface EditPanelProps {
@@ -32,7 +32,7 @@ export function EditPanel({ contentHeight, action, children }: EditPanelProps) {
   const size = chosen ?? frozen ?? natural;
 
   const follow = (onMove: (x: number, y: number, from: DOMRect) => void) => (press: PointerEvent<HTMLElement>) => {
-    const from = pageBoxOf(panel.current!);
+    const from = panel.current!.getBoundingClientRect();
     setFrozen(frozen ?? natural);
     followDrag(press, (x, y) => onMove(x, y, from));
   };

@@ -3,6 +3,7 @@ import { cn, escapeToLine, StyledDropdownMenuItem, usePlatform } from '@velto/ui
 import { ChevronRight, Folder, FolderOpen } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
+import { formatDecimal } from '../../lib/figures.ts';
 import { ContextMenu } from '../ui/context-menu.tsx';
 import { Collapsible, CollapsibleContent } from '../ui/display/collapsible.tsx';
 import { FileThumbnail } from './FileThumbnail.tsx';
@@ -32,7 +33,7 @@ const LAST_DELAYED_ROW = 12;
 export function formatFileSize(bytes?: number): string {
   if (bytes === undefined) return '';
   if (bytes < 1024) return `${bytes} B`;
-  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+  return bytes < 1024 ** 2 ? `${formatDecimal(bytes / 1024, 1)} KB` : `${formatDecimal(bytes / 1024 ** 2, 1)} MB`;
 }
 
 function FolderMark({ isOpen }: { isOpen: boolean }) {

@@ -35,8 +35,8 @@ function showAt(element: HTMLElement | null, { x, y }: OpenMenu): void {
   if (!element) return;
   element.showPopover();
   const { width, height } = element.getBoundingClientRect();
-  element.style.left = `${Math.min(x, window.innerWidth - width) / element.currentCSSZoom}px`;
-  element.style.top = `${(y + height > window.innerHeight ? y - height : y) / element.currentCSSZoom}px`;
+  element.style.left = `${Math.min(x, window.innerWidth - width)}px`;
+  element.style.top = `${y + height > window.innerHeight ? y - height : y}px`;
 }
 
 function useOpenMenu() {

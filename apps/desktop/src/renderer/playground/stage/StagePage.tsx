@@ -11,13 +11,7 @@ function onHashChange(listener: () => void) {
 /** A page of its own inside the preview box, so that an entry has a window's width and its dialogs cover no control. */
 export function StagePage() {
   const hash = useSyncExternalStore(onHashChange, () => location.hash);
-  const { id, variant, edits, run, zoom = 1 } = useMemo(() => readStageRequest(hash), [hash]);
+  const { id, variant, edits, run } = useMemo(() => readStageRequest(hash), [hash]);
   const entry = getComponentById(id);
-  return (
-    <>
-      {/* The very rules by which the application zooms a window. */}
-      {zoom !== 1 && <style>{`:root { zoom: ${zoom} } body { position: relative }`}</style>}
-      {entry && <Stage key={`${id} ${variant} ${run}`} entry={entry} variant={variant} edits={edits} />}
-    </>
-  );
+  return entry && <Stage key={`${id} ${variant} ${run}`} entry={entry} variant={variant} edits={edits} />;
 }

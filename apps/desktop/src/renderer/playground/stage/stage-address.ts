@@ -8,8 +8,6 @@ export interface StageRequest {
   edits?: Props;
   /** Another number draws the entry anew. */
   run?: number;
-  /** The window's own zoom; 1 unless said. */
-  zoom?: number;
 }
 
 export const stageAddress = (request: StageRequest): string =>

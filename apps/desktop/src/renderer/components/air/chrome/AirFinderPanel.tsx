@@ -4,7 +4,7 @@ import { useEffect, useState, type CSSProperties, type PointerEvent, type ReactN
 import { useTranslation } from 'react-i18next';
 import * as storage from '../../../lib/storage.ts';
 import { ListSearchField } from '../../entities/ListSearchField.tsx';
-import { followDrag, pageBoxOf } from '../../ui/resize/follow-drag.ts';
+import { followDrag } from '../../ui/resize/follow-drag.ts';
 import { MIN_HEIGHT, MIN_TOP, MIN_WIDTH, placeInsideWindow, readGeometry } from './finder-geometry.ts';
 
 export interface AirFinderPanelProps {
@@ -36,7 +36,7 @@ let frontmost = 40;
 function useGeometry({ storageKey, initialPosition, width = 340, height = 420 }: AirFinderPanelProps) {
   const [geometry, setGeometry] = useState(() =>
     readGeometry(storageKey, {
-      ...(initialPosition ?? { x: pageBoxOf(document.documentElement).width - width - 12, y: 60 }),
+      ...(initialPosition ?? { x: innerWidth - width - 12, y: 60 }),
       w: width,
       h: height,
     }),
@@ -50,7 +50,7 @@ function useGeometry({ storageKey, initialPosition, width = 340, height = 420 }:
     setGeometry({ ...geometry, w: width });
   }
 
-  const boxOf = (press: PointerEvent<HTMLElement>) => pageBoxOf(press.currentTarget.parentElement!);
+  const boxOf = (press: PointerEvent<HTMLElement>) => press.currentTarget.parentElement!.getBoundingClientRect();
   const move = (press: PointerEvent<HTMLElement>) => {
     const target = press.target as Element;
     // The presses in a popup of the header bubble here too.

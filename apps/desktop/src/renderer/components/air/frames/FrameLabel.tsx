@@ -125,6 +125,7 @@ export const FrameLabel = memo(function FrameLabel({ frame, members }: FrameLabe
     <div
       role="group"
       aria-label={name}
+      data-air-frame-label
       className="nopan bg-paper pointer-events-auto absolute bottom-[calc(100%-48px)] left-7 flex origin-bottom-left scale-[min(var(--air-unit),3)] cursor-grab touch-none items-center gap-1 rounded-lg p-0.5 whitespace-nowrap shadow-xs ring-1 ring-(--tone)/45 select-none"
       onPointerDown={startDrag}
       onFocus={comeIntoView}

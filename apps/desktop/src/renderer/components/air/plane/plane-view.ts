@@ -2,11 +2,13 @@ import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { draftIdOf } from '../node/node-input.ts';
 import { cardsByBlock, type Box, type Size } from './cards.ts';
 import { boundsOf, centredOn, CHAT_ZOOM, fitting, grown, isInView, zoomedBox, type Viewport } from './geometry.ts';
+import { coarseScale } from './node-lod.ts';
 import { NO_IDS, type PlaneState } from './plane-state.ts';
 
 const FLIGHT_MS = 320;
 /** Room for a frame and its label. */
 const OVERVIEW_MARGIN = 72;
+const LARGEST_LABEL = 3;
 const READABLE_ZOOM = 0.5;
 const WRITING_ZOOM = 0.9;
 
@@ -21,6 +23,16 @@ export const planeElement = () => document.querySelector<HTMLElement>('[data-air
 export function overviewOf(boxes: Iterable<Box>): Viewport {
   const bounds = boundsOf([...boxes]);
   return bounds ? fitting(grown(bounds, OVERVIEW_MARGIN), screenSize()) : { x: 0, y: 0, zoom: 1 };
+}
+
+/** Where the frames' labels will stand at another zoom: they grow from their lower left corner as the plane shrinks. */
+function labelBoxes(now: Viewport, zoom: number): Box[] {
+  const size = Math.min(1 / coarseScale(zoom), LARGEST_LABEL);
+  return [...document.querySelectorAll<HTMLElement>('[data-air-frame-label]')].map((label) => {
+    const { left, bottom } = label.getBoundingClientRect();
+    const [width, height] = [label.offsetWidth * size, label.offsetHeight * size];
+    return { x: (left - now.x) / now.zoom, y: (bottom - now.y) / now.zoom - height, width, height };
+  });
 }
 
 /** Moves the view, and with it the zoomed chat, the selection and the focus. */
@@ -43,7 +55,8 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
   };
   const showAll = () => {
     store.set(atoms.zoomedId, undefined);
-    void fly(overviewOf(store.get(atoms.boxes).values()));
+    const cards = [...store.get(atoms.boxes).values()];
+    void fly(overviewOf([...cards, ...labelBoxes(camera.getViewport(), overviewOf(cards).zoom)]));
   };
   return {
     boxOf,

@@ -1,7 +1,7 @@
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { panelStackAtom, resizePanelsAtom } from '../../../atoms/panel-stack.ts';
-import { followDrag, pageBoxOf } from '../../ui/resize/follow-drag.ts';
+import { followDrag } from '../../ui/resize/follow-drag.ts';
 import { PANEL_MIN_WIDTH } from './panel-constants.ts';
 
 interface PanelResizeSashProps {
@@ -34,7 +34,7 @@ export function PanelResizeSash({ leftIndex, rightIndex }: PanelResizeSashProps)
     resize({ leftIndex, rightIndex, leftProportion, rightProportion: combined - leftProportion });
   };
   const measure = (sash: HTMLElement) => {
-    const widthOf = (panel: Element | null) => (panel ? pageBoxOf(panel).width : 0);
+    const widthOf = (panel: Element | null) => (panel ? panel.getBoundingClientRect().width : 0);
     return [widthOf(sash.previousElementSibling), widthOf(sash.nextElementSibling)] as const;
   };
   const start = (event: React.PointerEvent<HTMLDivElement>) => {

@@ -41,9 +41,6 @@ export function toExecutionEntry(entry: AutomationHistoryEntry, event: string, i
   };
 }
 
-export const formatDuration = (ms: number): string =>
-  ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 1000).toFixed(1)}s`;
-
 export function toCopyText({ method, url, statusCode, durationMs, attempts = 1, error, responseBody }: WebhookDetails) {
   const record = { method, url, statusCode, durationMs, ...(attempts > 1 && { attempts }), ...(error && { error }) };
   const text = JSON.stringify(record, null, 2);

@@ -1,3 +1,4 @@
+import { i18n } from '@velto/shared/i18n/instance';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { cn, CopyButton } from '@velto/ui';
 import { ChevronDown, CircleCheck, CircleX, ShieldAlert } from 'lucide-react';
@@ -5,9 +6,10 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ExecutionEntry, WebhookDetails } from '../../../lib/automations/types.ts';
 import { formatShortAge } from '../../../lib/dates.ts';
+import { formatDuration } from '../../../lib/figures.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { Info_Table } from '../../info/Info_Table.tsx';
-import { formatDuration, toCopyText } from '../model/outcomes.ts';
+import { toCopyText } from '../model/outcomes.ts';
 
 const STATUS_LOOKS = {
   success: [CircleCheck, 'text-success-ink'],
@@ -78,7 +80,7 @@ function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
     <li>
       <div className="flex items-center gap-3 px-4 py-2.5">
         <Glyph className={cn('size-3.5 shrink-0', tone)} />
-        <time className="text-muted tabular w-12 shrink-0 text-sm" title={new Date(timestamp).toLocaleString()}>
+        <time className="text-muted tabular w-12 shrink-0 text-sm" title={new Date(timestamp).toLocaleString(i18n.language)}>
           {formatShortAge(timestamp)}
         </time>
         {webhookDetails ? (

@@ -1,4 +1,4 @@
-import { history, historyKeymap, insertNewline, isolateHistory, standardKeymap } from '@codemirror/commands';
+import { history, historyKeymap, insertNewline, isolateHistory, redo, standardKeymap, undo } from '@codemirror/commands';
 import { Compartment, Prec, Transaction } from '@codemirror/state';
 import { EditorView, keymap, type ViewUpdate } from '@codemirror/view';
 import type { RichTextInputHandle, TextEdit, TextFieldListeners, TextFieldSettings } from './text-field.ts';
@@ -16,6 +16,9 @@ const THEME = EditorView.theme({
   '&.cm-editor .cm-content': { padding: '14px 16px 4px', minHeight: 'var(--field-height)', caretColor: 'currentColor' },
   '.cm-line': { padding: '0' },
 });
+
+/** The library also undoes on Ctrl+U, which nobody expects of a text field. */
+const UNDO_KEYS = historyKeymap.filter(({ run }) => run === undo || run === redo);
 
 function describeEdit({ state, startState, changes, transactions, view }: ViewUpdate): TextEdit {
   let inserted = '';
@@ -73,7 +76,7 @@ export function createEditor(parent: HTMLElement, text: string, listeners: () =>
       THEME,
       EditorView.lineWrapping,
       history(),
-      keymap.of([{ key: 'Enter', run: insertNewline, shift: insertNewline }, ...standardKeymap, ...historyKeymap]),
+      keymap.of([{ key: 'Enter', run: insertNewline, shift: insertNewline }, ...standardKeymap, ...UNDO_KEYS]),
       listenTo(listeners),
       settings.of([]),
     ],

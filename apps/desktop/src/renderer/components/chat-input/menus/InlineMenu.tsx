@@ -67,14 +67,12 @@ export function MenuRowContent({ row }: { row: InlineMenuRow }) {
   );
 }
 
-/** Rectangles are measured in the window's pixels, styles in those of the zoomed page. */
 function placeAbove({ left, top }: InlineMenuProps['caret'], width: number) {
-  const zoom = document.documentElement.currentCSSZoom || 1;
   return {
     width,
-    left: Math.max(8, Math.min(Math.round(left / zoom) - 10, window.innerWidth / zoom - width - 8)),
-    bottom: Math.round((window.innerHeight - top) / zoom) + 8,
-    maxHeight: Math.max(96, Math.min(320, top / zoom - 16)),
+    left: Math.max(8, Math.min(Math.round(left) - 10, window.innerWidth - width - 8)),
+    bottom: Math.round(window.innerHeight - top) + 8,
+    maxHeight: Math.max(96, Math.min(320, top - 16)),
   };
 }
 

@@ -10,12 +10,15 @@ interface MatchStepperProps {
   goToPrevMatch: () => void;
 }
 
+/** A narrow window has no margin for it to float in. */
+const PLACE = 'max-md:mx-3 max-md:my-1 max-md:self-end md:absolute md:top-2 md:right-4';
+
 export function MatchStepper({ count, index, goToNextMatch, goToPrevMatch }: MatchStepperProps) {
   const { t } = useTranslation();
   const previousKey = useHotkeyLabel('chat.prevSearchMatch') ?? undefined;
   const nextKey = useHotkeyLabel('chat.nextSearchMatch') ?? undefined;
   return (
-    <div className={cn(FLOATING_SURFACE, 'absolute top-2 right-4 z-10 flex items-center p-0.5 pl-2.5 shadow-sm')}>
+    <div className={cn(FLOATING_SURFACE, 'z-10 flex items-center p-0.5 pl-2.5 shadow-sm', PLACE)}>
       <span role="status" className="text-muted tabular mr-1 text-sm">{`${index + 1} / ${count}`}</span>
       <IconButton label={t('chat.previousMatch')} hotkey={previousKey} side="bottom" onClick={goToPrevMatch}>
         <ChevronUp />

@@ -1,5 +1,6 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
+import { formatDollars, formatTime } from '../../../lib/figures.ts';
 
 /** So that a run of two seconds is still seen. */
 const LINGER_MS = 60_000;
@@ -17,14 +18,14 @@ export const formatStart = ({ startedAt }: { startedAt: string }): string =>
 function formatDuration({ startedAt = '', settledAt }: Figures, now: number): string | undefined {
   const seconds = Math.max(0, Math.round(((settledAt ? Date.parse(settledAt) : now) - Date.parse(startedAt)) / 1000));
   if (Number.isNaN(seconds)) return undefined;
-  return seconds < 90 ? `${seconds}s` : `${Math.round(seconds / 60)}m`;
+  return seconds < 90 ? formatTime(seconds, 'second') : formatTime(seconds / 60, 'minute');
 }
 
 /** Time, tokens and cost of a run or a step, as far as they are known. */
 export function formatFigures(figures: Figures, now = Date.now()): string {
   const { tokensUsed, costUsd } = figures;
   const tokens = tokensUsed && `${tokensUsed.toLocaleString(i18n.language)} tok`;
-  const cost = costUsd && `$${costUsd.toFixed(costUsd < 0.01 ? 4 : 2)}`;
+  const cost = costUsd && formatDollars(costUsd, costUsd < 0.01 ? 4 : 2);
   return [formatDuration(figures, now), tokens, cost].filter(Boolean).join(' · ');
 }
 

@@ -80,7 +80,7 @@ function Head<Data extends RowData>({ table, resized }: { table: TableModel<Data
         const sorted = column.getIsSorted();
         const setWidth = (width: number) =>
           table.setColumnSizing((sizes) => ({ ...sizes, [column.id]: Math.max(0, width) }));
-        // The model's own handler knows neither the page's zoom nor the width of a column that its content has sized.
+        // The model's own handler doesn't know the width of a column that its content has sized.
         const startResize = (press: React.PointerEvent<HTMLElement>) => {
           const width = press.currentTarget.parentElement!.offsetWidth;
           followDrag(press, (x) => setWidth(width + x));

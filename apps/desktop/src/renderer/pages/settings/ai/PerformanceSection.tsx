@@ -2,10 +2,11 @@ import { useTranslation } from 'react-i18next';
 import { SettingsCard, SettingsRow, SettingsSection, SettingsToggle } from '../../../components/settings/index.ts';
 import { useSetting, type SettingSource } from '../../../hooks/use-setting.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { formatDecimal } from '../../../lib/figures.ts';
 
 function formatTokenCount(count: number): string {
   if (count < 1000) return String(count);
-  return count < 1_000_000 ? `${(count / 1000).toFixed(1)}K` : `${(count / 1_000_000).toFixed(1)}M`;
+  return count < 1_000_000 ? `${formatDecimal(count / 1000, 1)}K` : `${formatDecimal(count / 1_000_000, 1)}M`;
 }
 
 interface SelfLoadingToggleProps extends Omit<SettingSource<boolean>, 'initial'> {

@@ -1,4 +1,5 @@
 import { chatTitleFromPrompt, findBlock, isLive, type AirRunRecord } from '@velto/shared/air/spec';
+import { i18n } from '@velto/shared/i18n/instance';
 import { cn } from '@velto/ui';
 import { History, TriangleAlert } from 'lucide-react';
 import { useCallback, useState } from 'react';
@@ -31,7 +32,7 @@ function Run({ run, onOpen }: { run: AirRunRecord; onOpen?: () => void }) {
   const cost = (run.costUsd ?? 0) + (run.toolCostUsd ?? 0);
   return (
     <TableRow className={cn('whitespace-nowrap', onOpen && 'cursor-pointer')} onClick={onOpen}>
-      <TableCell className="text-muted" title={new Date(run.startedAt).toLocaleString()}>
+      <TableCell className="text-muted" title={new Date(run.startedAt).toLocaleString(i18n.language)}>
         {formatRelativeTime(run.startedAt)}
       </TableCell>
       <TableCell className="w-full max-w-0 min-w-32">

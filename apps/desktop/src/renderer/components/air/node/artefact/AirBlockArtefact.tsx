@@ -4,7 +4,7 @@ import { useSetAtom } from 'jotai';
 import { Code, Maximize2, RotateCw } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent, type PointerEvent } from 'react';
 import { useTranslation } from 'react-i18next';
-import { followDrag, pageBoxOf } from '../../../ui/resize/follow-drag.ts';
+import { followDrag } from '../../../ui/resize/follow-drag.ts';
 import { useAirActions } from '../../air-context.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
@@ -24,7 +24,7 @@ function useHeight(stored: number, store: (height: number) => void) {
   const [dragged, setDragged] = useState<number>();
   const latest = useRef(stored);
   const onPointerDown = (press: PointerEvent<HTMLElement>) => {
-    const zoom = pageBoxOf(press.currentTarget).width / press.currentTarget.offsetWidth;
+    const zoom = press.currentTarget.getBoundingClientRect().width / press.currentTarget.offsetWidth;
     latest.current = stored;
     const move = (_x: number, y: number) => {
       latest.current = withinLimits(stored + y / zoom);

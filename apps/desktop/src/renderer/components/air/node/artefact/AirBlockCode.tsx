@@ -4,6 +4,7 @@ import { Play } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { reportError } from '../../../../lib/error-reporter.ts';
+import { formatDuration } from '../../../../lib/figures.ts';
 import { Button } from '../../../ui/button.tsx';
 import { CONTROL_MARKS } from '../control-marks.ts';
 
@@ -18,7 +19,6 @@ interface AirBlockCodeProps {
   onChange: (source: string) => void;
 }
 
-const duration = (ms: number) => (ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 1000).toFixed(1)}s`);
 
 function Printed({ output, error }: Code) {
   const { t } = useTranslation();
@@ -58,7 +58,7 @@ export function AirBlockCode({ code, onRun, onChange }: AirBlockCodeProps) {
     <section {...CONTROL_MARKS} className="border-line-strong cursor-auto overflow-hidden rounded-lg border">
       <header className="bg-fill-1 border-line flex h-9 items-center gap-2 border-b pr-1.5 pl-3">
         <span className={cn(LABEL, 'text-faint flex-1')}>{label}</span>
-        {!isBusy && code.ms !== undefined && <span className="text-faint tabular text-xs">{duration(code.ms)}</span>}
+        {!isBusy && code.ms !== undefined && <span className="text-faint tabular text-xs">{formatDuration(code.ms)}</span>}
         <Button
           variant="secondary"
           className="h-6 gap-1.5 px-2 text-sm [&_svg]:size-3"

@@ -1,4 +1,5 @@
 import type { AirBlock, AirBlockVersion } from '@velto/shared/air/spec';
+import { i18n } from '@velto/shared/i18n/instance';
 import {
   DropdownMenu,
   DropdownMenuTrigger,
@@ -15,7 +16,7 @@ import { useAirActions } from '../../air-context.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
 
 const WHEN = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
-const whenever = (at?: number): string => (at ? new Date(at).toLocaleString(undefined, WHEN) : '');
+const whenever = (at?: number): string => (at ? new Date(at).toLocaleString(i18n.language, WHEN) : '');
 
 /** Nothing for a block that has answered only once. */
 export function PastAnswers({ block: { id, ranAt } }: { block: AirBlock }) {

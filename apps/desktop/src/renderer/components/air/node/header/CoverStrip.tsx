@@ -2,7 +2,7 @@ import { ClickToLoad } from '@velto/ui';
 import { useRef, useState, type PointerEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../../ui/button.tsx';
-import { followDrag, pageBoxOf } from '../../../ui/resize/follow-drag.ts';
+import { followDrag } from '../../../ui/resize/follow-drag.ts';
 import { CONTROL_MARKS } from '../control-marks.ts';
 import { coverSrc } from './cover-src.ts';
 
@@ -21,7 +21,7 @@ export function CoverStrip({ cover, coverY = 50, isRepositioning, onMove, onDone
   const [dragged, setDragged] = useState<number>();
   const focal = useRef(coverY);
   const drag = (press: PointerEvent<HTMLElement>) => {
-    const { height } = pageBoxOf(press.currentTarget);
+    const { height } = press.currentTarget.getBoundingClientRect();
     focal.current = coverY;
     const move = (_x: number, y: number) => {
       focal.current = Math.min(Math.max(coverY - (y / height) * 100, 0), 100);

@@ -1,3 +1,4 @@
+import { i18n } from '@velto/shared/i18n/instance';
 import { ClickToLoad, escapeToLine, fileNameOf, IconButton, PreviewOverlay } from '@velto/ui';
 import { ImageViewer, Loaded } from '@velto/ui/previews';
 import { ChevronLeft, ChevronRight } from 'lucide-react';
@@ -33,7 +34,7 @@ export default function PictureViewer({ pictures, index, onStep, onClose }: Pict
     return () => window.removeEventListener('keydown', stepByKey, true);
   }, [pictures, index, onStep]);
   const { source, takenAt } = pictures[index]!;
-  const name = takenAt ? new Date(takenAt).toLocaleTimeString() : escapeToLine(fileNameOf(source));
+  const name = takenAt ? new Date(takenAt).toLocaleTimeString(i18n.language) : escapeToLine(fileNameOf(source));
   const steps = pictures.length > 1 && (
     <>
       <IconButton

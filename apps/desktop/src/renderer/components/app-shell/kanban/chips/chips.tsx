@@ -2,6 +2,7 @@ import { getModelDisplayName, getModelProvider, getModelShortName } from '@velto
 import { cn } from '@velto/ui';
 import { Flag, ShieldAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { formatDollars } from '../../../../lib/figures.ts';
 import { getProviderIcon } from '../../../../lib/providers/provider-icons.ts';
 import { useStatusLabel, type SessionStatus } from '../../../entities/statuses/session-status.tsx';
 import { ProviderIcon } from '../../../ui/display/provider-icon.tsx';
@@ -9,7 +10,7 @@ import { useAge } from '../../session-list/rows/use-age.ts';
 import type { KanbanProject, KanbanTask } from '../types.ts';
 
 export const tint = (color: string, percent: number): string => `color-mix(in srgb, ${color} ${percent}%, transparent)`;
-export const formatCost = (usd: number): string => `$${usd.toFixed(2)}`;
+export const formatCost = (usd: number): string => formatDollars(usd, 2);
 
 export const Dot = ({ color }: { color?: string }) => (
   <span aria-hidden className="bg-ghost size-2 shrink-0 rounded-full" style={{ background: color }} />
