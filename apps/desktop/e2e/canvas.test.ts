@@ -45,6 +45,8 @@ test('a newcomer asks in a chat, connects a second step that uses the answer, an
   await button('New chat').first().click();
   desktop.answer({ text: 'Lisbon, for its light.' });
   await write(chat(), 'Name a city');
+  await chat().getByRole('textbox').click({ button: 'right' });
+  await desktop.page.locator('[data-text-menu]').waitFor();
   await press('Enter');
   await chat().getByText('Lisbon, for its light.').waitFor();
   await button('Stop').waitFor({ state: 'detached' });

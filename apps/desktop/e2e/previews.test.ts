@@ -134,6 +134,16 @@ test('a previewed page runs nothing and loads nothing, and a file that previews 
   await expect.poll(() => fetched, PATIENCE).toEqual(['https://control.example/a.png']);
 });
 
+test("the zoom keys are the window's also while a previewed page has the focus", async () => {
+  const width = () => page.evaluate(() => innerWidth);
+  const whole = await width();
+  await page.frameLocator('iframe').getByText('Report').click();
+  await page.keyboard.press('Control+=');
+  await expect.poll(width).toBeLessThan(whole);
+  await page.keyboard.press('Control+0');
+  await expect.poll(width).toBe(whole);
+});
+
 test.skipIf(process.platform === 'win32')('a terminal keeps its shell and its output over a reload', async () => {
   const screen = () => page.locator('.xterm-rows').innerText();
   await page.evaluate(`localStorage.setItem('velto-experience-level', '500')`);

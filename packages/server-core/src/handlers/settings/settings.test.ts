@@ -31,6 +31,12 @@ it.each([
   expect(await read()).toMatchObject({ [key]: stored });
 });
 
+it('tells the mode that new chats get where the workspace names none', async () => {
+  await update('permissionMode', null);
+  const chat = await call<{ permissionMode: string }>(C.sessions.CREATE, handlers.engine.workspaceId);
+  expect((await read()).permissionMode).toBe(chat.permissionMode);
+});
+
 it('takes only a working directory that is there, and gives it up again', async () => {
   const work = join(homedir(), 'work');
   mkdirSync(work);

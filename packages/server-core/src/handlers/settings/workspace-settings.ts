@@ -1,3 +1,4 @@
+import { loadConfigDefaults } from '@velto/shared/config/defaults';
 import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import { normalizeThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { WorkspaceDefaults } from '@velto/shared/config/types';
@@ -34,7 +35,8 @@ export function readWorkspaceSettings(workspaceId: string, logger: Logger): Work
   return {
     name: config?.name,
     model: defaults.model ?? undefined,
-    permissionMode: defaults.permissionMode ?? undefined,
+    // The mode that a new chat really gets: no window has to guess it.
+    permissionMode: defaults.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
     cyclablePermissionModes: defaults.cyclablePermissionModes ?? undefined,
     thinkingLevel: normalizeThinkingLevel(defaults.thinkingLevel),
     workingDirectory: defaults.workingDirectory ?? undefined,

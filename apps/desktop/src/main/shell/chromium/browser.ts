@@ -9,6 +9,8 @@ export interface Target {
   readonly openerId?: string;
   driverLine(): Promise<DriverLine>;
   send(method: string, params?: object): Promise<unknown>;
+  /** A frame that runs in a process of its own is a target of its own. */
+  adoptFrames(adopt: Adopt): void;
 }
 
 /** Takes over a new target; it must send its set-up commands before it returns. */
@@ -48,6 +50,7 @@ const START_TIMEOUT = 30_000;
 export class Browser {
   readonly #options: BrowserOptions;
   readonly #listeners = new Map<string, TargetListener>();
+  readonly #frameAdopters = new Map<string, Adopt>();
   readonly #expected: Adopt[] = [];
   readonly #process: BrowserProcess;
   #spawnError: Error | undefined;
@@ -119,27 +122,39 @@ export class Browser {
   }
 
   #receive(event: CdpEvent): void {
-    if (event.sessionId) return this.#listeners.get(event.sessionId)?.event(event);
-    if (event.method === 'Target.attachedToTarget') return this.#attached(event.params as unknown as AttachedEvent);
+    const adoptFrame = event.method.startsWith('Target.') ? this.#frameAdopters.get(event.sessionId ?? '') : undefined;
+    if (event.sessionId && !adoptFrame) return this.#listeners.get(event.sessionId)?.event(event);
+    if (event.method === 'Target.attachedToTarget')
+      return this.#attached(event.params as unknown as AttachedEvent, adoptFrame);
     if (event.method === 'Target.detachedFromTarget') {
       const sessionId = event.params['sessionId'] as string;
       const listener = this.#listeners.get(sessionId);
       this.#listeners.delete(sessionId);
+      this.#frameAdopters.delete(sessionId);
       return listener?.detached();
     }
     this.#options.onEvent?.(event);
   }
 
   /** Everything goes out in one burst: a page that waits for the debugger answers nothing before it resumes. */
-  #attached({ sessionId, targetInfo }: AttachedEvent): void {
-    const send = (method: string, params?: object) => this.#connection!.send(method, params, sessionId);
-    if (targetInfo.type === 'page' && !targetInfo.url.startsWith('devtools:')) {
-      const { targetId: id, openerId } = targetInfo;
-      const target = { id, openerId, send, driverLine: () => this.#connection!.driverLine() };
-      const adopt = this.#options.hasPopups && openerId ? undefined : this.#expected.shift();
+  #attached({ sessionId, targetInfo }: AttachedEvent, adoptFrame?: Adopt): void {
+    const target = this.#targetOf(sessionId, targetInfo);
+    if (adoptFrame) this.#listeners.set(sessionId, adoptFrame(target));
+    else if (targetInfo.type === 'page' && !targetInfo.url.startsWith('devtools:')) {
+      const adopt = this.#options.hasPopups && target.openerId ? undefined : this.#expected.shift();
       const listener = adopt ? adopt(target) : this.#options.onUnexpectedTarget(target);
       if (listener) this.#listeners.set(sessionId, listener);
     }
-    send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    target.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+  }
+
+  #targetOf(sessionId: string, { targetId: id, openerId }: AttachedEvent['targetInfo']): Target {
+    const send = (method: string, params?: object) => this.#connection!.send(method, params, sessionId);
+    const adoptFrames = (adopt: Adopt) => {
+      this.#frameAdopters.set(sessionId, adopt);
+      const frames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'iframe' }] };
+      send('Target.setAutoAttach', frames).catch(() => {});
+    };
+    return { id, openerId, send, adoptFrames, driverLine: () => this.#connection!.driverLine() };
   }
 }

@@ -83,6 +83,7 @@ export class ChromiumPage implements Page {
       this.#line.attach(target);
       this.#registerScript(target);
     }
+    if (this.profile === 'app') this.#line.takeKeysInFrames(target);
     const login = ProxyLogin.of(target, this.#context.proxy());
     if (this.profile === 'app') watchRequests(target, this.#context.imageSchemes.keys(), Boolean(login));
     else login?.watch();

@@ -1,5 +1,5 @@
-// Runs in an application window, sent as text like the page script.
-// Takes the keys with which the browser would print, search, zoom or open its own windows.
+// Runs in an application window and in its frames, sent as text like the page script.
+// Takes the keys with which the browser would print, search, zoom or open its own windows, and its menu.
 export default function (isMac, onShortcut) {
   const FUNCTION_KEYS = { F1: null, F3: null, F5: 'reload', F6: null, F7: null, F12: 'dev-tools' };
   const ZOOM_KEYS = { '+': 'zoom-in', '=': 'zoom-in', '-': 'zoom-out', _: 'zoom-out', 0: 'zoom-reset' };
@@ -22,13 +22,29 @@ export default function (isMac, onShortcut) {
     return (shiftKey || altKey ? 'VZ' : EDITING_LETTERS).includes(letter) ? undefined : null;
   }
 
-  // Last in line: the page's own commands and editors have had the key.
-  addEventListener('keydown', (event) => {
-    const meaning = event.defaultPrevented ? undefined : meaningOf(event);
+  /** After the page's own commands and editors have had the event, also where one of them stops it on its way. */
+  function lastInLine(event, act) {
+    const listening = new AbortController();
+    const look = (heard) => {
+      const isLast = heard.cancelBubble || (heard.currentTarget === window && heard.eventPhase !== Event.CAPTURING_PHASE);
+      if (heard === event && isLast && !event.defaultPrevented) act();
+    };
+    for (const node of event.composedPath()) {
+      for (const capture of [true, false]) node.addEventListener(event.type, look, { capture, signal: listening.signal });
+    }
+    setTimeout(() => listening.abort());
+  }
+
+  const takeKey = (event) => {
+    const meaning = meaningOf(event);
     if (meaning === undefined) return;
-    event.preventDefault();
-    if (meaning) onShortcut(meaning);
-  });
+    lastInLine(event, () => {
+      event.preventDefault();
+      if (meaning) onShortcut(meaning);
+    });
+  };
+  addEventListener('keydown', takeKey, true);
+  addEventListener('contextmenu', (event) => lastInLine(event, () => event.preventDefault()), true);
 
   const zoomByWheel = (event) => {
     if (!event.ctrlKey || event.defaultPrevented) return;

@@ -50,6 +50,32 @@ export class PageLine {
     }
   }
 
+  /**
+   * A previewed page keeps its keys and clicks to itself, so the browser would answer them. The script runs in a world
+   * of its own: there it also runs where scripts are forbidden, and the frame's scripts can't reach it.
+   */
+  takeKeysInFrames(target: Target): void {
+    const [worldName, name] = [`${this.#name}Frame`, `${this.#name}FrameCall`];
+    const notice = `JSON.stringify({ secret: '${this.#secret}', kind: 'shortcut', shortcut })`;
+    const takeKeys = `(${keyScript})(${process.platform === 'darwin'}, (shortcut) => ${name}(${notice}))`;
+    const source = `if (window !== top) ${takeKeys}`;
+    for (const [method, params] of [
+      ['Page.enable'],
+      ['Runtime.enable'],
+      ['Runtime.addBinding', { name, executionContextName: worldName }],
+      ['Page.addScriptToEvaluateOnNewDocument', { source, worldName, runImmediately: true }],
+    ] as const) {
+      target.send(method, params).catch(() => {});
+    }
+    target.adoptFrames((frame) => {
+      this.takeKeysInFrames(frame);
+      return {
+        event: ({ method, params }) => method === 'Runtime.bindingCalled' && this.receive(params['payload'] as string),
+        detached: () => {},
+      };
+    });
+  }
+
   detach(): void {
     this.#target = null;
   }

@@ -15,7 +15,9 @@ export function getHostname(url: string): string {
   }
 }
 
-export const labelOf = ({ title, url }: BrowserInstanceInfo): string => title.trim() || getHostname(url);
+export function labelOf({ title, url }: BrowserInstanceInfo): string {
+  return title === 'New Tab' ? i18n.t('browser.newTab') : title.trim() || getHostname(url);
+}
 
 /** The browser reads every notation that a page may use, by painting it. */
 function paint(color: string): number[] | null {

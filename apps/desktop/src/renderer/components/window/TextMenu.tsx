@@ -1,6 +1,7 @@
 import { cn, MENU_SURFACE, menuItemClass } from '@velto/ui';
+import { atom, getDefaultStore, useAtom } from 'jotai';
 import { ClipboardPaste, Copy, Scissors, TextSelect } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -39,16 +40,20 @@ function showAt(element: HTMLElement | null, { x, y }: OpenMenu): void {
   element.style.top = `${y + height > window.innerHeight ? y - height : y}px`;
 }
 
+const menuAtom = atom<OpenMenu | null>(null);
+
+/** Whoever stops a right click on its way to the window calls this in its place. */
+export function openTextMenu(event: MouseEvent): void {
+  if (event.defaultPrevented) return;
+  event.preventDefault();
+  getDefaultStore().set(menuAtom, menuFor(event));
+}
+
 function useOpenMenu() {
-  const [menu, setMenu] = useState<OpenMenu | null>(null);
+  const [menu, setMenu] = useAtom(menuAtom, { store: getDefaultStore() });
   useEffect(() => {
-    const open = (event: MouseEvent) => {
-      if (event.defaultPrevented) return;
-      event.preventDefault();
-      setMenu(menuFor(event));
-    };
-    window.addEventListener('contextmenu', open);
-    return () => window.removeEventListener('contextmenu', open);
+    window.addEventListener('contextmenu', openTextMenu);
+    return () => window.removeEventListener('contextmenu', openTextMenu);
   }, []);
   useEffect(() => {
     if (!menu) return undefined;
@@ -62,7 +67,7 @@ function useOpenMenu() {
       window.addEventListener(name, close, { capture: true, signal: listening.signal });
     }
     return () => listening.abort();
-  }, [menu]);
+  }, [menu, setMenu]);
   return { menu, close: () => setMenu(null) };
 }
 

@@ -2,6 +2,7 @@ import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { isOAuthSource, sourceNeedsAuthentication, type LoadedSource } from '@velto/shared/sources/types';
 import { CircleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { getBrowserSignIn } from '../../components/app-shell/entity-lists/source-sign-in.ts';
 import { EditButton, EditPopover, getEditConfig } from '../../components/edit-popover/EditPopover.tsx';
 import {
   deriveConnectionStatus,
@@ -44,15 +45,18 @@ function CostPerCallRow({ workspaceId, source: { config } }: SourceSectionProps)
 }
 
 /** A key is asked for by an agent, which knows the form that the service wants and tests it. */
-function SignInButton({ source }: { source: LoadedSource }) {
+function SignInButton({ workspaceId, source }: SourceSectionProps) {
   const { t } = useTranslation();
-  const signIn = () => navigate(routes.action.oauth(source.config.slug));
+  const isWebSite = source.config.type === 'browser';
+  const authorize = isOAuthSource(source) ? () => navigate(routes.action.oauth(source.config.slug)) : undefined;
+  const signIn = isWebSite ? getBrowserSignIn(workspaceId, source) : authorize;
+  if (isWebSite && !signIn) return null;
   const button = (
-    <Button variant="outline" size="sm" onClick={isOAuthSource(source) ? signIn : undefined}>
+    <Button variant="outline" size="sm" onClick={signIn}>
       {t('sources.signIn')}
     </Button>
   );
-  return isOAuthSource(source) ? (
+  return signIn ? (
     button
   ) : (
     <EditPopover trigger={button} {...getEditConfig('source-sign-in', source.folderPath)} />
@@ -79,7 +83,7 @@ export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
           <span className="flex flex-wrap items-center gap-2">
             <SourceStatusIndicator status={status} />
             <span className="mr-auto">{t(STATUS_LOOKS[status].title)}</span>
-            {sourceNeedsAuthentication(source) && config.type !== 'browser' && <SignInButton source={source} />}
+            {sourceNeedsAuthentication(source) && <SignInButton workspaceId={workspaceId} source={source} />}
           </span>
         </Info_Table.Row>
         <Info_Table.Row label={t('sourceInfo.lastTested')} value={formatRelativeTime(config.lastTestedAt)} />

@@ -5,6 +5,7 @@ import { useState, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isTextField } from '../../../actions/keybinding-context.ts';
 import { ContextMenu } from '../../ui/context-menu.tsx';
+import { openTextMenu } from '../../window/TextMenu.tsx';
 import { useAir } from '../air-context.ts';
 import { NodeMenuItems } from '../node/NodeControls.tsx';
 import type { Point } from '../use-air-canvas.ts';
@@ -55,7 +56,10 @@ export function PlaneMenu({ children }: { children: TriggerElement }) {
   const note = (event: MouseEvent) => {
     const target = event.target as Element;
     // Text keeps the menu that copies and pastes.
-    if (isTextField(target) || String(getSelection() ?? '') !== '') return event.stopPropagation();
+    if (isTextField(target) || String(getSelection() ?? '') !== '') {
+      event.stopPropagation();
+      return openTextMenu(event.nativeEvent);
+    }
     const point = flow.screenToFlowPosition({ x: event.clientX, y: event.clientY });
     return setPlace({ point, cardId: target.closest<HTMLElement>('[data-drag-id]')?.dataset.dragId });
   };

@@ -33,7 +33,7 @@ export function FreeFormInputContextBadge(props: ContextBadgeProps) {
     >
       {icon}
       {(isExpanded || hasSelection) && (
-        <FadingText fadeWidth={20} className="max-w-35 @max-lg/toolbar:hidden">
+        <FadingText fadeWidth={20} className="max-w-35 @max-xl/toolbar:hidden">
           {label}
         </FadingText>
       )}
