@@ -37,7 +37,10 @@ export class Stage {
 
   async show({ zoom = 1, ...shown }: Shown): Promise<void> {
     // To its page, a zoomed window is a smaller one.
-    await this.page.setViewportSize({ width: Math.round(WINDOW.width / zoom), height: Math.round(WINDOW.height / zoom) });
+    await this.page.setViewportSize({
+      width: Math.round(WINDOW.width / zoom),
+      height: Math.round(WINDOW.height / zoom),
+    });
     const hash = encodeURIComponent(JSON.stringify({ ...shown, run: ++this.#run }));
     await this.page.evaluate(`document.querySelector('[data-stage]').dataset.stage = 'old'; location.hash = "${hash}"`);
     await this.page.locator('[data-stage]:not([data-stage=old])').waitFor({ state: 'attached' });

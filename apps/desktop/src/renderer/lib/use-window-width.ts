@@ -7,4 +7,5 @@ function subscribe(listener: () => void): () => void {
 }
 
 /** Whether the window has less room than this for its content. */
-export const useIsNarrowerThan = (pixels: number): boolean => useSyncExternalStore(subscribe, () => window.innerWidth < pixels);
+export const useIsNarrowerThan = (pixels: number): boolean =>
+  useSyncExternalStore(subscribe, () => window.innerWidth < pixels);

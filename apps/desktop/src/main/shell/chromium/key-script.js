@@ -26,11 +26,13 @@ export default function (isMac, onShortcut) {
   function lastInLine(event, act) {
     const listening = new AbortController();
     const look = (heard) => {
-      const isLast = heard.cancelBubble || (heard.currentTarget === window && heard.eventPhase !== Event.CAPTURING_PHASE);
+      const isLast =
+        heard.cancelBubble || (heard.currentTarget === window && heard.eventPhase !== Event.CAPTURING_PHASE);
       if (heard === event && isLast && !event.defaultPrevented) act();
     };
     for (const node of event.composedPath()) {
-      for (const capture of [true, false]) node.addEventListener(event.type, look, { capture, signal: listening.signal });
+      for (const capture of [true, false])
+        node.addEventListener(event.type, look, { capture, signal: listening.signal });
     }
     setTimeout(() => listening.abort());
   }

@@ -4,7 +4,14 @@ import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { Info_Markdown, Info_Section } from '../info/index.ts';
 import { Button } from '../ui/button.tsx';
-import { asTool, categoryName, taglineOf, connectionFacts, stripLeadingTitle, type AnyCatalogEntry } from './catalog-entries.ts';
+import {
+  asTool,
+  categoryName,
+  taglineOf,
+  connectionFacts,
+  stripLeadingTitle,
+  type AnyCatalogEntry,
+} from './catalog-entries.ts';
 import { ADD_PILL, CATEGORY } from './CatalogGridCard.tsx';
 import { EntryIcon } from './EntryIcon.tsx';
 

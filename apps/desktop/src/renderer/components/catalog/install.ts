@@ -36,11 +36,7 @@ function splitEnv(entry: ToolCatalogEntry, values: TypedValues) {
   return { plain, secrets };
 }
 
-function describeSource(
-  entry: ToolCatalogEntry,
-  name: string,
-  plain: TypedValues,
-): Partial<CreateSourceInput> {
+function describeSource(entry: ToolCatalogEntry, name: string, plain: TypedValues): Partial<CreateSourceInput> {
   const { provider, mcp, browser } = entry;
   const tagline = taglineOf(entry);
   if (!mcp) return { name, provider, type: 'browser', tagline, browser };

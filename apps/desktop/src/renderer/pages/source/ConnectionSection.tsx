@@ -56,11 +56,7 @@ function SignInButton({ workspaceId, source }: SourceSectionProps) {
       {t('sources.signIn')}
     </Button>
   );
-  return signIn ? (
-    button
-  ) : (
-    <EditPopover trigger={button} {...getEditConfig('source-sign-in', source.folderPath)} />
-  );
+  return signIn ? button : <EditPopover trigger={button} {...getEditConfig('source-sign-in', source.folderPath)} />;
 }
 
 export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {

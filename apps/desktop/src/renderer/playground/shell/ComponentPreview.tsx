@@ -29,7 +29,14 @@ function StageFrame({ request, zoom }: { request: StageRequest; zoom: number }) 
   const frame = useRef<HTMLIFrameElement>(null);
   // Replaced, not set as `src`: each change would be a step of the browser's history.
   useEffect(() => frame.current?.contentWindow?.location.replace(stageAddress(request)), [request]);
-  return <iframe ref={frame} title="Stage" style={{ zoom }} className="bg-paper ring-line-strong size-full rounded-lg ring-1" />;
+  return (
+    <iframe
+      ref={frame}
+      title="Stage"
+      style={{ zoom }}
+      className="bg-paper ring-line-strong size-full rounded-lg ring-1"
+    />
+  );
 }
 
 export function ComponentPreview({ entry, request }: { entry: ComponentEntry; request: StageRequest }) {

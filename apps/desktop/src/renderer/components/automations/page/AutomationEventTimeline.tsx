@@ -80,7 +80,10 @@ function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
     <li>
       <div className="flex items-center gap-3 px-4 py-2.5">
         <Glyph className={cn('size-3.5 shrink-0', tone)} />
-        <time className="text-muted tabular w-12 shrink-0 text-sm" title={new Date(timestamp).toLocaleString(i18n.language)}>
+        <time
+          className="text-muted tabular w-12 shrink-0 text-sm"
+          title={new Date(timestamp).toLocaleString(i18n.language)}
+        >
           {formatShortAge(timestamp)}
         </time>
         {webhookDetails ? (

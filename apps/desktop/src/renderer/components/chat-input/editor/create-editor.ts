@@ -1,4 +1,12 @@
-import { history, historyKeymap, insertNewline, isolateHistory, redo, standardKeymap, undo } from '@codemirror/commands';
+import {
+  history,
+  historyKeymap,
+  insertNewline,
+  isolateHistory,
+  redo,
+  standardKeymap,
+  undo,
+} from '@codemirror/commands';
 import { Compartment, Prec, Transaction } from '@codemirror/state';
 import { EditorView, keymap, type ViewUpdate } from '@codemirror/view';
 import type { RichTextInputHandle, TextEdit, TextFieldListeners, TextFieldSettings } from './text-field.ts';

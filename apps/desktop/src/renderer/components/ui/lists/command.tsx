@@ -53,7 +53,7 @@ export function Command({ groups, onChoose, placeholder, emptyText, onQueryChang
             className="placeholder:text-faint size-full outline-none"
           />
         </div>
-        <Autocomplete.Empty className="text-faint text-center not-empty:py-6">
+        <Autocomplete.Empty className="text-faint px-4 text-center not-empty:py-6">
           {emptyText ?? t('common.noResults')}
         </Autocomplete.Empty>
         <Autocomplete.List

@@ -57,7 +57,7 @@ export function FilterableSelectPopover(props: FilterableSelectPopoverProps) {
                 className="placeholder:text-faint h-9 w-full outline-none"
               />
             </div>
-            <Combobox.Empty className="text-faint text-center not-empty:py-5">
+            <Combobox.Empty className="text-faint px-4 text-center not-empty:py-5">
               {emptyText ?? t('common.noResults')}
             </Combobox.Empty>
             <Combobox.List className="scroll-py-1 overflow-y-auto p-1 empty:p-0">

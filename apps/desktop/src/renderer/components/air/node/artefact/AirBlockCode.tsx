@@ -19,7 +19,6 @@ interface AirBlockCodeProps {
   onChange: (source: string) => void;
 }
 
-
 function Printed({ output, error }: Code) {
   const { t } = useTranslation();
   if (!error && !output) return null;
@@ -58,7 +57,9 @@ export function AirBlockCode({ code, onRun, onChange }: AirBlockCodeProps) {
     <section {...CONTROL_MARKS} className="border-line-strong cursor-auto overflow-hidden rounded-lg border">
       <header className="bg-fill-1 border-line flex h-9 items-center gap-2 border-b pr-1.5 pl-3">
         <span className={cn(LABEL, 'text-faint flex-1')}>{label}</span>
-        {!isBusy && code.ms !== undefined && <span className="text-faint tabular text-xs">{formatDuration(code.ms)}</span>}
+        {!isBusy && code.ms !== undefined && (
+          <span className="text-faint tabular text-xs">{formatDuration(code.ms)}</span>
+        )}
         <Button
           variant="secondary"
           className="h-6 gap-1.5 px-2 text-sm [&_svg]:size-3"
