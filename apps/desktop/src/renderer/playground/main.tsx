@@ -1,5 +1,6 @@
 /** One page, twice: the shell, and with "?stage" the frame in it that draws an entry. No build contains it. */
 import { setupI18n } from '@velto/shared/i18n/setup';
+import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { initReactI18next } from 'react-i18next';
 import { ThemeProvider } from '../context/ThemeContext.tsx';
@@ -15,7 +16,9 @@ const Page = new URLSearchParams(location.search).has('stage')
   : (await import('./shell/PlaygroundApp.tsx')).PlaygroundApp;
 
 createRoot(document.getElementById('root')!).render(
-  <ThemeProvider>
-    <Page />
-  </ThemeProvider>,
+  <StrictMode>
+    <ThemeProvider>
+      <Page />
+    </ThemeProvider>
+  </StrictMode>,
 );
