@@ -109,7 +109,7 @@ export function ComposerToolbar(props: ToolbarProps) {
     ? 'absolute right-2.5 bottom-2'
     : '@container/toolbar relative px-2.5 pt-1 pb-2.5';
   return (
-    <div className={cn('flex items-center gap-1', layout)}>
+    <div className={cn('flex items-center gap-1 max-[400px]:gap-0', layout)}>
       <div className={isCollapsedInCompact ? 'hidden' : 'contents'}>
         <ContextControls {...props} />
         <span className="min-w-0 flex-1" />
