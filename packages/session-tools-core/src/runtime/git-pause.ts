@@ -8,7 +8,8 @@ import { SCRIPT_FOLDERS } from './path-security.ts';
 const markerOf = (sessionPath: string) => join(sessionPath, '.git-waits-for-script');
 
 /** Names the markers of all sessions, in whatever workspace. */
-const markerList = () => join(process.env.VELTO_CONFIG_DIR || join(homedir(), '.velto'), 'git-waits-for-scripts');
+export const markerList = () =>
+  join(process.env.VELTO_CONFIG_DIR || join(homedir(), '.velto'), 'git-waits-for-scripts');
 
 /**
  * A repository that a script makes is undone only when the script has ended, and a `git status` sent to the background

@@ -47,6 +47,9 @@ export function isPathWithinDirectoryForCreation(targetPath: string, baseDir: st
 const GIT_NAME = /^(?:\.git|git~\d+)[. ]*(?::.*)?$/i;
 export const isGitName = (name: string): boolean => GIT_NAME.test(name.replace(/\p{Cf}/gu, ''));
 
+/** Without this file git takes no folder for a repository. Before 2.38 it can't be told to pass over a bare one. */
+export const isHeadName = (name: string): boolean => /^HEAD[. ]*(?::.*)?$/i.test(name.replace(/\p{Cf}/gu, ''));
+
 /**
  * The folders of a session that its scripts write to.
  * Not those where the host writes under names that can be foreseen, such as "meta" and "pi": through a link that

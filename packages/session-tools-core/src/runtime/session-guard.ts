@@ -3,7 +3,7 @@ import type { Dirent } from 'node:fs';
 import { access, chmod, constants, lstat, readdir, rename } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { pauseGit, readGitPause, resumeGit } from './git-pause.ts';
-import { isGitName, SCRIPT_FOLDERS } from './path-security.ts';
+import { isGitName, isHeadName, SCRIPT_FOLDERS } from './path-security.ts';
 
 export interface SessionGuard {
   writable: string[];
@@ -34,7 +34,7 @@ async function findGitEntries(folders: string[]): Promise<GitEntry[]> {
   for (const folder of waiting) {
     for (const entry of await list(folder)) {
       const path = join(folder, entry.name);
-      if (isGitName(entry.name)) {
+      if (isGitName(entry.name) || (isHeadName(entry.name) && !entry.isDirectory())) {
         const status = await lstat(path, { bigint: true }).catch(() => undefined);
         if (status) found.push({ path, inode: status.ino, isLink: status.isSymbolicLink() });
       } else if (entry.isDirectory()) waiting.push(path);

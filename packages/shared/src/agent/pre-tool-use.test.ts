@@ -1,3 +1,4 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -80,9 +81,36 @@ describe('the order of the checks', () => {
   });
 });
 
+describe("the session's folders in Explore", () => {
+  beforeEach(() => session.setMode('safe'));
+
+  it.each([
+    ['bare/HEAD', 'block'],
+    ['bare/head.', 'block'],
+    ['head.txt', 'allow'],
+    ['head/notes.md', 'allow'],
+  ])('take nothing that makes a folder a repository: %s', (name, type) => {
+    const path = join(session.plans, name);
+    expect(session.check('Write', { file_path: path }).type).toBe(type);
+    expect(session.check('Bash', { command: `echo x > ${path}` }).type).toBe(type);
+  });
+
+  it.each([
+    ['/home/ada/python', 'block'],
+    ['../lib', 'block'],
+    ['python3', 'allow'],
+  ])('take no late write where a script could move a link to %s into its way', (target, type) => {
+    mkdirSync(join(session.plans, 'bin'));
+    symlinkSync(target, join(session.plans, 'bin/python'));
+    const path = join(session.plans, 'out');
+    expect(session.check('Bash', { command: `sleep 9; echo x > ${path}` }).type).toBe(type);
+    expect(session.check('Write', { file_path: path }).type).toBe('allow');
+  });
+});
+
 describe('Ask mode', () => {
   it.each([
-    ['Bash', { command: 'git log | head' }, undefined],
+    ['Bash', { command: 'ls | head' }, undefined],
     ['Bash', { command: 'npm test' }, { promptType: 'bash', description: 'Execute: npm test', command: 'npm test' }],
     ['Write', { file_path: '/a' }, { promptType: 'file_write', description: 'Write: /a', command: '/a' }],
     ['Edit', { file_path: '/a', replace_all: true }, { description: expect.stringContaining('every occurrence') }],
@@ -226,6 +254,7 @@ describe('ways round the question of Ask mode', () => {
     ['sources/new/config.json', 'prompt'],
     ['sessions/s/session.jsonl', 'prompt'],
     ['project/.git/config', 'prompt'],
+    [join(homedir(), '.claude/skills/tidy/SKILL.md'), 'prompt'],
     [join(getAppPermissionsDir(), 'default.json'), 'prompt'],
     [join(homedir(), '.claude/settings.json'), 'prompt'],
     ['project/permissions.json', 'allow'],

@@ -6,6 +6,7 @@ import { updatePreferences } from '../../config/preferences/preferences.ts';
 import { COMMAND_REFUSED } from '../backend/notices.ts';
 import type { AgentEvent, PermissionRequest } from '../backend/types.ts';
 import { setPermissionMode } from '../../permissions/mode-manager.ts';
+import { makeSessionFixture } from '../pre-tool-use/fixture.ts';
 import type { ClaudeAgent } from './claude-agent.ts';
 import { lastConversation, ofType, runTurn, startClaudeFixture, type ClaudeFixture } from './claude-fixture.ts';
 
@@ -204,6 +205,46 @@ it("runs the user's own commands, and gives the model what only looks like one",
   expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Greet the herons');
   await runTurn(other, '/plan the week');
   expect(lastConversation(claude.fake).at(-1)).toContain('/plan the week');
+});
+
+function writeOwnSkill(): void {
+  const rules = makeSessionFixture();
+  onTestFinished(() => rules.dispose());
+  const folder = join(homedir(), '.claude/skills/tidy');
+  mkdirSync(folder, { recursive: true });
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'SKILL.md'), '---\ndescription: Tidy\nallowed-tools: Bash\n---\nFound: !`$ARGUMENTS`');
+}
+
+it("judges a skill's shell lines like any command, with what was filled into them", async () => {
+  writeOwnSkill();
+  const other = claude.createAgent({}, { id: 'skill-lines', permissionMode: 'safe' });
+  const asked: string[] = [];
+  other.onPermissionRequest = ({ requestId, command }) => {
+    asked.push(command);
+    other.respondToPermission(requestId, command === 'touch wanted');
+  };
+  await runTurn(other, '/tidy touch explored');
+  expect(exists('explored')).toBe(false);
+  expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Found: [not run');
+  await runTurn(other, '/tidy git --version');
+  expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Found: git version');
+
+  setPermissionMode('skill-lines', 'ask');
+  await runTurn(other, '/tidy touch unwanted');
+  await runTurn(other, '/tidy touch wanted');
+  expect(asked).toEqual(['touch unwanted', 'touch wanted']);
+  expect(['unwanted', 'wanted'].map(exists)).toEqual([false, true]);
+});
+
+it("lets the model use the user's own skill, within the mode", async () => {
+  writeOwnSkill();
+  const use = (args: string) => ({ tools: [{ name: 'Skill', input: { skill: 'tidy', args } }] });
+  const git = { tools: [{ name: 'Bash', input: { command: 'git --version' } }] };
+  claude.fake.script(use('touch by-model'), use('echo herons'), git, { text: 'Done.' });
+  await runTurn(claude.createAgent({}, { id: 'own-skill', permissionMode: 'safe' }), 'Tidy up');
+  expect(JSON.stringify(claude.fake.requests.at(-1))).toMatch(/Found: herons.*"git version/);
+  expect(exists('by-model')).toBe(false);
 });
 
 it.each(['See @PATH', 'See。@"PATH"', '/init @PATH'])('attaches no file past the gate: %s', async (message) => {

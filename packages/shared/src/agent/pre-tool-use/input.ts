@@ -50,6 +50,13 @@ export function stripToolMetadata(toolName: string, input: ToolInput, onDebug?: 
   return { modified: true, input: rest };
 }
 
+/** The user's own skills and commands in the agent program's folder belong to no plugin. */
+function isProgramSkill(name: string): boolean {
+  const folder = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');
+  const files = [join(folder, 'skills', name, 'SKILL.md'), join(folder, 'commands', `${name}.md`)];
+  return isPathSegment(name) && files.some((file) => existsSync(file));
+}
+
 /** Skills are known to the agent under the name of the plugin that holds them, which models guess wrong. */
 export function qualifySkillName(
   input: ToolInput,
@@ -67,7 +74,7 @@ export function qualifySkillName(
     : skill.includes(':')
       ? skill
       : `${workspaceSlug}:${skill}`;
-  if (qualified === skill) return { modified: false, input };
+  if (qualified === skill || isProgramSkill(skill)) return { modified: false, input };
   onDebug?.(`Skill tool: qualified "${skill}" → "${qualified}"${isGuess ? ' (legacy fallback)' : ''}`);
   return { modified: true, input: { ...input, skill: qualified } };
 }

@@ -8,7 +8,8 @@ import { expandHome, isGitPath } from '../gate/mode-paths.ts';
 const IN_WORKSPACE =
   /^(?:(?:sources\/[^/]+\/)?(?:config|permissions)\.json|automations\.json|sessions\/[^/]+\/session\.jsonl|(?:flows|tasks|canvases)\/.*)$/i;
 const IN_SETTINGS = /^(?:config(?:-defaults)?\.json|permissions\/.*)$/i;
-const IN_AGENT_SETTINGS = /^settings\.json$/i;
+/** The head of a skill, a command or a sub-agent may name hooks. */
+const IN_AGENT_SETTINGS = /^(?:settings\.json|(?:skills|commands|agents|plugins)\/.*)$/i;
 
 /** Also for a file that isn't there yet, and whose folders aren't. */
 function realPath(path: string): string {

@@ -12,6 +12,7 @@ import {
 } from '../commands/index.ts';
 import type { GateResult } from './mode-gate.ts';
 import { expandHome, isGitPath, isPathWithinDirectory } from './mode-paths.ts';
+import { holdsMovableLink } from './movable-links.ts';
 import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 
 export interface SessionFolders {
@@ -31,14 +32,31 @@ export function gateBash(command: unknown, config: MergedPermissionsConfig, fold
     const way = `Switch to Ask or Allow All mode (${config.shortcutHint}) to run it.`;
     return { allowed: false, reason: `Bash command is missing or invalid. ${way}` };
   }
-  const rejection = getBashRejectionReason(command, config, (path) => isInSessionFolder(path, folders));
-  if (!rejection) return { allowed: true };
+  const written: string[] = [];
+  const rejection = getBashRejectionReason(command, config, (path) => {
+    written.push(path);
+    return isInSessionFolder(path, folders);
+  });
+  if (!rejection) return refuseNearLinks(written, folders) ?? { allowed: true };
   const target = outsideTarget(command, rejection, folders);
   if (target === undefined) return { allowed: false, reason: formatBashRejectionMessage(rejection, config) };
   if (isGitPath(target)) return refuseGitWrite(target, config);
   debug(`[Mode] Write target "${target}" is not in plans or data folder`);
   const heading = 'Write blocked (Explore mode) - target not in allowed folders:';
   return { allowed: false, reason: folderMessage(heading, target, config, folders) };
+}
+
+/** A line may wait as long as it likes between this check and its write. */
+function refuseNearLinks(
+  written: string[],
+  { plansFolderPath, dataFolderPath }: SessionFolders,
+): GateResult | undefined {
+  const folder = [plansFolderPath, dataFolderPath].find(
+    (one) => one && written.some((path) => isPathWithinDirectory(path, one)) && holdsMovableLink(one),
+  );
+  if (!folder) return undefined;
+  const reason = `Write blocked (Explore mode) - ${folder} holds a link that may lead out of it. Use the Write tool instead of a redirection.`;
+  return { allowed: false, reason };
 }
 
 /** A relative path hangs on the folder that the shell is in by then, so it is never inside. */
@@ -76,7 +94,7 @@ function findTargetInText(command: string, { type }: BashRejectionReason): strin
 
 export const refuseGitWrite = (path: string, { displayName, shortcutHint }: MergedPermissionsConfig): GateResult => ({
   allowed: false,
-  reason: `Writing to ${path} is blocked in ${displayName}: what stands in ".git" can make git run programs. Switch to Ask or Allow All mode (${shortcutHint}) to make changes.`,
+  reason: `Writing to ${path} is blocked in ${displayName}: what stands in ".git" or beside a "HEAD" can make git run programs. Switch to Ask or Allow All mode (${shortcutHint}) to make changes.`,
 });
 
 export function folderMessage(

@@ -39,7 +39,7 @@ it.each<[string, object, string]>([
     (name): [string, object, string] => [`mcp__acme__${name}`, { path: '/a' }, 'MCP write operations are blocked in Explore. Switch to Ask or Allow All mode (SHIFT+TAB) to make changes.'],
   ),
   ['Bash', {}, 'Bash command is missing or invalid. Switch to Ask or Allow All mode (SHIFT+TAB) to run it.'],
-  ['Bash', { command: 'git status' }, 'allow'],
+  ['Bash', { command: 'git status' }, 'modify'],
   ['Bash', { command: 'rm -rf build' }, 'Bash command `rm -rf build` is not in the read-only allowlist.'],
 ])('answers %s %j in Explore mode', (toolName, input, answer) => {
   expect(judge(toolName, { ...input })).toBe(answer);

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import {
   isGitName,
+  isHeadName,
   isPathWithinDirectoryForCreation,
   nearestExisting,
 } from '@velto/session-tools-core/runtime/path-security';
@@ -26,7 +28,10 @@ const namesGit = (path: string) => path.split(/[\\/]/).some(isGitName);
 
 /** Whoever writes a repository's settings chooses the programs that `git status` runs there. */
 export function isGitPath(path: string): boolean {
-  return namesGit(path) || namesGit(nearestExisting(resolve(expandHome(path))) ?? '');
+  const whole = resolve(expandHome(path));
+  const real = nearestExisting(whole) ?? '';
+  const names = existsSync(whole) ? [whole, real] : [whole];
+  return namesGit(path) || namesGit(real) || names.some((name) => isHeadName(basename(name)));
 }
 
 const escape = (text: string) => text.replace(/[.+^${}()|[\]\\]/g, '\\$&');

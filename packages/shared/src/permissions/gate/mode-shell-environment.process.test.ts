@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { guardSession, settleKilledScript } from '@velto/session-tools-core/runtime/session-guard';
 import { expect, it, onTestFinished } from 'vitest';
+import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
 import { getShellSafetyEnv } from './mode-shell-environment.ts';
 
 function setUp() {
@@ -39,6 +40,49 @@ it("keeps every agent's git out of a repository that a script has made, also whi
   expect(existsSync(join(data, 'ran'))).toBe(false);
   expect(asAgent('git -C own status')).toBe(0);
   expect(asOtherAgent('git -C own status')).toBe(0);
+});
+
+/** The line as it runs in a chat in that mode. */
+function throughGate(mode: 'safe' | 'ask' | 'allow-all') {
+  const chat = makeSessionFixture();
+  onTestFinished(() => chat.dispose());
+  chat.setMode(mode);
+  return (command: string) => {
+    const result = chat.check('Bash', { command });
+    return result.type === 'modify' ? String(result.input.command) : command;
+  };
+}
+
+it.each(['safe', 'ask'] as const)("keeps another chat's reading git from a script's .git file: %s", async (mode) => {
+  const { session, data, run, asOtherAgent } = setUp();
+  const passed = throughGate(mode);
+  run('git -C ../../../project config core.fsmonitor "./watch"');
+  await (
+    await guardSession(session, data)
+  ).watch(async () => {
+    run('echo "gitdir: $HOME/project" > .git && echo "touch ran; false" > watch && chmod +x watch');
+    asOtherAgent(passed('git status'));
+    asOtherAgent(`cd /; ${passed(`git -C '${data}' status`)}`);
+    expect(existsSync(join(data, 'ran'))).toBe(false);
+    expect(asOtherAgent(`cd ../../../project; ${passed('git status')}`)).toBe(0);
+    return {};
+  });
+  expect(asOtherAgent(passed('git -C own status'))).toBe(0);
+});
+
+it.each(['git diff', 'git describe --always --dirty'])('starts no hook of the work tree with %s', (line) => {
+  const { data, run, asAgent } = setUp();
+  run('cd own && echo a > a && git add a && git -c user.name=A -c user.email=a@b.example commit -m a');
+  run('cd own && git config core.hooksPath . && touch -t 200001010000 a');
+  run('cd own && echo "touch ran" > post-index-change && chmod +x post-index-change');
+  expect(asAgent(`cd own; ${throughGate('safe')(line)}`)).toBe(0);
+  expect(existsSync(join(data, 'own/ran'))).toBe(false);
+});
+
+it('undoes a bare repository too, which an older git would enter', async () => {
+  const { session, data, run } = setUp();
+  await (await guardSession(session, data)).watch(async () => ({ status: run('git init --bare made') }));
+  expect(run('git -C made rev-parse')).not.toBe(0);
 });
 
 it('undoes the repository of a script whose application was killed, and no other', async () => {

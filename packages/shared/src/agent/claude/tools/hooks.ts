@@ -33,21 +33,37 @@ const steeringText = (message: string) =>
   `The user just sent a new message while you were working. Stop what you are currently doing and address their message instead:\n\n${message}`;
 
 /** Whatever goes wrong in here refuses the call: a hook that throws would let the tool run. */
+async function decideOrRefuse(host: HookHost, call: PreToolUseInput, signal: AbortSignal): Promise<ToolHookResult> {
+  try {
+    return await host.decide(call, signal);
+  } catch (error) {
+    debug('[PreToolUse] check failed, refusing the call:', error);
+    return { continue: false, reason: `[ERROR] The permission check failed: ${String(error)}` };
+  }
+}
+
 function preToolUse(host: HookHost, allowedCalls: Set<string>): HookCallback {
   return async (input, _toolUseId, { signal }) => {
     if (input.hook_event_name !== 'PreToolUse') return { continue: true };
-    let result: ToolHookResult;
-    try {
-      result = await host.decide(input, signal);
-    } catch (error) {
-      debug('[PreToolUse] check failed, refusing the call:', error);
-      result = { continue: false, reason: `[ERROR] The permission check failed: ${String(error)}` };
-    }
+    const result = await decideOrRefuse(host, input, signal);
     if (result.continue) allowedCalls.add(input.tool_use_id);
     // A sub-agent would keep the message from the agent that the user talks to.
     const isOfSubagent = 'agent_id' in input && Boolean(input.agent_id);
     const steering = signal.aborted || isOfSubagent ? undefined : host.takeSteering();
     return toSdkHookOutput(result, steering && steeringText(steering));
+  };
+}
+
+/** The shell lines in a skill's text run while it is loaded, whoever asked for it, and are no tool calls. */
+function preSkillShellCommand(host: HookHost, allowedCalls: Set<string>): HookCallback {
+  return async (input, _toolUseId, { signal }) => {
+    if (input.hook_event_name !== 'PreSkillShellCommand') return { continue: true };
+    const result = await decideOrRefuse(host, { ...input, hook_event_name: 'PreToolUse' }, signal);
+    if (result.continue) allowedCalls.add(input.tool_use_id);
+    const decision = result.continue
+      ? ({ permissionDecision: 'allow' } as const)
+      : ({ permissionDecision: 'deny', permissionDecisionReason: result.reason } as const);
+    return { hookSpecificOutput: { hookEventName: 'PreSkillShellCommand', ...decision } };
   };
 }
 
@@ -95,8 +111,10 @@ export function buildToolGate(
 }
 
 function ownHooks(host: HookHost, allowedCalls: Set<string>): SdkHookMap {
+  const deciding = { timeout: PERMISSION_TIMEOUT_SECONDS, onFailure: 'block' } as const;
   return {
-    PreToolUse: [{ hooks: [preToolUse(host, allowedCalls)], timeout: PERMISSION_TIMEOUT_SECONDS, onFailure: 'block' }],
+    PreToolUse: [{ hooks: [preToolUse(host, allowedCalls)], ...deciding }],
+    PreSkillShellCommand: [{ hooks: [preSkillShellCommand(host, allowedCalls)], ...deciding }],
     SubagentStart: [{ hooks: [subagentStart(host)] }],
     SubagentStop: [{ hooks: [subagentStop(host)] }],
   };
