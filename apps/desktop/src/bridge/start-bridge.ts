@@ -6,6 +6,7 @@ import { serveCapabilities } from './capabilities.ts';
 import { connectWindow } from './connect-window.ts';
 import type { BridgeBoot, BridgeNative } from './contract.ts';
 import { watchFilePaths } from './file-paths.ts';
+import { askAhead } from './first-answers.ts';
 import { reportStatus } from './status-report.ts';
 import { keepWindow } from './window-chores.ts';
 
@@ -23,7 +24,7 @@ export function startBridge(boot: BridgeBoot, native: BridgeNative): void {
     if (client.getConnectionState().status === 'reconnecting') client.reconnectNow();
   });
   const api: ClientApi = {
-    ...buildClientApi(client, CHANNEL_MAP, (channel) => client.isChannelAvailable(channel)),
+    ...buildClientApi(askAhead(connection), CHANNEL_MAP, (channel) => client.isChannelAvailable(channel)),
     ...bridgeMethods(boot, native, connection, watchFilePaths(native)),
   };
   for (const name of ['desktopAPI', 'ClientApi']) {

@@ -63,6 +63,13 @@ function getOpenIds(store: Store): string[] {
   return [last, ...named].filter((id) => id !== null);
 }
 
+/** The bridge has asked for the top of the list already, and mostly the open chats are in it. */
+async function fetchFirstSessions(openIds: string[]): Promise<Session[]> {
+  const top = await desktopApi().getSessions([]);
+  const isEnough = top.length !== FIRST_SESSIONS || openIds.every((openId) => top.some(({ id }) => id === openId));
+  return isEnough ? top : desktopApi().getSessions(openIds);
+}
+
 /** What the window has already is kept up by events, and may be newer than this answer. */
 async function loadOlderSessions(store: Store): Promise<void> {
   await new Promise((resolve) => setTimeout(resolve, DRAWING_MS));
@@ -83,7 +90,7 @@ function askForOpenRequests(sessions: Session[]): void {
 
 /** The first list of a workspace. Of a very long one, `onUsable` is called when its top is there. */
 export async function loadSessions(store: Store, onUsable: () => void): Promise<void> {
-  const sessions = await desktopApi().getSessions(getOpenIds(store));
+  const sessions = await fetchFirstSessions(getOpenIds(store));
   store.set(initializeSessionsAtom, sessions);
   const options = sessions.map((session) => [session.id, optionsOf(session)] as const);
   store.set(sessionOptionsAtom, new Map(options.filter((entry): entry is [string, SessionOptions] => !!entry[1])));
