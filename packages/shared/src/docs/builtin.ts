@@ -35,8 +35,20 @@ export function initializeDocs(): void {
   initialized = true;
   mkdirSync(DOCS_DIR, { recursive: true });
   const docs = Object.entries(getBundledDocs());
-  for (const [name, text] of docs) atomicWriteFileSync(join(DOCS_DIR, name), text);
+  for (const [name, text] of docs) {
+    const file = join(DOCS_DIR, name);
+    // Each write waits for the disk, and a start has other things to ask of it.
+    if (!holds(file, text)) atomicWriteFileSync(file, text);
+  }
   debug(`[docs] Synced ${docs.length} docs`);
+}
+
+function holds(file: string, text: string): boolean {
+  try {
+    return readFileSync(file, 'utf8') === text;
+  } catch {
+    return false;
+  }
 }
 
 function listNames(folder: string): string[] {
