@@ -15,7 +15,16 @@ export const DEV_SERVER_PORT = 5173;
 /** Loaded apart from the main page, and still what most windows show first. */
 const CANVAS_MODULE = '/AirSurface.tsx';
 
-const START_FILE = 'start';
+/**
+ * What every page starts with. The browser reads, decodes and restores one file while the next is still on its way;
+ * for a single large one it would wait with nothing to do.
+ */
+const START_FILES: Record<string, RegExp> = {
+  'start-react': /node_modules[/\\](react|react-dom|scheduler)[/\\]/,
+  'start-widgets': /node_modules[/\\](@base-ui|@floating-ui)[/\\]/,
+  'start-libraries': /node_modules[/\\]|[/\\]locales[/\\]/,
+  start: /./,
+};
 
 /**
  * The browser keeps compiled only what has run when a file has loaded, and at every start would compile the two
@@ -56,7 +65,7 @@ function compileWholeFirst(): Plugin {
       handler(_options, bundle) {
         const line = `${COMPILE_WHOLE}\n`;
         for (const file of Object.values(bundle)) {
-          if (file.type === 'chunk' && file.name === START_FILE) file.code = line + file.code.replace(line, '');
+          if (file.type === 'chunk' && file.name in START_FILES) file.code = line + file.code.replace(line, '');
         }
       },
     },
@@ -136,12 +145,18 @@ export default defineConfig({
         codeSplitting: {
           groups: [
             // Left alone, whatever the first page shares with a lazy one is a file of its own: 150 requests at each start.
-            { name: START_FILE, tags: ['$initial'], test: isShared },
+            ...Object.entries(START_FILES).map(([name, modules]) => ({
+              name,
+              tags: ['$initial' as const],
+              test: (id: string) => isShared(id) && modules.test(id),
+            })),
             // The same goes for each icon that two lazy pages share.
             { name: 'icons', test: /node_modules[/\\]lucide-react[/\\]/ },
           ],
         },
-        postBanner: ({ name }) => (name === START_FILE ? COMPILE_WHOLE : ''),
+        // One other letter in a file, and the browser holds and decodes all of it at two bytes a letter.
+        minify: { compress: true, mangle: true, codegen: { asciiOnly: true } },
+        postBanner: ({ name }) => (name in START_FILES ? COMPILE_WHOLE : ''),
       },
     },
   },
