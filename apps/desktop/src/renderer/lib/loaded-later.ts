@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { afterDrawing } from './after-drawing.ts';
 
 /**
  * Code that is fetched apart from the page, and a hook that gives it once it is there. Not `lazy`: React holds back
@@ -12,7 +13,7 @@ export function loadedLater<Module>(fetchModule: () => Promise<Module>) {
     const [module, setModule] = useState(loaded);
     const [failure, setFailure] = useState<Error>();
     useEffect(() => {
-      if (!module) load().then(setModule, setFailure);
+      if (!module) afterDrawing().then(load).then(setModule, setFailure);
     }, [module]);
     if (failure) throw failure;
     return module;

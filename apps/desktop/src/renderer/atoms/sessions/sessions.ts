@@ -1,5 +1,6 @@
 import { atom, type Getter, type Setter } from 'jotai';
 import { atomFamily } from 'jotai-family';
+import { atomWithDefault } from 'jotai/utils';
 import type { Session } from '../../../shared/types.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { forgetSession } from '../../lib/storage.ts';
@@ -9,8 +10,12 @@ import { extractSessionMeta, findLastFinalMessageId, type SessionMeta } from './
 
 export * from './session-meta.ts';
 
+/** What a session's atom holds until it is written: making a thousand of them would hold up the first drawing. */
+const firstListAtom = atom<ReadonlyMap<string, Session>>(new Map());
 /** One atom for each session, so that streamed text redraws only the chat that shows it. */
-export const sessionAtomFamily = atomFamily((_sessionId: string) => atom<Session | null>(null));
+export const sessionAtomFamily = atomFamily((sessionId: string) =>
+  atomWithDefault<Session | null>((get) => get(firstListAtom).get(sessionId) ?? null),
+);
 /** Lists read this map and never a session's messages. */
 export const sessionMetaMapAtom = atom<ReadonlyMap<string, SessionMeta>>(new Map());
 /** One record of the list, for a screen that the other sessions don't concern. */
@@ -52,16 +57,20 @@ function listSession(get: Getter, set: Setter, session: Session): void {
 }
 
 export const initializeSessionsAtom = atom(null, (get, set, sessions: Session[]) => {
-  const kept = new Set(sessions.map(({ id }) => id));
+  const listed = new Map(sessions.map((session) => [session.id, session]));
   for (const id of get(sessionIdsAtom)) {
-    if (kept.has(id)) continue;
+    if (listed.has(id)) continue;
     // A screen may still be subscribed to the old atom; it must not go on showing another workspace's chat.
     set(sessionAtomFamily(id), null);
     sessionAtomFamily.remove(id);
     backgroundTasksAtomFamily.remove(id);
   }
   set(loadedSessionsAtom, new Set<string>());
-  for (const session of sessions) set(sessionAtomFamily(session.id), session);
+  set(firstListAtom, listed);
+  for (const id of sessionAtomFamily.getParams()) {
+    const session = listed.get(id);
+    if (session) set(sessionAtomFamily(id), session);
+  }
   const metas = new Map(sessions.map((session) => [session.id, extractSessionMeta(session)]));
   set(sessionMetaMapAtom, metas);
   set(sessionIdsAtom, newestFirst(metas.values()));

@@ -1,3 +1,4 @@
+import { afterDrawing } from '../../../lib/after-drawing.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
 import type { createEditor, Editor } from './create-editor.ts';
 import { createStandIn } from './create-stand-in.ts';
@@ -41,6 +42,8 @@ export function openTextField(
     field.current = editor;
     standIn.destroy();
   };
-  loadEditor().then((loaded) => standIn.whenIdle(() => takeOver(loaded)), reportError);
+  afterDrawing()
+    .then(loadEditor)
+    .then((loaded) => standIn.whenIdle(() => takeOver(loaded)), reportError);
   return field;
 }
