@@ -21,7 +21,8 @@ export const TOOL_DESCRIPTIONS = {
   update_user_preferences: 'Remember what the user told you about themselves, for all later sessions.',
   transform_data:
     'Run a script that turns files of the session into a new file in its data folder, such as a table for a chart. ' +
-    'Use it for data that is too large to read. Outside Execute mode it has no network.',
+    'Use it for data that is too large to read. Outside Execute mode it has no network; ' +
+    'Python that names packages in a "# /// script" block gets them in Ask mode too, once the user has agreed.',
   script_sandbox:
     'Run a short script for calculations and parsing, and get what it prints. It has no network, starts in the ' +
     "session's data folder and can write only in the session's data, plans and attachments.",

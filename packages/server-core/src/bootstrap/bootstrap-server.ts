@@ -27,7 +27,13 @@ interface ModelRefresh {
 /** What a host passes; everything optional falls back to the headless server's way. */
 export interface BootstrapServerOptions<Manager> extends Pick<
   WsRpcServerOptions,
-  'tls' | 'validateSessionCookie' | 'onClientConnected' | 'serverVersion' | 'serverId' | 'localListener'
+  | 'tls'
+  | 'validateSessionCookie'
+  | 'admitsOrigin'
+  | 'onClientConnected'
+  | 'serverVersion'
+  | 'serverId'
+  | 'localListener'
 > {
   /** The token that every client must present; else `VELTO_SERVER_TOKEN`. */
   serverToken?: string;
@@ -162,6 +168,7 @@ function createServer<Manager extends object>(
     validateToken: async (given) => isSameToken(given, token),
     tls,
     validateSessionCookie,
+    admitsOrigin: options.admitsOrigin,
     onClientConnected,
     serverVersion,
     httpHandler,

@@ -88,6 +88,19 @@ describe('admission', () => {
     expect(received[0]!.type).toBe(answer);
   });
 
+  it.each([
+    [{}, 'handshake_ack'],
+    [{ origin: 'http://ours.example' }, 'handshake_ack'],
+    [{ origin: 'http://elsewhere.example' }, 'error'],
+    [{ origin: 'null' }, 'error'],
+  ])('judges a good token from %j', async (headers, answer) => {
+    const server = await startServer({ ...checks, admitsOrigin: (origin) => origin === 'http://ours.example' });
+    const { received, handshake, next } = await openRaw(server, headers);
+    handshake({ token: 'good' });
+    await next();
+    expect(received[0]!.type).toBe(answer);
+  });
+
   it('closes a connection that says nothing, or speaks while its credentials are checked', async () => {
     const server = await startServer({ requireAuth: true, validateToken: () => new Promise(() => {}) });
     const hasty = await openRaw(server);

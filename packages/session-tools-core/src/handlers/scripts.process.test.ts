@@ -147,6 +147,20 @@ describe('with isolation', () => {
     expect(fs.existsSync(join(home, 'outside'))).toBe(isWritten);
   });
 
+  it.each([
+    ['safe', 'no virtual environment'],
+    ['ask', 'Output written to'],
+  ])('answers Python that declares packages in mode %s with "%s"', async (mode, answer) => {
+    const uv = join(home, 'uv');
+    fs.writeFileSync(
+      uv,
+      '#!/bin/sh\nlink=$(ln -s /bin/sh python 2>&1) && touch "$5" || { echo "symlink: $link" >&2; exit 2; }',
+      { mode: 0o755 },
+    );
+    const script = '# /// script\n# dependencies = ["pandas"]\n# ///';
+    expect(await transform(script, { mode, env: { VELTO_UV: uv } }, { language: 'python3' })).toContain(answer);
+  });
+
   it('leaves a transform neither the network nor git settings, however hidden', async () => {
     const plant = `const fs = require('fs'); fs.mkdirSync('repo/.git', { recursive: true }); fs.chmodSync('repo', 0o100);`;
     const report = await transform(plant + WRITE_OUTPUT + (await listen({ host: '127.0.0.1', port: 0 })));

@@ -7,7 +7,7 @@ import { applyFilesystemIsolation } from '../runtime/filesystem-isolation.ts';
 import { isPathWithinDirectoryForCreation } from '../runtime/path-security.ts';
 import { resolveScriptRuntime } from '../runtime/resolve-script-runtime.ts';
 import type { ChildOutcome, CommandLine } from '../runtime/run-child.ts';
-import { findInputProblem, runScript, withScriptFile, type Script } from '../runtime/script-run.ts';
+import { declaresPackages, findInputProblem, runScript, withScriptFile, type Script } from '../runtime/script-run.ts';
 import { guardSession, type SessionGuard } from '../runtime/session-guard.ts';
 import type { SessionToolContext } from '../types.ts';
 
@@ -26,14 +26,16 @@ export interface TransformArguments extends Script {
 
 /**
  * Nobody is asked before a confined script runs, and over the network it could change as much as on the disk. Where
- * nothing confines it, Ask mode has shown it to the user. Undefined when it must not run.
+ * nothing confines it, or it needs packages, Ask mode has shown it to the user.
+ * Undefined when it must not run.
  */
 async function confine(
   line: CommandLine,
+  script: Script,
   { sessionPath, dataPath, getSessionInfo }: TransformContext,
 ): Promise<{ line: CommandLine; guard?: SessionGuard } | undefined> {
   const mode = getSessionInfo?.()?.permissionMode;
-  if (mode === 'allow-all') return { line };
+  if (mode === 'allow-all' || (mode === 'ask' && declaresPackages(script))) return { line };
   const guard = await guardSession(sessionPath, dataPath);
   const isolated = applyFilesystemIsolation(line.command, line.args, sessionPath, {
     ...guard,
@@ -56,7 +58,7 @@ async function run(context: TransformContext, args: TransformArguments, scriptFi
   const output = resolve(dataPath, outputFile);
   const { command, argsPrefix, source } = resolveScriptRuntime(language);
   const words = [...argsPrefix, scriptFile, ...inputFiles.map((file) => resolve(sessionPath, file)), output];
-  const confined = await confine({ command, args: words }, context);
+  const confined = await confine({ command, args: words }, args, context);
   if (!confined) {
     return errorResponse(
       'transform_data requires filesystem isolation in Explore mode, but no supported isolation backend is available ' +

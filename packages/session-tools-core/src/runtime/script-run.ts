@@ -12,6 +12,10 @@ export interface Script {
   script: string;
 }
 
+/** For such a script uv makes a virtual environment, which takes links and mostly the network. */
+export const declaresPackages = ({ language, script }: Partial<Record<keyof Script, unknown>>): boolean =>
+  language === 'python3' && /^# \/\/\/ script\s*$/m.test(String(script));
+
 /** The time alone doesn't keep apart two calls of one message. */
 export const uniqueStamp = (): string => `${Date.now()}-${randomUUID().slice(0, 8)}`;
 
@@ -52,6 +56,11 @@ const NO_PYTHON_NOTE =
   'Python 3.12 is not installed, and it cannot be downloaded from inside the sandbox. ' +
   'Ask the user to run "uv python install 3.12" once, or write the script for node.';
 
+const NO_LINK = /symlink[^]*Operation not permitted|EPERM[^]*symlink/i;
+const NO_LINK_NOTE =
+  'An isolated script can make no links, and so no virtual environment. In Python leave out the "# /// script" block ' +
+  'and use the standard library.';
+
 export interface ScriptRun extends Omit<ChildOptions, 'cwd' | 'env'> {
   language: string;
   dataPath: string;
@@ -72,5 +81,6 @@ export async function runScript(
   if (!guard) return { ...(await run()), notes: [] };
   const outcome = await guard.watch(run);
   if (isIsolatedPython && NO_PYTHON.test(outcome.stderr)) outcome.notes.push(NO_PYTHON_NOTE);
+  if (NO_LINK.test(outcome.stderr)) outcome.notes.push(NO_LINK_NOTE);
   return outcome;
 }

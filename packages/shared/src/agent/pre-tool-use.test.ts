@@ -116,6 +116,7 @@ describe('Ask mode', () => {
     ['Edit', { file_path: '/a', replace_all: true }, { description: expect.stringContaining('every occurrence') }],
     ['NotebookEdit', { notebook_path: '/a', new_source: 'rm()' }, { payload: expect.stringContaining('rm()') }],
     ['mcp__linear__list_issues', {}, { promptType: 'mcp_mutation', description: 'MCP: linear/list_issues' }],
+    ['mcp__session__transform_data', { language: 'python3', script: '# /// script\n# ///' }, { payload: expect.stringContaining('# /// script') }],
     ['mcp__acme__api_acme', { path: '/x' }, undefined],
     ['mcp__acme__api_acme', { method: 'delete', path: '/x' }, { promptType: 'api_mutation', command: 'DELETE /x' }],
     ['mcp__acme__api_acme', { method: 'PUT', path: '/x', params: { a: 1 } }, { command: 'PUT /x', payload: '{\n  "a": 1\n}' }],

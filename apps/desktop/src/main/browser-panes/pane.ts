@@ -3,6 +3,7 @@ import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns'
 import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
 import { TOOLBAR_CHANNELS } from '../../shared/browser-toolbar.ts';
 import type { Page, PageDialog } from '../shell/types.ts';
+import { isAppAddress } from '../shell/page-server.ts';
 import { assertMayOpen, assertMayRead, resolveAddress } from './addresses.ts';
 import { freePage } from './free-page.ts';
 import type { PaneDriver } from './pane-driver.ts';
@@ -171,7 +172,9 @@ export class Pane {
         page.frames().map((frame) => frame.url()),
         reach,
       );
-      if (this.#showsStartPage && !LOOKING.test(name)) throw new Error('No web page is open. Use "navigate" first.');
+      // The server takes a token from every page of that name, whoever serves it.
+      if (isAppAddress(this.window.url()) && !LOOKING.test(name))
+        throw new Error('No web page is open. Use "navigate" first.');
     }
     return callPageOperation(operations, name, args);
   }

@@ -125,6 +125,13 @@ it.each(['file:///etc/passwd', 'chrome://settings', 'view-source:file:///etc/pas
   (address) => expect(run(['navigate', address])).rejects.toThrow(/not allowed|Access denied/),
 );
 
+it("runs no script on a page that bears the application's name", async () => {
+  const site = new URL(await run('evaluate location.href'));
+  await run(['navigate', `http://velto.localhost:${site.port}/link`]);
+  await expect(run('evaluate 1')).rejects.toThrow('No web page is open');
+  await run(['navigate', site.href]);
+});
+
 it('ends a script that hangs the page', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   try {

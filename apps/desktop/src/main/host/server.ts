@@ -20,6 +20,7 @@ import { registerServerConfigHandlers } from '../handlers/server-config.ts';
 import { ptyManager } from '../services/terminals.ts';
 import { getLogFilePath, isDebugMode, mainLog } from '../logger/index.ts';
 import { messagingGatewayLog } from '../logger/messaging-gateway-log.ts';
+import { isAppAddress } from '../shell/page-server.ts';
 import type { Shell } from '../shell/types.ts';
 import { APP_FOLDER, isPackaged, PROJECT_ROOT } from './paths.ts';
 import { decideServerSettings, ownServerSettings, type RunningServer, type ServerSettings } from './server-settings.ts';
@@ -53,6 +54,10 @@ function loadSettings(config: ServerConfig): LoadedSettings {
   }
 }
 
+/** An agent may read the stored token in any mode, and with it a page in its browser could lift that mode. */
+const isWindowOrigin = (origin: string) =>
+  isAppAddress(origin) || origin === URL.parse(process.env['RENDERER_DEV_SERVER_URL'] ?? '')?.origin;
+
 /** Starts the RPC server with everything that a host with windows adds to it. */
 export async function startHostServer({ shell, services, clients }: HostServerParts): Promise<HostServer> {
   const config = getServerConfig();
@@ -72,6 +77,7 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
     rpcPort: port,
     tls,
     localListener: true,
+    admitsOrigin: isWindowOrigin,
     httpHandler: enabled ? triggers.httpHandler : undefined,
     applyPlatformToSubsystems: (platform) => applyPlatform(platform, services),
     initModelRefreshService,

@@ -9,6 +9,9 @@ import { createHttpServer } from '@velto/shared/utils/network/http-server';
 /** Resolves to this machine in every browser, and keeps the pages' storage apart from other local sites'. */
 const HOST_NAME = 'velto.localhost';
 
+/** On any port: the application on another machine has its own. */
+export const isAppAddress = (address: string): boolean => URL.parse(address)?.hostname === HOST_NAME;
+
 /** Shown while the application loads. Mostly that takes no longer than this, and then the browser never draws it. */
 export const START_PAGE = 'start.html';
 const START_PAGE_DELAY_MS = 250;

@@ -7,6 +7,8 @@ export interface AdmissionOptions {
   validateToken?: (token: string) => Promise<boolean>;
   /** Judges the Cookie header of the upgrade request, where a handshake's token did not pass. */
   validateSessionCookie?: (cookieHeader: string) => Promise<boolean>;
+  /** Which web pages may present a token; all unless set. A client that is no browser names no origin. */
+  admitsOrigin?: (origin: string) => boolean;
 }
 
 export interface Refusal {
@@ -28,6 +30,11 @@ export function checkVersion(theirs: unknown): Refusal | undefined {
     return refuse(`Server protocol ${PROTOCOL_VERSION}, client ${theirs}`);
   }
   return undefined;
+}
+
+export function checkOrigin(origin: string | undefined, { admitsOrigin }: AdmissionOptions): Refusal | undefined {
+  if (origin === undefined || !admitsOrigin || admitsOrigin(origin)) return undefined;
+  return { code: 'AUTH_FAILED', message: 'This page may not connect', close: CLOSE_CODES.authFailed };
 }
 
 export async function checkCredentials(

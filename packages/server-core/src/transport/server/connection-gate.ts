@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { CLOSE_CODES, HANDSHAKE_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { WebSocket, type RawData } from 'ws';
-import { checkCredentials, checkVersion, type AdmissionOptions, type Refusal } from './admission.ts';
+import { checkCredentials, checkOrigin, checkVersion, type AdmissionOptions, type Refusal } from './admission.ts';
 import { sendEnvelope } from './client-connection.ts';
 import { deserializeEnvelope } from '../codec.ts';
 
@@ -36,6 +36,7 @@ export function guardConnection(
   const check = async (handshake: MessageEnvelope) => {
     const refusal =
       checkVersion(handshake.protocolVersion) ??
+      checkOrigin(request.headers.origin, options) ??
       (await checkCredentials(handshake, ownCookie(request), options).catch(refuseAfterFailure));
     // The other side may have left during the check; joining it then would leave a client without a connection.
     if (ws.readyState !== WebSocket.OPEN) return;

@@ -1,4 +1,5 @@
 import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
+import { declaresPackages } from '@velto/session-tools-core/runtime/script-run';
 import { validateCommandLine } from '../../permissions/commands/index.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
@@ -129,7 +130,7 @@ const isPlainSpawn = (input: ToolInput) =>
 
 function needsNoConsent({ toolName, input, plansFolderPath }: Question): boolean {
   if (toolName === 'mcp__session__spawn_session') return isPlainSpawn(input);
-  if (toolName === 'mcp__session__transform_data' && !canIsolateScripts()) return false;
+  if (toolName === 'mcp__session__transform_data' && (declaresPackages(input) || !canIsolateScripts())) return false;
   return shouldAllowToolInMode(toolName, input, 'safe', { plansFolderPath }).allowed;
 }
 
