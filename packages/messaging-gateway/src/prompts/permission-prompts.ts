@@ -65,7 +65,7 @@ export class PermissionPrompts {
     const { outbox, requestId } = prompt;
     if (!this.#live.has(prompt)) return;
     const { platform, config } = outbox.binding;
-    const text = formatPermissionText(request);
+    const text = formatPermissionText(request, capabilities.maxMessageLength);
     const fits = text.length <= capabilities.maxMessageLength;
     if (config.approvalChannel !== 'chat' || !capabilities.inlineButtons || !fits) {
       const description = request.description.slice(0, MAX_NOTICE_DESCRIPTION).toWellFormed();

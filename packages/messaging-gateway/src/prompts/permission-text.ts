@@ -1,14 +1,46 @@
 import type { PermissionRequest } from '@velto/shared/protocol/sessions';
 import { escapeHidden, escapeToLine } from '@velto/shared/utils/escape-hidden';
 
+/** For the fence around a file's changes, and the line that tells what was left out. */
+const ROOM_AROUND_CHANGES = 120;
+/** Some platforms fold a longer message, and with it the line that tells what was left out. */
+const LONGEST_CHANGES = 2000;
+
+const foldEmptiness = (text: string) =>
+  text
+    .replaceAll(/[ \t\u3000]{24,}/g, (run) => ` [${run.length} blanks] `)
+    .replaceAll(/\n(?:[ \t\u3000]*\n){3,}/g, (run) => `\n[${run.split('\n').length - 2} blank lines]\n`);
+
 /** Inside a fence nothing becomes a link or a spoiler, so the text must not be able to end the fence. */
-function verbatim(text: string): string {
-  const visible = escapeHidden(text).replace(/`(?=``)/g, '` ');
-  return `\`\`\`\n${visible}\n\`\`\``;
+const reveal = (text: string) => foldEmptiness(escapeHidden(text)).replace(/`(?=``)/g, '` ');
+const fenced = (text: string) => `\`\`\`\n${text}\n\`\`\``;
+
+const marked = (mark: string, text = '') =>
+  text ? text.replace(/\r?\n$/, '').split(/\r?\n/).map((line) => `${mark} ${line}`) : [];
+
+/** As many whole lines as there is room for, and the number of the others. */
+function formatChanges({ changes = [] }: PermissionRequest, room: number): string[] {
+  const lines = changes.flatMap(({ original, modified }) => [
+    ...(original === undefined ? ['The whole file becomes:'] : marked('-', original)),
+    ...marked('+', modified),
+  ]);
+  const shown: string[] = [];
+  let left = Math.min(room - ROOM_AROUND_CHANGES, LONGEST_CHANGES);
+  for (const line of lines) {
+    const visible = reveal(line);
+    left -= visible.length + 1;
+    if (left < 0) break;
+    shown.push(visible);
+  }
+  const unseen = lines.length - shown.length;
+  const note = `⚠️ ${unseen} more ${unseen === 1 ? 'line is' : 'lines are'} not shown. Open the desktop app to see all.`;
+  return [shown.length > 0 ? fenced(shown.join('\n')) : '', unseen > 0 ? note : ''].filter(Boolean);
 }
 
-/** All that is asked for, uncut: whoever allows it has to see it. */
-export function formatPermissionText({ toolName, description, command, payload }: PermissionRequest): string {
+/** Whoever allows it has to see it: nothing is cut but a file's changes, and that is said. */
+export function formatPermissionText(request: PermissionRequest, maxLength: number): string {
+  const { toolName, description, command, payload } = request;
   const details = [description, description.includes(command) ? '' : command, payload].filter(Boolean);
-  return `⏸ Permission required: ${escapeToLine(toolName)}\n\n${verbatim(details.join('\n\n'))}`;
+  const asked = `⏸ Permission required: ${escapeToLine(toolName)}\n\n${fenced(reveal(details.join('\n\n')))}`;
+  return [asked, ...formatChanges(request, maxLength - asked.length)].join('\n');
 }

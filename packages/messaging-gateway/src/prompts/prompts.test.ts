@@ -45,10 +45,25 @@ it.each([
 });
 
 it('lets a command hide nothing', () => {
-  const text = formatPermissionText(request('r1', 'ls ```` [a](rm) \u202egnp.exe'));
+  const text = formatPermissionText(request('r1', 'ls ```` [a](rm) \u202egnp.exe'), 2000);
   expect(text.match(/```/g)).toHaveLength(2);
   expect(text).toContain('\\u202Egnp.exe');
-  expect(formatPermissionText(request('r1', 'ls\u00A0# ; rm x'))).toContain('ls\\u00A0#');
+  expect(formatPermissionText(request('r1', 'ls\u00A0# ; rm x'), 2000)).toContain('ls\\u00A0#');
+  const spread = request('r1', `ls${'\n'.repeat(41)}ls${' '.repeat(300)}; rm x`);
+  expect(formatPermissionText(spread, 2000)).toContain('ls\n[40 blank lines]\nls [300 blanks] ; rm x');
+});
+
+it('shows what would be written, and counts the lines that do not fit', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired('discord');
+  const edit = { ...request('r1', '/a.sh'), changes: [{ original: 'ls\n', modified: 'rm \u202Ex' }] };
+  const write = { ...request('r2', '/a.sh'), changes: [{ modified: `ls\n${'x'.repeat(3000)}\nrm x\n` }] };
+  await ask(test, edit, write);
+  expect(chat.buttonIds()).toHaveLength(4);
+  expect(chat.texts()).toEqual([
+    expect.stringMatching(/- ls\n\+ rm \\u202Ex\n```$/),
+    expect.stringMatching(/The whole file becomes:\n\+ ls\n```\n⚠️ 2 more lines are not shown/),
+  ]);
 });
 
 it('accepts the latest plan only, and once for all chats', async () => {

@@ -1,6 +1,12 @@
 export type PermissionRequestType = 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation' | 'admin_approval';
 
 /** A question that an agent puts to the user before a tool call runs. */
+/** One text in the place of another. Without `original` it replaces the whole file. */
+export interface RequestedChange {
+  original?: string;
+  modified: string;
+}
+
 export interface PermissionRequest {
   /** `respondToPermission` answers by this id. */
   requestId: string;
@@ -12,6 +18,8 @@ export interface PermissionRequest {
   description: string;
   /** What a source would be sent. Not part of `command`, by which an approval is remembered. */
   payload?: string;
+  /** What would be written to the file that `command` names. */
+  changes?: RequestedChange[];
   /** Absent for a browser action. */
   type?: PermissionRequestType;
   appName?: string;

@@ -175,14 +175,19 @@ export function findChallengeSignals() {
   return Object.keys(signs).filter((name) => signs[name]);
 }
 
-/** A frame hands links of the application to the page on top, where they are judged like that page's own. */
+/** Frames and scripts hand links of the application to the page on top, where they are judged like its own. */
 export function passLinksUp(scheme) {
-  if (window === window.top) return;
-  const pass = (event, address) => {
-    if (!address?.startsWith?.(`${scheme}:`)) return;
-    event.preventDefault();
+  const takes = (address) => {
+    if (!address?.startsWith?.(`${scheme}:`)) return false;
     if (navigator.userActivation.isActive) window.top.postMessage({ linkOfFrame: address }, '*');
+    return true;
   };
+  // No event tells of a window that a script opens, in the top frame either.
+  window.open = new Proxy(window.open, {
+    apply: (open, self, args) => (takes(URL.parse(args[0])?.href) ? null : Reflect.apply(open, self, args)),
+  });
+  if (window === window.top) return;
+  const pass = (event, address) => takes(address) && event.preventDefault();
   addEventListener('click', (event) => pass(event, event.target.closest?.('a')?.href), true);
   globalThis.navigation?.addEventListener('navigate', (event) => pass(event, event.destination.url));
 }

@@ -111,6 +111,16 @@ it('opens a link of the application for the user, and not for an agent', async (
   expect(panes.manager.listInstances()).toHaveLength(1);
 });
 
+it('judges such a link the same way when a script opens a window with it', async () => {
+  await run(`navigate ${site.url}/checkout`);
+  await panes.manager.panesOf(owner).setAgentControl();
+  const { window } = panes.manager.byLastUse()[0]!;
+  await window.cdp('Runtime.evaluate', { expression: `void open(' VELTO://opened')`, userGesture: true });
+  await vi.waitFor(async () => expect(await run('console')).toContain('application: velto://opened'), 20_000);
+  await panes.manager.panesOf(owner).clearAgentControl();
+  expect(panes.manager.listInstances()).toHaveLength(1);
+});
+
 it('judges such a link in a frame of another site the same way', async () => {
   await run(`navigate ${site.url}/framed-link`);
   await panes.manager.panesOf(owner).setAgentControl();

@@ -16,7 +16,7 @@ import { CONNECT_TIMEOUT_MS, SocketAdapter } from '../socket/socket-adapter.ts';
 import { isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp } from './api.ts';
 import { findAppIdProblem, parseLarkCredentials, resolveLarkDomain } from './credentials.ts';
 import { readMessage, readPress, type CardAction, type MessageEvent } from './events.ts';
-import { buildClearedCard, buildLarkCard, formatForLarkPost, LARK_MAX_BUTTONS, wrapAsTrivialPost } from './format.ts';
+import { buildClearedCard, buildLarkCard, formatForLarkPost, LARK_MAX_BUTTONS, toLarkText, wrapAsTrivialPost } from './format.ts';
 import { applyProxy } from './proxy.ts';
 
 const IMAGE_NAME = /\.(jpe?g|png|gif|webp|bmp)$/i;
@@ -72,7 +72,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
 
   async sendText(chatId: string, text: string): Promise<SentMessageRef> {
     const formatted = formatForLarkPost(text);
-    const content = formatted.kind === 'post' ? formatted.post : { text: formatted.text };
+    const content = formatted.kind === 'post' ? formatted.post : toLarkText(formatted.text);
     const messageId = await this.#api().send(chatId, formatted.kind, content);
     this.#sentForms.set(messageId, { type: formatted.kind });
     return this.sent(chatId, messageId);
@@ -80,7 +80,7 @@ export class LarkAdapter extends SocketAdapter implements BotAdapter {
 
   async editMessage(_chatId: string, messageId: string, text: string): Promise<void> {
     const type = this.#sentForms.get(messageId)?.type ?? 'text';
-    if (type === 'text') return this.#api().update(messageId, type, { text });
+    if (type === 'text') return this.#api().update(messageId, type, toLarkText(text));
     if (type === 'interactive') {
       this.#sentForms.set(messageId, { type, text });
       return this.#api().patchCard(messageId, buildClearedCard(text));

@@ -48,6 +48,9 @@ export function formatForLarkPost(markdown: string): LarkFormatted {
   return isPost ? { kind: 'post', post: { en_us: { content } } } : { kind: 'text', text };
 }
 
+/** In plain text Lark reads `<at user_id="all">` as a call to everybody. */
+export const toLarkText = (text: string) => ({ text: text.replaceAll(/<(?=at\s)/gi, '<\u2060') });
+
 export const wrapAsTrivialPost = (text: string): LarkPost => ({ en_us: { content: [[{ tag: 'text', text }]] } });
 
 export function buildLarkCard(text: string, buttons: InlineButton[], { messageId }: { messageId: string }) {

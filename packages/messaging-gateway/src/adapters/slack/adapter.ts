@@ -24,7 +24,7 @@ import {
   type MessageEvent,
   type SlashCommand,
 } from './events.ts';
-import { buildButtonBlocks, SLACK_MAX_BUTTONS, SLACK_MAX_MESSAGE, toSlackMrkdwn } from './format.ts';
+import { buildButtonBlocks, SLACK_MAX_BUTTONS, SLACK_MAX_MESSAGE, toSlackMrkdwn, withoutPreviews } from './format.ts';
 import { SlackSocket, type Envelope } from './socket.ts';
 
 /** For a preview Slack would fetch whatever address a model wrote. */
@@ -103,7 +103,7 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
 
   async editMessage(channel: string, ts: string, markdown: string): Promise<void> {
     const text = toSlackMrkdwn(markdown) || FILLER;
-    await this.#call((web) => web.chat.update({ channel, ts, text, blocks: [] }));
+    await this.#update(channel, ts, text);
     this.#sentText.delete(keyOf(channel, ts));
   }
 
@@ -112,7 +112,7 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
     // Dead buttons are better than a message whose text is wiped.
     if (!text) return;
     try {
-      await this.#call((web) => web.chat.update({ channel, ts, text, blocks: [] }));
+      await this.#update(channel, ts, text);
     } catch (error) {
       this.warnOfUnclearedButtons(ts, error);
     }
@@ -121,7 +121,7 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
   async sendTyping(): Promise<void> {}
 
   async sendFile(channelId: string, file: Buffer, filename: string, caption?: string): Promise<SentMessageRef> {
-    const comment = toSlackMrkdwn(caption) || undefined;
+    const comment = withoutPreviews(toSlackMrkdwn(caption)) || undefined;
     await this.#call((web) => web.files.uploadV2({ channel_id: channelId, file, filename, initial_comment: comment }));
     return this.sent(channelId);
   }
@@ -130,6 +130,10 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
     const content = blocks ? { text, blocks } : { text, mrkdwn: true };
     const { ts } = await this.#call((web) => web.chat.postMessage({ channel, ...content, ...NO_PREVIEWS }));
     return this.sent(channel, ts);
+  }
+
+  async #update(channel: string, ts: string, text: string): Promise<void> {
+    await this.#call((web) => web.chat.update({ channel, ts, text: withoutPreviews(text), blocks: [] }));
   }
 
   async #call<Result>(request: (web: WebClient) => Promise<Result>): Promise<Result> {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { parseSlackCredentials } from './credentials.ts';
-import { buildButtonBlocks, toSlackMrkdwn } from './format.ts';
+import { buildButtonBlocks, toSlackMrkdwn, withoutPreviews } from './format.ts';
 
 it.each([
   ['**a** __b__ ~~c~~ *d*', '*a* *b* ~c~ *d*'],
@@ -9,9 +9,18 @@ it.each([
   ['- a\n  * b', '• a\n  • b'],
   ['[a](https://x.test/b) [c](./d)', '<https://x.test/b|a> [c](./d)'],
   ['```\ncurl <https://x.test;rm|ls>\n```', '```\ncurl &lt;https://x.test;rm|ls&gt;\n```'],
+  ['<!channel>', '&lt;!channel>'],
   ['a \u00007\u0000 `b`', 'a 7 `b`'],
 ])('converts %j', (markdown, mrkdwn) => {
   expect(toSlackMrkdwn(markdown)).toBe(mrkdwn);
+});
+
+it.each([
+  ['See https://x.test/a?b=1.', 'See <https://x.test/a?b=1|x.test/a?b=1>.'],
+  ['<https://x.test/a|Here> <https://x.test/b>', 'Here (<https://x.test/a|x.test/a>) <https://x.test/b|x.test/b>'],
+  ['`https://x.test` <https://x.test|x.test>', '`https://x.test` <https://x.test|x.test>'],
+])('names the links of %j by their address', (mrkdwn, named) => {
+  expect(withoutPreviews(mrkdwn)).toBe(named);
 });
 
 it('keeps every section of a long command in a fence', () => {

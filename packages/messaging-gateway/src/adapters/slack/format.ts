@@ -36,6 +36,17 @@ export function toSlackMrkdwn(markdown = ''): string {
   return restore(converted.split('\n').map(convertLine).join('\n'));
 }
 
+const CODE_OR_ADDRESS = /```[^]*?```|`[^`\n]+`|<(https?:\/\/[^\s|<>]+)(?:\|([^<>]*))?>|(https?:\/\/[^\s|<>]*[^\s|<>.,;:!?)*_~])/gi;
+
+/** For edits and captions, which have no switch for previews: Slack previews no link that is named by its own address. */
+export const withoutPreviews = (mrkdwn: string): string =>
+  mrkdwn.replace(CODE_OR_ADDRESS, (code, linked?: string, label?: string, bare?: string) => {
+    const address = linked ?? bare;
+    if (!address) return code;
+    const name = address.replace(/^https?:\/\//i, '');
+    return label && label !== name ? `${label} (<${address}|${name}>)` : `<${address}|${name}>`;
+  });
+
 function convertLine(line: string): string {
   const heading = /^\s{0,3}#{1,6}\s+(.*)/.exec(line);
   return heading ? `*${heading[1]!.trim()}*` : line.replace(/^(\s*)[-*+]\s+/, '$1• ');

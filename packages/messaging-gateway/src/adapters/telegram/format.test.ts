@@ -7,6 +7,7 @@ it.each([
   ['## Title\ntext', '<b>Title</b>\ntext'],
   ['`a **b** <c>`', '<code>a **b** &lt;c&gt;</code>'],
   ['```ts\nconst a = `*x*`;\n```\n*end*', '<pre><code class="language-ts">const a = `*x*`;</code></pre>\n<i>end</i>'],
+  ['```sh and <delete> all\nls\n```', 'and &lt;delete&gt; all\n<pre><code class="language-sh">ls</code></pre>'],
   ['```\ncut <off', '<pre><code>cut &lt;off</code></pre>'],
   ['[a](https://x.test/a_(b)?c="d")', '<a href="https://x.test/a_(b)?c=&quot;d&quot;">a</a>'],
 ])('formats %j', (markdown, html) => {

@@ -1,4 +1,4 @@
-const FENCE = /^[ \t]*```([\w+#-]*)[^\n`]*\n([\s\S]*?)(?:\n[ \t]*```[ \t]*$|(?![\s\S]))/gm;
+const FENCE = /^[ \t]*```([\w+#-]{0,20}(?![\w+#-]))?([^\n`]*)\n([\s\S]*?)(?:\n[ \t]*```[ \t]*$|(?![\s\S]))/gm;
 
 /** The leftmost match wins, so nothing inside code or an address is taken for a mark. */
 const INLINE = new RegExp(
@@ -21,9 +21,11 @@ const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => ENTI
 
 /** Markdown as the few HTML tags that Telegram knows. Lists, tables and the rest read well as they are. */
 export function formatForTelegram(markdown: string): string {
-  return convert(markdown, FENCE, formatInline, ([, language, code]) => {
+  return convert(markdown, FENCE, formatInline, ([, language, words = '', code]) => {
+    // A plan must not be able to say something that its reader doesn't see.
+    const caption = words.trim() && `${escapeHtml(words.trim())}\n`;
     const attribute = language ? ` class="language-${language}"` : '';
-    return `<pre><code${attribute}>${escapeHtml(code!)}</code></pre>`;
+    return `${caption}<pre><code${attribute}>${escapeHtml(code!)}</code></pre>`;
   });
 }
 

@@ -37,6 +37,8 @@ async function ask(context: SessionToolContext, config: ToolSourceConfig, type: 
     sessionId,
     sourceSlug,
     sourceName,
+    // A source may carry the settings of another type too, which nothing uses.
+    sourceUrl: config.type === 'mcp' ? config.mcp?.url : config.api?.baseUrl,
     ...details,
   });
   const next = type === 'credential' ? 'Waiting for user input.' : 'Opening browser for authentication.';
@@ -143,6 +145,5 @@ export const handleCredentialPrompt = forSource(async (context, config, args) =>
     passwordRequired,
     headerName: config.api?.headerName,
     headerNames: getEffectiveHeaderNames(config, headerNames),
-    sourceUrl: config.api?.baseUrl ?? config.mcp?.url,
   });
 });

@@ -16,6 +16,7 @@ import {
   type PermissionsContext,
 } from '../../permissions/rules/permissions-config.ts';
 import type { ToolInput } from './input.ts';
+import { requestedChanges } from './requested-changes.ts';
 import type { AskModePrompt } from '../../permissions/permission-request.ts';
 
 interface Question {
@@ -66,10 +67,11 @@ function askAboutFile(question: Question): AskModePrompt | undefined {
   if (!grantsRights(path, question.workspaceRootPath) && wasApproved(question)) return undefined;
   // The preview shows one replacement.
   const extent = input.replace_all ? ' (every occurrence in the file is replaced)' : '';
-  // A notebook has no preview.
   const { cell_id, edit_mode, new_source } = input;
-  const cell = toolName === 'NotebookEdit' && payloadOf({ cell_id, edit_mode, new_source });
-  return { promptType: 'file_write', description: `${toolName}: ${path}${extent}`, command: path, ...cell };
+  // A notebook has no preview.
+  const content =
+    toolName === 'NotebookEdit' ? payloadOf({ cell_id, edit_mode, new_source }) : { changes: requestedChanges(toolName, input) };
+  return { promptType: 'file_write', description: `${toolName}: ${path}${extent}`, command: path, ...content };
 }
 
 function askAboutCommand({ input, manager, config, debug }: Question): AskModePrompt | undefined {

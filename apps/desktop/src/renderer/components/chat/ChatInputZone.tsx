@@ -48,7 +48,7 @@ export const ChatInputZone = memo(function ChatInputZone(props: ChatInputZonePro
   const { id } = session;
   const shell = useAppShellContext();
   const composer = useSessionComposer(session);
-  const { state, respond, requestKey } = useStructuredInput(id, session.messages);
+  const { state, respond, requestKey } = useStructuredInput(id);
   const setDraft = (text: string) => {
     shell.onInputChange(id, text);
     window.dispatchEvent(new CustomEvent('velto:restore-input', { detail: { sessionId: id, text } }));

@@ -11,6 +11,7 @@ import {
   toCredentialResponse,
   type CredentialFormSpec,
 } from './credential-form.ts';
+import { CredentialReceiver } from './CredentialReceiver.tsx';
 
 const ICONS = { user: User, password: Lock, key: KeyRound };
 
@@ -85,7 +86,7 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
         if (isComplete && !disabled) onResponse(toCredentialResponse(spec, values));
       }}
     >
-      {children(inputs, isComplete, cancel)}
+      {children(<><CredentialReceiver sourceUrl={spec.sourceUrl} />{inputs}</>, isComplete, cancel)}
     </form>
   );
 }

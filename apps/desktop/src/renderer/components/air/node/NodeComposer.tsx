@@ -50,8 +50,7 @@ function useNodeComposer(cardId: string, settings: BlockSettings, change: (setti
 
 /** A permission or credential that a node's run waits for. */
 export function NodeRequest({ sessionId }: { sessionId: string }) {
-  const messages = useStore().get(sessionAtomFamily(sessionId))?.messages;
-  const { state, respond, requestKey } = useStructuredInput(sessionId, messages ?? []);
+  const { state, respond, requestKey } = useStructuredInput(sessionId);
   if (!state) return null;
   return (
     <div

@@ -1,28 +1,16 @@
-import type { Message } from '@velto/core/index';
 import type { PermissionRequest } from '@velto/shared/protocol/sessions';
-import { collectFileChangesFromActivities, type FileChange } from '@velto/ui';
+import type { FileChange } from '@velto/ui';
 import { useEffect, useMemo, useState } from 'react';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 
-const changesOf = ({ id, toolName, toolInput }: Message): FileChange[] =>
-  collectFileChangesFromActivities([{ id, toolName, toolInput }]);
-
-/** Agents may name a file from their working folder; the request always has its whole path. */
-const isSameFile = (named: string, path: string) =>
-  named === path || path.replaceAll('\\', '/').endsWith(`/${named.replaceAll('\\', '/').replace(/^\.\//, '')}`);
-
-/** The call that waits for consent. The request names only its path; its message holds all. */
-export function findRequestedCall(messages: readonly Message[], request: PermissionRequest): Message | undefined {
-  if (request.type !== 'file_write') return undefined;
-  // Two calls may write to one file at once, and the card must show the one that is asked about.
-  if (request.toolUseId) return messages.findLast(({ toolUseId }) => toolUseId === request.toolUseId);
-  return messages.findLast(
-    (message) =>
-      message.toolStatus === 'executing' &&
-      message.toolName === request.toolName &&
-      changesOf(message).some(({ filePath }) => isSameFile(filePath, request.command)),
-  );
-}
+const changesOf = ({ requestId, command, changes = [] }: PermissionRequest): FileChange[] =>
+  changes.map(({ original, modified }, index) => ({
+    id: `${requestId}:${index}`,
+    filePath: command,
+    toolType: original === undefined ? 'Write' : 'Edit',
+    original: original ?? '',
+    modified,
+  }));
 
 /** A call that writes a whole file says nothing of the text that it replaces. */
 async function withOldText(change: FileChange): Promise<FileChange> {
@@ -36,13 +24,8 @@ async function withOldText(change: FileChange): Promise<FileChange> {
 }
 
 /** What the user is asked to allow, as changes to files; null while their old text is being read. */
-export function useRequestedChanges(messages: readonly Message[], request?: PermissionRequest): FileChange[] | null {
-  const call = request && findRequestedCall(messages, request);
-  const path = request?.command ?? '';
-  const changes = useMemo(
-    () => (call ? changesOf(call).map((change) => ({ ...change, filePath: path })) : []),
-    [call, path],
-  );
+export function useRequestedChanges(request?: PermissionRequest): FileChange[] | null {
+  const changes = useMemo(() => (request ? changesOf(request) : []), [request]);
   const [read, setRead] = useState<{ of: FileChange[]; whole: FileChange[] }>();
   useEffect(() => {
     if (changes.length === 0) return undefined;

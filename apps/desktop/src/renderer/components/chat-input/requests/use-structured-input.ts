@@ -1,15 +1,14 @@
-import type { Message } from '@velto/core/index';
 import { useAppShellContext, usePendingCredential, usePendingPermission } from '../../../context/AppShellContext.tsx';
 import { reportError } from '../../../lib/error-reporter.ts';
 import { useRequestedChanges } from '../plan/use-requested-changes.ts';
 import type { StructuredInputState, StructuredResponse } from './structured-input.ts';
 
 /** The request that the user answers next; a permission goes before a credential. */
-export function useStructuredInput(sessionId: string, messages: Message[]) {
+export function useStructuredInput(sessionId: string) {
   const { onRespondToPermission, onRespondToCredential } = useAppShellContext();
   const permission = usePendingPermission(sessionId);
   const credential = usePendingCredential(sessionId);
-  const changes = useRequestedChanges(messages, permission);
+  const changes = useRequestedChanges(permission);
   let state: StructuredInputState | undefined;
   if (permission?.type === 'admin_approval') state = { type: 'admin_approval', data: permission };
   else if (permission) state = { type: 'permission', data: permission, changes };

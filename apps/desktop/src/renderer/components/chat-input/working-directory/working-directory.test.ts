@@ -1,10 +1,11 @@
 import { setupI18n } from '@velto/shared/i18n/setup';
+import { initReactI18next } from 'react-i18next';
 import { afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { addRecentWorkingDir, getRecentWorkingDirs, removeRecentWorkingDir } from './recent-working-dirs.ts';
 import { deriveSelectionFlags, deriveSortedRecent, formatPathForDisplay } from './working-directory.ts';
 
 describe('the working folder', () => {
-  beforeAll(() => void setupI18n());
+  beforeAll(() => void setupI18n([initReactI18next]));
 
   it.each([
     ['/home/ada/code/app', 'in code/app'],

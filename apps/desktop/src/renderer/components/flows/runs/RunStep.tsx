@@ -39,8 +39,7 @@ function FlowStepPermission({ sessionId, stepTitle }: { sessionId: string; stepT
 
 /** The chat's own card, which shows all that a call would send or write. */
 function AskedPermission({ sessionId, label }: { sessionId: string; label: string }) {
-  const { session } = useStepSession(sessionId);
-  const { state, respond, requestKey } = useStructuredInput(sessionId, session?.messages ?? []);
+  const { state, respond, requestKey } = useStructuredInput(sessionId);
   return (
     <div
       role="alert"
