@@ -243,6 +243,13 @@ test('an answer that can not be drawn stays by itself, as plain text', async () 
   await composer(page).waitFor();
 });
 
+test('a diagram that never ends leaves the window alone', async () => {
+  await ask({ text: '```mermaid\npacket\n0-99999999999: "a"\n```\n\nEndless.' });
+  await said(page, 'Endless.').waitFor();
+  await ask({ text: 'Still here.' });
+  await said(page, 'Still here.').waitFor();
+});
+
 test('a second link does not swap the question that is open', async () => {
   await openLink('delete-session/the-first');
   await page.getByRole('dialog').getByText('the-first').waitFor();

@@ -16,7 +16,12 @@ const reveal = (text: string) => foldEmptiness(escapeHidden(text)).replace(/`(?=
 const fenced = (text: string) => `\`\`\`\n${text}\n\`\`\``;
 
 const marked = (mark: string, text = '') =>
-  text ? text.replace(/\r?\n$/, '').split(/\r?\n/).map((line) => `${mark} ${line}`) : [];
+  text
+    ? text
+        .replace(/\r?\n$/, '')
+        .split(/\r?\n/)
+        .map((line) => `${mark} ${line}`)
+    : [];
 
 /** As many whole lines as there is room for, and the number of the others. */
 function formatChanges({ changes = [] }: PermissionRequest, room: number): string[] {

@@ -7,10 +7,15 @@ import { CollapsibleSections } from './collapsible.tsx';
 import { normaliseInlineMath } from './math/inline-math.ts';
 import { InlineCode } from './code/InlineCode.tsx';
 import { Link } from './Link.tsx';
-import { MarkdownActionsContext, MarkdownImageContext, type MarkdownActions } from './MarkdownContext.tsx';
+import {
+  MarkdownActionsContext,
+  MarkdownImageContext,
+  TypesetsFormulasContext,
+  type MarkdownActions,
+} from './MarkdownContext.tsx';
 import { nothingUnseen } from './nothing-unseen.ts';
 import { withinBudget } from './parse-budget.ts';
-import { isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
+import { hasTooManyFormulas, isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
 import { PiecewiseBlock } from './PiecewiseBlock.tsx';
 import { REHYPE_PLUGINS } from './rehype-plugins.ts';
 import { useMathPlugin } from './math/use-math.ts';
@@ -83,7 +88,8 @@ function Formatted(props: MarkdownProps) {
   const { children, isStreaming = false, className, onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand } = props;
   const text = useMemo(() => normaliseInlineMath(children), [children]);
   const math = useMathPlugin(text);
-  const plugins = useMemo(() => (math ? { math } : undefined), [math]);
+  const typesets = useContext(TypesetsFormulasContext);
+  const plugins = useMemo(() => (math && typesets ? { math } : undefined), [math, typesets]);
   const actions = useMemo(
     () => ({ onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand }),
     [onUrlClick, onFileClick, wrapBlock, diagramWithoutExpand],
@@ -113,9 +119,15 @@ function Formatted(props: MarkdownProps) {
 const MemoizedFormatted = memo(Formatted);
 
 function Checked({ text, ...props }: MarkdownProps & { text: string }) {
-  if (isTooHardToParse(text)) return <PlainText text={text} className={cn('markdown', props.className)} />;
+  const isTooHard = useMemo(() => isTooHardToParse(text), [text]);
+  const typesets = useMemo(() => !isTooHard && !hasTooManyFormulas(text), [text, isTooHard]);
+  if (isTooHard) return <PlainText text={text} className={cn('markdown', props.className)} />;
   const draw = (part: string) => <MemoizedFormatted {...props}>{part}</MemoizedFormatted>;
-  return props.collapsible ? <CollapsibleSections text={text} draw={draw} /> : draw(text);
+  return (
+    <TypesetsFormulasContext value={typesets}>
+      {props.collapsible ? <CollapsibleSections text={text} draw={draw} /> : draw(text)}
+    </TypesetsFormulasContext>
+  );
 }
 
 export function Markdown(props: MarkdownProps) {

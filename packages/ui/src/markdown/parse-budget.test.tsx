@@ -16,6 +16,7 @@ it.each([
   ['pictures within pictures', `${'!['.repeat(3000)}a${'](b)'.repeat(3000)}`],
   ['brackets that close nothing', ']'.repeat(20_000)],
   ['an address that is read again and again', `www.a.example/${')'.repeat(20_000)}a`],
+  ['quotes and lists that open and end on every line', `${'> - '.repeat(12)}*a*\nb\n`.repeat(200)],
   ['a wide table of short rows', table(1500, '|x|', 300)],
   ['one long address used often', `${'[a]\n\n'.repeat(900)}[a]: ${'b'.repeat(20_000)}`],
   ['a formula that multiplies itself', '```math title\n\\def\\a#1{#1#1#1}\\a{\\a{\\a{x}}}\n```'],
@@ -32,6 +33,7 @@ it('draws the blocks around a dear one', () => {
 
 it.each([
   ['a long list', '- **Name**: [a link](b) and _more_\n'.repeat(300), 'li', 300],
+  ['a quoted list', '> 1. A point with a few words\n'.repeat(300), 'li', 300],
   ['a long table', table(3, '| **a** | [b](c) | ~~d~~ |', 100), 'del', 100],
   ['a paragraph full of marks', '**Name**: a value, [a link](b)\n'.repeat(100), 'strong', 100],
   ['code within a list', `1. Run\n   \`\`\`c\n${'   a[i] = *b * c[j];\n'.repeat(900)}   \`\`\``, 'li pre', 1],

@@ -5,6 +5,8 @@ import { isTooHardToTypeset } from './parse-cost.ts';
 /** A step is about the time in which the parser reads one character. Ordinary text takes under ten for each. */
 const STEPS_PER_CHARACTER = 60;
 const STEPS_FOR_ANY_BLOCK = 4000;
+/** Or a dear block would only have to be padded. */
+const MOST_STEPS = 3_000_000;
 const STEPS_PER_CELL = 50;
 /** Where an item, a quote, a heading or a definition ends, the parser copies all that it has of the block. */
 const LINE_PAIRS_PER_STEP = 2;
@@ -22,7 +24,7 @@ class Budget {
   readonly #taken = new WeakMap<Effects, { characters: number }>();
 
   constructor(text: string) {
-    this.#left = STEPS_FOR_ANY_BLOCK + STEPS_PER_CHARACTER * text.length;
+    this.#left = Math.min(STEPS_FOR_ANY_BLOCK + STEPS_PER_CHARACTER * text.length, MOST_STEPS);
   }
 
   spend(steps: number): void {
@@ -79,12 +81,13 @@ function* nodesOf(root: Root): Generator<Nodes> {
 const isFormula = (node: Nodes) => /math/i.test(node.type) || (node.type === 'code' && node.lang === 'math');
 
 function chargeForNesting(source: string, budget: Budget): void {
-  let lines = 0;
+  let ends = 0;
   for (const { 0: prefix, index } of source.matchAll(NESTING)) {
-    if (prefix.trim() || /[=[-]/.test(source[index + prefix.length] ?? '')) lines++;
+    const opened = prefix.match(/[-+*>=[]|\d[.)]/g)?.length;
+    ends += opened ?? Number(/[=[-]/.test(source[index + prefix.length] ?? ''));
     budget.spend(prefix.length ** 2);
   }
-  budget.spend(lines ** 2 / LINE_PAIRS_PER_STEP);
+  budget.spend(ends ** 2 / LINE_PAIRS_PER_STEP);
 }
 
 /** What grows after parsing: short rows are filled up, a reference becomes its address, a macro its body. */

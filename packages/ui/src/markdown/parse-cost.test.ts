@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
+import { hasTooManyFormulas, isCheapToRepair, isTooHardToParse } from './parse-cost.ts';
 
 it.each([
   ['quotes within quotes', '> '.repeat(3000)],
@@ -15,3 +15,11 @@ it.each([
 it('closes what is half written, except among thousands of marks', () => {
   expect(['Some **bold** words. '.repeat(500), '~~a'.repeat(5000)].map(isCheapToRepair)).toEqual([true, false]);
 });
+
+const exercise = String.raw`So $x_1$ follows from $$\frac{-b \pm \sqrt{b^2 - 4ac}}{2a}$$ as before.` + '\n\n';
+
+it.each([
+  ['many formulas', exercise.repeat(200), false],
+  ['a formula in a very long text', exercise + 'Some words, in a sentence.\n\n'.repeat(9000), false],
+  ['matrices that add up', `$$\n\\begin{matrix}${'a&'.repeat(300)}\\end{matrix}\n$$\n\n`.repeat(30), true],
+])('counts the signs of %s', (_, text, isTooMany) => expect(hasTooManyFormulas(text)).toBe(isTooMany));

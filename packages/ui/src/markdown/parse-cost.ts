@@ -26,3 +26,21 @@ const MULTIPLIES =
 
 export const isTooHardToTypeset = (formula: string): boolean =>
   formula.length > LONGEST_FORMULA || MULTIPLIES.test(formula);
+
+/** Each is a few elements of the page. Two hundred ordinary formulas with their words stay below this. */
+const MOST_SIGNS = 15_000;
+const SIGNS_PER_BOX = 6;
+const MAY_HOLD_FORMULAS = /\$|\\[([]|math|latex|&#/;
+
+function countSigns(text: string): number {
+  const signs = text.match(/[a-z]{1,5}|\S/gi)?.length ?? 0;
+  const boxes = text.match(/[&^_]|\\(?:\\|[a-z]*(?:frac|sqrt|binom|over|under|box))/g)?.length ?? 0;
+  return signs + boxes * SIGNS_PER_BOX;
+}
+
+/** Formulas that each pass still add up, since those of one text are all typeset at once. */
+export function hasTooManyFormulas(text: string): boolean {
+  if (!MAY_HOLD_FORMULAS.test(text) || countSigns(text) <= MOST_SIGNS) return false;
+  const blocks = parseMarkdownIntoBlocks(text).filter((block) => MAY_HOLD_FORMULAS.test(block));
+  return countSigns(blocks.join('\n')) > MOST_SIGNS;
+}

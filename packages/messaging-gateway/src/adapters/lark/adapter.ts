@@ -16,7 +16,14 @@ import { CONNECT_TIMEOUT_MS, SocketAdapter } from '../socket/socket-adapter.ts';
 import { isLarkEditExpiredError, LarkApi, noLibraryLog, type LarkApp } from './api.ts';
 import { findAppIdProblem, parseLarkCredentials, resolveLarkDomain } from './credentials.ts';
 import { readMessage, readPress, type CardAction, type MessageEvent } from './events.ts';
-import { buildClearedCard, buildLarkCard, formatForLarkPost, LARK_MAX_BUTTONS, toLarkText, wrapAsTrivialPost } from './format.ts';
+import {
+  buildClearedCard,
+  buildLarkCard,
+  formatForLarkPost,
+  LARK_MAX_BUTTONS,
+  toLarkText,
+  wrapAsTrivialPost,
+} from './format.ts';
 import { applyProxy } from './proxy.ts';
 
 const IMAGE_NAME = /\.(jpe?g|png|gif|webp|bmp)$/i;

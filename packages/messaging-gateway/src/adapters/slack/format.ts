@@ -36,7 +36,8 @@ export function toSlackMrkdwn(markdown = ''): string {
   return restore(converted.split('\n').map(convertLine).join('\n'));
 }
 
-const CODE_OR_ADDRESS = /```[^]*?```|`[^`\n]+`|<(https?:\/\/[^\s|<>]+)(?:\|([^<>]*))?>|(https?:\/\/[^\s|<>]*[^\s|<>.,;:!?)*_~])/gi;
+const CODE_OR_ADDRESS =
+  /```[^]*?```|`[^`\n]+`|<(https?:\/\/[^\s|<>]+)(?:\|([^<>]*))?>|(https?:\/\/[^\s|<>]*[^\s|<>.,;:!?)*_~])/gi;
 
 /** For edits and captions, which have no switch for previews: Slack previews no link that is named by its own address. */
 export const withoutPreviews = (mrkdwn: string): string =>

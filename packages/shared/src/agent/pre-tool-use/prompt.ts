@@ -70,7 +70,9 @@ function askAboutFile(question: Question): AskModePrompt | undefined {
   const { cell_id, edit_mode, new_source } = input;
   // A notebook has no preview.
   const content =
-    toolName === 'NotebookEdit' ? payloadOf({ cell_id, edit_mode, new_source }) : { changes: requestedChanges(toolName, input) };
+    toolName === 'NotebookEdit'
+      ? payloadOf({ cell_id, edit_mode, new_source })
+      : { changes: requestedChanges(toolName, input) };
   return { promptType: 'file_write', description: `${toolName}: ${path}${extent}`, command: path, ...content };
 }
 

@@ -1,6 +1,7 @@
 import katex from 'katex';
 import 'katex/dist/katex.min.css';
-import { useMemo } from 'react';
+import { useContext, useMemo } from 'react';
+import { TypesetsFormulasContext } from '../MarkdownContext.tsx';
 import { isTooHardToTypeset } from '../parse-cost.ts';
 import type { BlockProps } from './BlockFrame.tsx';
 
@@ -15,7 +16,8 @@ function typeset(code: string): string | undefined {
 }
 
 export default function LatexBlock({ code, fallback }: BlockProps) {
-  const html = useMemo(() => typeset(code), [code]);
+  const typesets = useContext(TypesetsFormulasContext);
+  const html = useMemo(() => typesets && typeset(code), [code, typesets]);
   return html ? (
     <div
       data-search-exclude="true"

@@ -1,3 +1,4 @@
+import type { MermaidConfig } from 'mermaid';
 import { lazy, Suspense, useEffect, useId, useState } from 'react';
 import { ExpandButton } from '../blocks/BlockFrame.tsx';
 import { CodeBlock } from '../code/CodeBlock.tsx';
@@ -5,6 +6,9 @@ import { FORBIDDEN_IN_LABELS, isSelfContained, toSafeDiagram, withoutLinks } fro
 import { useIsDark } from '../use-is-dark.ts';
 
 const DiagramOverlay = lazy(() => import('../blocks/DiagramOverlay.tsx'));
+
+/** What was drawn elsewhere is still shown by the window. */
+const LONGEST_DRAWING = 1_000_000;
 
 /** The library computes with colours, so it can't read the page's properties. */
 const COLORS = {
@@ -32,23 +36,23 @@ const COLORS = {
   },
 };
 
-async function draw(id: string, source: string, isDark: boolean): Promise<string | undefined> {
+async function draw(id: string, source: string, isDark: boolean, signal: AbortSignal): Promise<string | undefined> {
   const safeSource = toSafeDiagram(source);
   if (!safeSource) return undefined;
-  const { mermaid } = await import('@streamdown/mermaid');
-  const { svg } = await mermaid
-    .getMermaid({
-      securityLevel: 'strict',
-      htmlLabels: false,
-      maxEdges: 200,
-      dompurifyConfig: FORBIDDEN_IN_LABELS,
-      suppressErrorRendering: true,
-      theme: 'base',
-      themeVariables: { darkMode: isDark, fontSize: '14px', ...COLORS[isDark ? 'dark' : 'light'] },
-      fontFamily: 'inherit',
-    })
-    .render(id, safeSource);
-  return isSelfContained(svg) ? withoutLinks(svg) : undefined;
+  const { drawDiagram } = await import('./drawing-queue.ts');
+  const config: MermaidConfig = {
+    startOnLoad: false,
+    securityLevel: 'strict',
+    htmlLabels: false,
+    maxEdges: 200,
+    dompurifyConfig: FORBIDDEN_IN_LABELS,
+    suppressErrorRendering: true,
+    theme: 'base',
+    themeVariables: { darkMode: isDark, fontSize: '14px', ...COLORS[isDark ? 'dark' : 'light'] },
+    fontFamily: 'inherit',
+  };
+  const svg = await drawDiagram({ id, source: safeSource, config }, signal);
+  return svg && svg.length <= LONGEST_DRAWING && isSelfContained(svg) ? withoutLinks(svg) : undefined;
 }
 
 interface MermaidDiagramProps {
@@ -65,15 +69,13 @@ export function MermaidDiagram({ source, isIncomplete, canExpand = true }: Merma
   const [isExpanded, setExpanded] = useState(false);
   useEffect(() => {
     if (isIncomplete) return undefined;
-    let isCurrent = true;
-    // The library removes an element with the id that it is given, which would blank the diagram on show.
-    draw(`${id}-${isDark ? 'dark' : 'light'}`, source, isDark).then(
-      (drawn) => isCurrent && setSvg(drawn),
-      () => isCurrent && setSvg(undefined),
+    const wanted = new AbortController();
+    const { signal } = wanted;
+    draw(id, source, isDark, signal).then(
+      (drawn) => signal.aborted || setSvg(drawn),
+      () => signal.aborted || setSvg(undefined),
     );
-    return () => {
-      isCurrent = false;
-    };
+    return () => wanted.abort();
   }, [id, source, isDark, isIncomplete]);
   if (!svg) return <CodeBlock code={source} language="mermaid" isIncomplete={isIncomplete} />;
   return (

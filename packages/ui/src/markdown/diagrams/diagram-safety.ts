@@ -1,4 +1,4 @@
-// The library measures a diagram in the live page, so whatever could load must be gone before it sees the source.
+// What the library draws goes into the live page, so whatever could load must be gone before it sees the source.
 
 const FRONT_MATTER = /^\s*---[^\S\n]*\n([^]*?)\n\s*---[^\S\n]*\n/;
 const DIRECTIVE = /%%\{[^]*?\}%%/g;
@@ -19,13 +19,13 @@ const MOST = { characters: 20_000, statements: 300, joins: 20 };
 /** In a diagram of blocks, each of so many spaces or columns becomes a shape. */
 const MANY_BLOCKS = /^\s*block[^]*(?::|columns)\s*\d{3}/;
 
-/** The layout runs in the window itself and can't be stopped. "a & b --> c & d" joins each with each. */
+/** Not worth the wait, and the diagrams after it would wait too. "a & b --> c & d" joins each with each. */
 const isTooLarge = (source: string): boolean =>
   (source.match(/[^\s;][^\n;]*/g)?.length ?? 0) > MOST.statements ||
   (source.match(/&/g)?.length ?? 0) > MOST.joins + source.length / 50 ||
   MANY_BLOCKS.test(source.replaceAll(/^[ \t]*%%.*/gm, ''));
 
-/** The diagram without settings of its own, or nothing when drawing it could load something or stop the window. */
+/** The diagram without settings of its own, or nothing when drawing it could load something or take too long. */
 export function toSafeDiagram(source: string): string | undefined {
   if (source.length > MOST.characters) return undefined;
   const text = source.replaceAll(/\r\n?/g, '\n');

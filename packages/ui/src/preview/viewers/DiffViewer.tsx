@@ -5,7 +5,7 @@ import { escapeHidden } from '../../foreign/hidden-text.ts';
 import { knownThemes } from '../../markdown/code/known-themes.ts';
 import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 import { useIsDark } from '../../markdown/use-is-dark.ts';
-import { coarseDiff } from './coarse-diff.ts';
+import { coarseDiff, coarsePatch } from './coarse-diff.ts';
 
 interface DiffViewerProps {
   change: FileChange;
@@ -53,8 +53,10 @@ export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
     [light, dark, theme, isExcerpt],
   );
   const { unifiedDiff, filePath, original, modified } = change;
-  const coarse = useMemo(() => coarseDiff(original, modified), [original, modified]);
-  if (unifiedDiff) return <PatchDiff patch={reveal(unifiedDiff)} options={options} style={STYLE} />;
+  const coarse = useMemo(
+    () => (unifiedDiff ? coarsePatch(unifiedDiff) : coarseDiff(original, modified)),
+    [unifiedDiff, original, modified],
+  );
   if (coarse) {
     return (
       <pre dir="ltr" className="px-3 py-2 font-mono text-[12px] leading-[19px] wrap-anywhere whitespace-pre-wrap">
@@ -62,6 +64,7 @@ export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
       </pre>
     );
   }
+  if (unifiedDiff) return <PatchDiff patch={reveal(unifiedDiff)} options={options} style={STYLE} />;
   return (
     <MultiFileDiff
       oldFile={{ name: filePath, contents: closeLastLine(reveal(original)) }}

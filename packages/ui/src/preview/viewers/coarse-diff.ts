@@ -18,3 +18,7 @@ export function coarseDiff(original: string, modified: string): string | undefin
   }
   return [...removed.map((line) => `- ${line}`), ...added.map((line) => `+ ${line}`)].join('\n');
 }
+
+/** Only for a ready-made patch that is too large to colour: its own text. */
+export const coarsePatch = (patch: string): string | undefined =>
+  linesOf(patch).length > MOST_CHANGED_LINES ? patch : undefined;

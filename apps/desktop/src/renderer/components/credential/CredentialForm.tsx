@@ -86,7 +86,14 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
         if (isComplete && !disabled) onResponse(toCredentialResponse(spec, values));
       }}
     >
-      {children(<><CredentialReceiver sourceUrl={spec.sourceUrl} />{inputs}</>, isComplete, cancel)}
+      {children(
+        <>
+          <CredentialReceiver sourceUrl={spec.sourceUrl} />
+          {inputs}
+        </>,
+        isComplete,
+        cancel,
+      )}
     </form>
   );
 }
