@@ -1,6 +1,9 @@
+import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { onAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import { updatePreferences } from '../../config/preferences/preferences.ts';
 import { COMMAND_REFUSED } from '../backend/notices.ts';
@@ -62,6 +65,20 @@ it('tells each turn with its own cost, also in a new process or after a restart'
   costs.push(ofType(await runTurn(agent, 'three'), 'complete')[0]?.usage?.costUsd);
   for (const cost of costs) expect(cost).toBeCloseTo(0.001, 5);
   expect(lastConversation(claude.fake).filter((line) => /: (?:one|two|three)$/.test(line))).toHaveLength(3);
+});
+
+it('tells each turn with its own cost after a process that was killed', async () => {
+  const children: ChildProcess[] = [];
+  onTestFinished(onAgentProcess((child) => children.push(child)));
+  for (const input of [100, 300, 100]) {
+    agent.releaseIdleProcess();
+    claude.fake.script({ text: 'Fine.', usage: { input, output: 0 } });
+    const { usage } = ofType(await runTurn(agent, 'Go on'), 'complete')[0]!;
+    expect(usage).toMatchObject({ runInputTokens: input, costUsd: expect.closeTo(input * 0.000_005, 6) });
+    const child = children.at(-1)!;
+    child.kill('SIGKILL');
+    await once(child, 'exit');
+  }
 });
 
 describe('a refused call', () => {

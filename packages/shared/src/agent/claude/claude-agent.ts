@@ -101,6 +101,7 @@ export class ClaudeAgent extends BaseAgent {
       getToolGate: () => this.#buildToolGate(),
       getSessionServers: () => this.#sessionServers(),
       subagentSteps: (message) => this.#adapter.subagentSteps(message),
+      onNewProcess: () => this.#usage.noteNewProcess(),
       onSessionId: (id) => this.config.onSdkSessionIdUpdate?.(id),
       onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
     });
@@ -231,7 +232,7 @@ export class ClaudeAgent extends BaseAgent {
       consumePendingRestart: () => this.consumePendingSourceActivationRestart(),
       activateSourceOf: (event) => this.#activateSourceOf(event),
       onForgotten: () => this.resetPrerequisiteState(),
-      ownUsage: (usage) => this.#usage.takeTurn(usage),
+      ownUsage: (usage, ownInput) => this.#usage.takeTurn(usage, ownInput),
     });
   }
 

@@ -24,6 +24,7 @@ export interface ConversationHost {
   getSystemPrompt(): string;
   getToolGate(): Pick<SdkQueryOptions, 'hooks' | 'canUseTool'>;
   getSessionServers(): NonNullable<SdkQueryOptions['mcpServers']>;
+  onNewProcess(): void;
   onSessionId(id: string): void;
   /** What a sub-agent's message says and does; nothing for any other. */
   subagentSteps(message: SDKMessage): AgentEvent[];
@@ -119,6 +120,7 @@ export class ClaudeConversation {
       this.#stderr.clear();
       this.#cwd = options.cwd ?? '';
       this.#queryKey = key;
+      this.#host.onNewProcess();
       this.#query = new PersistentQuery(
         { ...options, mcpServers: this.#servers() },
         {

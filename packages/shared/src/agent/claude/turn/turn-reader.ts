@@ -4,6 +4,7 @@ import { SourceActivationDrainController } from '../../managers/source-activatio
 import { isRefusedKey } from './api-retry.ts';
 import type { ClaudeEventAdapter } from './event-adapter.ts';
 import type { SDKMessage, SDKResultMessage } from '../sdk-types.ts';
+import { messageTokens, wholeInput } from './turn-usage.ts';
 
 export interface TurnReaderHost {
   adapter: ClaudeEventAdapter;
@@ -15,7 +16,7 @@ export interface TurnReaderHost {
   /** The conversation was compacted or cleared: what the model had read is gone. */
   onForgotten(): void;
   /** The SDK's usage is that of the whole conversation. */
-  ownUsage(usage: TurnUsage): TurnUsage;
+  ownUsage(usage: TurnUsage, ownInput: number): TurnUsage;
 }
 
 export type TurnEnd = 'result' | 'cut-off' | 'source-activated' | 'not-resumable' | 'key-refused';
@@ -38,6 +39,7 @@ export async function* readTurn(
 ): AsyncGenerator<AgentEvent, TurnEnd> {
   const drain = new SourceActivationDrainController('batch-boundary');
   let hasError = false;
+  let ownInput = 0;
   let end: TurnEnd = 'cut-off';
   for await (const message of messages) {
     if (isFailedResume(message)) return 'not-resumable';
@@ -51,6 +53,7 @@ export async function* readTurn(
     let events = await host.adapter.adapt(message);
     if (message.type === 'result') {
       events = host.isHandoff() ? events.filter((event) => !isError(event)) : withFailure(message, events, hasError);
+      ownInput = wholeInput(messageTokens(message.usage));
       end = 'result';
     }
     for (const event of events) {
@@ -61,7 +64,7 @@ export async function* readTurn(
         // Once more, for a source that was switched on just now.
         drain.observe(event, host.consumePendingRestart);
       }
-      yield event.type === 'complete' && event.usage ? completed(host.ownUsage(event.usage)) : event;
+      yield event.type === 'complete' && event.usage ? completed(host.ownUsage(event.usage, ownInput)) : event;
     }
   }
   const activated = drain.shouldFireAtBoundary();

@@ -13,6 +13,15 @@ const TOTALS = [
 ] as const;
 type Totals = { [Name in (typeof TOTALS)[number]]?: number };
 
+/** Where the last turn ended, and from where the process that served it had begun to count. */
+type Entry = Totals & { processStart?: Totals };
+
+const totalsOf = (known: Totals, fallback: Totals = {}): Totals =>
+  Object.fromEntries(TOTALS.map((name) => [name, known[name] ?? fallback[name] ?? 0]));
+
+const inputOf = (totals: Totals) =>
+  (totals.runInputTokens ?? 0) + (totals.runCacheReadTokens ?? 0) + (totals.runCacheCreationTokens ?? 0);
+
 const fileOf = (sessionPath: string) => join(sessionPath, 'meta', 'claude-usage.json');
 
 /**
@@ -22,7 +31,8 @@ const fileOf = (sessionPath: string) => join(sessionPath, 'meta', 'claude-usage.
 export class UsageLedger {
   readonly #path: string;
   readonly #parentPath: string | undefined;
-  #previous: Totals | undefined;
+  #previous: Entry | undefined;
+  #isNewProcess = false;
 
   constructor(sessionPath: string, branchFromSessionPath?: string) {
     this.#path = fileOf(sessionPath);
@@ -34,22 +44,35 @@ export class UsageLedger {
     this.#previous = {};
   }
 
-  takeTurn(usage: TurnUsage): TurnUsage {
-    const before = this.#previous ?? this.#load();
+  noteNewProcess(): void {
+    this.#isNewProcess = true;
+  }
+
+  /** `ownInput` is what the turn is known to have sent to the model, sub-agents aside. */
+  takeTurn(usage: TurnUsage, ownInput: number): TurnUsage {
+    const last = this.#previous ?? this.#load();
+    const leavesRoom = (start: Totals | undefined) =>
+      start !== undefined &&
+      (usage.costUsd ?? 0) >= (start.costUsd ?? 0) &&
+      (!this.#isNewProcess || inputOf(usage) - inputOf(start) >= ownInput);
+    // A process writes its totals down only as it ends: after one that was killed, the next begins where that one did.
+    const starts = this.#isNewProcess ? [last, last.processStart] : [last];
     // The count itself can start over, as after "/clear".
-    const isContinued = (usage.costUsd ?? 0) >= (before.costUsd ?? 0);
+    const before = starts.find(leavesRoom) ?? {};
     const own = TOTALS.filter((name) => usage[name] !== undefined).map((name) => {
-      const value = (usage[name] ?? 0) - (isContinued ? (before[name] ?? 0) : 0);
+      const value = (usage[name] ?? 0) - (before[name] ?? 0);
       return [name, Math.max(0, value)];
     });
-    void this.#save(Object.fromEntries(TOTALS.map((name) => [name, usage[name] ?? before[name] ?? 0])));
+    const processStart = before === last && !this.#isNewProcess ? last.processStart : totalsOf(before);
+    this.#isNewProcess = false;
+    void this.#save({ ...totalsOf(usage, last), processStart });
     return { ...usage, ...(Object.fromEntries(own) as Totals) };
   }
 
-  #load(): Totals {
+  #load(): Entry {
     for (const path of [this.#path, this.#parentPath]) {
       try {
-        if (path) return JSON.parse(readFileSync(path, 'utf8')) as Totals;
+        if (path) return JSON.parse(readFileSync(path, 'utf8')) as Entry;
       } catch {
         // A conversation from before there was a ledger, or none yet.
       }
@@ -57,7 +80,7 @@ export class UsageLedger {
     return {};
   }
 
-  async #save(totals: Totals): Promise<void> {
+  async #save(totals: Entry): Promise<void> {
     this.#previous = totals;
     try {
       // Not recursive: the session may have been deleted since, and its folder must not come back.
