@@ -1,10 +1,15 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { answerPermission, button, said, send, setUpDesktop, turnEnded } from './support/index.ts';
 
 // One chat on an OpenAI-compatible connection; each step goes on where the one before it ended.
 const desktop = setUpDesktop({ protocol: 'openai' });
+
+function storedSessions(): string {
+  const files = globSync(join(desktop.home.configDir, 'workspaces/*/sessions/*/session.jsonl'));
+  return files.map((file) => readFileSync(file, 'utf8')).join('');
+}
 
 test('an answer streams; stopped, a message sent at once gets a whole answer', async () => {
   desktop.answer({ text: 'Counting: one, two, three, four, five', stallAfter: 3 });
@@ -48,8 +53,19 @@ test('the card shows every edit that would be made, and no other', async () => {
   await turnEnded(desktop.page);
 });
 
-test('after a restart the conversation goes on', async () => {
+test('a message that was steered into an answer is answered after a quit', async () => {
+  desktop.answer({ text: 'Thinking aloud, on and on and on', stallAfter: 3 });
+  await send(desktop.page, 'Think aloud');
+  await said(desktop.page, 'Thinking aloud').waitFor();
+  await send(desktop.page, 'Mind the cranes');
+  await expect.poll(storedSessions).toContain('Mind the cranes');
+  desktop.answer((conversation) => ({ text: `Cranes minded: ${conversation.split('Mind the cranes').length - 1}` }));
   await desktop.restart();
+  await said(desktop.page, 'Cranes minded: 1').waitFor();
+  await turnEnded(desktop.page);
+});
+
+test('after a restart the conversation goes on', async () => {
   await said(desktop.page, 'You said: Allow.').waitFor();
   await desktop.chat('Do you remember?', 'Yes, I remember.');
   const { messages } = desktop.model.requests.findLast(({ body }) => body.tools)!.body;

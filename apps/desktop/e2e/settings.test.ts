@@ -81,6 +81,15 @@ test('a language chosen in one window reaches the other', async () => {
   await other.close();
 });
 
+test('a quit waits for the word of a window with an unsaved form', async () => {
+  const { page } = desktop;
+  await open('app');
+  await toggle('Use a proxy').click();
+  await page.keyboard.press('Control+q');
+  await page.getByRole('dialog', { name: 'Discard your changes?' }).getByRole('button', { name: 'Cancel' }).click();
+  await toggle('Use a proxy').click();
+});
+
 test('settings survive a restart', async () => {
   await desktop.restart();
   await openSettings();

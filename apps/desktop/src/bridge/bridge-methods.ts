@@ -34,7 +34,7 @@ export function bridgeMethods(
       if (workspaceId === workspaceIds()[0]) await switchWorkspace(workspaceId);
       return result as { success: boolean };
     },
-    relaunchApp: () => native.invoke('app:relaunch'),
+    relaunchApp: (options) => native.invoke('app:relaunch', options),
     removeWorkspace: (workspaceId) => native.invoke('workspace:remove', workspaceId),
     invokeOnServer: (...args) => native.invoke('server:invokeOnServer', ...args),
     transferSessionToWorkspace: (...args) => native.invoke('session:transferToRemoteWorkspace', ...args),

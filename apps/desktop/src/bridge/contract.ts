@@ -94,7 +94,7 @@ export interface BridgeRequests {
   '__oauth:closeCallbackServer': (id: string) => void;
   'server:invokeOnServer': (url: string, token: string, channel: string, ...args: unknown[]) => unknown;
   'i18n:changeLanguage': (code: string) => void;
-  'app:relaunch': () => void;
+  'app:relaunch': (options?: { unasked: boolean }) => void;
   /** Asked when it matters: files are replaced at any time, also while the first page loads. */
   'app:getSetAsideFiles': () => SystemWarnings['setAsideFiles'];
   'workspace:remove': (workspaceId: string) => boolean;

@@ -53,7 +53,8 @@ export class Application {
     this.#pageOrigin = pageOrigin;
     this.#power = new PowerManager(shell);
     this.#updates = createUpdateService(shell, this.#push);
-    adviseRestartAfterExceptions(shell, async () => this.#server?.sessionManager.flushAllSessions());
+    const advising = { messageBox: shell.messageBox.bind(shell), relaunch: this.#relaunch };
+    adviseRestartAfterExceptions(advising, async () => this.#server?.sessionManager.flushAllSessions());
     shell.on('second-instance', (argv) => this.#secondInstance(argv));
     shell.on('all-closed', () => {
       if (!process.env['VELTO_HEADLESS'] && process.platform !== 'darwin') void shell.quit();
@@ -91,6 +92,7 @@ export class Application {
         serveOAuthCallbacks(page);
         serveBridgeMessages(page, {
           shell,
+          relaunch: this.#relaunch,
           openDeepLink: (url, source) => windows.openExternalFromRenderer(url, 'bridge', source),
           invokeBrowser: (request) => {
             const workspace = getWorkspaceByNameOrId(windows.getWorkspaceForWindow(page.id) ?? '');
@@ -131,6 +133,10 @@ export class Application {
   }
 
   readonly #push = (...args: Parameters<HostServer['wsServer']['push']>): void => this.#server?.wsServer.push(...args);
+
+  readonly #relaunch = async (): Promise<void> => {
+    if (!this.#windows || (await this.#windows.mayQuit())) await this.#shell.relaunch();
+  };
 
   async #closeWorkspace(workspaceId: string): Promise<void> {
     const { messaging, sessionManager } = this.#server!;

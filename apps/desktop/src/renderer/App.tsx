@@ -44,7 +44,7 @@ function StartError({ message, onRetry }: { message: string; onRetry: () => void
 /** Agents, engines and other windows would run on without a workspace, so the application begins anew. */
 async function resetApplication(): Promise<void> {
   await desktopApi().logout();
-  await desktopApi().relaunchApp();
+  await desktopApi().relaunchApp({ unasked: true });
 }
 
 /** Decides what a window shows: the way in, or a workspace. */

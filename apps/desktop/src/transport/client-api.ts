@@ -61,7 +61,7 @@ export interface BridgeApi {
   performOAuth(request: OAuthRequest): Promise<SignInResult & { email?: string }>;
   startClaudeOAuth(): Promise<SignInResult & { authUrl?: string }>;
   startChatGptOAuth(connectionSlug: string): Promise<SignInResult>;
-  relaunchApp(): Promise<void>;
+  relaunchApp(options?: { unasked: boolean }): Promise<void>;
   removeWorkspace(workspaceId: string): Promise<boolean>;
   /** One call on a server that this window is not connected to. */
   invokeOnServer(url: string, token: string, channel: string, ...args: unknown[]): Promise<unknown>;

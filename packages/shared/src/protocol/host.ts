@@ -83,7 +83,8 @@ export interface ServerStatus {
 }
 
 export interface WindowCloseRequest {
-  source: 'window-button' | 'keyboard-shortcut' | 'quit' | 'unknown';
+  /** "quit-wish" can still be refused, and the window stays either way; "quit" can't. */
+  source: 'window-button' | 'keyboard-shortcut' | 'quit-wish' | 'quit' | 'unknown';
 }
 
 /** Where a deep link leads: a view, or an action with its parameters. */

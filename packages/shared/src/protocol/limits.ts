@@ -18,6 +18,8 @@ const CHANNEL_LIMITS_MS: ReadonlyMap<string, number | null> = new Map<RpcChannel
   [C.gitbash.BROWSE, DIALOG_LIMIT_MS],
   [C.auth.SHOW_LOGOUT_CONFIRMATION, DIALOG_LIMIT_MS],
   [C.auth.SHOW_DELETE_SESSION_CONFIRMATION, DIALOG_LIMIT_MS],
+  [C.menu.QUIT, DIALOG_LIMIT_MS],
+  [C.update.INSTALL, DIALOG_LIMIT_MS],
   [C.voice.TRANSCRIBE, 310_000],
   // The answer is the whole session with its files.
   [C.sessions.EXPORT, 10 * MINUTE],

@@ -62,7 +62,7 @@ export function registerSystemGuiHandlers(
   notifications: NotificationService,
   updates: UpdateService,
 ): void {
-  registerUpdates(server, updates);
+  registerUpdates(server, updates, windows);
   registerMenu(server, deps, windows);
 
   server.handle(NOTIFICATION.SHOW, (_context, title, body, workspaceId, sessionId, route) =>
@@ -87,16 +87,20 @@ export function registerSystemGuiHandlers(
   server.handle(WINDOW.GET_FOCUS_STATE, () => notifications.isAnyWindowFocused());
 }
 
-function registerUpdates(server: RpcServer, updates: UpdateService): void {
+function registerUpdates(server: RpcServer, updates: UpdateService, windows: WindowManager): void {
   server.handle(UPDATE.CHECK, () => updates.checkForUpdates());
   server.handle(UPDATE.GET_INFO, () => updates.getUpdateInfo());
-  server.handle(UPDATE.INSTALL, () => updates.installUpdate());
+  server.handle(UPDATE.INSTALL, async () => {
+    if (await windows.mayQuit()) await updates.installUpdate();
+  });
   server.handle(UPDATE.DISMISS, (_context, version) => setDismissedUpdateVersion(version));
   server.handle(UPDATE.GET_DISMISSED, () => getDismissedUpdateVersion());
 }
 
 function registerMenu(server: RpcServer, { platform }: HandlerDeps, windows: WindowManager): void {
-  server.handle(MENU.QUIT, () => platform.quit?.());
+  server.handle(MENU.QUIT, async () => {
+    if (await windows.mayQuit()) platform.quit?.();
+  });
   server.handle(MENU.NEW_WINDOW, async ({ workspaceId, webContentsId }) => {
     const ofWindow = webContentsId === undefined ? null : windows.getWorkspaceForWindow(webContentsId);
     const wanted = workspaceId || ofWindow;

@@ -14,6 +14,7 @@ export const GUI_HANDLED_CHANNELS = [
   WINDOW.CLOSE,
   WINDOW.CONFIRM_CLOSE,
   WINDOW.CANCEL_CLOSE,
+  WINDOW.ANSWER_QUIT,
   WINDOW.SET_TRAFFIC_LIGHTS,
 ] as const;
 
@@ -42,6 +43,9 @@ export function registerWorkspaceGuiHandlers(server: RpcServer, windows: WindowM
   server.handle(WINDOW.CLOSE, close);
   server.handle(WINDOW.CONFIRM_CLOSE, confirm);
   server.handle(WINDOW.CANCEL_CLOSE, cancel);
+  server.handle(WINDOW.ANSWER_QUIT, ({ webContentsId }, agrees) => {
+    if (webContentsId !== undefined) windows.answerQuit(webContentsId, agrees);
+  });
   // The title-bar buttons belong to the browser's own window frame.
   server.handle(WINDOW.SET_TRAFFIC_LIGHTS, () => {});
 }

@@ -19,6 +19,8 @@ type Notices = { [K in keyof BridgeMessages]: (...args: BridgeMessages[K]) => vo
 
 export interface BridgeServices {
   shell: Shell;
+  /** Unless the user would rather keep what some window has not saved. */
+  relaunch(): Promise<void>;
   /** Opens a link of our own scheme from the window that holds it. */
   openDeepLink(url: string, page: Page): void;
   /** Serves an agent of the remote server that the window is connected to. */
@@ -32,7 +34,7 @@ export interface BridgeServices {
 /** Answers what a page's bridge asks of the main process itself; everything else goes over the RPC server. */
 export function serveBridgeMessages(
   page: Page,
-  { shell, openDeepLink, invokeBrowser, closeWorkspace, transferSource }: BridgeServices,
+  { shell, relaunch, openDeepLink, invokeBrowser, closeWorkspace, transferSource }: BridgeServices,
 ): void {
   const answers: Answers & Notices = {
     '__transport:status': logTransportStatus,
@@ -59,7 +61,7 @@ export function serveBridgeMessages(
     '__browser:invoke': invokeBrowser,
     'server:invokeOnServer': (url, token, channel, ...args) => invokeOnServer(url, token, channel, args),
     'i18n:changeLanguage': (code) => changeLanguage(code) as unknown as void,
-    'app:relaunch': () => void shell.relaunch(),
+    'app:relaunch': (options) => void (options?.unasked ? shell.relaunch() : relaunch()),
     'app:getSetAsideFiles': getSetAsideFiles,
     'workspace:remove': async (workspaceId) => {
       const serverUrl = getWorkspaceByNameOrId(workspaceId)?.remoteServer?.url;

@@ -91,6 +91,18 @@ describe('closing', () => {
     expect(page.isDestroyed()).toBe(true);
   });
 
+  it('quits only when every window agrees, however long its user thinks', async () => {
+    const [silent, editing] = [await open({ workspaceId: 'a' }), await open({ workspaceId: 'a' })];
+    for (const agrees of [false, true]) {
+      const wish = windows.mayQuit();
+      await vi.advanceTimersByTimeAsync(3000);
+      windows.cancelPendingClose(editing.id);
+      await vi.advanceTimersByTimeAsync(60_000);
+      windows.answerQuit(editing.id, agrees);
+      expect([await wish, silent.isDestroyed(), editing.isDestroyed()]).toEqual([agrees, false, false]);
+    }
+  });
+
   it('lets the pages save before a quit goes on', async () => {
     const page = await open({ workspaceId: 'a' });
     windows.setAppQuitting(true);

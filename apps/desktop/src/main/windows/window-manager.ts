@@ -182,9 +182,18 @@ export class WindowManager implements HandlerWindowManager {
     this.#closing.setQuitting(quitting);
   }
 
+  /** Before every quit or restart that the user asks for: they may have forgotten an editor in some window. */
+  async mayQuit(): Promise<boolean> {
+    for (const window of this.#connected()) {
+      if (!window.isDestroyed() && !(await this.#closing.agreesToQuit(window))) return false;
+    }
+    return true;
+  }
+
+  answerQuit = (pageId: number, agrees: boolean): void => this.#closing.answerQuit(pageId, agrees);
+
   async closeAllForQuit(): Promise<void> {
-    const connected = this.getAllWindows().filter(({ window }) => this.getClientIdForWindow(window.id));
-    await Promise.all(connected.map(({ window }) => this.#closing.closeForQuit(window)));
+    await Promise.all(this.#connected().map((window) => this.#closing.closeForQuit(window)));
   }
 
   closeWindow(pageId: number): void {
@@ -198,6 +207,8 @@ export class WindowManager implements HandlerWindowManager {
 
   cancelPendingClose(pageId: number): void {
     this.#closing.cancel(pageId);
+    // Its question may lie behind the window in which the user quit.
+    if (this.#closing.isAskedToQuit(pageId)) this.#live(pageId)?.focus();
   }
 
   closeWindowForWorkspace(workspaceId: string): void {
@@ -294,6 +305,10 @@ export class WindowManager implements HandlerWindowManager {
     await this.whenReady(page);
     const { view, action, actionParams } = target;
     this.pushToWindow(page, RPC_CHANNELS.deeplink.NAVIGATE, { view, action, actionParams });
+  }
+
+  #connected(): Page[] {
+    return this.getAllWindows().flatMap(({ window }) => (this.getClientIdForWindow(window.id) ? [window] : []));
   }
 
   #live(pageId: number): Page | null {

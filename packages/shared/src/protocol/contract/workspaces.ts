@@ -53,6 +53,7 @@ export interface WorkspacesContract {
   'window:close': () => void;
   'window:confirmClose': () => void;
   'window:cancelClose': () => void;
+  'window:answerQuit': (agrees: boolean) => void;
   'window:setTrafficLights': (visible: boolean) => void;
   'window:getFocusState': () => boolean;
 }

@@ -1,4 +1,5 @@
 import { i18n } from '@velto/shared/i18n/instance';
+import type { WindowCloseRequest } from '@velto/shared/protocol/host';
 import { useStore } from 'jotai';
 import { useEffect } from 'react';
 import { airOpenAtom } from '../../atoms/air.ts';
@@ -9,13 +10,19 @@ import { closeTopOverlay } from '../../lib/focus/overlays.ts';
 import { confirm } from '../ui/confirm-dialog.tsx';
 import { saveBeforeClose } from '../../lib/before-close.ts';
 
-/** A quit can't be called off; any other close waits for the user's word when it would cost them input. */
-async function closeWindow(isQuit: boolean): Promise<void> {
-  if (!(await saveBeforeClose()) && !isQuit) {
-    await desktopApi().cancelCloseWindow();
-    const question = { title: i18n.t('editor.discardTitle'), description: i18n.t('window.closeUnsaved') };
-    if (!(await confirm({ ...question, confirmLabel: i18n.t('editor.discard'), destructive: true }))) return;
-  }
+/** Waits for the user's word when going would cost them input. */
+async function mayGo(): Promise<boolean> {
+  if (await saveBeforeClose()) return true;
+  await desktopApi().cancelCloseWindow();
+  const question = { title: i18n.t('editor.discardTitle'), description: i18n.t('window.closeUnsaved') };
+  return confirm({ ...question, confirmLabel: i18n.t('editor.discard'), destructive: true });
+}
+
+async function answer(source: WindowCloseRequest['source']): Promise<void> {
+  if (source === 'quit-wish') return desktopApi().answerQuit(await mayGo());
+  // Agreed to already, or the system's own at log-out, which waits for nobody.
+  if (source === 'quit') await saveBeforeClose();
+  else if (!(await mayGo())) return;
   await desktopApi().confirmCloseWindow();
 }
 
@@ -36,9 +43,9 @@ export function useWindowCloseHandler(): void {
           if (panelId) store.set(closePanelAtom, panelId);
           return panelId !== undefined;
         };
-        const meansWindow = source === 'window-button' || source === 'quit';
+        const meansWindow = source !== 'keyboard-shortcut' && source !== 'unknown';
         if (!meansWindow && closeLayer()) return void desktopApi().cancelCloseWindow().catch(reportError);
-        return void closeWindow(source === 'quit').catch(reportError);
+        return void answer(source).catch(reportError);
       }),
     [store],
   );

@@ -23,9 +23,10 @@ export async function installUpdate(): Promise<void> {
   try {
     await desktopApi().installUpdate();
   } catch (error) {
-    toast.dismiss(id);
     tellFailure(i18n.t('toast.failedToInstallUpdate'), error);
   }
+  // The user may have called it off, for the sake of something unsaved.
+  toast.dismiss(id);
 }
 
 function announce(version: string): void {
