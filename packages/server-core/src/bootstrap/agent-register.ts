@@ -6,6 +6,7 @@ import { onAgentProcess } from '@velto/session-tools-core/runtime/agent-processe
 import { noteTemporaryFolderIn, removeTemporaryFolder } from '@velto/shared/agent/claude/process/temporary-folder';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import type { Logger } from '../platform/types.ts';
+import { hangUpShellJobs } from '../sessions/background/shell-jobs.ts';
 import { processIdentity } from './process-identity.ts';
 
 /** An agent that is asked to end takes its shells with it; one that is killed can't. */
@@ -24,9 +25,9 @@ export function keepAgentRegister(logger: Pick<Logger, 'warn'>): () => Promise<v
   const removeLeftFiles = noteTemporaryFolderIn(join(CONFIG_DIR, '.server.temporary'));
   endLeftAgents(logger).finally(removeLeftFiles).catch(report);
   const stopNoting = onAgentProcess((child) => void note(child).catch(report));
-  return () => {
+  return async () => {
     stopNoting();
-    return removeTemporaryFolder();
+    await Promise.all([hangUpShellJobs(), removeTemporaryFolder()]);
   };
 }
 
@@ -44,6 +45,7 @@ async function endLeftAgents(logger: Pick<Logger, 'warn'>): Promise<void> {
   if (!existsSync(registerFolder())) return;
   const names = readdirSync(registerFolder()).filter((name) => /^[1-9]\d*$/.test(name));
   await Promise.all(names.map((name) => endLeftAgent(Number(name), logger)));
+  if (names.length > 0) await hangUpShellJobs();
 }
 
 async function endLeftAgent(pid: number, logger: Pick<Logger, 'warn'>): Promise<void> {

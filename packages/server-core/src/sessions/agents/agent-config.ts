@@ -4,6 +4,7 @@ import { getMiniModel, isCompatProvider, modelSupportsImages } from '@velto/shar
 import { getShellSafetyEnv } from '@velto/shared/permissions/gate/mode-shell-environment';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { backendHooks } from './agent-hooks.ts';
+import { shellJobEnvironment } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionPlatform } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -24,6 +25,7 @@ export function coreConfigOf(
     miniModel,
     envOverrides: {
       ...agentEnvironment(session.workspace.rootPath, miniModel),
+      ...shellJobEnvironment(session.id),
       ...getShellSafetyEnv(process.env, getSessionPath(session.workspace.rootPath, session.id)),
     },
     skipConfigWatcher: true,

@@ -20,6 +20,7 @@ import type { SessionMetadata } from '@velto/shared/sessions/types';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import { clearUpKilledScript } from '../agents/killed-script.ts';
+import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { withStreamingReply } from './history.ts';
@@ -320,6 +321,7 @@ export class SessionLifecycle {
     turns.setProcessing(session, false);
     events.forget(id);
     permissions.forget(id);
+    if (session.agent) void hangUpShellJobs(id);
     await agents.dispose(session, reason);
     unregisterSessionScopedToolCallbacks(id);
     cleanupModeState(id);

@@ -1,5 +1,6 @@
 import type { AbortReason } from '@velto/shared/agent/backend/types';
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
+import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
 import { interruptedNotice } from './message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -35,6 +36,7 @@ export class Interruptions {
     session.stopRequested = true;
     session.isTurnRunning = undefined;
     if (isFirstStop) session.agent?.forceAbort('user_stop');
+    if (isFirstStop && userStop) void hangUpShellJobs(sessionId);
     session.sourceLink?.pool.cancelCalls();
     this.#engine.turns.closeRecords(session, 'interrupted');
     const message = silent || !isFirstStop ? undefined : interruptedNotice();
