@@ -126,7 +126,22 @@ export class Canvases {
 /** Its run may have stored an answer just before the process ended, or while the block was off the canvas. */
 function settled({ workspace, canvasId }: Place, { startedAt, ...block }: AirBlock): AirBlock {
   const output = storage.readBlockOutput(workspace.rootPath, canvasId, block.id);
-  if (!output || startedAt === undefined || output.completedAt < startedAt) return { ...block, status: 'idle' };
+  if (startedAt === undefined) return { ...block, status: 'idle' };
+  if (!output || output.completedAt < startedAt) {
+    logCutRun(workspace.rootPath, canvasId, block, startedAt);
+    return { ...block, status: 'idle' };
+  }
   const { artefact, code } = readAnswer(output.text);
   return compact({ ...block, status: 'done', ranAt: output.completedAt, sessionId: output.sessionId, artefact, code });
+}
+
+/** A run that ended with the process could not log itself. How long it lasted, nobody knows. */
+function logCutRun(
+  root: string,
+  canvasId: string,
+  { id, prompt, sessionId, model }: AirBlock,
+  startedAt: number,
+): void {
+  if (storage.readRunLog(root, canvasId).some((run) => run.blockId === id && run.startedAt === startedAt)) return;
+  storage.appendRun(root, canvasId, { blockId: id, startedAt, ms: 0, sessionId, prompt, model, outcome: 'cancelled' });
 }

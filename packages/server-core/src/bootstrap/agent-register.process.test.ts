@@ -52,39 +52,43 @@ test('the next start ends the agents and sources of a killed server, and no stra
 test.each([
   ['anthropic', 'Bash', startFakeAnthropic],
   ['openai', 'bash', startFakeOpenAi],
-] as const)('what an agent (%s) sent to the background ends with a stop of its chat, or with a quit', { timeout: 180_000 }, async (protocol, shell, startModel) => {
-  const home = makeTestHome();
-  const model = await startModel(() => ({ text: 'word '.repeat(50), stallAfter: 2 }));
-  await seedConnection(home, model.url, protocol);
-  const server = await startTestServer(home);
-  const jobs: number[] = [];
-  const running = async () => (await Promise.all(jobs.map(processIdentity))).map(Boolean);
-  onTestFinished(async () => {
+] as const)(
+  'what an agent (%s) sent to the background ends with a stop of its chat, or with a quit',
+  { timeout: 180_000 },
+  async (protocol, shell, startModel) => {
+    const home = makeTestHome();
+    const model = await startModel(() => ({ text: 'word '.repeat(50), stallAfter: 2 }));
+    await seedConnection(home, model.url, protocol);
+    const server = await startTestServer(home);
+    const jobs: number[] = [];
+    const running = async () => (await Promise.all(jobs.map(processIdentity))).map(Boolean);
+    onTestFinished(async () => {
+      await server.stop();
+      for (const job of jobs) if (await processIdentity(job)) process.kill(job);
+      await model.close();
+      home.dispose();
+    });
+    const client = await server.connect();
+    const [workspace] = (await client.invoke(C.workspaces.GET)) as { id: string }[];
+    const streamed = () => model.requests.filter(({ body }) => body.stream).length;
+    const startJobs = async (...programs: string[]) => {
+      const options = { name: 'Named', permissionMode: 'allow-all' };
+      const { id } = (await client.invoke(C.sessions.CREATE, workspace!.id, options)) as { id: string };
+      const file = join(home.path, id);
+      const command = programs.map((program) => `${program} 90 >/dev/null 2>&1 & echo $! >> ${file}`).join('; ');
+      const before = streamed();
+      model.script({ tools: [{ name: shell, input: { command } }] });
+      await client.invoke(C.sessions.SEND_MESSAGE, id, 'Start it');
+      await expect.poll(streamed, PATIENT).toBe(before + 2);
+      jobs.push(...readFileSync(file, 'utf8').trim().split('\n').map(Number));
+      return id;
+    };
+    const stopped = await startJobs('sleep', 'nohup sleep');
+    await startJobs('sleep');
+    await client.invoke(C.sessions.CANCEL, stopped, false);
+    await expect.poll(running, PATIENT).toEqual([false, true, true]);
+    client.destroy();
     await server.stop();
-    for (const job of jobs) if (await processIdentity(job)) process.kill(job);
-    await model.close();
-    home.dispose();
-  });
-  const client = await server.connect();
-  const [workspace] = (await client.invoke(C.workspaces.GET)) as { id: string }[];
-  const streamed = () => model.requests.filter(({ body }) => body.stream).length;
-  const startJobs = async (...programs: string[]) => {
-    const options = { name: 'Named', permissionMode: 'allow-all' };
-    const { id } = (await client.invoke(C.sessions.CREATE, workspace!.id, options)) as { id: string };
-    const file = join(home.path, id);
-    const command = programs.map((program) => `${program} 90 >/dev/null 2>&1 & echo $! >> ${file}`).join('; ');
-    const before = streamed();
-    model.script({ tools: [{ name: shell, input: { command } }] });
-    await client.invoke(C.sessions.SEND_MESSAGE, id, 'Start it');
-    await expect.poll(streamed, PATIENT).toBe(before + 2);
-    jobs.push(...readFileSync(file, 'utf8').trim().split('\n').map(Number));
-    return id;
-  };
-  const stopped = await startJobs('sleep', 'nohup sleep');
-  await startJobs('sleep');
-  await client.invoke(C.sessions.CANCEL, stopped, false);
-  await expect.poll(running, PATIENT).toEqual([false, true, true]);
-  client.destroy();
-  await server.stop();
-  await expect.poll(running, PATIENT).toEqual([false, true, false]);
-});
+    await expect.poll(running, PATIENT).toEqual([false, true, false]);
+  },
+);

@@ -1,4 +1,14 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
@@ -95,6 +105,14 @@ describe('a path that a client sends', () => {
     }
   });
 
+  it('is written as a new file, so that a write that fails leaves the old text', async () => {
+    const [path, old] = [join(sessionsFolder, '../plan.md'), join(sessionsFolder, '../plan-as-it-was.md')];
+    writeFileSync(path, 'Old');
+    linkSync(path, old);
+    await handlers.call(C.file.WRITE, path, 'New');
+    expect([path, old].map((file) => readFileSync(file, 'utf8'))).toEqual(['New', 'Old']);
+  });
+
   it('never leaves the workspace for its pictures', async () => {
     const { workspaceId } = handlers.engine;
     for (const path of ['../icon.png', '/../../icon.svg', 'config.json']) {
@@ -114,6 +132,26 @@ describe('a workspace whose folder is away', () => {
   afterAll(() => {
     rmSync(root, { recursive: true, force: true });
     renameSync(`${root}-away`, root);
+  });
+
+  // Moved back, the real folder would land inside the one that was made.
+  it('is not made again by looking at it', async () => {
+    const groups = [
+      C.sources,
+      C.skills,
+      C.labels,
+      C.statuses,
+      C.views,
+      C.projects,
+      C.folders,
+      C.colleagues,
+      C.air,
+      C.flows,
+    ];
+    for (const channel of groups.flatMap((group): string[] => Object.values(group))) {
+      if (/:(?:get|list|read)/.test(channel)) await outcome(channel, handlers.engine.workspaceId, 'garden');
+      expect(existsSync(root), channel).toBe(false);
+    }
   });
 
   it.each<[channel: string, ...rest: unknown[]]>([

@@ -6,6 +6,7 @@ import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
+import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { getDefaultLabelConfig } from './defaults.ts';
 import { soundLabels } from './sound-labels.ts';
 import type { WorkspaceLabelConfig } from './types.ts';
@@ -24,7 +25,7 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
   if (!existsSync(path)) {
     debug('[loadLabelConfig] No config found, seeding with default labels');
     const config = getDefaultLabelConfig();
-    saveLabelConfig(workspaceRootPath, config);
+    if (!isWorkspaceAway(workspaceRootPath)) saveLabelConfig(workspaceRootPath, config);
     return config;
   }
   try {

@@ -4,6 +4,7 @@ import { basename, extname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { debug } from '../utils/debug.ts';
 import { getMimeType } from '../utils/disk/files.ts';
+import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { ensureProjectAssetsDir, getProjectAssetsPath, projectExists } from './paths.ts';
 import type { ProjectAsset, UploadProjectAssetInput } from './types.ts';
 
@@ -12,6 +13,7 @@ const MAX_NAME_BYTES = 200;
 
 /** Newest first. */
 export function listProjectAssets(root: string, slug: string): ProjectAsset[] {
+  if (isWorkspaceAway(root)) return [];
   const folder = ensureProjectAssetsDir(root, slug);
   return readdirSync(folder, { withFileTypes: true })
     .filter((entry) => entry.isFile())

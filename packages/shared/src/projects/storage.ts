@@ -6,6 +6,7 @@ import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
+import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import {
   ensureProjectAssetsDir,
   ensureProjectsDir,
@@ -117,6 +118,7 @@ export function deleteProject(root: string, slug: string): void {
 }
 
 function listProjectFolders(root: string): string[] {
+  if (isWorkspaceAway(root)) return [];
   const entries = readdirSync(ensureProjectsDir(root), { withFileTypes: true });
   return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
 }

@@ -14,6 +14,7 @@ import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { getWorkspaceSourcesPath } from '../workspaces/paths.ts';
 import { extractWorkspaceSlugFromPath } from '../workspaces/slug.ts';
+import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { plainClientSecret, storeClientSecret, withoutClientSecret } from './credentials/client-secret.ts';
 import { credentialIdOf } from './credentials/slots.ts';
 import { parseGuideMarkdown } from './guide.ts';
@@ -89,6 +90,7 @@ export function loadSource(root: string, slug: string): LoadedSource | null {
 }
 
 export function loadWorkspaceSources(root: string): LoadedSource[] {
+  if (isWorkspaceAway(root)) return [];
   ensureSourcesDir(root);
   return readdirSync(getWorkspaceSourcesPath(root)).flatMap((slug) => loadSource(root, slug) ?? []);
 }

@@ -5,6 +5,7 @@ import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
+import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { getDefaultStatusConfig, REQUIRED_FIXED_STATUS_IDS } from './defaults.ts';
 import { ensureDefaultIconFiles } from './icons.ts';
 import type { StatusCategory, StatusConfig, WorkspaceStatusConfig } from './types.ts';
@@ -14,7 +15,7 @@ export const STATUS_CONFIG_FILE = 'statuses/config.json';
 
 /** Never throws: a file that can't be used reads as the default list and stays as it is. */
 export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConfig {
-  ensureDefaultIconFiles(workspaceRootPath);
+  if (!isWorkspaceAway(workspaceRootPath)) ensureDefaultIconFiles(workspaceRootPath);
   const path = join(workspaceRootPath, STATUS_CONFIG_FILE);
   if (!existsSync(path)) return getDefaultStatusConfig();
   try {

@@ -86,6 +86,16 @@ it('goes on with the prompt of a block after a restart', async () => {
   expect(next.agents[0]?.config?.systemPromptPreset).toBe('air-block');
 });
 
+it('logs the run of a block that a crash has cut, once', async () => {
+  const { air, place } = await setUp(() => [], { blocks: [card('a')] });
+  for (let opening = 0; opening < 2; opening++) {
+    air.canvases.report(place, air.canvases.requireBlock(place, 'a').block, { status: 'running', startedAt: 5 });
+    expect(air.canvases.open(place).blocks).toMatchObject([{ status: 'idle' }]);
+  }
+  const log = storage.readRunLog(place.workspace.rootPath, place.canvasId);
+  expect(log).toMatchObject([{ blockId: 'a', startedAt: 5, outcome: 'cancelled' }]);
+});
+
 it('builds a process whose last steps have no names', async () => {
   const { air, place } = await setUp(() => [], {});
   const steps = [
@@ -256,7 +266,7 @@ it('fans out, reviews, and moves the results with their past answers and files',
     text: 'x',
   });
   const target = storage.createCanvas(root, 'Other').id;
-  expect(storage.moveCanvasContents(root, place.canvasId, target)).toBe(5);
+  expect(await storage.moveCanvasContents(root, place.canvasId, target)).toBe(5);
   expect(air.canvases.load(place)).toMatchObject({ blocks: [], edges: [], frames: [] });
   expect(storage.loadCanvas(root, target)).toMatchObject({ edges: { length: 5 }, frames: [{ blockIds: ids }] });
   expect(storage.readBlockHistory(root, target, id)).toMatchObject([{ text: 'Fine' }]);

@@ -1,3 +1,4 @@
+import type { AirCanvas } from '@velto/shared/air/spec';
 import { findBlock, newBlockId } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -87,12 +88,15 @@ function registerFiles(server: Server, { sessionManager }: HandlerDeps): void {
   };
   const move = async (from: Place, toId: string, blockIds?: string[]) => {
     const root = from.workspace.rootPath;
-    const before = air.canvases.load(from);
-    const ids = blockIds ?? before.blocks.map(({ id }) => id);
-    if (ids.some((id) => air.runs.has(from, id))) throw new Error('Air: a block that is running cannot be moved.');
+    let before!: AirCanvas;
+    const requireIdle = () => {
+      before = air.canvases.load(from);
+      const ids = blockIds ?? before.blocks.map(({ id }) => id);
+      if (ids.some((id) => air.runs.has(from, id))) throw new Error('Air: a block that is running cannot be moved.');
+    };
     const count = blockIds
-      ? storage.moveBlocksToCanvas(root, from.canvasId, toId, blockIds)
-      : storage.moveCanvasContents(root, from.canvasId, toId);
+      ? await storage.moveBlocksToCanvas(root, from.canvasId, toId, blockIds, requireIdle)
+      : await storage.moveCanvasContents(root, from.canvasId, toId, requireIdle);
     const to = { ...from, canvasId: toId };
     for (const place of [from, to]) air.canvases.announce(place);
     announceAssets(to);

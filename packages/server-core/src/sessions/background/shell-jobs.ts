@@ -52,7 +52,9 @@ async function readProc(): Promise<RunningProcess[]> {
 }
 
 async function askPs(): Promise<RunningProcess[]> {
-  const { stdout } = await promisify(execFile)('/bin/ps', ['-AEww', '-o', 'pid=,pgid=,command='], { maxBuffer: 2 ** 26 });
+  const { stdout } = await promisify(execFile)('/bin/ps', ['-AEww', '-o', 'pid=,pgid=,command='], {
+    maxBuffer: 2 ** 26,
+  });
   return [...stdout.matchAll(/^ *(\d+) +(\d+) (.*)$/gm)].map(([, pid, group, rest = '']) => ({
     pid: Number(pid),
     group: Number(group),

@@ -94,6 +94,22 @@ it("goes on asking for a sub-agent's call when the turn that started it has ende
   expect(engine.manager.getOpenPermissionRequests(id)).toEqual([]);
 });
 
+it('cancels a question when the agent goes on with a message that had waited', async () => {
+  const gate = Promise.withResolvers<void>();
+  const id = await begin(async function* (asked) {
+    if (asked.message !== 'ask') return yield* echo(asked);
+    await gate.promise;
+    await asked.agent.onQuestionAsked?.({ sessionId: id, requestId: 'q', question: 'Red?' } as never);
+  });
+  const sent = [engine.manager.sendMessage(id, 'ask'), engine.manager.sendMessage(id, 'meanwhile')];
+  await sent[1];
+  gate.resolve();
+  await sent[0];
+  await vi.waitFor(async () => expect(await texts(id)).toContain('Re: meanwhile'), 10_000);
+  expect((await messages(id)).flatMap(({ questionStatus }) => questionStatus ?? [])).toEqual(['cancelled']);
+  expect(engine.manager.isAwaitingAnswer(id)).toBe(false);
+});
+
 it('cancels a question that was passed over, and gives its late answer to no other', async () => {
   const id = await begin(async function* (asked) {
     const { message, agent } = asked;

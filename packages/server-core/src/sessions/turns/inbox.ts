@@ -144,6 +144,8 @@ export class Inbox {
     sessionLogger().info('replay queued', messageId, `${session.messageQueue.length} left`);
     const turn = this.#engine.turns.start(session, send);
     turn.isReplay = true;
+    // It was written before the agent asked, but the agent goes on with it all the same.
+    if (!send.options?.hidden) this.#engine.requests.cancelOpenQuestions(session);
     const index = session.messages.findIndex(({ id }) => id === messageId);
     const [message] = index < 0 ? [] : session.messages.splice(index, 1);
     if (message) {

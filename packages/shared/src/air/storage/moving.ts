@@ -1,4 +1,4 @@
-import { copyFileSync } from 'node:fs';
+import { writeAsset } from '../../projects/assets.ts';
 import { compact, GROUP_SESSION_FIELDS, withFieldsOf } from '../canvas.ts';
 import { applyCanvasChanges, canvasChanges } from '../changes.ts';
 import type { AirBlock, AirCanvas, AirGroup, CanvasAssetInfo } from '../types.ts';
@@ -14,16 +14,36 @@ import { canvasExists, loadCanvas, saveCanvas } from './canvases.ts';
 
 export const MOVE_CLEARANCE_X = 720;
 
-/** The source is changed last, so a failure on the way loses nothing. Without ids, everything moves. */
-function move(root: string, fromId: string, toId: string, blockIds: readonly string[] | undefined, now: number) {
+/** Without ids, everything moves. */
+type BlockIds = readonly string[] | undefined;
+
+/** Called before the files are copied and again after, since that takes a while; it throws to call the move off. */
+type Check = () => void;
+
+const movingOf = ({ blocks }: AirCanvas, blockIds: BlockIds) =>
+  blocks.filter(({ id }) => blockIds?.includes(id) ?? true);
+
+async function move(root: string, fromId: string, toId: string, blockIds: BlockIds, check?: Check): Promise<number> {
   if (fromId === toId) throw new Error('Air: a canvas cannot be moved into itself.');
-  if (!canvasExists(root, toId)) throw new Error(`Air: there is no canvas ${toId}.`);
-  const source = loadCanvas(root, fromId, now);
-  const target = loadCanvas(root, toId, now);
-  const moving = source.blocks.filter(({ id }) => blockIds?.includes(id) ?? true);
+  const requirePossible = () => {
+    if (!canvasExists(root, toId)) throw new Error(`Air: there is no canvas ${toId}.`);
+    check?.();
+  };
+  requirePossible();
+  const moving = movingOf(loadCanvas(root, fromId), blockIds);
   const isAttached = ({ absolutePath }: CanvasAssetInfo) => moving.some(({ files }) => files?.includes(absolutePath));
   const assets = listCanvasAssets(root, fromId).filter((asset) => !blockIds || isAttached(asset));
-  const newPaths = copyAssets(root, toId, assets);
+  const newPaths = await copyAssets(root, toId, assets);
+  requirePossible();
+  return moveRecords(root, fromId, toId, blockIds, newPaths);
+}
+
+/** One step without a pause. The source is changed last, so a failure on the way loses nothing. */
+function moveRecords(root: string, fromId: string, toId: string, blockIds: BlockIds, newPaths: Map<string, string>) {
+  const now = Date.now();
+  const source = loadCanvas(root, fromId, now);
+  const target = loadCanvas(root, toId, now);
+  const moving = movingOf(source, blockIds);
   if (moving.length === 0) return 0;
 
   for (const { id } of moving) copyAnswers(root, fromId, toId, id);
@@ -49,14 +69,14 @@ function stayingChats(before: AirCanvas, after: AirCanvas): AirGroup[] | undefin
 }
 
 /** From each old path to its copy's. */
-function copyAssets(root: string, toId: string, assets: CanvasAssetInfo[]): Map<string, string> {
-  return new Map(
-    assets.map((asset) => {
-      const copy = freeAssetPath(root, toId, asset);
-      copyFileSync(asset.absolutePath, copy);
-      return [asset.absolutePath, copy];
-    }),
-  );
+async function copyAssets(root: string, toId: string, assets: CanvasAssetInfo[]): Promise<Map<string, string>> {
+  const copies = new Map<string, string>();
+  for (const asset of assets) {
+    const copy = freeAssetPath(root, toId, asset);
+    await writeAsset(copy, { filename: asset.filename, sourcePath: asset.absolutePath });
+    copies.set(asset.absolutePath, copy);
+  }
+  return copies;
 }
 
 function copyAnswers(root: string, fromId: string, toId: string, blockId: string): void {
@@ -94,7 +114,7 @@ function withArrivals(target: AirCanvas, source: AirCanvas, blocks: AirBlock[]):
 }
 
 /** Both answer how many blocks moved. */
-export const moveCanvasContents = (root: string, fromId: string, toId: string, now = Date.now()): number =>
-  move(root, fromId, toId, undefined, now);
-export const moveBlocksToCanvas = (root: string, fromId: string, toId: string, blockIds: string[], now = Date.now()) =>
-  move(root, fromId, toId, blockIds, now);
+export const moveCanvasContents = (root: string, fromId: string, toId: string, check?: Check) =>
+  move(root, fromId, toId, undefined, check);
+export const moveBlocksToCanvas = (root: string, fromId: string, toId: string, blockIds: string[], check?: Check) =>
+  move(root, fromId, toId, blockIds, check);

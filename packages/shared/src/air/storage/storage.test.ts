@@ -36,7 +36,7 @@ it('moves chosen blocks with their answers and files, and leaves a split chat wi
   save('two', { blocks: [{ ...card('z'), x: 100 }] });
   answer('a', 'A');
 
-  expect(storage.moveBlocksToCanvas(root, 'one', 'two', ['b', 'a', 'unknown'])).toBe(2);
+  expect(await storage.moveBlocksToCanvas(root, 'one', 'two', ['b', 'a', 'unknown'])).toBe(2);
   const [source, target] = [storage.loadCanvas(root, 'one'), storage.loadCanvas(root, 'two')];
   expect(source).toMatchObject({ blocks: [{ id: 'c' }, { id: 'd' }], edges: [], frames: [{ id: 'empty' }] });
   expect(source.groups).toEqual([holder('split', 'c'), { ...holder('untouched', 'd'), sessionId: 'kept' }]);
@@ -49,13 +49,24 @@ it('moves chosen blocks with their answers and files, and leaves a split chat wi
   expect(['one', 'two'].map((id) => storage.readBlockOutput(root, id, 'a')?.text)).toEqual([undefined, 'A']);
 });
 
-it('leaves the source as it was when a move fails', () => {
+it('keeps what was edited while the files of a move were copied', async () => {
+  save('one', { blocks: [card('a')] });
+  save('two', {});
+  await storage.uploadCanvasAsset(root, 'one', { filename: 'large.txt', text: 'x' });
+  const moved = storage.moveCanvasContents(root, 'one', 'two');
+  save('one', { blocks: [{ ...card('a'), prompt: 'Edited' }] });
+  save('two', { blocks: [card('new')] });
+  await moved;
+  expect(storage.loadCanvas(root, 'two').blocks).toMatchObject([{ id: 'new' }, { id: 'a', prompt: 'Edited' }]);
+});
+
+it('leaves the source as it was when a move fails', async () => {
   const before = save('one', { blocks: [card('a')] });
   save('two', {});
   answer('a', 'A');
   writeFileSync(storage.getCanvasPath(root, 'two', 'blocks'), 'in the way');
-  expect(() => storage.moveCanvasContents(root, 'one', 'one')).toThrow('into itself');
-  expect(() => storage.moveCanvasContents(root, 'one', 'two')).toThrow('could not move the answer for a');
+  await expect(storage.moveCanvasContents(root, 'one', 'one')).rejects.toThrow('into itself');
+  await expect(storage.moveCanvasContents(root, 'one', 'two')).rejects.toThrow('could not move the answer for a');
   expect(storage.loadCanvas(root, 'one')).toEqual(before);
   expect(storage.readBlockOutput(root, 'one', 'a')?.text).toBe('A');
 });
