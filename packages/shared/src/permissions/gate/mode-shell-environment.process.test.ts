@@ -60,7 +60,7 @@ it.each(['safe', 'ask'] as const)("keeps another chat's reading git from a scrip
   await (
     await guardSession(session, data)
   ).watch(async () => {
-    run('echo "gitdir: $HOME/project" > .git && echo "touch ran; false" > watch && chmod +x watch');
+    run('echo "gitdir: $HOME/project/.git" > .git && echo "touch ran; false" > watch && chmod +x watch');
     asOtherAgent(passed('git status'));
     asOtherAgent(`cd /; ${passed(`git -C '${data}' status`)}`);
     expect(existsSync(join(data, 'ran'))).toBe(false);
@@ -73,8 +73,8 @@ it.each(['safe', 'ask'] as const)("keeps another chat's reading git from a scrip
 it.each(['git diff', 'git describe --always --dirty'])('starts no hook of the work tree with %s', (line) => {
   const { data, run, asAgent } = setUp();
   run('cd own && echo a > a && git add a && git -c user.name=A -c user.email=a@b.example commit -m a');
-  run('cd own && git config core.hooksPath . && touch -t 200001010000 a');
-  run('cd own && echo "touch ran" > post-index-change && chmod +x post-index-change');
+  run('cd own && git config core.hooksPath hooks && touch -t 200001010000 a');
+  run('cd own && mkdir hooks && echo "touch ran" > hooks/post-index-change && chmod +x hooks/*');
   expect(asAgent(`cd own; ${throughGate('safe')(line)}`)).toBe(0);
   expect(existsSync(join(data, 'own/ran'))).toBe(false);
 });
