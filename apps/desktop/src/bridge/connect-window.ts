@@ -5,7 +5,7 @@ import {
 } from '@velto/server-core/transport/capabilities';
 import { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import type { RemoteServerConfig, WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
-import { CLEAR_TEXT_REFUSAL, isClearOverNetwork, isOnThisMachine } from '../shared/server-url.ts';
+import { CLEAR_TEXT_REFUSAL, isClearOverNetwork, isOnThisMachine, toPageAddress } from '../shared/server-url.ts';
 import { RoutedClient, type TransportClient } from '../transport/routed-client.ts';
 import type { BridgeBoot } from './contract.ts';
 
@@ -48,6 +48,7 @@ function connectToNamedServer({ environment, webContentsId }: BridgeBoot, worksp
     workspaceId: workspaceId ?? undefined,
     webContentsId,
     clientCapabilities: isOnThisMachine(url) ? LOCAL_CLIENT_CAPABILITIES : REMOTE_CAPABILITIES,
+    openSocket: (address) => new WebSocket(toPageAddress(address)),
     mode: 'remote',
   });
   client.connect();
@@ -56,7 +57,7 @@ function connectToNamedServer({ environment, webContentsId }: BridgeBoot, worksp
 
 function connectToHost({ port, token, relayUrl, workspaceId, webContentsId, remoteServer }: BridgeBoot): RoutedClient {
   const openSocket = (url: string) =>
-    new WebSocket(relayUrl && /^wss:/i.test(url) ? `${relayUrl}?to=${encodeURIComponent(url)}` : url);
+    new WebSocket(relayUrl && /^wss:/i.test(url) ? `${relayUrl}?to=${encodeURIComponent(url)}` : toPageAddress(url));
   const remoteClient = (server: RemoteServerConfig) =>
     new WsRpcClient(server.url, {
       webContentsId,

@@ -8,6 +8,7 @@ export interface DesktopPlatformOptions {
   isPackaged: boolean;
   appVersion: string;
   logger: Logger;
+  scopedLoggers?: PlatformServices['scopedLoggers'];
   isDebugMode: boolean;
   shell: Required<Pick<PlatformServices, 'openExternal' | 'openPath' | 'showItemInFolder' | 'quit' | 'systemDarkMode'>>;
   getLogFilePath?: () => string | undefined;

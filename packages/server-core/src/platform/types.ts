@@ -6,6 +6,8 @@ export interface Logger {
   debug(...values: unknown[]): void;
 }
 
+export type LogScope = 'session' | 'agent' | 'search';
+
 export interface ImageSize {
   width: number;
   height: number;
@@ -41,6 +43,8 @@ export interface PlatformServices {
   appVersion: string;
   imageProcessor: ImageProcessor;
   logger: Logger;
+  /** For a host whose log tells the engines apart; without them all write to `logger`. */
+  scopedLoggers?: Record<LogScope, Logger>;
   isDebugMode: boolean;
   openExternal?(url: string): Promise<void>;
   openPath?(path: string): Promise<void>;

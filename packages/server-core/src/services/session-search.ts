@@ -29,7 +29,7 @@ const running = new Map<string, ChildProcess>();
 
 export function setSearchPlatform(services: PlatformServices): void {
   platform = services;
-  log = createScopedLogger(services.logger, 'search');
+  log = services.scopedLoggers?.search ?? createScopedLogger(services.logger, 'search');
 }
 
 export function getRipgrepPath(): string | undefined {

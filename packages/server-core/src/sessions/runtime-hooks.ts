@@ -1,5 +1,5 @@
 import { createConsoleLogger } from '../platform/console-logger.ts';
-import type { Logger, PlatformServices } from '../platform/types.ts';
+import type { Logger, LogScope, PlatformServices } from '../platform/types.ts';
 
 export interface ErrorContext {
   /** As in "auth-retry" or "chat-queue". */
@@ -24,7 +24,9 @@ export function setSessionPlatform(services: PlatformServices): void {
 }
 
 export const sessionPlatform = (): PlatformServices | undefined => platform;
-export const sessionLogger = (): Logger => platform?.logger ?? consoleLogger;
+const loggerOf = (scope: LogScope): Logger => platform?.scopedLoggers?.[scope] ?? platform?.logger ?? consoleLogger;
+export const sessionLogger = (): Logger => loggerOf('session');
+export const agentLogger = (): Logger => loggerOf('agent');
 
 function captureException(error: unknown, { errorSource, sessionId }: ErrorContext): void {
   const failure = error instanceof Error ? error : new Error(String(error));

@@ -18,7 +18,7 @@ import { errorReports, type ErrorTags } from '../errors/error-reports.ts';
 import { type DesktopServices, registerGuiRpcHandlers } from '../handlers/index.ts';
 import { registerServerConfigHandlers } from '../handlers/server-config.ts';
 import { ptyManager } from '../services/terminals.ts';
-import { getLogFilePath, isDebugMode, mainLog } from '../logger/index.ts';
+import { agentLog, getLogFilePath, handlerLog, isDebugMode, mainLog, searchLog, sessionLog } from '../logger/index.ts';
 import { messagingGatewayLog } from '../logger/messaging-gateway-log.ts';
 import { isAppAddress } from '../shell/page-server.ts';
 import type { Shell } from '../shell/types.ts';
@@ -88,7 +88,8 @@ export async function startHostServer({ shell, services, clients }: HostServerPa
     },
     createHandlerDeps(parts) {
       messaging = createMessagingHost(parts, { logger: messagingGatewayLog });
-      return { ...parts, windowManager: services.windows, messagingRegistry: messaging.registry };
+      const platform = { ...parts.platform, logger: handlerLog };
+      return { ...parts, platform, windowManager: services.windows, messagingRegistry: messaging.registry };
     },
     registerAllRpcHandlers: (rpc, deps, context) => {
       registerCoreRpcHandlers(rpc, deps, context);
@@ -126,6 +127,7 @@ function createPlatform(shell: Shell): PlatformServices {
     isPackaged,
     appVersion: getAppVersion(),
     logger: mainLog,
+    scopedLoggers: { session: sessionLog, agent: agentLog, search: searchLog },
     isDebugMode,
     getLogFilePath,
     captureError: (error) => captureException(error, { errorSource: 'platform' }),

@@ -7,6 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ensureStoredConfig } from '@velto/shared/config/first-run';
+import { setDismissedUpdateVersion } from '@velto/shared/config/settings';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeEach, expect, it, vi } from 'vitest';
 import { InstalledVersions, isNewer } from '../release/installed-versions.ts';
@@ -62,6 +63,16 @@ async function check(): Promise<void> {
   await Promise.all([updates.checkForUpdates(), updates.checkForUpdates()]);
   await vi.waitFor(() => expect(states.at(-1)).not.toBe('downloading'), 30_000);
 }
+
+it('tells at launch what it found, and that the user has dismissed it', async () => {
+  publish('1.9.0');
+  expect(await updates.checkForUpdatesOnLaunch()).toEqual({ action: 'none' });
+  publish('1.10.0');
+  await check();
+  expect(await updates.checkForUpdatesOnLaunch()).toEqual({ action: 'ready', version: '1.10.0' });
+  setDismissedUpdateVersion('1.10.0');
+  expect(await updates.checkForUpdatesOnLaunch()).toMatchObject({ action: 'skipped', reason: 'dismissed' });
+});
 
 it('downloads a newer release once, for the next start, and installs it once', async () => {
   publish('1.10.0');

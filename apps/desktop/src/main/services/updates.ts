@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises';
-import { clearDismissedUpdateVersion } from '@velto/shared/config/settings';
+import { clearDismissedUpdateVersion, getDismissedUpdateVersion } from '@velto/shared/config/settings';
 import type { UpdateInfo } from '@velto/shared/protocol/host';
 import type { ReleaseFile } from '@velto/shared/version-manifest';
-import { autoUpdateLog } from '../logger/index.ts';
+import { autoUpdateLog, mainLog } from '../logger/index.ts';
 import { type InstalledVersions, isNewer } from '../release/installed-versions.ts';
 import type { ReleaseRecord } from '../release/release-record.ts';
 
@@ -18,6 +18,11 @@ export interface UpdateHost {
   /** Quits and starts through the launcher, which takes the newest version. */
   restart(): Promise<void>;
 }
+
+export type LaunchCheckResult =
+  | { action: 'none' }
+  | { action: 'skipped'; reason: 'dismissed'; version: string }
+  | { action: 'ready' | 'downloading'; version: string };
 
 /** Finds a newer release and unpacks it in the background; the next start runs it. */
 export class UpdateService {
@@ -50,6 +55,14 @@ export class UpdateService {
     return this.getUpdateInfo();
   }
 
+  async checkForUpdatesOnLaunch(): Promise<LaunchCheckResult> {
+    autoUpdateLog.info('Checking for updates on launch...');
+    const { available, latestVersion: version, downloadState } = await this.checkForUpdates();
+    if (!available || !version) return { action: 'none' };
+    if (getDismissedUpdateVersion() === version) return { action: 'skipped', reason: 'dismissed', version };
+    return { action: downloadState === 'ready' ? 'ready' : 'downloading', version };
+  }
+
   async installUpdate(): Promise<void> {
     const { downloadState, latestVersion } = this.#info;
     if (downloadState !== 'ready' || !latestVersion) throw new Error('No update ready to install');
@@ -69,8 +82,10 @@ export class UpdateService {
   /** Checks now, and then again and again. */
   start(intervalMs = PERIODIC_UPDATE_CHECK_MS): void {
     if (!this.#host.feed) return;
-    autoUpdateLog.info('Checking for updates on launch...');
-    void this.checkForUpdates();
+    this.checkForUpdatesOnLaunch().then(
+      (result) => mainLog.info('[auto-update] Checked at launch:', result),
+      (error: unknown) => autoUpdateLog.error('Update check failed', error),
+    );
     clearInterval(this.#timer);
     autoUpdateLog.info(`Scheduling periodic update checks every ${Math.round(intervalMs / 60_000)} min`);
     this.#timer = setInterval(() => void this.checkForUpdates(), intervalMs).unref();

@@ -3,7 +3,7 @@ import type { SessionAgent } from '../agent.ts';
 import { applyAgentEvent } from '../turns/agent-events.ts';
 import type { SessionEngine } from '../engine.ts';
 import { createMessage } from '../turns/message-records.ts';
-import { sessionLogger } from '../runtime-hooks.ts';
+import { agentLogger, sessionLogger } from '../runtime-hooks.ts';
 import { registerSessionTools } from './session-tools.ts';
 import { createAgentEventHost } from '../turns/turn-host.ts';
 import type { ManagedSession } from '../types.ts';
@@ -56,7 +56,7 @@ function logAgentLine(line: string): void {
       // No record after all; the line is logged as it is.
     }
   }
-  sessionLogger().info(line);
+  agentLogger().info(line);
 }
 
 /** What an agent reports beside the stream of a turn. */

@@ -1,10 +1,15 @@
 /** Loaded with the first agent: the backends and their libraries are a quarter of the application. */
 import { getLlmConnection } from '../../config/llm/llm-connection-store.ts';
-import { getDefaultProviderType, isValidProviderAuthCombination } from '../../config/llm/llm-connections.ts';
+import {
+  getDefaultProviderType,
+  isValidProviderAuthCombination,
+  type LlmConnection,
+} from '../../config/llm/llm-connections.ts';
 import type { BaseAgent } from '../base-agent.ts';
 import { ClaudeAgent } from '../claude/claude-agent.ts';
 import { CursorAgent } from '../cursor/cursor-agent.ts';
 import { PiAgent } from '../pi/pi-agent.ts';
+import { providerTypeToAgentProvider } from './capabilities.ts';
 import type { BackendContext, CoreBackendConfig, ProviderOptions } from './drivers/index.ts';
 import { contextOf, resolveDriverRuntime } from './factory.ts';
 import type { BackendHostRuntimeContext } from './runtime-paths.ts';
@@ -47,11 +52,31 @@ export function createBackendFromResolvedContext(request: BuildRequest): BaseAge
   });
 }
 
+/** Records of early versions name a `type` in place of their provider's. */
+type StoredConnection = Omit<LlmConnection, 'providerType'> &
+  Partial<Pick<LlmConnection, 'providerType'>> & { type?: string };
+
+export const connectionTypeToProvider = (type?: string): LlmConnection['providerType'] =>
+  type === 'openai' || type === 'openai-compat' ? 'pi' : 'anthropic';
+
+/** Has no runtime record, so a coding agent that is built from it can't start its process. */
+export function createConfigFromConnection(connection: StoredConnection, baseConfig: CoreBackendConfig): BackendConfig {
+  const providerType = connection.providerType ?? connectionTypeToProvider(connection.type);
+  return {
+    ...baseConfig,
+    provider: providerTypeToAgentProvider(providerType),
+    providerType,
+    authType: connection.authType,
+    connectionSlug: connection.slug,
+    model: baseConfig.model || connection.defaultModel,
+  };
+}
+
 /** For short jobs such as titles, which run on a connection without a session's agent. */
 export function createBackendFromConnection(
   slug: string,
   baseConfig: CoreBackendConfig,
-  hostRuntime: BackendHostRuntimeContext,
+  hostRuntime?: BackendHostRuntimeContext,
   providerOptions?: ProviderOptions,
 ): BaseAgent {
   const connection = getLlmConnection(slug);
@@ -64,5 +89,8 @@ export function createBackendFromConnection(
     );
   }
   const context = contextOf(connection, baseConfig.model);
+  if (!hostRuntime) {
+    return createBackend(createConfigFromConnection(connection, { ...baseConfig, model: context.resolvedModel }));
+  }
   return createBackendFromResolvedContext({ context, coreConfig: baseConfig, hostRuntime, providerOptions });
 }

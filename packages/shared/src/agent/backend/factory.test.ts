@@ -7,7 +7,7 @@ import { ensureStoredConfig } from '../../config/first-run.ts';
 import { addLlmConnection, setDefaultLlmConnection } from '../../config/llm/llm-connection-store.ts';
 import type { LlmConnection } from '../../config/llm/llm-connections.ts';
 import { DEFAULT_MODEL } from '../../config/models.ts';
-import { createBackendFromConnection } from './create-backend.ts';
+import { createBackendFromConnection, createConfigFromConnection } from './create-backend.ts';
 import { resolveBackendContext, resolveModelForProvider } from './factory.ts';
 import { resolveBackendRuntimePaths, resolveClaudeBinaryPath, nativeBinaryName } from './runtime-paths.ts';
 
@@ -41,6 +41,8 @@ it.each([
   ['anthropic', null, null, DEFAULT_MODEL],
   ['pi', 'unlisted', two, 'first'],
   ['pi', 'second', two, 'second'],
+  ['pi', 'pi/us.anthropic.b', { models: ['pi/eu.anthropic.a', 'pi/eu.anthropic.b'] }, 'pi/eu.anthropic.b'],
+  ['pi', 'pi/us.anthropic.b', { models: ['pi/global.anthropic.b', 'pi/us.anthropic.b'] }, 'pi/us.anthropic.b'],
   ['pi', null, null, ''],
   ['cursor', 'claude-opus-4-8', { defaultModel: 'auto' }, 'auto'],
 ] as const)('%s asked for %s', (provider, managed, connection, expected) => {
@@ -88,4 +90,21 @@ describe('programs that agents need', () => {
 it('a custom endpoint is asked for the model that its user named, also a retired one', () => {
   const connection = { baseUrl: 'https://own.example', defaultModel: 'claude-opus-4-6' };
   expect(resolveModelForProvider('anthropic', undefined, connection)).toBe('claude-opus-4-6');
+});
+
+it.each([
+  [{ providerType: 'pi_compat', type: 'anthropic' }, 'pi'],
+  [{ type: 'openai-compat' }, 'pi'],
+  [{}, 'anthropic'],
+] as const)('a connection stored as %o is served by %s', (stored, provider) => {
+  const connection = {
+    slug: 'old',
+    name: 'Old',
+    authType: 'none',
+    defaultModel: 'm',
+    createdAt: 0,
+    ...stored,
+  } as const;
+  const config = createConfigFromConnection(connection, { workspace: {} } as never);
+  expect(config).toMatchObject({ provider, authType: 'none', connectionSlug: 'old', model: 'm' });
 });

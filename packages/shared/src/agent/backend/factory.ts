@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm/llm-connection-store.ts';
 import { connectionModelId, isCustomEndpoint, type LlmConnection } from '../../config/llm/llm-connections.ts';
 import { DEFAULT_MODEL, getModelProvider, normalizeDeprecatedModelId } from '../../config/models.ts';
+import { findOfferedModel } from '../../config/models/models-bedrock.ts';
 import { BACKEND_CAPABILITIES, providerTypeToAgentProvider, type AgentProvider } from './capabilities.ts';
 import { DRIVER_REGISTRY, type BackendAuthType, type BackendContext, type BackendDriver } from './drivers/index.ts';
 import {
@@ -54,7 +55,7 @@ export function resolveModelForProvider(
   if (provider !== 'pi') return model || fallback || DEFAULT_MODEL;
   const offered = connection?.models?.map(connectionModelId) ?? [];
   if (offered.length) {
-    if (model && !offered.includes(model)) model = undefined;
+    model &&= findOfferedModel(model, offered);
     if (fallback && !offered.includes(fallback)) fallback = offered[0];
   }
   return model || fallback || '';

@@ -79,3 +79,9 @@ export function deriveBedrockRegionPrefix(awsRegion?: string): string | undefine
   if (region.startsWith('eu-')) return 'eu';
   return 'global';
 }
+
+const withoutRegion = (modelId: string) => modelId.replace(/^(pi\/)?(?:us|eu|global)\.(?=anthropic\.)/, '$1');
+
+/** Chats and workspaces keep the profile that they chose when their connection moves to another region. */
+export const findOfferedModel = (modelId: string, offered: readonly string[]): string | undefined =>
+  offered.includes(modelId) ? modelId : offered.find((id) => withoutRegion(id) === withoutRegion(modelId));

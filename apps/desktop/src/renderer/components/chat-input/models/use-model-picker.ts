@@ -7,6 +7,7 @@ import {
   type LlmConnectionWithStatus as Connection,
 } from '@velto/shared/config/llm/llm-connections';
 import { ANTHROPIC_MODELS, getModelDisplayName } from '@velto/shared/config/models';
+import { findOfferedModel } from '@velto/shared/config/models/models-bedrock';
 import { useAtomValue } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { showConnectionIconsAtom } from '../../../atoms/appearance.ts';
@@ -61,7 +62,9 @@ export function useModelPicker(props: ModelProps) {
     connectionCount: llmConnections.length,
   });
   const models: ConnectionModel[] = connection ? modelsOf(connection) : [...ANTHROPIC_MODELS];
-  const currentId = onlyModel ?? props.currentModel ?? connection?.defaultModel ?? connectionModelId(models[0] ?? '');
+  const chosenId =
+    props.currentModel && (findOfferedModel(props.currentModel, models.map(connectionModelId)) ?? props.currentModel);
+  const currentId = onlyModel ?? chosenId ?? connection?.defaultModel ?? connectionModelId(models[0] ?? '');
   const current = models.find((model) => connectionModelId(model) === currentId);
 
   const pick = async (id: string, of?: Connection) => {

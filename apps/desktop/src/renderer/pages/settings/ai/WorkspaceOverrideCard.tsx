@@ -1,5 +1,6 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import { getModelShortName } from '@velto/shared/config/models';
+import { findOfferedModel } from '@velto/shared/config/models/models-bedrock';
 import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { Workspace } from '@velto/shared/config/types';
 import { ChevronRight } from 'lucide-react';
@@ -59,9 +60,12 @@ export function WorkspaceOverrideCard({ workspace, llmConnections }: WorkspaceOv
   const effective = llmConnections.find(({ slug, isDefault }) =>
     connection.value ? slug === connection.value : isDefault,
   );
+  const modelOptions = getModelOptionsForConnection(effective);
+  const modelIds = modelOptions.map(({ value }) => value);
+  const modelId = model.value && (findOfferedModel(model.value, modelIds) ?? model.value);
   const overrides = joinParts([
     connection.value && (effective?.name ?? connection.value),
-    model.value && getModelShortName(model.value),
+    modelId && getModelShortName(modelId),
     levels.find(({ value }) => value === thinking.value)?.label ?? thinking.value,
   ]);
   const summary = connection.isLoading ? t('common.loading') : overrides || t('settings.ai.usingDefaults');
@@ -88,11 +92,7 @@ export function WorkspaceOverrideCard({ workspace, llmConnections }: WorkspaceOv
             setting={connection}
             options={getConnectionOptions(llmConnections)}
           />
-          <OverrideRow
-            label={t('onboarding.model')}
-            setting={model}
-            options={getModelOptionsForConnection(effective)}
-          />
+          <OverrideRow label={t('onboarding.model')} setting={{ ...model, value: modelId }} options={modelOptions} />
           <OverrideRow label={t('thinking.title')} setting={thinking} options={levels} />
         </CollapsibleContent>
       </Collapsible>
