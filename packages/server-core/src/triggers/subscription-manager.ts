@@ -7,7 +7,8 @@ import type { Subscriber, SubscriptionStatus } from './subscribers/subscriber.ts
 import { readTriggers } from './triggers-file.ts';
 
 export interface ExternalSubscriptionManagerOptions {
-  getSessionManager(): ExternalEventSink | undefined;
+  getSessionManager: () => ExternalEventSink | undefined;
+  onStatus?: (workspaceId: string, status: SubscriptionStatus) => void;
 }
 
 /** Keeps a connection for each trigger that reaches outwards: polls, event streams and sockets. */
@@ -36,7 +37,7 @@ export class ExternalSubscriptionManager {
       const { createSubscriber } = await import('./subscribers/create.ts');
       if (this.#workspaces.get(workspaceId) !== running) return;
       for (const trigger of missing) {
-        const subscriber = createSubscriber(workspaceId, trigger, this.#options.getSessionManager);
+        const subscriber = createSubscriber(workspaceId, trigger, this.#options);
         if (subscriber) running.set(trigger.id, subscriber);
         subscriber?.initialize();
       }

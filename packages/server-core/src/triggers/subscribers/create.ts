@@ -1,7 +1,8 @@
 import type { TriggerConfig } from '@velto/shared/protocol/automations';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
-import { deliverExternalEvent, type ExternalEventSink } from '../delivery.ts';
+import { deliverExternalEvent } from '../delivery.ts';
 import { readTriggerSecret } from '../secrets.ts';
+import type { ExternalSubscriptionManagerOptions } from '../subscription-manager.ts';
 import { PollSubscriber } from './poll-subscriber.ts';
 import { SseSubscriber } from './sse-subscriber.ts';
 import type { Subscriber, SubscriberDeps } from './subscriber.ts';
@@ -10,12 +11,13 @@ import { WsSubscriber } from './ws-subscriber.ts';
 export function createSubscriber(
   workspaceId: string,
   trigger: TriggerConfig,
-  getSessionManager: () => ExternalEventSink | undefined,
+  { getSessionManager, onStatus }: ExternalSubscriptionManagerOptions,
 ): Subscriber | undefined {
   const { id: triggerId, transport, url = '' } = trigger;
   const deps: SubscriberDeps = {
     trigger,
     getSecret: () => readTriggerSecret(workspaceId, triggerId),
+    onStatus: (status) => onStatus?.(workspaceId, status),
     async onFrame({ body: rawBody, deliveryId }) {
       const sessionManager = getSessionManager();
       if (!sessionManager) return;

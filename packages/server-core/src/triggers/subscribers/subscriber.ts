@@ -21,6 +21,8 @@ export interface SubscriptionFrame {
 export interface SubscriberDeps {
   trigger: TriggerConfig;
   onFrame(frame: SubscriptionFrame): Promise<void>;
+  /** Told when the state has changed. */
+  onStatus?(status: SubscriptionStatus): void;
   /** Asked at each connection, so that a new secret holds without a restart. */
   getSecret(): Promise<string | undefined>;
 }
@@ -91,9 +93,11 @@ export abstract class Subscriber {
 
   protected setState(state: SubscriptionState, lastError?: string): void {
     if (this.#life.signal.aborted) return;
-    if (state !== this.#state) this.#updatedAt = Date.now();
-    this.#state = state;
     this.#lastError = lastError;
+    if (state === this.#state) return;
+    this.#state = state;
+    this.#updatedAt = Date.now();
+    this.#deps.onStatus?.(this.getStatus());
   }
 
   /** A frame that can't be handled takes nothing but itself down. */

@@ -1,3 +1,4 @@
+import type { AutomationEvent } from '../constants.ts';
 import type { AutomationEventPayload } from '../events.ts';
 
 export type Variables = Record<string, string>;
@@ -86,3 +87,25 @@ export const buildWebhookEnv = (event: string, payload: AutomationEventPayload):
   ...buildBaseEventEnv(event, payload),
   ...webhookSecrets(),
 });
+
+const TOOL_FIELDS = ['tool_name', 'tool_input'];
+const AGENT_FIELDS = ['agent_id', 'agent_type'];
+const SDK_INPUT_FIELDS: Partial<Record<AutomationEvent, string[]>> = {
+  PreToolUse: [...TOOL_FIELDS, 'tool_response'],
+  PostToolUse: [...TOOL_FIELDS, 'tool_response'],
+  PostToolUseFailure: [...TOOL_FIELDS, 'error'],
+  UserPromptSubmit: ['prompt'],
+  SessionStart: ['source', 'model'],
+  SubagentStart: AGENT_FIELDS,
+  SubagentStop: AGENT_FIELDS,
+  Notification: ['message', 'title'],
+};
+
+/** For an event as the agent reports it, before it has become a payload. */
+export function buildEnvFromSdkInput(event: AutomationEvent, input: Record<string, unknown>): Variables {
+  const variables: Variables = { ...processVariables(), VELTO_EVENT: event };
+  for (const field of SDK_INPUT_FIELDS[event] ?? []) {
+    if (input[field]) variables[variableName(field)] = sanitizeForShell(toEnvValue(input[field]));
+  }
+  return variables;
+}

@@ -18,7 +18,7 @@ import { deriveAutomationName } from '../name.ts';
 import type { AutomationMatcher, AutomationsConfig } from '../schema.ts';
 import { WorkspaceEventBus } from './event-bus.ts';
 import { type ConfigReloadResult, LoadedConfig } from './loaded-config.ts';
-import { SchedulerService } from './scheduler.ts';
+import { SchedulerService, type TickInfo } from './scheduler.ts';
 import { diffSessionMetadata, type SessionMetadataSnapshot } from './session-changes.ts';
 
 /** No window waits for the automations: what no event has asked for by then is read after this time. */
@@ -48,7 +48,7 @@ export class AutomationSystem implements AutomationsConfigProvider {
   readonly #config: LoadedConfig;
   readonly #bus = new WorkspaceEventBus();
   readonly #handlers: ActionHandler[];
-  readonly #scheduler = new SchedulerService((now) => this.#tick(now));
+  readonly #scheduler = new SchedulerService((tick) => this.#tick(tick));
   readonly #baselines = new Map<string, SessionMetadataSnapshot>();
   readonly #settling: NodeJS.Timeout;
   readonly #startedAt = Date.now();
@@ -91,9 +91,8 @@ export class AutomationSystem implements AutomationsConfigProvider {
 
   emitLabelConfigChange = (): Promise<void> => this.emit('LabelConfigChange');
 
-  #tick(now: Date): void {
-    const localTime = now.toTimeString().slice(0, 5);
-    void this.emit('SchedulerTick', { timestamp: now.getTime(), localTime, utcTime: now.toISOString() });
+  #tick({ timestamp, localTime }: TickInfo): void {
+    void this.emit('SchedulerTick', { timestamp: Date.parse(timestamp), localTime, utcTime: timestamp });
   }
 
   // Sessions.

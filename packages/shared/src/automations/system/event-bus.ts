@@ -10,6 +10,7 @@ const SCHEDULER_RATE_LIMIT = 60;
 const AGENT_RATE_LIMIT = 600;
 const APP_RATE_LIMIT = 10;
 
+export type EventHandler = (payload: AutomationEventPayload) => void | Promise<void>;
 export type AnyEventHandler = (event: AutomationEvent, payload: AutomationEventPayload) => void | Promise<void>;
 
 export function getRateLimit(event: string): number {
@@ -25,16 +26,42 @@ export function rateKey(event: string, payload: AutomationEventPayload): string 
 
 /** Carries the events of one workspace. Its limits end the loop of an action that sets off its own event. */
 export class WorkspaceEventBus {
-  readonly #handlers = new Set<AnyEventHandler>();
+  readonly #handlers = new Map<AutomationEvent, Set<EventHandler>>();
+  readonly #anyHandlers = new Set<AnyEventHandler>();
   readonly #budget = new MinuteBudget((key, dropped) =>
     log.warn(`[EventBus] Rate limit: dropped ${dropped} ${key.split('::')[0]} events in the last minute (${key})`),
   );
   #isDisposed = false;
 
-  /** Answers the function that ends the subscription. */
+  /** Answers the function that ends the subscription, as `onAny` does. */
+  on(event: AutomationEvent, handler: EventHandler): () => void {
+    if (this.#isDisposed) log.warn(`[EventBus] Attempted to register handler after disposal: ${event}`);
+    else this.#handlers.set(event, new Set(this.#handlers.get(event)).add(handler));
+    return () => this.off(event, handler);
+  }
+
+  off(event: AutomationEvent, handler: EventHandler): void {
+    this.#handlers.get(event)?.delete(handler);
+  }
+
   onAny(handler: AnyEventHandler): () => void {
-    this.#handlers.add(handler);
-    return () => this.#handlers.delete(handler);
+    if (this.#isDisposed) log.warn('[EventBus] Attempted to register any-handler after disposal');
+    else this.#anyHandlers.add(handler);
+    return () => this.offAny(handler);
+  }
+
+  offAny(handler: AnyEventHandler): void {
+    this.#anyHandlers.delete(handler);
+  }
+
+  /** Of one event or, without one, of all. */
+  getHandlerCount(event?: AutomationEvent): number {
+    if (event) return this.#handlers.get(event)?.size ?? 0;
+    return [...this.#handlers.values()].reduce((count, { size }) => count + size, this.#anyHandlers.size);
+  }
+
+  isDisposed(): boolean {
+    return this.#isDisposed;
   }
 
   /** Settles when every handler has finished; never fails. */
@@ -47,18 +74,22 @@ export class WorkspaceEventBus {
       log.warn(`[EventBus] Rate limit reached: ${event} hit ${limit}/min for ${key}, dropping until the window resets`);
     }
     if (answer !== 'granted') return;
-    const run = async (handler: AnyEventHandler) => {
+    const run = async (kind: string, call: () => void | Promise<void>) => {
       try {
-        await handler(event, payload);
+        await call();
       } catch (error) {
-        log.error(`[EventBus] Any-handler error for ${event}:`, error);
+        log.error(`[EventBus] ${kind} error for ${event}:`, error);
       }
     };
-    await Promise.all([...this.#handlers].map(run));
+    await Promise.all([
+      ...[...(this.#handlers.get(event) ?? [])].map((handler) => run('Handler', () => handler(payload))),
+      ...[...this.#anyHandlers].map((handler) => run('Any-handler', () => handler(event, payload))),
+    ]);
   }
 
   dispose(): void {
     this.#isDisposed = true;
     this.#handlers.clear();
+    this.#anyHandlers.clear();
   }
 }

@@ -8,13 +8,37 @@ const MAX_REPEATED_MINUTES = 180;
 
 const minuteOf = (time: number) => Math.floor(time / MINUTE_MS);
 
+const DAY_NAMES = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'] as const;
+
+/** One reading of the clock; all but `timestamp` is local time. */
+export interface TickInfo {
+  /** ISO 8601, in UTC. */
+  timestamp: string;
+  /** As "09:05". */
+  localTime: string;
+  hour: number;
+  minute: number;
+  /** 0 is Sunday. */
+  dayOfWeek: number;
+  dayName: (typeof DAY_NAMES)[number];
+}
+
+const tickInfoOf = (now: Date): TickInfo => ({
+  timestamp: now.toISOString(),
+  localTime: now.toTimeString().slice(0, 5),
+  hour: now.getHours(),
+  minute: now.getMinutes(),
+  dayOfWeek: now.getDay(),
+  dayName: DAY_NAMES[now.getDay()]!,
+});
+
 /** Calls back once in every minute, at its start. */
 export class SchedulerService {
-  readonly #onTick: (now: Date) => void;
+  readonly #onTick: (tick: TickInfo) => void;
   #timer?: NodeJS.Timeout;
   #lastMinute = 0;
 
-  constructor(onTick: (now: Date) => void) {
+  constructor(onTick: (tick: TickInfo) => void) {
     this.#onTick = onTick;
   }
 
@@ -42,7 +66,7 @@ export class SchedulerService {
     if (minute <= this.#lastMinute && this.#lastMinute - minute <= MAX_REPEATED_MINUTES) return;
     this.#lastMinute = minute;
     try {
-      this.#onTick(new Date(now));
+      this.#onTick(tickInfoOf(new Date(now)));
     } catch (error) {
       log.error('[SchedulerService] Tick failed:', error);
     }
