@@ -38,6 +38,7 @@ export * from './markdown/MarkdownContext.tsx';
 export * from './platform/PlatformContext.tsx';
 export * from './preview/classify-file.ts';
 export * from './preview/FileTypeIcon.tsx';
+export * from './preview/PreviewHeader.tsx';
 export * from './preview/PreviewOverlay.tsx';
 export * from './preview/overlays/DataTableOverlay.tsx';
 export * from './widgets/Drawer.tsx';

@@ -9,9 +9,11 @@ export const PREVIEW_BADGE_VARIANTS = {
   success: 'bg-success/10 text-success-ink',
 };
 
+export type PreviewBadgeVariant = keyof typeof PREVIEW_BADGE_VARIANTS;
+
 export interface PreviewHeaderBadgeProps {
   label: string;
-  variant?: keyof typeof PREVIEW_BADGE_VARIANTS;
+  variant?: PreviewBadgeVariant;
 }
 
 export function PreviewHeaderBadge({ label, variant = 'default' }: PreviewHeaderBadgeProps) {

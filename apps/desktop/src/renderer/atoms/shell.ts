@@ -14,7 +14,9 @@ export const shortcutsDialogOpenAtom = atom(false);
 export const connectionWizardAtom = atom<{ kind: 'add' | 'edit' | 'reauth'; slug?: string } | null>(null);
 /** Asks for a project's name: without a project, that of a new one. */
 export const projectNamingAtom = atom<{ project?: { slug: string; name: string } } | null>(null);
-export const newLabelAtom = atom<{ parentId?: string } | null>(null);
+export const newLabelAtom = atom<{ parentId?: string; name?: string; onCreated?: (labelId: string) => void } | null>(
+  null,
+);
 
 /** Set to add a workspace, or to give a remote one whose server is gone a new address. */
 export const workspaceCreationAtom = atom<{ reconnectWorkspace?: Workspace } | null>(null);

@@ -50,11 +50,16 @@ export function dependencyIds(row: GraphRow, ids: ReadonlyMap<string, string>): 
   return [...new Set(row.dependsOn)].flatMap((upstream) => (upstream === row.uid ? [] : (ids.get(upstream) ?? [])));
 }
 
-/** False where the edge would close a loop. */
-export function canDependOn(rows: readonly GraphRow[], dependentUid: string, candidateUid: string): boolean {
+/** All that a row waits for, directly or through others. */
+export function upstreamUids(rows: readonly GraphRow[], rowUid: string): Set<string> {
   const edges = new Map(rows.map((row) => [row.uid, row.dependsOn]));
-  const reached = new Set([candidateUid]);
+  const reached = new Set(edges.get(rowUid));
   // A set's iterator also visits what is added on the way.
   for (const current of reached) for (const upstream of edges.get(current) ?? []) reached.add(upstream);
-  return !reached.has(dependentUid);
+  return reached;
+}
+
+/** False where the edge would close a loop. */
+export function canDependOn(rows: readonly GraphRow[], dependentUid: string, candidateUid: string): boolean {
+  return dependentUid !== candidateUid && !upstreamUids(rows, candidateUid).has(dependentUid);
 }

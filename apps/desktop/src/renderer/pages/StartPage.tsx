@@ -2,8 +2,10 @@ import type { ContentBadge } from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { CHAT_LAYOUT, cn, VeltoMark } from '@velto/ui';
+import { useSetAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../actions/registry.tsx';
+import { newLabelAtom } from '../atoms/shell.ts';
 import { PanelHeader } from '../components/app-shell/panels/PanelHeader.tsx';
 import { InputContainer, useWorkspaceComposer } from '../components/chat-input/index.ts';
 import { EmptyStateHint } from '../components/chat/messages/EmptyStateHint.tsx';
@@ -30,6 +32,8 @@ export function StartPage() {
   const { permissionMode = defaultSessionOptions.permissionMode, thinkingLevel = defaultSessionOptions.thinkingLevel } =
     options;
   const { labels = [] } = options;
+  const addLabel = (id: string) => choose({ labels: [...labels, id] });
+  const askForLabel = useSetAtom(newLabelAtom);
   const composer = useWorkspaceComposer(draftId, options.workingDirectory);
   useAction(
     'chat.cyclePermissionMode',
@@ -81,7 +85,8 @@ export function StartPage() {
           enabledSourceSlugs={options.enabledSourceSlugs}
           onSourcesChange={(enabledSourceSlugs) => choose({ enabledSourceSlugs })}
           sessionLabels={labels}
-          onLabelAdd={(id) => choose({ labels: [...labels, id] })}
+          onLabelAdd={addLabel}
+          onAddLabel={(name) => askForLabel({ name, onCreated: addLabel })}
           currentConnection={options.llmConnection}
           currentModel={options.model}
           onModelChange={(model, llmConnection) => choose({ model, llmConnection })}

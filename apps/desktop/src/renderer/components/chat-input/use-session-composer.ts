@@ -8,6 +8,7 @@ import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
 import { addedLabelAtom } from '../../atoms/overlays.ts';
 import { colleaguesAtom } from '../../atoms/entities/workspace-entities.ts';
+import { newLabelAtom } from '../../atoms/shell.ts';
 import { useAppShellContext, useSessionOptionsFor } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -63,9 +64,15 @@ export function useSessionComposer(session: Session) {
   const { t } = useTranslation();
   const shell = useAppShellContext();
   const setAddedLabel = useSetAtom(addedLabelAtom);
+  const askForLabel = useSetAtom(newLabelAtom);
   const { id, workspaceId, labels = [], tokenUsage } = session;
   const { options, setOptions, setPermissionMode } = useSessionOptionsFor(id);
   const fail = (error: unknown) => void toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
+  const addLabel = (labelId: string) => {
+    setAddedLabel({ sessionId: id, labelId });
+    const isApplied = labels.some((entry) => parseLabelEntry(entry).id === labelId);
+    if (!isApplied) shell.onSessionLabelsChange(id, [...labels, labelId]);
+  };
   return {
     ...useWorkspaceComposer(id, session.workingDirectory),
     isProcessing: session.isProcessing,
@@ -99,11 +106,8 @@ export function useSessionComposer(session: Session) {
     enabledSourceSlugs: session.enabledSourceSlugs,
     onSourcesChange: (slugs) => shell.onSessionSourcesChange(id, slugs),
     sessionLabels: labels,
-    onLabelAdd(labelId) {
-      setAddedLabel({ sessionId: id, labelId });
-      if (!labels.some((entry) => parseLabelEntry(entry).id === labelId))
-        shell.onSessionLabelsChange(id, [...labels, labelId]);
-    },
+    onLabelAdd: addLabel,
+    onAddLabel: (name) => askForLabel({ name, onCreated: addLabel }),
     currentSessionStatus: session.sessionStatus ?? 'todo',
     onSessionStatusChange: (statusId) => shell.onSessionStatusChange(id, statusId),
   } satisfies Partial<FreeFormInputProps>;

@@ -1,4 +1,4 @@
-import { cn, CHAT_LAYOUT, groupMessagesByTurn } from '@velto/ui';
+import { cn, CHAT_CLASSES, CHAT_LAYOUT, groupMessagesByTurn } from '@velto/ui';
 import { useEffect, useImperativeHandle, useMemo, useRef, type ComponentProps, type ReactNode, type Ref } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
@@ -122,7 +122,7 @@ type Chat = ReturnType<typeof useChat>;
 function AboveInput({ chat, compactMode }: { chat: Chat; compactMode?: boolean }) {
   const { session, selection } = chat;
   return (
-    <div className={cn('relative mx-auto w-full shrink-0 px-6 max-md:px-3', CHAT_LAYOUT.maxWidth)}>
+    <div className={cn(CHAT_CLASSES.column, 'relative shrink-0 px-6 max-md:px-3')}>
       {!compactMode && <BackgroundFinishedChip sessionId={session.id} />}
       {!compactMode && <FlowRunChips sessionId={session.id} />}
       {!compactMode && <ActiveOptionBadges sessionId={session.id} sessionLabels={session.labels} />}

@@ -1,4 +1,4 @@
-import { cn, CHAT_LAYOUT } from '@velto/ui';
+import { cn, CHAT_CLASSES } from '@velto/ui';
 
 import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -75,7 +75,7 @@ export const ChatInputZone = memo(function ChatInputZone(props: ChatInputZonePro
         compactMode ? 'pb-2.5' : 'pb-4 [scrollbar-gutter:stable_both-edges] max-md:pb-2.5',
       )}
     >
-      <div className={cn('mx-auto w-full', compactMode ? 'px-2.5' : 'px-6 max-md:px-2.5', CHAT_LAYOUT.maxWidth)}>
+      <div className={cn(CHAT_CLASSES.column, compactMode ? 'px-2.5' : 'px-6 max-md:px-2.5')}>
         <InputErrorBoundary sessionId={id} resetKey={`${id}::${state?.type ?? 'freeform'}`} onClearDraft={clearDraft}>
           <InputContainer
             {...composer}

@@ -12,10 +12,13 @@ export type ApiSetupMethod = ApiKeyMethod | DeviceCodeMethod | 'claude_oauth' | 
 
 export type ProviderChoice = 'claude' | 'chatgpt' | 'copilot' | 'grok' | 'kimi' | 'cursor' | 'api_key' | 'local';
 export type OnboardingStep = 'welcome' | 'git-bash' | 'provider-select' | 'local-model' | 'credentials' | 'complete';
+export type LoginStatus = 'idle' | 'waiting' | 'success' | 'error';
 export type CredentialStatus = 'idle' | 'validating' | 'success' | 'error';
 
 export interface OnboardingState {
   step: OnboardingStep;
+  /** The screens go by `credentialStatus`, also during a sign-in. */
+  loginStatus: LoginStatus;
   credentialStatus: CredentialStatus;
   completionStatus: 'saving' | 'complete';
   apiSetupMethod: ApiSetupMethod | null;

@@ -175,3 +175,17 @@ export function SettingsMenuSelectRow<Value extends string>(props: SettingsMenuS
     </SettingsRow>
   );
 }
+
+/** Of a field for a model's name whose list is fetched on demand. */
+export interface SearchableModelInputProps {
+  value: string;
+  onChange: (text: string) => void;
+  /** The caller saves here. */
+  onBlur?: () => void;
+  placeholder?: string;
+  models: readonly SettingsMenuSelectOption[];
+  isLoading?: boolean;
+  onFetchModels?: () => void;
+  fetchDisabled?: boolean;
+  className?: string;
+}

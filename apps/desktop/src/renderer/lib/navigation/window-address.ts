@@ -1,3 +1,4 @@
+import { buildRightSidebarParam, parseRightSidebarParam } from '../../../shared/route-navigation.ts';
 import type { PanelTarget } from '../../atoms/panel-stack.ts';
 
 export interface WindowAddress {
@@ -27,6 +28,9 @@ export function writeAddress(search: string, address: WindowAddress): string {
     params.delete('panels');
     params.delete('fi');
   }
+  const sidebar = buildRightSidebarParam(parseRightSidebarParam(params.get('sidebar')));
+  if (sidebar) params.set('sidebar', sidebar);
+  else params.delete('sidebar');
   return `?${params}`;
 }
 

@@ -9,7 +9,7 @@ type Events<P> = {
 type Control<Value> =
   | Value
   | { options: readonly Value[] | Record<string, Value>; value?: Value }
-  | { value: Value; min?: number; max?: number; step?: number; placeholder?: string };
+  | { value: Value; min?: number; max?: number; step?: number; placeholder?: string; rows?: number };
 /** The field can be left out when nothing in it is required. */
 type Field<Name extends string, Value> = object extends Value ? { [K in Name]?: Value } : { [K in Name]: Value };
 
@@ -37,7 +37,11 @@ function define([name, given]: [string, unknown]): PropDefinition {
   }
   if (typeof value === 'boolean') return { name, control: { type: 'boolean' }, defaultValue: value };
   if (typeof value === 'string')
-    return { name, control: { type: value.includes('\n') ? 'textarea' : 'string', ...settings }, defaultValue: value };
+    return {
+      name,
+      control: { type: value.includes('\n') || 'rows' in settings ? 'textarea' : 'string', ...settings },
+      defaultValue: value,
+    };
   if (typeof value === 'number' || 'min' in settings)
     return { name, control: { type: 'number', ...settings }, defaultValue: value };
   throw new Error(`No control can edit "${name}": it belongs into the sample`);

@@ -41,7 +41,8 @@ export type Props = Record<string, unknown>;
 
 export type ControlType =
   | { type: 'boolean' }
-  | { type: 'string' | 'textarea'; placeholder?: string }
+  | { type: 'string'; placeholder?: string }
+  | { type: 'textarea'; placeholder?: string; rows?: number }
   | { type: 'number'; min?: number; max?: number; step?: number }
   | { type: 'select'; options: { label: string; value: unknown }[] };
 

@@ -132,11 +132,30 @@ export const PERMISSION_REQUEST = {
   command: 'ls -la /Users/demo/projects',
 } as const;
 
-export const mockPermissionRequest = (command: string = PERMISSION_REQUEST.command): StructuredInputState => ({
+export interface PermissionRequestPlaygroundProps {
+  toolName?: string;
+  description?: string;
+  command?: string;
+}
+
+/** What a control leaves out keeps the sample's value. */
+export const toPermissionRequest = ({
+  toolName = PERMISSION_REQUEST.toolName,
+  description = PERMISSION_REQUEST.description,
+  command = PERMISSION_REQUEST.command,
+}: PermissionRequestPlaygroundProps) => ({ ...PERMISSION_REQUEST, toolName, description, command });
+
+export const mockPermissionRequest = (command?: string): StructuredInputState => ({
   type: 'permission',
   changes: null,
-  data: { ...PERMISSION_REQUEST, command },
+  data: toPermissionRequest({ command }),
 });
+
+/** For a preview that only wants to know that a request was answered. */
+export const createNoOpHandler =
+  (onAction?: () => void) =>
+  (_response: unknown): void =>
+    onAction?.();
 
 export const ADMIN_APPROVAL = {
   appName: 'Docker Desktop',

@@ -32,7 +32,8 @@ function Editor({ id, definition: { control }, value, onChange }: PropControlPro
         <Textarea
           id={id}
           placeholder={control.placeholder}
-          className="max-h-64 font-mono text-sm"
+          rows={control.rows ?? 3}
+          className="field-sizing-fixed resize-y font-mono text-sm"
           value={text}
           onChange={({ target }) => onChange(target.value)}
         />

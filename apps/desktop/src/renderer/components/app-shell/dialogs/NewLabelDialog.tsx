@@ -9,10 +9,15 @@ export function NewLabelDialog() {
   const { t } = useTranslation();
   const { activeWorkspaceId } = useAppShellContext();
   const [request, setRequest] = useAtom(newLabelAtom);
+  const create = async (name: string) => {
+    const { id } = await desktopApi().createLabel(activeWorkspaceId, { name, parentId: request?.parentId });
+    request?.onCreated?.(id);
+  };
   return (
     <NameDialog
       title={t('sidebarMenu.addNewLabel')}
-      onSave={(name) => desktopApi().createLabel(activeWorkspaceId, { name, parentId: request?.parentId })}
+      initialValue={request?.name}
+      onSave={create}
       onClose={() => setRequest(null)}
     />
   );

@@ -87,11 +87,12 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
     event.preventDefault();
     rename(rows[list.keyboard.activeIndex]);
   };
-  const renderItem = (session: SessionMeta) => (
+  const renderItem = (session: SessionMeta, _index: number, isFirstInGroup: boolean) => (
     <SessionItem
       {...list.getRowProps(session)}
       isInMultiSelect={selectedIds.has(session.id) && (isMultiSelectActive || !list.getRowProps(session).isSelected)}
       session={session}
+      showSeparator={!isFirstInGroup}
       query={search.query}
       hit={search.hits.get(session.id)}
       hasPendingPrompt={pending.has(session.id)}

@@ -76,8 +76,8 @@ function FilesButtons() {
   );
 }
 
-function BrowserBadges({ isCompact }: { isCompact: boolean }) {
-  return <BrowserTabStrip activeSessionId={useAtomValue(focusedSessionIdAtom)} maxVisibleBadges={isCompact ? 1 : 3} />;
+function BrowserBadges({ limit }: { limit: number }) {
+  return <BrowserTabStrip activeSessionId={useAtomValue(focusedSessionIdAtom)} maxVisibleBadges={limit} />;
 }
 
 function NewBrowserButton() {
@@ -91,7 +91,7 @@ function NewBrowserButton() {
 }
 
 /** The right end of the top bar. */
-export function TopBarActions({ isCompact }: { isCompact: boolean }) {
+export function TopBarActions({ isCompact, maxVisibleBadges }: { isCompact: boolean; maxVisibleBadges: number }) {
   const { t } = useTranslation();
   const registry = useActionRegistry();
   const hasSharedChats = useAtomValue(hasSharedChatsAtom);
@@ -99,7 +99,7 @@ export function TopBarActions({ isCompact }: { isCompact: boolean }) {
   return (
     <>
       {hasCanvas() && <CanvasButtons />}
-      <BrowserBadges isCompact={isCompact} />
+      <BrowserBadges limit={maxVisibleBadges} />
       {!isCompact && hasDialog(filesMediaOverlayAtom) && <FilesButtons />}
       {hasSharedChats && (
         <IconButton label={t('shareManager.title')} side="bottom" onClick={() => setShareManagerOpen(true)}>

@@ -16,7 +16,8 @@ const BUBBLE = 'bg-fill-1 ring-line flex h-11 min-w-11 items-center justify-cent
 function Bubble({ attachment: { name, type, base64, mimeType, thumbnailBase64 } }: { attachment: FileAttachment }) {
   const thumbnail = thumbnailBase64 && `data:image/png;base64,${thumbnailBase64}`;
   if (type === 'image') {
-    const picture = base64 ? `data:${mimeType};base64,${base64}` : thumbnail;
+    // The server also reads kinds of picture that a page can't draw.
+    const picture = thumbnail || (base64 && `data:${mimeType};base64,${base64}`);
     return (
       <div className={BUBBLE} title={name}>
         {picture ? (

@@ -41,6 +41,21 @@ export async function readFileAsAttachment(file: File, name = file.name): Promis
   };
 }
 
+/** The server makes them of pictures only. A file does well without one, so a failure is not told. */
+export async function fetchThumbnail({
+  type,
+  base64,
+  mimeType,
+  thumbnailBase64,
+}: FileAttachment): Promise<string | null> {
+  if (type !== 'image' || !base64 || thumbnailBase64) return null;
+  try {
+    return await desktopApi().generateThumbnail(base64, mimeType);
+  } catch {
+    return null;
+  }
+}
+
 /** What a clipboard calls a picture that has no name. */
 const NAMELESS = new Set(['', 'image.png', 'image.jpg', 'blob']);
 

@@ -7,7 +7,7 @@ import { getPathBasename } from '../../../lib/platform.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { toast } from '../../ui/toaster.tsx';
 import type { AttachmentProps } from '../composer/composer-props.ts';
-import { MAX_ATTACHMENT_SIZE, namePastedFiles, readFileAsAttachment } from './file-attachments.ts';
+import { fetchThumbnail, MAX_ATTACHMENT_SIZE, namePastedFiles, readFileAsAttachment } from './file-attachments.ts';
 import { useFileDrop } from './use-file-drop.ts';
 
 interface Reading {
@@ -38,13 +38,28 @@ function useAttachmentList(props: AttachmentProps) {
     setAttachments(list.current);
     owner().onAttachmentsChange?.(list.current);
   };
-  return { attachments, reload, change, loaded: () => loading.current };
+  const isMounted = useRef(false);
+  useEffect(() => {
+    isMounted.current = true;
+    return () => void (isMounted.current = false);
+  }, []);
+  /** Comes after the file, so that neither the draft nor the message waits for it. */
+  const addThumbnail = async (attachment: FileAttachment) => {
+    const thumbnailBase64 = await fetchThumbnail(attachment);
+    if (!thumbnailBase64 || !isMounted.current || !list.current.includes(attachment)) return;
+    change((present) => present.map((other) => (other === attachment ? { ...other, thumbnailBase64 } : other)));
+  };
+  const append = (attachment: FileAttachment) => {
+    change((present) => [...present, attachment]);
+    void addThumbnail(attachment);
+  };
+  return { attachments, reload, change, append, loaded: () => loading.current };
 }
 
 /** The files of the next message: picked, pasted or dropped. */
 export function useComposerAttachments(props: AttachmentProps) {
   const { t } = useTranslation();
-  const { attachments, reload, change, loaded } = useAttachmentList(props);
+  const { attachments, reload, change, append, loaded } = useAttachmentList(props);
   const [inFlight, setInFlight] = useState<Reading[]>([]);
   const isAccepting = !props.disabled && !props.hideAttachments;
 
@@ -54,7 +69,7 @@ export function useComposerAttachments(props: AttachmentProps) {
     await loaded();
     for (const reading of readings) {
       const attachment = await reading.read().catch(() => null);
-      if (attachment) change((present) => [...present, attachment]);
+      if (attachment) append(attachment);
       else toast.error(t('chat.fileUnreadable', { name: reading.name }));
       setInFlight((known) => known.filter((other) => other !== reading));
     }

@@ -69,6 +69,20 @@ describe('the composer', () => {
     expect(text().trim()).toBe(sends ? '' : 'hello');
   });
 
+  it.each([
+    ['#urgent', ['Enter'], false],
+    ['#urgent', ['ArrowDown', 'Enter'], true],
+    ['#urgent', ['Tab'], true],
+    ['#123', ['ArrowDown', 'Enter'], false],
+  ])('after the unknown label %s, %j asks for a new one: %s', (tag, keys, asks) => {
+    const onAddLabel = vi.fn();
+    const { type, press } = open({ onLabelAdd: vi.fn(), onAddLabel });
+    type(`See ${tag}`);
+    for (const key of keys) press(key);
+    expect(onAddLabel.mock.calls).toEqual(asks ? [['urgent']] : []);
+    expect(onSubmit).toHaveBeenCalledTimes(asks ? 0 : 1);
+  });
+
   it('sends nothing when there is nothing to send', () => {
     open({ initialValue: '  ' }).press('Enter');
     expect(onSubmit).not.toHaveBeenCalled();

@@ -23,6 +23,8 @@ export interface LabelProps {
   labels?: LabelConfig[];
   sessionLabels?: string[];
   onLabelAdd?: (labelId: string) => void;
+  /** Asks for a label that the workspace doesn't have yet. */
+  onAddLabel?: (prefill: string) => void;
   sessionStatuses?: SessionStatus[];
   currentSessionStatus?: string;
   onSessionStatusChange?: (statusId: string) => void;

@@ -30,6 +30,8 @@ export interface InlineMenuContent {
   footer?: string;
   /** Without it a menu that has no rows is not shown. */
   emptyText?: string;
+  /** For rows that the text didn't ask for: Enter stays the field's until one of them is selected. */
+  startsUnselected?: boolean;
   width: number;
 }
 
@@ -91,11 +93,11 @@ export function InlineMenu({
   const list = useRef<HTMLDivElement>(null);
   useImperativeHandle(ref, () => ({
     handleKey({ key, shiftKey, ctrlKey, metaKey }) {
-      const row = shiftKey || ctrlKey || metaKey ? undefined : rows[selected];
+      const row = shiftKey || ctrlKey || metaKey ? undefined : rows[Math.max(selected, 0)];
       if (key === 'Escape') onClose();
       else if (row && key === 'ArrowDown') onSelectedChange((selected + 1) % rows.length);
       else if (row && key === 'ArrowUp') onSelectedChange((selected + rows.length - 1) % rows.length);
-      else if (row && (key === 'Enter' || key === 'Tab')) onChoose(row);
+      else if (row && (key === 'Tab' || (key === 'Enter' && selected >= 0))) onChoose(row);
       else return false;
       return true;
     },

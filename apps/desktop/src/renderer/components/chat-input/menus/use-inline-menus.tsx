@@ -10,7 +10,8 @@ import { useInlineSlashCommand } from './use-inline-slash-command.tsx';
 
 interface Opening extends Trigger {
   caret: { left: number; top: number };
-  selected: number;
+  /** Absent until the user moves in the menu. */
+  selected?: number;
 }
 
 /** The menus of "/", "@" and "#"; at most one of them is open. */
@@ -24,7 +25,7 @@ export function useInlineMenus(field: RefObject<RichTextInputHandle | null>, pro
   const label = useInlineLabelMenu(queryOf('label'), props);
   const content = slash ?? mention ?? label;
   const lastRow = rowsOf(content?.sections ?? []).length - 1;
-  const selected = Math.min(opening?.selected ?? 0, lastRow);
+  const selected = Math.min(opening?.selected ?? (content?.startsUnselected ? -1 : 0), lastRow);
   const close = () => setOpening(null);
 
   const followEdit = ({ text, caret, isUserEvent }: TextEdit) => {
@@ -32,7 +33,7 @@ export function useInlineMenus(field: RefObject<RichTextInputHandle | null>, pro
     if (!isUserEvent || !field.current) return close();
     if (!trigger && !opening) return;
     const isSame = opening !== null && opening.from === trigger?.from;
-    const next = trigger && { ...trigger, selected: 0, caret: isSame ? opening.caret : field.current.getCaretRect() };
+    const next = trigger && { ...trigger, caret: isSame ? opening.caret : field.current.getCaretRect() };
     // An Enter right behind this key must meet the rows of this text.
     flushSync(() => setOpening(next));
   };

@@ -1,28 +1,34 @@
 import { get, KEYS, set } from '../../../lib/storage.ts';
 
-const MAX_ENTRIES = 25;
+export const MAX_RECENT_WORKING_DIRS = 25;
 
-const normalize = (paths: string[]): string[] =>
-  [...new Set(paths.map((path) => path.trim()).filter(Boolean))].slice(0, MAX_ENTRIES);
+export const normalizeRecentWorkingDirs = (paths: readonly string[], maxEntries = MAX_RECENT_WORKING_DIRS): string[] =>
+  [...new Set(paths.map((path) => path.trim()).filter(Boolean))].slice(0, maxEntries);
 
-const store = (directories: string[], workspaceId?: string): string[] => {
-  set(KEYS.recentWorkingDirs, directories, workspaceId);
-  return directories;
-};
+export const addPathToRecentWorkingDirs = (
+  recentDirs: readonly string[],
+  path: string,
+  maxEntries = MAX_RECENT_WORKING_DIRS,
+): string[] => (path.trim() ? normalizeRecentWorkingDirs([path, ...recentDirs], maxEntries) : [...recentDirs]);
+
+export const removePathFromRecentWorkingDirs = (recentDirs: readonly string[], path: string): string[] =>
+  recentDirs.filter((entry) => entry !== path.trim());
 
 /** The folders that agents of a workspace worked in, the latest first. */
 export function getRecentWorkingDirs(workspaceId?: string): string[] {
   const stored = get<unknown>(KEYS.recentWorkingDirs, [], workspaceId);
   const paths = Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string') : [];
-  return normalize(paths);
+  return normalizeRecentWorkingDirs(paths);
 }
 
-export function addRecentWorkingDir(path: string, workspaceId?: string): string[] {
-  return store(normalize([path, ...getRecentWorkingDirs(workspaceId)]), workspaceId);
+export function setRecentWorkingDirs(paths: readonly string[], workspaceId?: string): string[] {
+  const directories = normalizeRecentWorkingDirs(paths);
+  set(KEYS.recentWorkingDirs, directories, workspaceId);
+  return directories;
 }
+
+export const addRecentWorkingDir = (path: string, workspaceId?: string): string[] =>
+  setRecentWorkingDirs(addPathToRecentWorkingDirs(getRecentWorkingDirs(workspaceId), path), workspaceId);
 
 export const removeRecentWorkingDir = (path: string, workspaceId?: string): string[] =>
-  store(
-    getRecentWorkingDirs(workspaceId).filter((entry) => entry !== path.trim()),
-    workspaceId,
-  );
+  setRecentWorkingDirs(removePathFromRecentWorkingDirs(getRecentWorkingDirs(workspaceId), path), workspaceId);

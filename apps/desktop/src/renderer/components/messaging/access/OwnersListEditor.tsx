@@ -8,14 +8,20 @@ import { identityOf, labelOf } from './people.ts';
 interface OwnersListEditorProps {
   owners: MessagingPlatformOwnerInfo[];
   enforced: boolean;
+  currentUserId?: string;
   onRemove: (userId: string) => void;
 }
 
-export function OwnersListEditor({ owners, enforced, onRemove }: OwnersListEditorProps) {
+export function OwnersListEditor({ owners, enforced, currentUserId, onRemove }: OwnersListEditorProps) {
   const { t } = useTranslation();
   if (owners.length === 0) return <CardNote>{t('settings.messaging.telegram.access.owners.empty')}</CardNote>;
   return owners.map((owner) => (
     <CardRow key={owner.userId} title={labelOf(owner)} subtitle={identityOf(owner)}>
+      {owner.userId === currentUserId && (
+        <EntityListBadge colorClass="bg-fill-2">
+          {t('settings.messaging.telegram.access.owners.youBadge')}
+        </EntityListBadge>
+      )}
       {!enforced && (
         <EntityListBadge colorClass="bg-fill-2">
           {t('settings.messaging.telegram.access.owners.notEnforced')}

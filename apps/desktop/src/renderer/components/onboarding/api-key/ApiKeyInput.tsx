@@ -116,7 +116,7 @@ function BedrockFields({ editing }: { editing: Editing }) {
 
 function KeyFields({ editing, hint, error }: Pick<TextProps, 'editing' | 'hint' | 'error'>) {
   const { t } = useTranslation();
-  const { activePreset, baseUrl } = editing.form;
+  const { mode, activePreset, baseUrl } = editing.form;
   const protocols = [
     { value: 'openai-completions', label: t('apiSetup.compatibleWith', { name: 'OpenAI' }) },
     { value: 'anthropic-messages', label: t('apiSetup.compatibleWith', { name: 'Anthropic' }) },
@@ -127,7 +127,7 @@ function KeyFields({ editing, hint, error }: Pick<TextProps, 'editing' | 'hint' 
         editing={editing}
         name="apiKey"
         label={t('onboarding.apiKey')}
-        placeholder={findPreset(activePreset)?.placeholder ?? t('apiSetup.pasteKey')}
+        placeholder={findPreset(mode, activePreset)?.placeholder ?? t('apiSetup.pasteKey')}
         hint={hint}
         error={error}
         isSecret

@@ -3,10 +3,11 @@ import type { ApiKeyInitialValues } from '../records.ts';
 import {
   CUSTOM,
   findPreset,
+  getDefaultPreset,
   getPresetForUrl,
+  getPresetModels,
   getPresetsForProvider,
   PI_AUTH_PROVIDER_ALIASES,
-  PRESET_MODELS,
   type KeyFormMode,
 } from './presets.ts';
 
@@ -32,7 +33,7 @@ function initialPreset(mode: KeyFormMode, { activePreset, baseUrl }: ApiKeyIniti
   if (activePreset === CUSTOM) return CUSTOM;
   const byUrl = getPresetForUrl(baseUrl ?? '', presets);
   if (byUrl !== CUSTOM) return byUrl;
-  if (!activePreset) return baseUrl ? CUSTOM : 'anthropic';
+  if (!activePreset) return baseUrl ? CUSTOM : getDefaultPreset(mode);
   const isNamed = (key: string) => key === activePreset || PI_AUTH_PROVIDER_ALIASES.get(key) === activePreset;
   return presets.find(({ key }) => isNamed(key))?.key ?? CUSTOM;
 }
@@ -43,7 +44,7 @@ export function createKeyForm(mode: KeyFormMode, initial: ApiKeyInitialValues = 
     mode,
     activePreset,
     apiKey: initial.apiKey ?? '',
-    baseUrl: initial.baseUrl || (findPreset(activePreset)?.url ?? ''),
+    baseUrl: initial.baseUrl || (findPreset(mode, activePreset)?.url ?? ''),
     modelText: initial.connectionDefaultModel ?? '',
     customApi: initial.customApi ?? (mode === 'anthropic' ? 'anthropic-messages' : 'openai-completions'),
     bedrockAuthMethod: initial.bedrockAuthMethod ?? 'iam_credentials',
@@ -57,14 +58,14 @@ export function createKeyForm(mode: KeyFormMode, initial: ApiKeyInitialValues = 
 export const selectPreset = (form: KeyForm, key: string): KeyForm => ({
   ...form,
   activePreset: key,
-  baseUrl: findPreset(key)?.url ?? '',
-  modelText: PRESET_MODELS.get(key) ?? '',
+  baseUrl: findPreset(form.mode, key)?.url ?? '',
+  modelText: getPresetModels(form.mode, key),
 });
 
 export function changeBaseUrl(form: KeyForm, baseUrl: string): KeyForm {
   const matched = getPresetForUrl(baseUrl, getPresetsForProvider(form.mode));
   // A provider whose address must be typed keeps its routing meanwhile.
-  const keepsPreset = matched === CUSTOM && findPreset(form.activePreset)?.url === '';
+  const keepsPreset = matched === CUSTOM && findPreset(form.mode, form.activePreset)?.url === '';
   const activePreset = keepsPreset ? form.activePreset : matched;
   const leavesAnthropic = form.activePreset === 'anthropic' && activePreset === CUSTOM;
   return {
@@ -72,6 +73,6 @@ export function changeBaseUrl(form: KeyForm, baseUrl: string): KeyForm {
     baseUrl,
     activePreset,
     customApi: leavesAnthropic ? 'anthropic-messages' : form.customApi,
-    modelText: form.modelText.trim() ? form.modelText : (PRESET_MODELS.get(activePreset) ?? ''),
+    modelText: form.modelText.trim() ? form.modelText : getPresetModels(form.mode, activePreset),
   };
 }

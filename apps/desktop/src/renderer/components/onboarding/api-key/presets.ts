@@ -1,4 +1,4 @@
-export type KeyFormMode = 'anthropic' | 'pi_api_key';
+export type KeyFormMode = 'anthropic' | 'pi_api_key' | 'pi' | 'openai' | 'google';
 
 export interface Preset {
   key: string;
@@ -42,6 +42,17 @@ const PRESETS: readonly Preset[] = [
   { key: CUSTOM, label: 'Custom', url: '' },
 ];
 
+/** The modes that are about one provider. Their first preset needs no address. */
+const SHORT_LISTS: Partial<Record<KeyFormMode, readonly Preset[]>> = {
+  pi: [
+    { key: 'pi', label: 'Velto Backend (Direct)', url: '' },
+    { key: 'openrouter', label: 'OpenRouter', url: 'https://openrouter.ai/api' },
+    { key: CUSTOM, label: 'Custom', url: '' },
+  ],
+  openai: [{ key: 'openai', label: 'OpenAI', url: '' }],
+  google: [{ key: 'google', label: 'Google AI Studio', url: '' }],
+};
+
 /** These need the coding agent's way of signing a request. */
 const PI_ONLY_PRESET_KEYS = new Set(['minimax-global', 'minimax-cn', BEDROCK]);
 
@@ -59,10 +70,10 @@ export const PI_AUTH_PROVIDER_ALIASES = new Map([
 ]);
 
 const COMPAT_ANTHROPIC_DEFAULTS = 'claude-opus-4-8, claude-opus-4-7, claude-sonnet-4-6, claude-haiku-4-5';
+const COMPAT_OPENAI_DEFAULTS = 'openai/gpt-5.2-codex, openai/gpt-5.1-codex-mini';
 const COMPAT_MINIMAX_DEFAULTS = 'MiniMax-M2.5, MiniMax-M2.5-highspeed';
 
-/** What the model field is filled with. */
-export const PRESET_MODELS = new Map([
+const PRESET_MODELS = new Map([
   ['openrouter', COMPAT_ANTHROPIC_DEFAULTS],
   ['vercel-ai-gateway', COMPAT_ANTHROPIC_DEFAULTS],
   [CUSTOM, COMPAT_ANTHROPIC_DEFAULTS],
@@ -72,10 +83,20 @@ export const PRESET_MODELS = new Map([
   ['manifest', 'auto'],
 ]);
 
-export const getPresetsForProvider = (mode: KeyFormMode): readonly Preset[] =>
-  mode === 'pi_api_key' ? PRESETS : PRESETS.filter(({ key }) => !PI_ONLY_PRESET_KEYS.has(key));
+/** What the model field is filled with. */
+export function getPresetModels(mode: KeyFormMode, key: string): string {
+  const models = PRESET_MODELS.get(key) ?? '';
+  return mode === 'openai' && models === COMPAT_ANTHROPIC_DEFAULTS ? COMPAT_OPENAI_DEFAULTS : models;
+}
 
-export const findPreset = (key: string | undefined): Preset | undefined => PRESETS.find((preset) => preset.key === key);
+/** The preset whose provider is reached with nothing but a key. */
+export const getDefaultPreset = (mode: KeyFormMode): string => SHORT_LISTS[mode]?.[0]?.key ?? 'anthropic';
+
+export const getPresetsForProvider = (mode: KeyFormMode): readonly Preset[] =>
+  SHORT_LISTS[mode] ?? (mode === 'pi_api_key' ? PRESETS : PRESETS.filter(({ key }) => !PI_ONLY_PRESET_KEYS.has(key)));
+
+export const findPreset = (mode: KeyFormMode, key: string): Preset | undefined =>
+  getPresetsForProvider(mode).find((preset) => preset.key === key);
 
 export const getPresetForUrl = (url: string, presets: readonly Preset[]): string =>
   presets.find((preset) => preset.url !== '' && preset.url === url)?.key ?? CUSTOM;

@@ -4,6 +4,7 @@ import {
   BEDROCK,
   CUSTOM,
   findPreset,
+  getDefaultPreset,
   OPENAI_COMPAT_CUSTOM_URL_PRESETS,
   PI_AUTH_PROVIDER_ALIASES,
   REGIONAL_PRESETS,
@@ -29,13 +30,13 @@ export const isEndpointPreset = (key: string): boolean => key === CUSTOM || OPEN
 /** The backend then goes to the address that it knows itself, whose path may differ from the one shown. */
 function isProvidersOwnAddress({ mode, activePreset, baseUrl }: KeyForm): boolean {
   if (isEndpointPreset(activePreset) || REGIONAL_PRESETS.has(activePreset)) return false;
-  const isKnown = mode === 'pi_api_key' || activePreset === 'anthropic';
-  return isKnown && baseUrl.trim() === findPreset(activePreset)?.url;
+  const isKnown = mode === 'pi_api_key' || activePreset === getDefaultPreset(mode);
+  return isKnown && baseUrl.trim() === findPreset(mode, activePreset)?.url;
 }
 
-/** Claude's models are found by asking with the key. */
+/** The default provider's models are found by asking with the key. */
 export const asksForModels = (form: KeyForm): boolean =>
-  form.activePreset !== 'anthropic' || !isProvidersOwnAddress(form);
+  form.activePreset !== getDefaultPreset(form.mode) || !isProvidersOwnAddress(form);
 
 function resolveCustomEndpointPayload({ activePreset, customApi }: KeyForm) {
   const api = activePreset === CUSTOM ? customApi : 'openai-completions';
@@ -66,7 +67,8 @@ function submitBedrock(form: KeyForm): ApiKeySubmitData | FormProblem {
 export function submitKeyForm(form: KeyForm, tiers?: Tiers): ApiKeySubmitData | FormProblem {
   const { mode, activePreset } = form;
   if (activePreset === BEDROCK) return submitBedrock(form);
-  if (!form.baseUrl.trim()) return { field: 'baseUrl', messageKey: 'onboarding.localModel.endpointRequired' };
+  const isComplete = form.baseUrl.trim() || !asksForModels(form);
+  if (!isComplete) return { field: 'baseUrl', messageKey: 'onboarding.localModel.endpointRequired' };
   const baseUrl = isProvidersOwnAddress(form) ? undefined : form.baseUrl.trim();
   const models = tiers ?? (asksForModels(form) ? parseModelList(form.modelText) : []);
   if (baseUrl && models.length === 0) return { field: 'modelText', messageKey: 'apiSetup.modelRequired' };

@@ -28,6 +28,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
   const { state, update, goTo, run } = useWizardState({
     step: initialStep,
     apiSetupMethod: options.initialApiSetupMethod ?? null,
+    loginStatus: 'idle',
     credentialStatus: 'idle',
     completionStatus: 'saving',
     isExistingUser: options.isExistingUser ?? false,

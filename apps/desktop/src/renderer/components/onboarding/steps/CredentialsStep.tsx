@@ -89,7 +89,7 @@ function SignInStep(props: CredentialsStepProps) {
   const isInBrowser = apiSetupMethod !== 'cursor_cli' && (isBusy || isWaitingForCode);
   return (
     <StepFormLayout
-      iconElement={<span className="bg-fill-2 grid size-14 place-items-center rounded-xl *:size-7">{option.icon}</span>}
+      icon={option.icon}
       title={optionName(option, t)}
       description={t(describeSignIn(props))}
       actions={
@@ -122,7 +122,7 @@ function SignInStep(props: CredentialsStepProps) {
           {t(isInBrowser ? 'onboarding.credentials.waiting' : 'onboarding.connecting')}
         </p>
       )}
-      <OAuthConnect {...props} />
+      <OAuthConnect {...props} onStartOAuth={start} onCancelOAuth={onBack} />
     </StepFormLayout>
   );
 }

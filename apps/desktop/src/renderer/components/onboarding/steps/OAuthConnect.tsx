@@ -10,11 +10,16 @@ interface OAuthConnectProps {
   status: CredentialStatus;
   errorMessage?: string;
   isWaitingForCode?: boolean;
+  formId?: string;
   onSubmitAuthCode?: (code: string) => void;
+  /** This and the next belong to the owner's buttons; the field calls neither. */
+  onStartOAuth?: () => void;
+  onCancelOAuth?: () => void;
 }
 
 /** The field for the code that a provider's page shows; while none is awaited, only what went wrong. */
-export function OAuthConnect({ status, errorMessage, isWaitingForCode, onSubmitAuthCode }: OAuthConnectProps) {
+export function OAuthConnect(props: OAuthConnectProps) {
+  const { status, errorMessage, isWaitingForCode, formId = AUTH_CODE_FORM, onSubmitAuthCode } = props;
   const { t } = useTranslation();
   const [code, setCode] = useState('');
   const error = status === 'error' && errorMessage;
@@ -30,7 +35,7 @@ export function OAuthConnect({ status, errorMessage, isWaitingForCode, onSubmitA
     if (code.trim()) onSubmitAuthCode?.(code.trim());
   };
   return (
-    <form id={AUTH_CODE_FORM} onSubmit={submit}>
+    <form id={formId} onSubmit={submit}>
       <Field label={t('apiSetup.authorizationCode')} hint={t('apiSetup.pasteAuthCode')} error={error}>
         {(control) => (
           <Input

@@ -5,7 +5,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { Button } from '../../ui/button.tsx';
 import type { ProviderChoice } from '../records.ts';
 import { ChoiceCard, StepFormLayout } from './primitives.tsx';
-import { optionName, PROVIDER_OPTIONS } from './provider-cards.tsx';
+import { ENABLED_PROVIDERS, optionName, PROVIDER_OPTIONS } from './provider-cards.tsx';
 
 interface ProviderSelectStepProps {
   onSelect: (choice: ProviderChoice) => void;
@@ -21,6 +21,7 @@ export function ProviderSelectStep({ onSelect, onSkip }: ProviderSelectStepProps
       .then(({ installed }) => setHasCursor(installed))
       .catch(() => undefined);
   }, []);
+  const options = PROVIDER_OPTIONS.filter(({ id }) => ENABLED_PROVIDERS.includes(id) && (id !== 'cursor' || hasCursor));
   return (
     <StepFormLayout
       compact
@@ -40,7 +41,7 @@ export function ProviderSelectStep({ onSelect, onSkip }: ProviderSelectStepProps
       }
     >
       <div className="mt-1 flex flex-col gap-1.5">
-        {PROVIDER_OPTIONS.filter(({ id }) => id !== 'cursor' || hasCursor).map((option, index) => (
+        {options.map((option, index) => (
           <ChoiceCard
             key={option.id}
             autoFocus={index === 0}

@@ -3,36 +3,99 @@ import type { ComponentProps, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, type ButtonProps } from '../../ui/button.tsx';
 
-export function StepHeader({ title, description }: { title: ReactNode; description?: ReactNode }) {
+const ICON_COLORS = {
+  primary: 'text-foreground',
+  success: 'text-success-ink',
+  error: 'text-destructive-ink',
+  loading: 'text-foreground',
+  none: '',
+};
+
+export type StepIconVariant = keyof typeof ICON_COLORS;
+
+interface StepPartProps {
+  children: ReactNode;
+  className?: string;
+}
+
+export function StepIcon({ variant = 'primary', className, children }: StepPartProps & { variant?: StepIconVariant }) {
   return (
-    <header className="flex w-full flex-col items-center text-center">
+    <div
+      className={cn(
+        'step-icon bg-fill-2 grid size-16 shrink-0 place-items-center rounded-xl *:size-8',
+        ICON_COLORS[variant],
+        className,
+      )}
+    >
+      {children}
+    </div>
+  );
+}
+
+interface StepHeaderProps {
+  title: ReactNode;
+  description?: ReactNode;
+  centered?: boolean;
+  className?: string;
+}
+
+export function StepHeader({ title, description, centered = true, className }: StepHeaderProps) {
+  return (
+    <header className={cn('flex w-full shrink-0 flex-col', centered && 'items-center text-center', className)}>
       <h1 className="step-title text-xl font-semibold tracking-[-0.015em] text-balance">{title}</h1>
       {description && <p className="step-description text-muted mt-2 max-w-96 text-pretty">{description}</p>}
     </header>
   );
 }
 
-interface StepFormLayoutProps {
+export function StepActions({
+  variant = 'stack',
+  className,
+  children,
+}: StepPartProps & { variant?: 'stack' | 'flex' }) {
+  const direction = variant === 'stack' ? 'flex-col' : 'flex-wrap justify-center';
+  return <div className={cn('step-actions flex w-full shrink-0 gap-3', direction, className)}>{children}</div>;
+}
+
+interface StepFormLayoutProps extends Partial<StepPartProps> {
+  icon?: ReactNode;
+  iconVariant?: StepIconVariant;
+  /** Stands as it is, in place of `icon` and its box. */
   iconElement?: ReactNode;
   title: ReactNode;
   description?: ReactNode;
-  children?: ReactNode;
   actions?: ReactNode;
   /** A quiet way out, below the actions. */
   footer?: ReactNode;
+  /** For content that scrolls: the step takes its parent's height, with `grow` at most 600 px of it. */
+  fillHeight?: boolean;
+  grow?: boolean;
   /** For a step whose content is a long list. */
   compact?: boolean;
 }
 
 /** The column that every step of the set-up stands in. */
-export function StepFormLayout({ iconElement, children, actions, footer, compact, ...header }: StepFormLayoutProps) {
+export function StepFormLayout(props: StepFormLayoutProps) {
+  const { icon, iconElement, children, actions, fillHeight, grow } = props;
+  const height = fillHeight ? 'h-full' : grow && 'h-full max-h-150';
   return (
-    <div className={cn('flex w-full max-w-md min-w-0 flex-col items-center', compact ? 'gap-3' : 'gap-6')}>
-      {iconElement && <div className="step-icon">{iconElement}</div>}
-      <StepHeader {...header} />
-      {children && <div className="w-full">{children}</div>}
-      {actions && <div className="step-actions flex w-full flex-wrap justify-center gap-3">{actions}</div>}
-      {footer}
+    <div
+      className={cn(
+        'flex w-full max-w-md min-w-0 flex-col items-center',
+        props.compact ? 'gap-3' : 'gap-6',
+        height,
+        props.className,
+      )}
+    >
+      {iconElement ? (
+        <div className="step-icon shrink-0">{iconElement}</div>
+      ) : (
+        icon && <StepIcon variant={props.iconVariant}>{icon}</StepIcon>
+      )}
+      <StepHeader title={props.title} description={props.description} />
+      {children && <div className={cn('w-full', height && 'min-h-0 flex-1 overflow-y-auto')}>{children}</div>}
+      {actions && <StepActions variant="flex">{actions}</StepActions>}
+      {props.footer}
     </div>
   );
 }
@@ -65,9 +128,11 @@ interface ChoiceCardProps extends Omit<ComponentProps<'button'>, 'title'> {
   icon: ReactNode;
   title: string;
   description?: string;
+  /** At the card's end. */
+  mark?: ReactNode;
 }
 
-export function ChoiceCard({ icon, title, description, className, ...props }: ChoiceCardProps) {
+export function ChoiceCard({ icon, title, description, mark, className, ...props }: ChoiceCardProps) {
   return (
     <button
       type="button"
@@ -84,6 +149,7 @@ export function ChoiceCard({ icon, title, description, className, ...props }: Ch
         <span className="truncate font-semibold">{title}</span>
         {description && <span className="text-faint text-sm text-pretty">{description}</span>}
       </span>
+      {mark}
     </button>
   );
 }

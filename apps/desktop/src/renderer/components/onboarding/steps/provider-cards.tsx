@@ -37,6 +37,9 @@ export const PROVIDER_OPTIONS: readonly ProviderOption[] = [
   },
 ];
 
+/** What the connect screen may offer. */
+export const ENABLED_PROVIDERS: readonly ProviderChoice[] = PROVIDER_OPTIONS.map(({ id }) => id);
+
 export const optionForMethod = (method: ApiSetupMethod): ProviderOption =>
   PROVIDER_OPTIONS.find(({ id }) => CHOICE_TO_METHOD[id] === method)!;
 

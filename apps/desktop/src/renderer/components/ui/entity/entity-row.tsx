@@ -120,9 +120,14 @@ export function EntityRow(props: EntityRowProps) {
   const showsMore = (props.hasMenu ?? Boolean(menuContent)) && !props.hideMoreButton;
   const isMarked = isSelected || isInMultiSelect;
   const row = (
-    <div {...props.dataAttributes} className={cn('relative', !flush && 'mx-2', props.className)}>
+    <div
+      {...props.dataAttributes}
+      data-marked={isMarked || undefined}
+      className={cn('relative', !flush && 'mx-2', props.className)}
+    >
       {props.showSeparator && !isMarked && (
         <div
+          data-row-separator
           className={cn(
             'bg-line absolute top-0 h-px',
             flush ? 'inset-x-0' : 'right-2 left-9',

@@ -12,6 +12,13 @@ const ESTIMATED_HEIGHTS = { header: 32, row: 54 };
 /** What is drawn before the list knows its size. */
 const FIRST_VIEW = { width: 300, height: 700 };
 
+/** No separator touches a row that has a ground of its own. Rows stand in the page in their order. */
+const CLEAR_OF_SEPARATORS = [
+  '[&:hover_[data-row-separator]]:opacity-0',
+  '[&:hover+*_[data-row-separator]]:opacity-0',
+  '[&:has([data-marked])+*_[data-row-separator]]:opacity-0',
+].join(' ');
+
 export interface LineFrameProps {
   line: Line<unknown>;
   children: ReactNode;
@@ -70,7 +77,10 @@ function PlacedLine({ line, place: { key, index, start }, measure, children }: P
       ref={element}
       data-index={index}
       data-row-of={line.kind === 'row' ? line.group?.key : undefined}
-      className="absolute inset-x-0 top-0 duration-0 ease-in-out group-data-folding/lines:transition-transform group-data-folding/lines:duration-200"
+      className={cn(
+        'absolute inset-x-0 top-0 duration-0 ease-in-out group-data-folding/lines:transition-transform group-data-folding/lines:duration-200',
+        CLEAR_OF_SEPARATORS,
+      )}
       style={{ transform: `translateY(${start}px)` }}
     >
       {children}

@@ -9,6 +9,7 @@ export const SAMPLE_DEVICE_CODE = { userCode: 'ABCD-1234', verificationUri: 'htt
 
 export const createOnboardingState = (overrides: Partial<OnboardingState> = {}): OnboardingState => ({
   step: 'welcome',
+  loginStatus: 'idle',
   credentialStatus: 'idle',
   completionStatus: 'complete',
   apiSetupMethod: null,

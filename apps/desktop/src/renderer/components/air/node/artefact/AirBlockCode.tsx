@@ -1,6 +1,6 @@
 import { codeLabel, type AirBlockCode as Code } from '@velto/shared/air/spec';
 import { cn, escapeHidden, ForeignText, Spinner } from '@velto/ui';
-import { Play } from 'lucide-react';
+import { Play, Square } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { reportError } from '../../../../lib/error-reporter.ts';
@@ -17,6 +17,11 @@ interface AirBlockCodeProps {
   /** Resolves when the result is on the block. */
   onRun: (source: string) => Promise<void>;
   onChange: (source: string) => void;
+}
+
+/** A mark of a running script; no control, since a run ends only by itself. */
+export function CodeStopHint() {
+  return <Square aria-hidden className="text-faint size-3 shrink-0" />;
 }
 
 function Printed({ output, error }: Code) {
@@ -56,7 +61,10 @@ export function AirBlockCode({ code, onRun, onChange }: AirBlockCodeProps) {
   return (
     <section {...CONTROL_MARKS} className="border-line-strong cursor-auto overflow-hidden rounded-lg border">
       <header className="bg-fill-1 border-line flex h-9 items-center gap-2 border-b pr-1.5 pl-3">
-        <span className={cn(LABEL, 'text-faint flex-1')}>{label}</span>
+        <span className={cn(LABEL, 'text-faint flex flex-1 items-center gap-1.5')}>
+          {label}
+          {isBusy && <CodeStopHint />}
+        </span>
         {!isBusy && code.ms !== undefined && (
           <span className="text-faint tabular text-xs">{formatDuration(code.ms)}</span>
         )}

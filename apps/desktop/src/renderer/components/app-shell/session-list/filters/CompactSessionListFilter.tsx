@@ -95,7 +95,7 @@ function FilterSheet({ filtering, grouping }: FilterControlProps) {
         {statuses.length + labels.length === 0 && (
           <p className="text-faint py-6 text-center">{t('common.noResults')}</p>
         )}
-        {!isSearching && (
+        {!isSearching && !grouping.isStateSubView && (
           <Section title={t('sidebar.group')}>
             {offeredGroupings(grouping).map(({ mode, icon: Icon, label }) => (
               <button

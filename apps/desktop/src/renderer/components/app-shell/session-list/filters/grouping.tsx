@@ -17,6 +17,8 @@ export interface Grouping {
   value: ChatGroupingMode;
   onChange: (mode: ChatGroupingMode) => void;
   showFolder?: boolean;
+  /** The list shows the chats of one status. */
+  isStateSubView?: boolean;
 }
 
 export const offeredGroupings = ({ showFolder = true }: Grouping) =>
@@ -25,7 +27,12 @@ export const offeredGroupings = ({ showFolder = true }: Grouping) =>
 /** Folders belong to the view of all chats; the other views go by date then. */
 export function useGroupingMode(filter: SessionFilter): Grouping {
   const [stored, onChange] = useAtom(chatGroupingModeAtom);
-  const grouping = { value: stored, onChange, showFolder: filter.kind === 'allSessions' };
+  const grouping = {
+    value: stored,
+    onChange,
+    showFolder: filter.kind === 'allSessions',
+    isStateSubView: filter.kind === 'state',
+  };
   return offeredGroupings(grouping).some(({ mode }) => mode === stored) ? grouping : { ...grouping, value: 'date' };
 }
 

@@ -6,10 +6,10 @@ import { toast } from '../../../ui/toaster.tsx';
 import { showFailure } from '../../../window/show-failure.ts';
 
 const REVERSIBLE = {
-  flag: { title: 'toast.sessionFlagged', opposite: 'unflag' },
-  unflag: { title: 'toast.sessionFlagRemoved', opposite: 'flag' },
-  archive: { title: 'toast.sessionArchived', opposite: 'unarchive' },
-  unarchive: { title: 'toast.sessionRestored', opposite: 'archive' },
+  flag: { title: 'toast.sessionFlagged', description: 'toast.sessionFlaggedDesc', opposite: 'unflag' },
+  unflag: { title: 'toast.sessionFlagRemoved', description: 'toast.sessionFlagRemovedDesc', opposite: 'flag' },
+  archive: { title: 'toast.sessionArchived', description: 'toast.sessionArchivedDesc', opposite: 'unarchive' },
+  unarchive: { title: 'toast.sessionRestored', description: 'toast.sessionRestoredDesc', opposite: 'archive' },
 } as const;
 
 interface Outcome {
@@ -28,9 +28,12 @@ export function useSessionActions() {
   const { t } = useTranslation();
   const { onDeleteSession } = useAppShellContext();
   const change = async (id: string, type: keyof typeof REVERSIBLE) => {
-    const { title, opposite } = REVERSIBLE[type];
+    const { title, description, opposite } = REVERSIBLE[type];
     await ask(id, { type });
-    toast(t(title), { action: { label: t('toast.undo'), onClick: () => send(id, { type: opposite }) } });
+    toast(t(title), {
+      description: t(description),
+      action: { label: t('toast.undo'), onClick: () => send(id, { type: opposite }) },
+    });
   };
   const refreshTitle = async (id: string) => {
     const result = await ask(id, { type: 'refreshTitle' });

@@ -22,7 +22,7 @@ import { hasUnreadMeta } from '../../../../lib/sessions/display/session-state.ts
 
 interface SessionItemProps extends Pick<
   EntityRowProps,
-  'buttonProps' | 'isSelected' | 'isInMultiSelect' | 'onMouseDown' | 'activatesOnRelease'
+  'buttonProps' | 'isSelected' | 'isInMultiSelect' | 'onMouseDown' | 'activatesOnRelease' | 'showSeparator'
 > {
   session: SessionMeta;
   query?: string;
@@ -118,6 +118,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
     <EntityRow
       {...{ isSelected, isInMultiSelect, activatesOnRelease, buttonProps }}
       hasMenu
+      showSeparator={props.showSeparator}
       onMouseDown={press}
       suppressSelectionBar={Boolean(projectColor)}
       icon={<SessionStatusIcon session={session} />}

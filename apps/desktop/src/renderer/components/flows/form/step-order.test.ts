@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest';
+import { backwardEdges, dependencyLayers, isTopologicalOrder, reorderSteps, rewireForOrder } from './step-order.ts';
+
+const stepsOf = (edges: Record<string, string[]>) =>
+  Object.entries(edges).map(([uid, dependsOn]) => ({ uid, dependsOn }));
+const DIAMOND = stepsOf({ a: [], b: ['a'], c: ['a'], d: ['b', 'c'] });
+
+it.each([
+  ['a diamond', DIAMOND, ['a', 'bc', 'd']],
+  ['no edges', stepsOf({ a: [], b: [] }), ['ab']],
+  ['a loop', stepsOf({ a: ['b'], b: ['a'] }), ['b', 'a']],
+])('finds the layers of %s', (_name, steps, layers) => {
+  expect(dependencyLayers(steps).map((layer) => layer.map(({ uid }) => uid).join(''))).toEqual(layers);
+});
+
+it('drops only the edges that a move has turned backwards', () => {
+  const moved = reorderSteps(DIAMOND, 0, 3);
+  expect(backwardEdges(moved)).toEqual([
+    { from: 'a', to: 'b' },
+    { from: 'a', to: 'c' },
+  ]);
+  expect([DIAMOND, moved].map(isTopologicalOrder)).toEqual([true, false]);
+  expect(rewireForOrder(moved)).toEqual(stepsOf({ b: [], c: [], d: ['b', 'c'], a: [] }));
+});

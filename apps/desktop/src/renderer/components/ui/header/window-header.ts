@@ -1,0 +1,9 @@
+/** The preview's header under the names that it has in a window. */
+export {
+  PREVIEW_BADGE_VARIANTS as BADGE_VARIANTS,
+  PreviewHeader as WindowHeader,
+  PreviewHeaderBadge as WindowHeaderBadge,
+  type PreviewBadgeVariant as BadgeVariant,
+  type PreviewHeaderBadgeProps as WindowHeaderBadgeProps,
+  type PreviewHeaderProps as WindowHeaderProps,
+} from '@velto/ui';
