@@ -133,7 +133,8 @@ export async function bootstrapServer<Manager extends object>(
   const { protocol, sharedListenerError } = wsServer;
   if (sharedListenerError) logger.error(`[bootstrap] Cannot listen on ${host}:${port}:`, sharedListenerError);
   const address = { host: sharedListenerError ? '127.0.0.1' : host, port: wsServer.port, protocol, token };
-  logger.info(`Velto server listening on ${protocol}://${address.host}:${address.port}`);
+  const hostInUrl = address.host.includes(':') ? `[${address.host}]` : address.host;
+  logger.info(`Velto server listening on ${protocol}://${hostInUrl}:${address.port}`);
   recordServerAddress(address.host, address.port);
 
   const stop = createStop(options, {
