@@ -20,11 +20,12 @@ export default async function run(): Promise<string[]> {
     Object.entries(RUNS_A_YEAR).map(([cron, expected]) => ({ zone, cron, expected, runs: 0 })),
   );
   let ticks = 0;
-  const scheduler = new SchedulerService((now) => {
+  const scheduler = new SchedulerService(({ timestamp }) => {
+    const now = Date.parse(timestamp);
     ticks++;
     for (const schedule of schedules) {
       // Each zone's own year: all of them are at their winter or summer time at both of its ends.
-      if (matchesCron(schedule.cron, schedule.zone, now.getTime() - offsetAtNewYear(schedule.zone))) schedule.runs++;
+      if (matchesCron(schedule.cron, schedule.zone, now - offsetAtNewYear(schedule.zone))) schedule.runs++;
     }
   });
   simulateYear(scheduler);

@@ -6,6 +6,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
+import type { Logger } from '../../platform/types.ts';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { createAutomation, duplicate, type MatcherAddress, type MatcherEdit, withAutomationMatcher } from './edits.ts';
@@ -15,17 +16,10 @@ const { CHANGED: _pushed, ...C } = RPC_CHANNELS.automations;
 
 export const HANDLED_CHANNELS = Object.values(C);
 
-export function registerAutomationsHandlers(server: RpcServer, { sessionManager }: HandlerDeps): void {
-  server.handle(C.GET, (_context, workspaceId) => {
-    const workspace = getWorkspaceByNameOrId(workspaceId);
-    const path = workspace && resolveAutomationsConfigPath(workspace.rootPath);
-    if (!path || !existsSync(path)) return null;
-    const file = readJsonFileSync(path);
-    if (isRecord(file)) return file;
-    throw new Error(`${path} does not hold a JSON object`);
-  });
+export function registerAutomationsHandlers(server: RpcServer, { sessionManager, platform }: HandlerDeps): void {
+  server.handle(C.GET, (_context, workspaceId) => readAutomations(workspaceId, platform.logger));
 
-  registerEdits(server, (root) => sessionManager.notifyConfigFileChange(root, 'automations.json'));
+  registerEdits(server, platform.logger, (root) => sessionManager.notifyConfigFileChange(root, 'automations.json'));
 
   server.handle(C.TEST, async (_context, payload) => {
     const { testAutomation } = await import('./try-out.ts');
@@ -52,8 +46,33 @@ export function registerAutomationsHandlers(server: RpcServer, { sessionManager 
   });
 }
 
+function readAutomations(workspaceId: string, logger: Logger): Record<string, unknown> | null {
+  logger.info(`AUTOMATIONS_GET: Loading automations for workspace: ${workspaceId}`);
+  const workspace = getWorkspaceByNameOrId(workspaceId);
+  if (!workspace) {
+    logger.error(`AUTOMATIONS_GET: Workspace not found: ${workspaceId}`);
+    return null;
+  }
+  const path = resolveAutomationsConfigPath(workspace.rootPath);
+  if (!existsSync(path)) {
+    logger.info(`AUTOMATIONS_GET: No automations.json found for workspace ${workspaceId}`);
+    return null;
+  }
+  logger.info(`AUTOMATIONS_GET: Reading config from: ${path}`);
+  try {
+    const file = readJsonFileSync(path);
+    if (!isRecord(file)) throw new Error(`${path} does not hold a JSON object`);
+    const count = isRecord(file.automations) ? Object.keys(file.automations).length : 0;
+    logger.info(`AUTOMATIONS_GET: Loaded ${count} event type(s) from ${path}`);
+    return file;
+  } catch (error) {
+    logger.error('AUTOMATIONS_GET: Error loading automations:', error);
+    throw error;
+  }
+}
+
 /** The engine and the windows hear of an edit as of any other change of the file. */
-function registerEdits(server: RpcServer, fileChanged: (root: string) => void): void {
+function registerEdits(server: RpcServer, logger: Logger, fileChanged: (root: string) => void): void {
   const edit = async (workspaceId: string, address: MatcherAddress, change: MatcherEdit) => {
     const { rootPath } = requireWorkspace(workspaceId);
     await withAutomationMatcher(rootPath, address, change);
@@ -63,6 +82,7 @@ function registerEdits(server: RpcServer, fileChanged: (root: string) => void): 
   server.handle(C.CREATE, async (_context, workspaceId, eventName, matcher) => {
     const { rootPath } = requireWorkspace(workspaceId);
     await createAutomation(rootPath, eventName, { ...matcher });
+    logger.info(`AUTOMATIONS_CREATE: added matcher under ${eventName} for workspace ${workspaceId}`);
     fileChanged(rootPath);
   });
   server.handle(C.RENAME, (_context, workspaceId, eventName, index, name, matcherId) =>

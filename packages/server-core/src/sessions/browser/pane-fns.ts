@@ -3,6 +3,7 @@ import type {
   BrowserPaneFns,
   BrowserScreenshot,
 } from '@velto/session-tools-core/browser-pane-fns';
+import { sessionLogger } from '../runtime-hooks.ts';
 import { type BrowserPanes, callPageOperation, findOwnershipProblem, isCapture, routePageOperations } from './types.ts';
 
 const notFound = (id: string) => `Browser window "${id}" not found. Use "windows" to list available windows.`;
@@ -52,10 +53,16 @@ function lifecycleFns(panes: BrowserPanes, sessionId: string) {
   }
 
   const release = async (id: string) => (await panes.clearAgentControlForInstance(id)).reason;
+  const log = (result: BrowserLifecycleResult) => {
+    const { requestedInstanceId: requested = 'auto', resolvedInstanceId: resolved, action, reason } = result;
+    sessionLogger().info('[browser-pane] lifecycle', { sessionId, requested, resolved, action, reason });
+    return result;
+  };
   return {
-    releaseControl: (id?: string) => (id === 'all' ? releaseAll() : change(['release', 'released'], id, release)),
-    closeWindow: (id?: string) => change(['close', 'closed'], id, panes.destroyInstance),
-    hideWindow: (id?: string) => change(['hide', 'hidden'], id, panes.hide),
+    releaseControl: (id?: string) =>
+      (id === 'all' ? releaseAll() : change(['release', 'released'], id, release)).then(log),
+    closeWindow: (id?: string) => change(['close', 'closed'], id, panes.destroyInstance).then(log),
+    hideWindow: (id?: string) => change(['hide', 'hidden'], id, panes.hide).then(log),
   };
 }
 

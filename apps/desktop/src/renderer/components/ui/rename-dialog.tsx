@@ -30,9 +30,9 @@ export function RenameDialog(props: RenameDialogProps) {
   };
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent showCloseButton={false} initialFocus={field} className="max-w-[400px]">
+      <DialogContent initialFocus={field} className="max-w-[400px]">
         <form onSubmit={submit} className="contents">
-          <DialogHeader className="pr-0">
+          <DialogHeader>
             <DialogTitle>{title}</DialogTitle>
           </DialogHeader>
           <Input

@@ -14,11 +14,13 @@ const MODES = Object.keys(MODE_ICONS) as Mode[];
 
 function ModeCard({
   mode,
+  count,
   isChosen,
   disabled,
   onChoose,
 }: {
   mode: Mode;
+  count: number;
   isChosen: boolean;
   disabled: boolean;
   onChoose: () => void;
@@ -40,7 +42,7 @@ function ModeCard({
       <Icon className="mt-0.5 size-4 shrink-0" />
       <span className="flex flex-col">
         <span className="font-medium">{t(`deleteProjectDialog.${mode}Label`)}</span>
-        <span className="text-muted text-sm">{t(`deleteProjectDialog.${mode}Description`)}</span>
+        <span className="text-muted text-sm">{t(`deleteProjectDialog.${mode}Description`, { count })}</span>
       </span>
     </button>
   );
@@ -77,6 +79,7 @@ export function DeleteProjectDialog({
     <Fragment key={option}>
       <ModeCard
         mode={option}
+        count={count}
         isChosen={option === mode}
         disabled={option === 'move' && !destination}
         onChoose={() => setMode(option)}

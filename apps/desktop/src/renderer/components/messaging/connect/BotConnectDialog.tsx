@@ -15,10 +15,11 @@ interface BotConnectDialogProps {
   platform: BotPlatform;
   /** Changes only the title: stored credentials are never shown. */
   reconfigure?: boolean;
+  onSaved?: () => void;
   onClose: () => void;
 }
 
-function useBotForm({ platform, onClose }: BotConnectDialogProps) {
+function useBotForm({ platform, onSaved, onClose }: BotConnectDialogProps) {
   const { t } = useTranslation();
   const form = BOT_FORMS[platform];
   const [values, setValues] = useState(EMPTY_FORM);
@@ -36,7 +37,10 @@ function useBotForm({ platform, onClose }: BotConnectDialogProps) {
   async function save() {
     setRunning('save');
     const saved = t('settings.messaging.saved', { platform: PLATFORMS[platform].name });
-    if (await attempt(form.save(trimmed), saved)) onClose();
+    if (await attempt(form.save(trimmed), saved)) {
+      onSaved?.();
+      onClose();
+    }
     setRunning(undefined);
   }
   return { values, setValues, result, running, canTest, canSave: canTest && result?.success, test, save };
