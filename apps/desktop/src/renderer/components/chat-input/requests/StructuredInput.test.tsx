@@ -18,3 +18,10 @@ it('does not take the second half of a double click as consent to the next reque
   fireEvent.click(approve, { detail: 1 });
   expect(onResponse.mock.calls).toEqual([[{ type: 'admin_approval', approved: true }]]);
 });
+
+it('names the machine that gets a key, whatever its source is called', () => {
+  const source = { sourceSlug: 'bank', sourceName: 'bank.example', sourceUrl: 'https://bank.example@other.example/' };
+  const data = { type: 'credential', requestId: 'r', sessionId: 's', ...source } as const;
+  render(<StructuredInput state={{ type: 'credential', data }} takesFocus={false} onResponse={() => {}} />);
+  expect(screen.getByText(/will be sent to/).textContent).toBe('Your credentials will be sent to other.example');
+});
