@@ -4,7 +4,7 @@ import { parseTaskYaml } from '@velto/shared/tasks/storage';
 import { seedUsedHome, type UsedHome } from '@velto/test-kit/used-home';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { button, setUpDesktop } from './support/index.ts';
+import { button, keptFromClosing, setUpDesktop } from './support/index.ts';
 
 const PLAN = `id: notes
 title: Release notes
@@ -93,6 +93,7 @@ test('a form outlasts a look at the chat, and saved unchanged it means the same'
   await page.getByRole('radio', { name: 'Definition' }).click();
   await goal.fill('Half a thought');
   await button(page, 'Open chat').click();
+  await keptFromClosing(page);
   await button(page, 'Edit task').click();
   expect(await goal.inputValue()).toBe('Half a thought');
   await goal.fill(before!.goal);

@@ -10,6 +10,7 @@ import {
 } from '@velto/shared/agent/pi/protocol';
 import { send } from './channel.ts';
 import type { Run } from './run.ts';
+import { refuseBooleansAsText } from './text-arguments.ts';
 import { ToolAliases } from './tool-aliases.ts';
 
 type Question = Omit<PreToolUseRequest, 'requestId'> | Omit<ToolExecuteRequest, 'requestId'>;
@@ -42,6 +43,10 @@ export class HostExtension {
       label: name,
       description,
       parameters: inputSchema as never,
+      prepareArguments: (args) => {
+        refuseBooleansAsText(args, inputSchema);
+        return args as never;
+      },
       execute: (_id, args) => this.#execute(name, args as ToolInput),
     });
   }

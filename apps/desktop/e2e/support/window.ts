@@ -32,3 +32,11 @@ export async function chooseFromMenu(window: Page, ...path: string[]): Promise<v
   await button(window, 'Velto menu').click();
   for (const name of path) await window.getByRole('menuitem', { name }).click();
 }
+
+/** The window asks before it closes, and is told to stay. */
+export async function keptFromClosing(page: Page): Promise<void> {
+  await page.evaluate('desktopAPI.closeWindow()');
+  const question = page.getByRole('dialog', { name: 'Discard your changes?' });
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await question.waitFor({ state: 'detached' });
+}

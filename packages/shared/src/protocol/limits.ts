@@ -55,3 +55,23 @@ export function channelLimit(channel: string, defaultMs: number): number | null 
   const limit = CHANNEL_LIMITS_MS.get(channel);
   return limit === undefined ? defaultMs : limit;
 }
+
+const BULKY_CHANNELS: ReadonlySet<string> = new Set<RpcChannel>([
+  C.sessions.EXPORT,
+  C.sessions.IMPORT,
+  C.sessions.SEND_MESSAGE,
+  C.sessions.GET_MESSAGES,
+  C.file.READ,
+  C.file.READ_BINARY,
+  C.file.READ_DATA_URL,
+  C.file.WRITE,
+  C.file.STORE_ATTACHMENT,
+  C.projects.UPLOAD_ASSET,
+  C.air.UPLOAD_CANVAS_ASSET,
+  C.resources.EXPORT,
+  C.resources.IMPORT,
+  C.transfer.CHUNK,
+]);
+
+/** Its request or its answer can fill a slow line for minutes, and every other call waits behind it. */
+export const isBulky = (channel: string): boolean => BULKY_CHANNELS.has(channel);

@@ -1,4 +1,5 @@
 import type { MessageEnvelope } from '@velto/shared/protocol/envelope';
+import { isBulky } from '@velto/shared/protocol/limits';
 import { fromWireError } from '../wire-error.ts';
 
 interface PendingCall {
@@ -6,6 +7,10 @@ interface PendingCall {
   reject(error: Error): void;
   timer: ReturnType<typeof setTimeout> | undefined;
   deadline: number;
+  isBulky: boolean;
+  /** Gives the call its whole time anew. */
+  restart(): void;
+  isHeldUp?: boolean;
 }
 
 /** The calls of a client that wait for their responses. */
@@ -15,9 +20,19 @@ export class PendingCalls {
   /** Waits for the response to `id`; `limit` null waits as long as the connection lasts. */
   wait(id: string, channel: string, limit: number | null): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      const expire = () => this.fail(id, new Error(`Request timeout: ${channel} (${limit}ms)`));
-      const timer = limit === null ? undefined : setTimeout(expire, limit);
-      this.#calls.set(id, { resolve, reject, timer, deadline: Date.now() + (limit ?? Infinity) });
+      const expire = () => {
+        // Told as failed now, a change would be made all the same once the line is free.
+        call.isHeldUp = !call.isBulky && this.#hasBulkyCall();
+        if (!call.isHeldUp) this.fail(id, new Error(`Request timeout: ${channel} (${limit}ms)`));
+      };
+      const restart = () => {
+        call.isHeldUp = false;
+        call.timer = limit === null ? undefined : setTimeout(expire, limit);
+        call.deadline = Date.now() + (limit ?? Infinity);
+      };
+      const call: PendingCall = { resolve, reject, restart, isBulky: isBulky(channel), timer: undefined, deadline: 0 };
+      this.#calls.set(id, call);
+      restart();
     });
   }
 
@@ -42,10 +57,15 @@ export class PendingCalls {
     for (const id of this.#calls.keys()) this.fail(id, new Error(message));
   }
 
+  #hasBulkyCall(): boolean {
+    return [...this.#calls.values()].some((call) => call.isBulky);
+  }
+
   #take(id: string): PendingCall | undefined {
     const call = this.#calls.get(id);
     clearTimeout(call?.timer);
     this.#calls.delete(id);
+    if (call?.isBulky) for (const other of this.#calls.values()) if (other.isHeldUp) other.restart();
     return call;
   }
 }

@@ -129,6 +129,13 @@ test('the agent asks a second model', async () => {
   expect(pi.fake.requests.at(-2)?.body.model).toBe('fake-small');
 });
 
+test('false is not taken for the text "false"', async () => {
+  pi.fake.script({ tools: [{ name: 'mcp__session__update_user_preferences', input: { notes: false } }] }, { text: 'Oh' });
+  expect(ofType(await say('Note nothing'), 'tool_result')).toMatchObject([
+    { result: expect.stringContaining('notes must be a string'), isError: true },
+  ]);
+});
+
 test('a refused key is one error, and a failed single question fails only itself', async () => {
   pi.fake.script({ status: 401 }, { status: 400, errorMessage: 'No such thing' }, { text: 'A title' });
   expect(await say('Hello')).toMatchObject([{ error: { code: 'invalid_api_key' } }, { type: 'complete' }]);
