@@ -1,6 +1,9 @@
+import { readFileSync } from 'node:fs';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { getSessionFilePath } from '@velto/shared/sessions/paths';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { stopSessions } from '../../bootstrap/stop-sessions.ts';
 import { startEngine, type Script, type TestEngine } from '../engine-fixture.ts';
 
 let engine: TestEngine;
@@ -55,6 +58,16 @@ it('does not send again what the agent had read', async () => {
   engine.agents[0]!.onBackgroundEvent!({ type: 'steering_taken' });
   await restart();
   expect((await messages(id)).filter(({ isQueued }) => isQueued)).toEqual([]);
+});
+
+it("has stored it as read when the host's quit is through, also where only the agent's end tells so", async () => {
+  const id = await beginSteered();
+  engine.agents[0]!.takeSteering = () => undefined;
+  await stopSessions(engine.manager, { dispose: async () => {} } as never);
+  // The file itself: the process would end here, whatever still waits to be written.
+  const stored = readFileSync(getSessionFilePath(engine.manager.getWorkspaces()[0]!.rootPath, id), 'utf8');
+  expect(stored).toContain('"two"');
+  expect(stored).not.toContain('"isQueued":true');
 });
 
 it('tells of a stop once, also after a restart', async () => {
