@@ -1,3 +1,13 @@
 export { type Desktop, type DesktopOptions, setUpDesktop } from './desktop.ts';
-export { answerPermission, button, chooseFromMenu, composer, draftOf, keptFromClosing, said, send, turnEnded } from './window.ts';
+export {
+  answerPermission,
+  button,
+  chooseFromMenu,
+  composer,
+  draftOf,
+  keptFromClosing,
+  said,
+  send,
+  turnEnded,
+} from './window.ts';
 export * from './openers.ts';

@@ -70,14 +70,16 @@ it('tells each turn with its own cost, also in a new process or after a restart'
 it('tells each turn with its own cost after a process that was killed', async () => {
   const children: ChildProcess[] = [];
   onTestFinished(onAgentProcess((child) => children.push(child)));
+  agent.releaseIdleProcess();
   for (const input of [100, 300, 100]) {
-    agent.releaseIdleProcess();
     claude.fake.script({ text: 'Fine.', usage: { input, output: 0 } });
     const { usage } = ofType(await runTurn(agent, 'Go on'), 'complete')[0]!;
     expect(usage).toMatchObject({ runInputTokens: input, costUsd: expect.closeTo(input * 0.000_005, 6) });
     const child = children.at(-1)!;
     child.kill('SIGKILL');
     await once(child, 'exit');
+    // The agent itself hears of the end a moment later, which the next turn must not race with.
+    agent.releaseIdleProcess();
   }
 });
 

@@ -130,7 +130,10 @@ test('the agent asks a second model', async () => {
 });
 
 test('false is not taken for the text "false"', async () => {
-  pi.fake.script({ tools: [{ name: 'mcp__session__update_user_preferences', input: { notes: false } }] }, { text: 'Oh' });
+  pi.fake.script(
+    { tools: [{ name: 'mcp__session__update_user_preferences', input: { notes: false } }] },
+    { text: 'Oh' },
+  );
   expect(ofType(await say('Note nothing'), 'tool_result')).toMatchObject([
     { result: expect.stringContaining('notes must be a string'), isError: true },
   ]);
