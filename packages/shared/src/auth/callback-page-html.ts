@@ -3,9 +3,13 @@ export interface CallbackPageOptions {
   title: string;
   isSuccess: boolean;
   errorDetail?: string;
+  /** Who began the sign-in; the page looks the same for both. */
+  appType?: AppType;
   /** Offered on the page, and followed by itself after a moment. */
   deeplinkUrl?: string;
 }
+
+export type AppType = 'desktop' | 'terminal';
 
 const CLOSE_DELAY_MS = 1500;
 

@@ -59,8 +59,8 @@ const scoped = (name: string) => join(DEPENDENCIES, '@anthropic-ai', name, nativ
 
 export function resolveClaudeBinaryPath({ appRootPath, isPackaged }: BackendHostRuntimeContext): string | undefined {
   const names = ['claude-agent-sdk-binary', platformBinaryPkg()].filter((name) => name !== undefined).map(scoped);
-  // An installed application runs only what lies in its own folder.
-  const levels = isPackaged ? 0 : WALK_LEVELS;
+  // An installed application runs only what lies in its own folder, unless a developer says otherwise.
+  const levels = isPackaged && !process.env['VELTO_DEV_RUNTIME'] ? 0 : WALK_LEVELS;
   return names.map((name) => resolveUpwards(appRootPath, name, levels)).find(Boolean);
 }
 

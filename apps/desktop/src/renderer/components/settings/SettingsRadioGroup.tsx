@@ -1,13 +1,18 @@
 import { Radio } from '@base-ui/react/radio';
 import { RadioGroup } from '@base-ui/react/radio-group';
 import { cn } from '@velto/ui';
-import { createContext, useContext, type ReactNode } from 'react';
+import { createContext, useContext, useMemo, type ReactNode } from 'react';
 import { AnimatedCollapsibleContent } from '../ui/display/collapsible.tsx';
 import { CARD_INSETS, CARD_SURFACE, settingsUI } from './settings-ui.ts';
 import { withDividers } from './SettingsCard.tsx';
 
-/** The value of the group around an option. */
-const GroupContext = createContext<string | null>(null);
+interface Group {
+  value: string;
+  /** The kit reports only a change, so a press on the chosen option comes this way. */
+  chooseAgain: () => void;
+}
+
+const GroupContext = createContext<Group | null>(null);
 
 const OPTION = `${CARD_INSETS} hover:bg-fill-1 flex w-full items-center gap-3.5 text-left -outline-offset-2 select-none data-disabled:pointer-events-none data-disabled:opacity-50`;
 
@@ -37,8 +42,9 @@ export function SettingsRadioGroup<Value extends string>({
   className,
   ariaLabel,
 }: SettingsRadioGroupProps<Value>) {
+  const group = useMemo(() => ({ value, chooseAgain: () => onValueChange(value) }), [value, onValueChange]);
   return (
-    <GroupContext value={value}>
+    <GroupContext value={group}>
       <RadioGroup
         aria-label={ariaLabel}
         value={value}
@@ -60,11 +66,17 @@ export interface SettingsRadioOptionProps {
 }
 
 export function SettingsRadioOption({ value, label, description, disabled, className }: SettingsRadioOptionProps) {
-  const chosen = useContext(GroupContext);
-  if (chosen === null) throw new Error('SettingsRadioOption must be used within SettingsRadioGroup');
+  const group = useContext(GroupContext);
+  if (!group) throw new Error('SettingsRadioOption must be used within SettingsRadioGroup');
+  const isSelected = group.value === value;
   return (
-    <Radio.Root value={value} disabled={disabled} className={cn(OPTION, className)}>
-      <RadioCircle isSelected={chosen === value} />
+    <Radio.Root
+      value={value}
+      disabled={disabled}
+      className={cn(OPTION, className)}
+      onClick={isSelected ? group.chooseAgain : undefined}
+    >
+      <RadioCircle isSelected={isSelected} />
       <span>
         <span className={settingsUI.label}>{label}</span>
         {description && <span className="text-muted"> · {description}</span>}
@@ -98,9 +110,9 @@ export function SettingsRadioCard(props: SettingsRadioCardProps) {
     onClick,
     inCard,
   } = props;
-  const chosen = useContext(GroupContext);
-  const standsAlone = chosen === null;
-  const isSelected = standsAlone ? selected : chosen === value;
+  const group = useContext(GroupContext);
+  const standsAlone = group === null;
+  const isSelected = standsAlone ? selected : group.value === value;
   const content = (
     <>
       <RadioCircle isSelected={isSelected} />
@@ -129,7 +141,12 @@ export function SettingsRadioCard(props: SettingsRadioCardProps) {
           {content}
         </button>
       ) : (
-        <Radio.Root value={value} disabled={disabled} className={OPTION}>
+        <Radio.Root
+          value={value}
+          disabled={disabled}
+          className={OPTION}
+          onClick={isSelected ? group.chooseAgain : undefined}
+        >
           {content}
         </Radio.Root>
       )}

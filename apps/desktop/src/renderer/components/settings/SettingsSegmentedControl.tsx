@@ -35,6 +35,7 @@ export function SettingsSegmentedControl<Value extends string>(props: SettingsSe
         <Radio.Root
           key={option.value}
           value={option.value}
+          onClick={() => option.value === value && onValueChange(value)}
           className={cn(
             'text-muted hover:text-foreground flex grow items-center justify-center gap-1.5 rounded-sm whitespace-nowrap transition-colors select-none',
             'data-checked:bg-paper dark:data-checked:bg-fill-3 data-checked:text-foreground data-checked:shadow-xs forced-colors:data-checked:border [&>svg]:size-3.5',
@@ -68,6 +69,7 @@ export function SettingsSegmentedControlCard<Value extends string>(props: Settin
         <Radio.Root
           key={option.value}
           value={option.value}
+          onClick={() => option.value === value && onValueChange(value)}
           className="bg-fill-1 hover:bg-fill-2 data-checked:bg-fill-3 flex items-center gap-2.5 rounded-lg px-3 py-2.5 transition-colors select-none [&>svg]:size-4"
         >
           <RadioCircle isSelected={option.value === value} />

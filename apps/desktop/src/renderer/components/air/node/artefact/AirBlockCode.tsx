@@ -21,7 +21,7 @@ interface AirBlockCodeProps {
 
 /** A mark of a running script; no control, since a run ends only by itself. */
 export function CodeStopHint() {
-  return <Square aria-hidden className="text-faint size-3 shrink-0" />;
+  return <Square aria-hidden className="text-faint size-3 shrink-0 animate-pulse fill-current" />;
 }
 
 function Printed({ output, error }: Code) {
