@@ -1,5 +1,6 @@
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createHttpServer } from '../utils/network/http-server.ts';
+import type { AppType } from './callback-page-html.ts';
 import { generateCallbackPage } from './callback-page.ts';
 
 const START_PORT = 6477;
@@ -12,6 +13,7 @@ export interface CallbackServerOptions {
   callbackPaths?: readonly string[];
   /** Leads from the page back into the application. */
   deeplinkUrl?: string;
+  appType?: AppType;
   /** In place of the usual range. */
   ports?: PortRange;
   /** In place of the usual answer to the redirect. */
@@ -54,7 +56,7 @@ export async function createCallbackServer(options: CallbackServerOptions = {}):
         return;
       }
       const query = Object.fromEntries(target.searchParams);
-      const { status, page } = options.respond?.(query) ?? { status: 200, page: pageFor(query, options.deeplinkUrl) };
+      const { status, page } = options.respond?.(query) ?? { status: 200, page: pageFor(query, options) };
       answer(response, status, page);
       resolve({ query });
       close();
@@ -68,12 +70,13 @@ export async function createCallbackServer(options: CallbackServerOptions = {}):
   return { url, promise, close };
 }
 
-function pageFor(query: Record<string, string>, deeplinkUrl: string | undefined): string {
+function pageFor(query: Record<string, string>, { appType, deeplinkUrl }: CallbackServerOptions): string {
   const isSuccess = Boolean(query.code) && !query.error;
   return generateCallbackPage({
     title: query.error ? 'Authorization Failed' : 'Authorization Complete',
     isSuccess,
     errorDetail: query.error_description || query.error,
+    appType,
     deeplinkUrl: isSuccess ? deeplinkUrl : undefined,
   });
 }
