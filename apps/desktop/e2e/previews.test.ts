@@ -129,7 +129,7 @@ test('a previewed page runs nothing and loads nothing, and a file that previews 
   expect(await page.getByText('Once only.').count()).toBe(1);
   // The same frame without its policy does load, so the route would have heard of it.
   await page.locator('iframe').evaluate((frame: HTMLIFrameElement) => {
-    frame.srcdoc = '<img src="https://control.example/a.png">';
+    frame.srcdoc = '<h1>Report</h1><img src="https://control.example/a.png">';
   });
   await expect.poll(() => fetched, PATIENCE).toEqual(['https://control.example/a.png']);
 });
