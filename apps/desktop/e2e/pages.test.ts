@@ -169,7 +169,7 @@ test('a text is saved however its field is left', async () => {
   await page.locator('[data-slot=toast]').getByText('Red roof').waitFor();
   rmdirSync(config);
   writeFileSync(config, text);
-  await button('Try again').click();
+  await button('Retry').click();
   await poll(() => stored('projects', 'house').description).toBe('Red roof');
   await openSettings('House');
   await field('Details').fill('Paint it');

@@ -4,15 +4,17 @@ import { BrowserControls } from '../components/browser/BrowserControls.tsx';
 import { BrowserEmptyStateCard } from '../components/browser/BrowserEmptyStateCard.tsx';
 import { WindowMenu } from './WindowMenu.tsx';
 
-/** What a browser window shows until it has an address. */
+/** What a browser window shows until it has an address. At the top, the controls would double the browser's own. */
 export function StartPage({ toolbar, firstState }: { toolbar: BrowserToolbarApi; firstState?: ToolbarState }) {
   const [state, setState] = useState(firstState);
   const [failure, setFailure] = useState<string>();
   useEffect(() => toolbar.onStateUpdate(setState), [toolbar]);
   const attempt = (request: Promise<void>) => void request.catch((error: Error) => setFailure(error.message));
   return (
-    <div className="bg-background text-foreground flex h-dvh flex-col">
+    <div className="bg-background text-foreground flex min-h-dvh flex-col">
+      <BrowserEmptyStateCard onPromptSelect={({ full }) => attempt(toolbar.launch(full, String(Date.now())))}>
       <BrowserControls
+ className="mt-2 w-full border-b-0 px-0"
         url=""
         loading={state?.isLoading}
         canGoBack={state?.canGoBack}
@@ -29,7 +31,7 @@ export function StartPage({ toolbar, firstState }: { toolbar: BrowserToolbarApi;
           {failure}
         </p>
       )}
-      <BrowserEmptyStateCard onPromptSelect={({ full }) => attempt(toolbar.launch(full, String(Date.now())))} />
+      </BrowserEmptyStateCard>
     </div>
   );
 }

@@ -80,7 +80,7 @@ export function extractProviderMessage(text: string): string | undefined {
   return messageInJson(text) ?? quotedPhrase(text) ?? textAfterStatus(text);
 }
 
-function messageInJson(text: string): string | undefined {
+export function messageInJson(text: string): string | undefined {
   const start = text.indexOf('{');
   if (start < 0) return undefined;
   try {

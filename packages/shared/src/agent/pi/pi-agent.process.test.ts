@@ -147,6 +147,12 @@ test('a refused key is one error, and a failed single question fails only itself
   expect(lastRequest().body.model).toBe('fake-small');
 });
 
+test("a refusal of no known kind is told in the provider's words", async () => {
+  pi.fake.script({ status: 403, errorMessage: 'Not in your region' });
+  const [failure] = await say('Hello');
+  expect(failure).toMatchObject({ type: 'error', message: expect.stringMatching(/^403:? Not in your region$/) });
+});
+
 test('a conversation that has grown too long is compacted, and the turn still gets its answer', async () => {
   for (const word of ['first ', 'second ']) await say(word.repeat(15_000));
   pi.fake.script({ status: 400, errorMessage: 'Your input exceeds the context window of this model' });

@@ -28,9 +28,18 @@ export function ZoomPane({ children }: { children: ReactNode }) {
     return () => element.removeEventListener('wheel', zoom);
   }, []);
   const setScale = (scale: number) => setView(scale === 1 ? FITTED : zoomed(view, scale / view.scale));
-  const move = ({ currentTarget, pointerId, movementX, movementY }: PointerEvent) => {
-    if (currentTarget.hasPointerCapture(pointerId))
-      setView((old) => ({ ...old, x: old.x + movementX, y: old.y + movementY }));
+  // `movementX` counts the screen's pixels, which are not the page's in a zoomed window.
+  const pointer = useRef({ x: 0, y: 0 });
+  const grab = ({ currentTarget, pointerId, clientX, clientY, isPrimary }: PointerEvent) => {
+    if (!isPrimary) return;
+    currentTarget.setPointerCapture(pointerId);
+    pointer.current = { x: clientX, y: clientY };
+  };
+  const move = ({ currentTarget, pointerId, clientX, clientY, isPrimary }: PointerEvent) => {
+    if (!isPrimary || !currentTarget.hasPointerCapture(pointerId)) return;
+    const last = pointer.current;
+    pointer.current = { x: clientX, y: clientY };
+    setView((old) => ({ ...old, x: old.x + clientX - last.x, y: old.y + clientY - last.y }));
   };
   const zoomByKey = (event: KeyboardEvent) => {
     const larger = view.scale * ZOOM_STEP;
@@ -45,7 +54,7 @@ export function ZoomPane({ children }: { children: ReactNode }) {
         ref={pane}
         tabIndex={0}
         className="h-full cursor-grab touch-none overflow-hidden outline-none select-none active:cursor-grabbing"
-        onPointerDown={({ currentTarget, pointerId }) => currentTarget.setPointerCapture(pointerId)}
+        onPointerDown={grab}
         onPointerMove={move}
         onDoubleClick={() => setView(FITTED)}
       >

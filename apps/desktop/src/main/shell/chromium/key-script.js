@@ -8,6 +8,7 @@ export default function (isMac, onShortcut) {
   /** A shortcut of ours, null for a key that does nothing, undefined for one that keeps its meaning. */
   function meaningOf({ key, keyCode, ctrlKey, metaKey, altKey, shiftKey }) {
     if (key in FUNCTION_KEYS) return FUNCTION_KEYS[key];
+    if (key === 'BrowserRefresh') return 'reload';
     if ((key === 'Escape' && shiftKey) || (key === 'Home' && altKey)) return null;
     // Control with Alt is how some keyboards type their third characters.
     if (!(isMac ? metaKey : ctrlKey) || (altKey && !isMac)) return undefined;

@@ -11,6 +11,7 @@ export interface BrowserControlsProps {
   canGoBack?: boolean;
   canGoForward?: boolean;
   themeColor?: string;
+  className?: string;
   trailingContent?: ReactNode;
   onNavigate(url: string): void;
   onGoBack?(): void;
@@ -32,6 +33,7 @@ export function BrowserControls({ url, loading, canGoBack, canGoForward, themeCo
         'flex h-12 shrink-0 items-center gap-1 border-b px-2',
         loading ? 'border-accent' : 'border-line',
         themeColor && '[&>button]:text-inherit',
+        props.className,
       )}
     >
       <IconButton label={t('menu.goBack')} side="bottom" disabled={!canGoBack} onClick={props.onGoBack}>

@@ -1,4 +1,5 @@
 import { Globe } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 
 export interface PromptSample {
@@ -11,6 +12,8 @@ interface BrowserEmptyStateCardProps {
   description?: string;
   showExamplePrompts?: boolean;
   showSafetyHint?: boolean;
+  /** Stands between the description and the examples. */
+  children?: ReactNode;
   onPromptSelect(sample: PromptSample): void;
 }
 
@@ -19,6 +22,7 @@ export function BrowserEmptyStateCard({
   description,
   showExamplePrompts = true,
   showSafetyHint = true,
+  children,
   onPromptSelect,
 }: BrowserEmptyStateCardProps) {
   const { t } = useTranslation();
@@ -31,6 +35,7 @@ export function BrowserEmptyStateCard({
       <Globe className="text-accent size-8" />
       <h1 className="text-xl font-semibold text-balance">{title ?? t('browser.readyTitle')}</h1>
       <p className="text-muted text-sm">{description ?? t('browser.readyDescription')}</p>
+      {children}
       {showExamplePrompts && (
         <div className="my-2 flex flex-wrap justify-center gap-2">
           {samples.map((sample) => (

@@ -1,5 +1,5 @@
 import type { AgentEvent } from '../../backend/types.ts';
-import { parseError, RETRY_ACTION, type TypedError } from '../../errors.ts';
+import { messageInJson, parseError, RETRY_ACTION, type TypedError } from '../../errors.ts';
 
 const retryable = (code: TypedError['code'], title: string, message: string, retryDelayMs: number): TypedError => ({
   code,
@@ -46,11 +46,17 @@ export function parsePiError(text: string, authType?: string): TypedError {
   return { ...row, canRetry: row.canRetry || authType === 'oauth', originalError: text };
 }
 
+/** What the provider said, in place of the JSON that it came in. */
+function inWords(text: string): string {
+  const said = messageInJson(text);
+  return said ? text.slice(0, text.indexOf('{')) + said : text;
+}
+
 export function toErrorEvent(text: string, authType?: string): AgentEvent {
   // Our own program's end is no failure of the provider's service.
   if (text.startsWith('Pi subprocess ')) return { type: 'error', message: text };
   const error = parsePiError(text, authType);
-  return error.code === 'unknown_error' ? { type: 'error', message: text } : { type: 'typed_error', error };
+  return error.code === 'unknown_error' ? { type: 'error', message: inWords(text) } : { type: 'typed_error', error };
 }
 
 /** A new token may help. */

@@ -12,6 +12,7 @@ export const STATUS_LOOKS: Record<SourceConnectionStatus, { dot: string; title: 
 const SIZES = { xs: 'size-1.5', sm: 'size-2', md: 'size-2.5' };
 
 interface ConnectionFacts {
+  type?: string;
   isAuthenticated?: boolean;
   connectionStatus?: SourceConnectionStatus;
   mcp?: { authType?: string; transport?: string };
@@ -24,6 +25,8 @@ export function deriveConnectionStatus(
 ): SourceConnectionStatus {
   if (config.mcp?.transport === 'stdio' && !localMcpEnabled) return 'local_disabled';
   if (config.connectionStatus) return config.connectionStatus;
+  // Only a visit tells whether a site knows the user.
+  if (config.type === 'browser') return 'untested';
   const authType = config.mcp?.authType ?? config.api?.authType ?? 'none';
   // oxlint-disable-next-line velto-sources/no-inline-source-auth-check -- a source that is switched off has a status too
   return authType === 'none' || config.isAuthenticated ? 'connected' : 'needs_auth';

@@ -33,7 +33,7 @@ it('offers no editor for a file that it could not read, and an empty one for a n
   await screen.findByRole('alert', {}, PATIENT);
   expect(screen.queryByRole('textbox')).toBeNull();
   problem = 'ENOENT: no such file';
-  await press('Try again');
+  await press('Retry');
   await type('new');
   await press('Save');
   await waitFor(() => expect(writeFile).toHaveBeenCalledWith('/a.json', 'new'), PATIENT);
