@@ -8,9 +8,8 @@ import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../context/NavigationContext.tsx';
 import { WindowConnectionBanner } from './banners/TransportConnectionBanner.tsx';
 import { ShellDialogs } from './dialogs/ShellDialogs.tsx';
-import { CompactPanels } from './panels/CompactPanels.tsx';
 import { PANEL_MIN_WIDTH } from './panels/panel-constants.ts';
-import { PanelStack } from './panels/PanelStack.tsx';
+import { Panels } from './panels/Panels.tsx';
 import { SideColumn } from './panels/SideColumn.tsx';
 import { NavigatorContent } from './screens/NavigatorContent.tsx';
 import { isBoardState } from './screens/page-id.ts';
@@ -28,27 +27,30 @@ import { useRemovedWorkspaces } from './workspaces/use-workspace-removal.ts';
 
 type Layout = ReturnType<typeof useShellLayout>;
 
-function WidePanels({ layout }: { layout: Layout }) {
+function ListColumn({ layout, isCompact }: { layout: Layout; isCompact: boolean }) {
   const { t } = useTranslation();
   // The list gives way first: on a laptop a second panel would push the first out of the window.
   const panelsWidth = Math.max(1, useAtomValue(panelCountAtom)) * PANEL_MIN_WIDTH;
   const isBoard = isBoardState(useNavigationState()) && hasPage('board');
+  if (isCompact) {
+    return (
+      <SideColumn panelRole="navigator" isOpen>
+        <NavigatorContent />
+      </SideColumn>
+    );
+  }
+  if (isBoard) return null;
   return (
-    <>
-      {!isBoard && (
-        <SideColumn
-          panelRole="navigator"
-          className="bg-navigator border-line border-r"
-          isOpen={!layout.isFocusMode}
-          width={layout.listWidth}
-          maxWidth={`max(240px, 100% - ${panelsWidth}px)`}
-          resize={{ label: t('sessionList.resize'), min: 240, max: 480, onCommit: layout.setListWidth }}
-        >
-          <NavigatorContent />
-        </SideColumn>
-      )}
-      <PanelStack />
-    </>
+    <SideColumn
+      panelRole="navigator"
+      className="bg-navigator border-line border-r"
+      isOpen={!layout.isFocusMode}
+      width={layout.listWidth}
+      maxWidth={`max(240px, 100% - ${panelsWidth}px)`}
+      resize={{ label: t('sessionList.resize'), min: 240, max: 480, onCommit: layout.setListWidth }}
+    >
+      <NavigatorContent />
+    </SideColumn>
   );
 }
 
@@ -119,7 +121,7 @@ export function AppShell() {
             showsSidebar && 'rounded-tl-(--radius-edge) border-l',
           )}
         >
-          {wasSeen && (isCompactMode ? <CompactPanels /> : <WidePanels layout={layout} />)}
+          {wasSeen && <Panels isCompact={isCompactMode} list={<ListColumn layout={layout} isCompact={isCompactMode} />} />}
         </div>
       </main>
       <ShellDialogs />

@@ -5,7 +5,8 @@ import { ResizeHandle } from '../ResizeHandle.tsx';
 interface SideColumnProps {
   panelRole: 'sidebar' | 'navigator';
   isOpen: boolean;
-  width: number;
+  /** Absent for a column that fills the window. */
+  width?: number;
   maxWidth?: string;
   /** Absent for a column of a fixed width. */
   resize?: { label: string; min: number; max: number; onCommit: (width: number) => void };
@@ -18,7 +19,7 @@ export function SideColumn({ panelRole, isOpen, width, maxWidth, resize, classNa
   const [draggedWidth, setDraggedWidth] = useState<number>();
   const [hasContent, setHasContent] = useState(isOpen);
   if (isOpen && !hasContent) setHasContent(true);
-  const shownWidth = draggedWidth ?? width;
+  const shownWidth = draggedWidth ?? width ?? '100%';
   const commit = (next: number) => {
     setDraggedWidth(undefined);
     resize?.onCommit(next);
@@ -29,7 +30,7 @@ export function SideColumn({ panelRole, isOpen, width, maxWidth, resize, classNa
       inert={!isOpen}
       className={cn(
         'relative shrink-0',
-        draggedWidth === undefined && 'transition-[width,opacity] duration-200 ease-out',
+        width !== undefined && draggedWidth === undefined && 'transition-[width,opacity] duration-200 ease-out',
         !isOpen && 'opacity-0',
       )}
       style={{ width: isOpen ? shownWidth : 0, maxWidth }}
@@ -40,7 +41,7 @@ export function SideColumn({ panelRole, isOpen, width, maxWidth, resize, classNa
           {hasContent && children}
         </div>
       </div>
-      {isOpen && resize && <ResizeHandle {...resize} width={shownWidth} onResize={setDraggedWidth} onCommit={commit} />}
+      {isOpen && resize && shownWidth !== '100%' && <ResizeHandle {...resize} width={shownWidth} onResize={setDraggedWidth} onCommit={commit} />}
     </div>
   );
 }

@@ -6,22 +6,22 @@ import { useActionRegistry } from '../../../actions/registry.tsx';
 import { focusedPanelIdAtom, panelStackAtom, type PanelStackEntry } from '../../../atoms/panel-stack.ts';
 import { useNavigation } from '../../../context/NavigationContext.tsx';
 import { FabNewChat } from '../FabNewChat.tsx';
-import { NavigatorContent } from '../screens/NavigatorContent.tsx';
 import { isBoardState } from '../screens/page-id.ts';
-import { PanelSlot } from './PanelSlot.tsx';
+import { PanelStack } from './PanelStack.tsx';
 
 interface CompactPanelTransitionProps {
   side: 'navigator' | 'detail';
+  isCompact: boolean;
   isInFront: boolean;
   children: ReactNode;
 }
 
 /** What is out of sight stays mounted, and so keeps its scroll position. */
-function CompactPanelTransition({ side, isInFront, children }: CompactPanelTransitionProps) {
+function CompactPanelTransition({ side, isCompact, isInFront, children }: CompactPanelTransitionProps) {
+  if (!isCompact) return <div className="contents">{children}</div>;
   return (
     <div
       inert={!isInFront}
-      data-panel-role={side === 'navigator' ? side : undefined}
       className={cn(
         'bg-paper absolute inset-0 isolate flex transition-[translate,visibility] duration-250 ease-out',
         '[&_[data-list-role]]:pb-[env(safe-area-inset-bottom)] [&_[data-list-role=sessions]]:pb-[calc(72px+env(safe-area-inset-bottom))]!',
@@ -33,26 +33,29 @@ function CompactPanelTransition({ side, isInFront, children }: CompactPanelTrans
   );
 }
 
-/** A narrow window shows the list, or the one thing that is open, which slides over it. */
-export function CompactPanels() {
+/**
+ * A narrow window shows the list, or the one thing that is open, which slides over it. A wide one has the same tree:
+ * a page that was mounted anew with the window's width would lose its dialogs, and what was typed in them.
+ */
+export function Panels({ isCompact, list }: { isCompact: boolean; list: ReactNode }) {
   const panels = useAtomValue(panelStackAtom);
   const focusedId = useAtomValue(focusedPanelIdAtom);
   const { navigationState } = useNavigation();
   const registry = useActionRegistry();
   const hasPage = isDetailNavState(navigationState) || isBoardState(navigationState);
-  const open = hasPage ? panels.find(({ id }) => id === focusedId) : undefined;
+  const open = isCompact && hasPage ? panels.find(({ id }) => id === focusedId) : undefined;
   // The route has lost its item by the time that the page slides out.
   const [shown, setShown] = useState<PanelStackEntry>();
-  if (open && open !== shown) setShown(open);
+  if ((open || !isCompact) && open !== shown) setShown(open);
   return (
-    <div className="relative min-w-0 flex-1 overflow-clip">
-      <CompactPanelTransition side="navigator" isInFront={!open}>
-        <NavigatorContent />
+    <div className={isCompact ? 'relative min-w-0 flex-1 overflow-clip' : 'contents'}>
+      <CompactPanelTransition side="navigator" isCompact={isCompact} isInFront={!open}>
+        {list}
       </CompactPanelTransition>
-      <CompactPanelTransition side="detail" isInFront={Boolean(open)}>
-        {shown && <PanelSlot key={shown.id} entry={shown} isOnly isFocused={Boolean(open)} isCompact />}
+      <CompactPanelTransition side="detail" isCompact={isCompact} isInFront={Boolean(open)}>
+        <PanelStack compact={isCompact ? { shown, isInFront: Boolean(open) } : undefined} />
       </CompactPanelTransition>
-      {!open && navigationState.navigator === 'sessions' && (
+      {isCompact && !open && navigationState.navigator === 'sessions' && (
         <FabNewChat onClick={() => registry.execute('app.newChat')} />
       )}
     </div>
