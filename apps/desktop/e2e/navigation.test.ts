@@ -111,10 +111,15 @@ test('Back in a narrow window leads to the list that the chat came from', async 
 
 test('a dialog keeps what was typed in it while the window grows wide and narrow', async () => {
   const { page } = desktop;
-  await page.evaluate(`dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: { route: 'settings/messaging' } }))`);
+  await page.evaluate(
+    `dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: { route: 'settings/messaging' } }))`,
+  );
   await button(page.getByRole('group', { name: 'Telegram' }), 'Connect').click();
   await page.getByLabel('Bot token').fill('half a tok');
-  for (const [width, compactPanels] of [[1200, 0], [480, 1]] as const) {
+  for (const [width, compactPanels] of [
+    [1200, 0],
+    [480, 1],
+  ] as const) {
     await page.setViewportSize({ width, height: 700 });
     await expect.poll(() => page.locator('[data-panel-role=content][data-compact]').count()).toBe(compactPanels);
     expect(await page.getByLabel('Bot token').inputValue()).toBe('half a tok');

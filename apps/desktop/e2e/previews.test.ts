@@ -141,7 +141,8 @@ test("the zoom keys are the window's also while a previewed page has the focus",
   await page.keyboard.press('Control+=');
   await expect.poll(width).toBeLessThan(whole);
   // A real pointer misses a zoomed frame that round corners clip.
-  const corners = () => page.locator(':has(iframe)').evaluateAll((all) => all.map((box) => getComputedStyle(box).borderRadius));
+  const corners = () =>
+    page.locator(':has(iframe)').evaluateAll((all) => all.map((box) => getComputedStyle(box).borderRadius));
   await expect.poll(async () => new Set(await corners())).toEqual(new Set(['0px']));
   await page.keyboard.press('Control+0');
   await expect.poll(width).toBe(whole);

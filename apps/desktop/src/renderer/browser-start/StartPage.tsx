@@ -13,24 +13,24 @@ export function StartPage({ toolbar, firstState }: { toolbar: BrowserToolbarApi;
   return (
     <div className="bg-background text-foreground flex min-h-dvh flex-col">
       <BrowserEmptyStateCard onPromptSelect={({ full }) => attempt(toolbar.launch(full, String(Date.now())))}>
-      <BrowserControls
- className="mt-2 w-full border-b-0 px-0"
-        url=""
-        loading={state?.isLoading}
-        canGoBack={state?.canGoBack}
-        canGoForward={state?.canGoForward}
-        onNavigate={(url) => attempt(toolbar.navigate(url))}
-        onGoBack={() => attempt(toolbar.goBack())}
-        onGoForward={() => attempt(toolbar.goForward())}
-        onReload={() => attempt(toolbar.reload())}
-        onStop={() => attempt(toolbar.stop())}
-        trailingContent={<WindowMenu toolbar={toolbar} attempt={attempt} />}
-      />
-      {failure && (
-        <p role="alert" className="text-destructive p-3 text-center text-sm">
-          {failure}
-        </p>
-      )}
+        <BrowserControls
+          className="mt-2 w-full border-b-0 px-0"
+          url=""
+          loading={state?.isLoading}
+          canGoBack={state?.canGoBack}
+          canGoForward={state?.canGoForward}
+          onNavigate={(url) => attempt(toolbar.navigate(url))}
+          onGoBack={() => attempt(toolbar.goBack())}
+          onGoForward={() => attempt(toolbar.goForward())}
+          onReload={() => attempt(toolbar.reload())}
+          onStop={() => attempt(toolbar.stop())}
+          trailingContent={<WindowMenu toolbar={toolbar} attempt={attempt} />}
+        />
+        {failure && (
+          <p role="alert" className="text-destructive p-3 text-center text-sm">
+            {failure}
+          </p>
+        )}
       </BrowserEmptyStateCard>
     </div>
   );

@@ -121,7 +121,9 @@ export function AppShell() {
             showsSidebar && 'rounded-tl-(--radius-edge) border-l',
           )}
         >
-          {wasSeen && <Panels isCompact={isCompactMode} list={<ListColumn layout={layout} isCompact={isCompactMode} />} />}
+          {wasSeen && (
+            <Panels isCompact={isCompactMode} list={<ListColumn layout={layout} isCompact={isCompactMode} />} />
+          )}
         </div>
       </main>
       <ShellDialogs />

@@ -22,7 +22,12 @@ export const PanelStack = memo(function PanelStack({ compact }: PanelStackProps)
       {panels.map((entry, index) => (
         <Fragment key={entry.id}>
           {index > 0 && <PanelResizeSash leftIndex={index - 1} rightIndex={index} />}
-          <PanelSlot entry={entry} isOnly={isOnly} isFocused={compact ? compact.isInFront : isOnly || entry.id === focusedId} isCompact={Boolean(compact)} />
+          <PanelSlot
+            entry={entry}
+            isOnly={isOnly}
+            isFocused={compact ? compact.isInFront : isOnly || entry.id === focusedId}
+            isCompact={Boolean(compact)}
+          />
         </Fragment>
       ))}
       {!compact && panels.length === 0 && (

@@ -41,7 +41,9 @@ export function SideColumn({ panelRole, isOpen, width, maxWidth, resize, classNa
           {hasContent && children}
         </div>
       </div>
-      {isOpen && resize && shownWidth !== '100%' && <ResizeHandle {...resize} width={shownWidth} onResize={setDraggedWidth} onCommit={commit} />}
+      {isOpen && resize && shownWidth !== '100%' && (
+        <ResizeHandle {...resize} width={shownWidth} onResize={setDraggedWidth} onCommit={commit} />
+      )}
     </div>
   );
 }

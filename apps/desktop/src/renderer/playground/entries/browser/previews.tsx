@@ -16,7 +16,7 @@ import { FoldingTurnCard } from '../chat/FoldingTurnCard.tsx';
 import { log } from '../log.ts';
 import { AgentOverlay, BrowserEdgeShaderFx, CursorPulse, type AgentVisualState } from './live-effects.tsx';
 
-type EmptyStateProps = Required<Omit<ComponentProps<typeof BrowserEmptyStateCard>, 'onPromptSelect'>>;
+type EmptyStateProps = Required<Omit<ComponentProps<typeof BrowserEmptyStateCard>, 'onPromptSelect' | 'children'>>;
 
 const FRAME = 'border-line-strong flex h-175 w-full overflow-hidden rounded-lg border';
 
