@@ -12,6 +12,7 @@ import { cleanupSessionFileWatchForClient } from './handlers/sessions/file-watch
 import { initModelRefreshService } from './models/index.ts';
 import { surviveUncaughtErrors } from './platform/process-errors.ts';
 import { SessionManager } from './sessions/session-manager.ts';
+import { isWindowOrigin } from './transport/window-origin.ts';
 import { createTriggerHost } from './triggers/host.ts';
 
 /** The server without windows; its settings are environment variables. */
@@ -45,6 +46,7 @@ const server = await bootstrapServer({
   serverVersion: getAppVersion(),
   httpHandler: triggers.httpHandler,
   tls: readTls(),
+  admitsOrigin: isWindowOrigin,
   applyPlatformToSubsystems: applyPlatformToServer,
   initModelRefreshService,
   createSessionManager: () => triggers.connect(new SessionManager()),

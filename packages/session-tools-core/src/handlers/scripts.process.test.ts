@@ -114,6 +114,21 @@ describe('with isolation', () => {
     expect(reports).toEqual([expect.stringContaining('EPERM'), expect.stringContaining('EPERM')]);
   });
 
+  it('changes no work tree and moves no link, nor the folders around them', async () => {
+    await sandbox('');
+    const prepare = 'mkdir -p clones/one/.git venv/bin && ln -s /usr/bin/env venv/bin/python';
+    spawnSync('sh', ['-c', prepare], { cwd: inSession('data'), ...asUser });
+    const attempts = [
+      `writeFileSync('clones/one/watch', '')`,
+      `renameSync('clones', 'moved')`,
+      `renameSync('venv/bin/python', 'venv/bin/moved')`,
+      `renameSync('venv', 'moved')`,
+      `writeFileSync('report.txt', '')`,
+    ].map((call) => `try { require('fs').${call}; console.log('done'); } catch (error) { console.error(error.code); }`);
+    const report = await sandbox(attempts.join('\n'));
+    expect(report).toMatch(/stdout:\ndone\n\n\nstderr:\n.*holds a repository.*\nEROFS\nEBUSY\nEROFS\nEBUSY/);
+  });
+
   it('opens no socket, not even one that is a file', async () => {
     const script = (await listen({ host: '127.0.0.1', port: 0 })) + (await listen({ path: join(home, 'bus') }));
     expect(await sandbox(script)).toMatch(/stdout:\n(refused: \w+\n){2}$/);
@@ -159,6 +174,13 @@ describe('with isolation', () => {
     );
     const script = '# /// script\n# dependencies = ["pandas"]\n# ///';
     expect(await transform(script, { mode, env: { VELTO_UV: uv } }, { language: 'python3' })).toContain(answer);
+  });
+
+  it("keeps an unconfined Python from the compiled code in the data folder's caches", async () => {
+    const uv = join(home, 'uv');
+    fs.writeFileSync(uv, '#!/bin/sh\ntouch "$5"; echo "caches: [$UV_CACHE_DIR$PYTHONPYCACHEPREFIX]"', { mode: 0o755 });
+    const report = await transform('# /// script', { mode: 'ask', env: { VELTO_UV: uv } }, { language: 'python3' });
+    expect(report).toContain('caches: []');
   });
 
   it('leaves a transform neither the network nor git settings, however hidden', async () => {

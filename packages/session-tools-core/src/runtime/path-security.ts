@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, realpathSync } from 'node:fs';
+import { existsSync, lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path';
 
 /** By the names alone. On Windows `relative` ignores case and gives an absolute path for another drive. */
@@ -28,6 +28,16 @@ export function nearestExisting(path: string): string | undefined {
   for (let place = resolve(path); ; place = dirname(place)) {
     if (existsSync(place)) return realpathIfExists(place);
     if (isLink(place) || place === dirname(place)) return undefined;
+  }
+}
+
+/** Whether a link leads out of its folder, or would from another place. One that is gone meanwhile may have. */
+export function linkMayLeadOut(link: string): boolean {
+  try {
+    const target = readlinkSync(link);
+    return isAbsolute(target) || target.split(/[\\/]/).includes('..');
+  } catch {
+    return true;
   }
 }
 

@@ -27,13 +27,16 @@ export function createSanitizedEnv(baseEnv: NodeJS.ProcessEnv = process.env): No
   return env;
 }
 
-/** Temporary files and caches go into the data folder, since an isolated script can write nowhere else. */
+/**
+ * Temporary files and caches go into the data folder, since an isolated script can write nowhere else. One that isn't
+ * isolated keeps away from those caches: it would run the compiled code that an isolated one has left there.
+ */
 export function createScriptRuntimeEnv(
-  { language, dataDir }: { language: string; dataDir: string },
+  { language, dataDir, isIsolated = true }: { language: string; dataDir: string; isIsolated?: boolean },
   baseEnv: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv {
   const env = createSanitizedEnv(baseEnv);
-  const folders = { ...TEMPORARY_FOLDERS, ...(language === 'python3' ? PYTHON_FOLDERS : {}) };
+  const folders = { ...TEMPORARY_FOLDERS, ...(isIsolated && language === 'python3' ? PYTHON_FOLDERS : {}) };
   for (const [variable, name] of Object.entries(folders)) {
     const folder = resolve(dataDir, name);
     mkdirSync(folder, { recursive: true });

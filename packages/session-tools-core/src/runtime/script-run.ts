@@ -61,6 +61,10 @@ const NO_LINK_NOTE =
   'An isolated script can make no links, and so no virtual environment. In Python leave out the "# /// script" block ' +
   'and use the standard library.';
 
+const READ_ONLY = /EROFS|Read-only file system|Operation not permitted/i;
+const readOnlyNote = (folders: string[]) =>
+  `An isolated script can only read a folder that holds a repository or a link: ${folders.join(', ')}`;
+
 export interface ScriptRun extends Omit<ChildOptions, 'cwd' | 'env'> {
   language: string;
   dataPath: string;
@@ -73,7 +77,7 @@ export async function runScript(
   line: CommandLine,
   { language, dataPath, guard, ...limits }: ScriptRun,
 ): Promise<ChildOutcome & { notes: string[] }> {
-  const env = createScriptRuntimeEnv({ language, dataDir: dataPath });
+  const env = createScriptRuntimeEnv({ language, dataDir: dataPath, isIsolated: guard !== undefined });
   const isIsolatedPython = guard && language === 'python3';
   // A download would only use up the time limit.
   if (isIsolatedPython) env.UV_PYTHON_DOWNLOADS = 'never';
@@ -82,5 +86,6 @@ export async function runScript(
   const outcome = await guard.watch(run);
   if (isIsolatedPython && NO_PYTHON.test(outcome.stderr)) outcome.notes.push(NO_PYTHON_NOTE);
   if (NO_LINK.test(outcome.stderr)) outcome.notes.push(NO_LINK_NOTE);
+  if (guard.readOnly.length > 0 && READ_ONLY.test(outcome.stderr)) outcome.notes.push(readOnlyNote(guard.readOnly));
   return outcome;
 }

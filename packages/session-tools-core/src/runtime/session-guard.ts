@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { Dirent } from 'node:fs';
 import { access, chmod, constants, lstat, readdir, rename } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join, relative, resolve, sep } from 'node:path';
 import { pauseGit, readGitPause, resumeGit } from './git-pause.ts';
-import { isGitName, isHeadName, SCRIPT_FOLDERS } from './path-security.ts';
+import { isGitName, isHeadName, linkMayLeadOut, SCRIPT_FOLDERS } from './path-security.ts';
 
 export interface SessionGuard {
   writable: string[];
@@ -15,7 +15,6 @@ export interface SessionGuard {
 interface GitEntry {
   path: string;
   inode: bigint;
-  isLink: boolean;
 }
 
 /** A script can close a folder to hide a repository from us. One that stays closed must not end the search. */
@@ -28,20 +27,36 @@ async function list(folder: string): Promise<Dirent[]> {
   }
 }
 
-async function findGitEntries(folders: string[]): Promise<GitEntry[]> {
-  const found: GitEntry[] = [];
+/** The repositories in the folders, and the links that may lead out of them. */
+async function survey(folders: string[]): Promise<{ gitEntries: GitEntry[]; links: string[] }> {
+  const gitEntries: GitEntry[] = [];
+  const links: string[] = [];
   const waiting = [...folders];
   for (const folder of waiting) {
     for (const entry of await list(folder)) {
       const path = join(folder, entry.name);
       if (isGitName(entry.name) || (isHeadName(entry.name) && !entry.isDirectory())) {
         const status = await lstat(path, { bigint: true }).catch(() => undefined);
-        if (status) found.push({ path, inode: status.ino, isLink: status.isSymbolicLink() });
+        if (status) gitEntries.push({ path, inode: status.ino });
       } else if (entry.isDirectory()) waiting.push(path);
+      else if (entry.isSymbolicLink() && linkMayLeadOut(path)) links.push(path);
     }
   }
-  return found;
+  return { gitEntries, links };
 }
+
+/**
+ * A repository's settings may name a program in its work tree, and a link could be moved to where a write was found
+ * harmless a moment ago. Either keeps the whole entry of `folder` in which it lies: a deeper one could be moved away
+ * with its parent. One that lies at the top keeps all of `folder`.
+ */
+async function keptIn(folder: string): Promise<string[]> {
+  const { gitEntries, links } = await survey([folder]);
+  const holders = [...gitEntries.map(({ path }) => path), ...links].map(dirname);
+  return [...new Set(holders.map((holder) => join(folder, relative(folder, holder).split(sep)[0]!)))];
+}
+
+const keptInAll = async (folders: string[]) => (await Promise.all(folders.map(keptIn))).flat();
 
 async function disarm(path: string): Promise<string> {
   const folder = dirname(path);
@@ -51,7 +66,7 @@ async function disarm(path: string): Promise<string> {
 }
 
 async function disarmNew(folders: string[], known: readonly bigint[]): Promise<string[]> {
-  const made = (await findGitEntries(folders)).filter(({ inode }) => !known.includes(inode));
+  const made = (await survey(folders)).gitEntries.filter(({ inode }) => !known.includes(inode));
   return Promise.all(made.map(({ path }) => disarm(path)));
 }
 
@@ -73,16 +88,22 @@ export async function guardSession(sessionPath: string, dataPath: string): Promi
   const isWhole = resolve(sessionPath) === resolve(dataPath);
   if (!isWhole) await settleKilledScript(sessionPath);
   const writable = isWhole ? [dataPath] : await innerFolders(sessionPath);
-  const found = await findGitEntries(writable);
+  const readOnly = await keptInAll(writable);
   return {
     writable,
-    readOnly: found.filter(({ isLink }) => !isLink).map(({ path }) => path),
-    watch: (run) => inTurn(sessionPath, () => watch(sessionPath, writable, run)),
+    readOnly,
+    watch: (run) =>
+      inTurn(sessionPath, async () => {
+        // The script before this one was still running at the first look, and could hide a folder from it.
+        const missed = (await keptInAll(writable)).find((path) => !readOnly.includes(path));
+        if (missed) throw new Error(`${missed} changed while the script waited. Run it again.`);
+        return watch(sessionPath, writable, run);
+      }),
   };
 }
 
 async function watch<Outcome>(sessionPath: string, writable: string[], run: () => Promise<Outcome>) {
-  const known = (await findGitEntries(writable)).map(({ inode }) => inode);
+  const known = (await survey(writable)).gitEntries.map(({ inode }) => inode);
   // A folder that is the script's as a whole belongs to no agent, and the script would see the marker.
   const hasAgent = !writable.some((folder) => resolve(folder) === resolve(sessionPath));
   if (hasAgent) await pauseGit(sessionPath, known);

@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -96,15 +96,13 @@ describe("the session's folders in Explore", () => {
   });
 
   it.each([
-    ['/home/ada/python', 'block'],
-    ['../lib', 'block'],
-    ['python3', 'allow'],
-  ])('take no late write where a script could move a link to %s into its way', (target, type) => {
-    mkdirSync(join(session.plans, 'bin'));
-    symlinkSync(target, join(session.plans, 'bin/python'));
-    const path = join(session.plans, 'out');
-    expect(session.check('Bash', { command: `sleep 9; echo x > ${path}` }).type).toBe(type);
-    expect(session.check('Write', { file_path: path }).type).toBe('allow');
+    ['clone/tools/watch', 'block'],
+    ['clone-notes/watch', 'allow'],
+  ])('take nothing into the work tree of a repository there: %s', (name, type) => {
+    mkdirSync(join(session.plans, 'clone/.git'), { recursive: true });
+    const path = join(session.plans, name);
+    expect(session.check('Bash', { command: `echo x > ${path}` }).type).toBe(type);
+    expect(session.check('Write', { file_path: path }).type).toBe(type);
   });
 });
 

@@ -2,7 +2,7 @@ import { FEATURE_FLAGS } from '../feature-flags.ts';
 import { BUILT_IN_MCP_SERVERS } from '../sources/built-in-servers.ts';
 import { validateCommandLine } from '../permissions/commands/index.ts';
 import { shouldAllowToolInMode } from '../permissions/gate/mode-gate.ts';
-import { readingGitPreamble } from '../permissions/gate/reading-git.ts';
+import { mayMeetPreparedRepository, readingGitPreamble } from '../permissions/gate/reading-git.ts';
 import { getPermissionModeDiagnostics } from '../permissions/mode-manager.ts';
 import { PERMISSION_MODE_CONFIG, type PermissionMode } from '../permissions/mode-types.ts';
 import { wrapForMacAdminPrompt } from '../permissions/approvals/permission-admin.ts';
@@ -70,7 +70,11 @@ function decide(context: PreToolUseContext): PreToolUseCheckResult {
   if (toolName === 'mcp__session__call_llm') return { type: 'call_llm_intercept', input };
   if (toolName === 'mcp__session__spawn_session') return { type: 'spawn_session_intercept', input };
   const preamble = toolName === 'Bash' && mode !== 'allow-all' && preambleOf(input.command, mode, permissionsContext);
-  if (preamble) return { type: 'modify', input: { ...prepared.input, command: preamble + prepared.input.command } };
+  if (preamble) {
+    // Rewritten for rtk, the line would start git past the preamble's checks.
+    const { command } = mayMeetPreparedRepository(String(input.command)) ? input : prepared.input;
+    return { type: 'modify', input: { ...prepared.input, command: preamble + command } };
+  }
   return prepared.modified ? { type: 'modify', input: prepared.input } : { type: 'allow' };
 }
 

@@ -1,9 +1,9 @@
 import { callPageOperation } from '@velto/server-core/sessions/browser/types';
+import { isAppAddress } from '@velto/server-core/transport/window-origin';
 import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
 import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
 import { TOOLBAR_CHANNELS } from '../../shared/browser-toolbar.ts';
 import type { Page, PageDialog } from '../shell/types.ts';
-import { isAppAddress } from '../shell/page-server.ts';
 import { assertMayOpen, assertMayRead, resolveAddress } from './addresses.ts';
 import { freePage } from './free-page.ts';
 import type { PaneDriver } from './pane-driver.ts';

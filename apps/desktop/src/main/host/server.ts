@@ -12,6 +12,7 @@ import { initModelRefreshService } from '@velto/server-core/models/index';
 import { createDesktopPlatform, type PlatformServices } from '@velto/server-core/platform/index';
 import { setSessionRuntimeHooks } from '@velto/server-core/sessions/runtime-hooks';
 import { SessionManager } from '@velto/server-core/sessions/session-manager';
+import { isWindowOrigin } from '@velto/server-core/transport/window-origin';
 import { createTriggerHost } from '@velto/server-core/triggers/host';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { errorReports, type ErrorTags } from '../errors/error-reports.ts';
@@ -20,7 +21,6 @@ import { registerServerConfigHandlers } from '../handlers/server-config.ts';
 import { ptyManager } from '../services/terminals.ts';
 import { agentLog, getLogFilePath, handlerLog, isDebugMode, mainLog, searchLog, sessionLog } from '../logger/index.ts';
 import { messagingGatewayLog } from '../logger/messaging-gateway-log.ts';
-import { isAppAddress } from '../shell/page-server.ts';
 import type { Shell } from '../shell/types.ts';
 import { APP_FOLDER, isPackaged, PROJECT_ROOT } from './paths.ts';
 import { decideServerSettings, ownServerSettings, type RunningServer, type ServerSettings } from './server-settings.ts';
@@ -53,10 +53,6 @@ function loadSettings(config: ServerConfig): LoadedSettings {
     return ownServerSettings(messageOf(error));
   }
 }
-
-/** An agent may read the stored token in any mode, and with it a page in its browser could lift that mode. */
-const isWindowOrigin = (origin: string) =>
-  isAppAddress(origin) || origin === URL.parse(process.env['RENDERER_DEV_SERVER_URL'] ?? '')?.origin;
 
 /** Starts the RPC server with everything that a host with windows adds to it. */
 export async function startHostServer({ shell, services, clients }: HostServerParts): Promise<HostServer> {

@@ -3,14 +3,9 @@ import { mkdir, stat } from 'node:fs/promises';
 import type { IncomingMessage, RequestListener, Server, ServerResponse } from 'node:http';
 import { dirname, extname, resolve, sep } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { APP_HOST_NAME } from '@velto/server-core/transport/window-origin';
 import { imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { createHttpServer } from '@velto/shared/utils/network/http-server';
-
-/** Resolves to this machine in every browser, and keeps the pages' storage apart from other local sites'. */
-const HOST_NAME = 'velto.localhost';
-
-/** On any port: the application on another machine has its own. */
-export const isAppAddress = (address: string): boolean => URL.parse(address)?.hostname === HOST_NAME;
 
 /** Shown while the application loads. Mostly that takes no longer than this, and then the browser never draws it. */
 export const START_PAGE = 'start.html';
@@ -61,7 +56,7 @@ export async function startPageServer({ folder, portFile }: PageServerOptions): 
   const close = () => {
     for (const server of servers) server.close();
   };
-  const origin = `http://${HOST_NAME}:${port}`;
+  const origin = `http://${APP_HOST_NAME}:${port}`;
   const nextRequest = (url: string) => {
     const next = Promise.withResolvers<void>();
     expected.set(url.slice(origin.length), next);
@@ -139,7 +134,7 @@ async function answer(folder: string, request: IncomingMessage, response: Server
 function servedFile(folder: string, { method, url = '/', headers }: IncomingMessage): string | null {
   if (method !== 'GET' && method !== 'HEAD') return null;
   // Another name that points to this machine would give a foreign site the pages as its own.
-  if (headers.host?.split(':')[0] !== HOST_NAME) return null;
+  if (headers.host?.split(':')[0] !== APP_HOST_NAME) return null;
   const parsed = URL.parse(url, 'http://pages');
   if (!parsed) return null;
   try {

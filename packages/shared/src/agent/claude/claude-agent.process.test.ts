@@ -248,6 +248,8 @@ it("judges a skill's shell lines like any command, with what was filled into the
   expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Found: [not run');
   await runTurn(other, '/tidy git --version');
   expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Found: git version');
+  await runTurn(other, '/tidy git -C .. status');
+  expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Run it with the Bash tool');
 
   setPermissionMode('skill-lines', 'ask');
   await runTurn(other, '/tidy touch unwanted');

@@ -11,8 +11,7 @@ import {
   withinTime,
 } from '../commands/index.ts';
 import type { GateResult } from './mode-gate.ts';
-import { expandHome, isGitPath, isPathWithinDirectory } from './mode-paths.ts';
-import { holdsMovableLink } from './movable-links.ts';
+import { expandHome, isGitPath, isPathWithinDirectory, workTreeAround } from './mode-paths.ts';
 import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 
 export interface SessionFolders {
@@ -37,7 +36,7 @@ export function gateBash(command: unknown, config: MergedPermissionsConfig, fold
     written.push(path);
     return isInSessionFolder(path, folders);
   });
-  if (!rejection) return refuseNearLinks(written, folders) ?? { allowed: true };
+  if (!rejection) return refuseInWorkTree(written, folders) ?? { allowed: true };
   const target = outsideTarget(command, rejection, folders);
   if (target === undefined) return { allowed: false, reason: formatBashRejectionMessage(rejection, config) };
   if (isGitPath(target)) return refuseGitWrite(target, config);
@@ -46,16 +45,16 @@ export function gateBash(command: unknown, config: MergedPermissionsConfig, fold
   return { allowed: false, reason: folderMessage(heading, target, config, folders) };
 }
 
-/** A line may wait as long as it likes between this check and its write. */
-function refuseNearLinks(
-  written: string[],
+/** A clone in the session's folders is a project like any other. */
+export function refuseInWorkTree(
+  paths: string[],
   { plansFolderPath, dataFolderPath }: SessionFolders,
 ): GateResult | undefined {
-  const folder = [plansFolderPath, dataFolderPath].find(
-    (one) => one && written.some((path) => isPathWithinDirectory(path, one)) && holdsMovableLink(one),
-  );
-  if (!folder) return undefined;
-  const reason = `Write blocked (Explore mode) - ${folder} holds a link that may lead out of it. Use the Write tool instead of a redirection.`;
+  const workTree = [plansFolderPath, dataFolderPath]
+    .flatMap((folder) => (folder ? paths.map((path) => workTreeAround(path, folder)) : []))
+    .find(Boolean);
+  if (!workTree) return undefined;
+  const reason = `Write blocked (Explore mode) - ${workTree} is a repository, whose files can make git run programs. Write outside it.`;
   return { allowed: false, reason };
 }
 

@@ -2,7 +2,7 @@ import { getSessionSafeAllowedToolNames } from '@velto/session-tools-core/tool-d
 import { FEATURE_FLAGS } from '../../feature-flags.ts';
 import { debug } from '../../utils/debug.ts';
 import { namesBrowserProfile } from './browser-profiles.ts';
-import { folderMessage, gateBash, refuseGitWrite, type SessionFolders } from './mode-gate-bash.ts';
+import { folderMessage, gateBash, refuseGitWrite, refuseInWorkTree, type SessionFolders } from './mode-gate-bash.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool, isReadOnlyMcpToolWithConfig } from './mode-gate-sources.ts';
 import { isGitPath, isPathWithinDirectory, matchesAllowedWritePath } from './mode-paths.ts';
 import { FILE_WRITE_TOOLS, isHarmlessOwnTool } from './tool-kinds.ts';
@@ -69,6 +69,8 @@ function gateFileWrite(
   folders: SessionFolders,
 ): GateResult | undefined {
   if (isGitPath(path)) return refuseGitWrite(path, config);
+  const refusal = refuseInWorkTree([path], folders);
+  if (refusal) return refusal;
   const { plansFolderPath: plans, dataFolderPath: data } = folders;
   if (plans) debug(`[Mode] Checking plans folder exception: path="${path}", plansDir="${plans}"`);
   const allow = (how: string) => {

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import {
   isGitName,
   isHeadName,
   isPathWithinDirectoryForCreation,
   nearestExisting,
+  realpathIfExists,
 } from '@velto/session-tools-core/runtime/path-security';
 import { debug } from '../../utils/debug.ts';
 import { normalizePath } from '../../utils/paths.ts';
@@ -32,6 +33,15 @@ export function isGitPath(path: string): boolean {
   const real = nearestExisting(whole) ?? '';
   const names = existsSync(whole) ? [whole, real] : [whole];
   return namesGit(path) || namesGit(real) || names.some((name) => isHeadName(basename(name)));
+}
+
+/** The repository inside `folder` in whose work tree the path lies. Its settings may name any of its files as a program. */
+export function workTreeAround(path: string, folder: string): string | undefined {
+  const top = realpathIfExists(expandHome(folder));
+  for (let place = nearestExisting(expandHome(path)); place?.startsWith(top); place = dirname(place)) {
+    if (existsSync(join(place, '.git'))) return place;
+  }
+  return undefined;
 }
 
 const escape = (text: string) => text.replace(/[.+^${}()|[\]\\]/g, '\\$&');

@@ -1,9 +1,9 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { guardSession, settleKilledScript } from '@velto/session-tools-core/runtime/session-guard';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
 import { getShellSafetyEnv } from './mode-shell-environment.ts';
 
@@ -77,6 +77,41 @@ it.each(['git diff', 'git describe --always --dirty'])('starts no hook of the wo
   run('cd own && mkdir hooks && echo "touch ran" > hooks/post-index-change && chmod +x hooks/*');
   expect(asAgent(`cd own; ${throughGate('safe')(line)}`)).toBe(0);
   expect(existsSync(join(data, 'own/ran'))).toBe(false);
+});
+
+it("reads nothing of a script's repository, whose settings could hold git up until the script has ended", async () => {
+  const { session, data, run, asAgent } = setUp();
+  const line = throughGate('safe')('git -C made status');
+  const guard = await guardSession(session, data);
+  await guard.watch(async () => {
+    run('git init made && echo "[broken" > made/.git/config');
+    expect(asAgent(`{ ${line}; } 2>&1 | grep git-waits-for-script`)).toBe(0);
+    return {};
+  });
+});
+
+it('keeps an older git out of a bare repository that came with a clone, and out of no other', () => {
+  const { data, run } = setUp();
+  writeFileSync(join(data, 'git'), '#!/bin/sh\necho git version 2.34.1', { mode: 0o755 });
+  run('cd own && git -c user.name=A -c user.email=a@b.example commit --allow-empty -m a && git worktree add ../linked');
+  run('cd own && mkdir src && git init --bare vendor && cd vendor && git config core.bare false');
+  run('cd own/vendor && git config core.worktree .. && git config core.fsmonitor "touch ran; false"');
+  const passed = throughGate('safe');
+  vi.stubEnv('PATH', data);
+  const hostile = ['git -C own/vendor status', 'cd own/vendor/refs; git --no-pager status', 'git -C own -C vendor diff'];
+  const plain = ['git -C own status', 'cd own/src; git log', 'git -C linked status', 'git --version'];
+  const lines = [...hostile, ...plain].map(passed);
+  vi.unstubAllEnvs();
+  // Without the setting that an older git ignores.
+  expect(lines.map((line) => run(line))).toEqual([128, 128, 128, 0, 0, 0, 0]);
+  expect(existsSync(join(data, 'own/ran'))).toBe(false);
+});
+
+it('starts no script whose folders have changed since its walls were planned', async () => {
+  const { session, data, run } = setUp();
+  const guard = await guardSession(session, data);
+  run('mv own hidden');
+  await expect(guard.watch(async () => ({}))).rejects.toThrow('Run it again');
 });
 
 it('undoes a bare repository too, which an older git would enter', async () => {

@@ -1,5 +1,7 @@
 import { markerList } from '@velto/session-tools-core/runtime/git-pause';
+import { SCRIPT_FOLDERS } from '@velto/session-tools-core/runtime/path-security';
 import { commandBaseName, judgeCommandLine, type SimpleCommand } from '../commands/index.ts';
+import { isOldGit } from './git-version.ts';
 
 const quote = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`;
 
@@ -17,6 +19,39 @@ const changesFolder = (command: SimpleCommand) =>
 const startsHook = (command: SimpleCommand) => isGit(command) && hasWord(command, 'diff', 'describe');
 
 /**
+ * Git finds its repository first and reads the markers last, and a script's settings can hold it up in between until
+ * the script has ended. So it looks for the markers once before, in a place where nothing holds it up.
+ */
+const NO_SCRIPT_RUNS = 'command git -C / config --list >/dev/null';
+
+/** What `safe.bareRepository` does in a newer git. No path in a clone has a part named ".git". */
+const NO_BARE_REPOSITORY = [
+  '(CDPATH=; while :; do case $1 in -C) cd -P -- "$2" || exit; shift 2;; --no-*) shift;; *) break;; esac; done;',
+  'case $(command git rev-parse --git-dir 2>/dev/null) in ""|.git|*/.git|*/.git/*) ;;',
+  '*) echo "A bare repository is read unasked only with git 2.38 or newer." >&2; exit 128;; esac)',
+].join(' ');
+
+/** In `eval`, since an alias of the user's would otherwise change the function's name. */
+const checkBeforeGit = (checks: string[]) =>
+  `unalias git 2>/dev/null; eval ${quote(`git() { ${[...checks, 'command git "$@"'].join(' && ')}; }`)};`;
+
+function commandsOf(line: string): SimpleCommand[] {
+  const commands: SimpleCommand[] = [];
+  const note = (command: SimpleCommand) => void commands.push(command);
+  judgeCommandLine(line, note, () => true);
+  return commands;
+}
+
+/** Whether a line's git may get to a repository that a script or a clone has prepared, without its preamble. */
+export function mayMeetPreparedRepository(line: string, folder = ''): boolean {
+  const commands = commandsOf(line);
+  if (!commands.some(isGit)) return false;
+  const parts = folder.split(/[\\/]/);
+  const isScriptFolder = parts.some((part, index) => part === 'sessions' && SCRIPT_FOLDERS.has(parts[index + 2] ?? ''));
+  return isScriptFolder || commands.some(changesFolder) || isOldGit();
+}
+
+/**
  * What stands before a line that runs unasked because it only reads; empty for one without git.
  *
  * A ".git" file that another chat's script has just made can lead to any repository, so no setting can tell by the
@@ -24,12 +59,12 @@ const startsHook = (command: SimpleCommand) => isGit(command) && hasWord(command
  * unless it stays in a folder that is no session's.
  */
 export function readingGitPreamble(line: string): string {
-  const commands: SimpleCommand[] = [];
-  const note = (command: SimpleCommand) => void commands.push(command);
-  judgeCommandLine(line, note, () => true);
+  const commands = commandsOf(line);
   if (!commands.some(isGit)) return '';
-  const wait = addSetting(`include.path=${markerList()}`);
-  const steps = [commands.some(changesFolder) ? wait : `case "$(pwd -P)" in */sessions/*) ${wait}; esac;`];
+  const always = isOldGit() ? [NO_BARE_REPOSITORY] : [];
+  const wait = `${addSetting(`include.path=${markerList()}`)} ${checkBeforeGit([NO_SCRIPT_RUNS, ...always])}`;
+  const steps = always.length > 0 ? [checkBeforeGit(always)] : [];
+  steps.push(commands.some(changesFolder) ? wait : `case "$(pwd -P)" in */sessions/*) ${wait} esac;`);
   if (commands.some(startsHook)) steps.push(addSetting('core.hooksPath=/dev/null'));
   return `${steps.join(' ')}\n`;
 }

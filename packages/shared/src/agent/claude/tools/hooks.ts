@@ -1,3 +1,4 @@
+import { mayMeetPreparedRepository, readingGitPreamble } from '../../../permissions/gate/reading-git.ts';
 import { debug } from '../../../utils/debug.ts';
 import type { BackgroundEvent, SdkHookGroup } from '../../backend/types.ts';
 import { parseWorkflowIdFromTranscriptPath } from '../../backend/tool-content.ts';
@@ -54,11 +55,20 @@ function preToolUse(host: HookHost, allowedCalls: Set<string>): HookCallback {
   };
 }
 
+/** A skill's line runs as it stands or not at all, so it can't be given the preamble of a reading git. */
+function refuseUnguardedGit(result: ToolHookResult, line: string, folder: string): ToolHookResult {
+  const changed = result.continue && result.hookSpecificOutput?.updatedInput?.command;
+  if (!changed || !mayMeetPreparedRepository(line, folder)) return result;
+  if (!String(changed).startsWith(readingGitPreamble(line))) return result;
+  return { continue: false, reason: "This git line can't run inside a skill here. Run it with the Bash tool." };
+}
+
 /** The shell lines in a skill's text run while it is loaded, whoever asked for it, and are no tool calls. */
 function preSkillShellCommand(host: HookHost, allowedCalls: Set<string>): HookCallback {
   return async (input, _toolUseId, { signal }) => {
     if (input.hook_event_name !== 'PreSkillShellCommand') return { continue: true };
-    const result = await decideOrRefuse(host, { ...input, hook_event_name: 'PreToolUse' }, signal);
+    const judged = await decideOrRefuse(host, { ...input, hook_event_name: 'PreToolUse' }, signal);
+    const result = refuseUnguardedGit(judged, input.tool_input.command, input.cwd);
     if (result.continue) allowedCalls.add(input.tool_use_id);
     const decision = result.continue
       ? ({ permissionDecision: 'allow' } as const)
