@@ -1,7 +1,19 @@
+import { Script } from 'node:vm';
+import { APP_HOST_NAME } from '@velto/server-core/transport/window-origin';
 import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
 import { isCredentialField } from '@velto/session-tools-core/browser/guards';
 import type { Frame, Page as DriverPage } from 'puppeteer-core';
 import { describeFields, emptyFields, findFilledFields } from './in-page.js';
+
+/**
+ * The page may have led to the application's address since the pane looked, so the script itself looks once more. Its
+ * block keeps its functions from replacing the page's before that, and a text that compiles alone can't close the block.
+ */
+export function outsideTheApplication(expression: string): string {
+  void new Script(expression);
+  const refusal = `throw new Error('No web page is open. Use "navigate" first.')`;
+  return `if (location.hostname === '${APP_HOST_NAME}') ${refusal}; {\n${expression}\n}`;
+}
 
 /** Looks from a world of the driver's own: in the page's, an earlier script could have changed what the fields answer. */
 async function holdsCredentials(page: DriverPage, { empty = false } = {}): Promise<boolean> {
@@ -17,7 +29,7 @@ async function holdsCredentials(page: DriverPage, { empty = false } = {}): Promi
 /** No script runs beside a credential that was entered, and one that appears while it runs doesn't stay. */
 export async function runAgentScript(page: DriverPage, expression: string): ReturnType<PageOperations['runScript']> {
   if (await holdsCredentials(page)) return { isRefused: true };
-  const [outcome] = await Promise.allSettled([page.evaluate(expression)]);
+  const [outcome] = await Promise.allSettled([page.evaluate(outsideTheApplication(expression))]);
   // The script may have led to another page.
   if (await holdsCredentials(page, { empty: true }).catch(() => false)) return { isRefused: true };
   if (outcome.status === 'rejected') throw outcome.reason;

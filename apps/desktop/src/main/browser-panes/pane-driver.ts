@@ -13,7 +13,7 @@ import {
 } from 'puppeteer-core';
 import { DEEPLINK_SCHEME } from '../host/identity.ts';
 import type { DriverLine } from '../shell/types.ts';
-import { runAgentScript } from './agent-script.ts';
+import { outsideTheApplication, runAgentScript } from './agent-script.ts';
 import type { Send } from './free-page.ts';
 import { findChallengeSignals, passLinksUp, readViewport, scrollPage } from './in-page.js';
 import { PaneActions } from './pane-actions.ts';
@@ -77,7 +77,7 @@ function createOperations(parts: DriverParts): PageOperations {
     windowResize: (width, height) => resize(page, width, height),
     getAccessibilitySnapshot: () => snapshots.take(),
     describeElement: (target) => (typeof target === 'object' ? actions.describeAt(target) : actions.describe(target)),
-    evaluate: (expression) => page.evaluate(expression),
+    evaluate: async (expression) => page.evaluate(outsideTheApplication(expression)),
     runScript: (expression) => runAgentScript(page, expression),
     screenshot: (options) => takeScreenshot(parts, options),
     screenshotRegion: (target) => takeRegionScreenshot(parts, target),

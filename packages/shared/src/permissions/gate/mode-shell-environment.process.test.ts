@@ -98,7 +98,11 @@ it('keeps an older git out of a bare repository that came with a clone, and out 
   run('cd own/vendor && git config core.worktree .. && git config core.fsmonitor "touch ran; false"');
   const passed = throughGate('safe');
   vi.stubEnv('PATH', data);
-  const hostile = ['git -C own/vendor status', 'cd own/vendor/refs; git --no-pager status', 'git -C own -C vendor diff'];
+  const hostile = [
+    'git -C own/vendor status',
+    'cd own/vendor/refs; git --no-pager status',
+    'git -C own -C vendor diff',
+  ];
   const plain = ['git -C own status', 'cd own/src; git log', 'git -C linked status', 'git --version'];
   const lines = [...hostile, ...plain].map(passed);
   vi.unstubAllEnvs();

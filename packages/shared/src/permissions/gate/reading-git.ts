@@ -35,20 +35,23 @@ const NO_BARE_REPOSITORY = [
 const checkBeforeGit = (checks: string[]) =>
   `unalias git 2>/dev/null; eval ${quote(`git() { ${[...checks, 'command git "$@"'].join(' && ')}; }`)};`;
 
-function commandsOf(line: string): SimpleCommand[] {
+/** A line that could not be read to its end in time may do all of it. */
+function gitUseOf(line: string): { hasGit: boolean; leavesFolder: boolean; hasHook: boolean } {
   const commands: SimpleCommand[] = [];
   const note = (command: SimpleCommand) => void commands.push(command);
-  judgeCommandLine(line, note, () => true);
-  return commands;
+  const result = judgeCommandLine(line, note, () => true);
+  const isUndecided = !result.allowed && result.reason.isUndecided === true;
+  const some = (test: (command: SimpleCommand) => boolean) => isUndecided || commands.some(test);
+  return { hasGit: some(isGit), leavesFolder: some(changesFolder), hasHook: some(startsHook) };
 }
 
 /** Whether a line's git may get to a repository that a script or a clone has prepared, without its preamble. */
 export function mayMeetPreparedRepository(line: string, folder = ''): boolean {
-  const commands = commandsOf(line);
-  if (!commands.some(isGit)) return false;
+  const { hasGit, leavesFolder } = gitUseOf(line);
+  if (!hasGit) return false;
   const parts = folder.split(/[\\/]/);
   const isScriptFolder = parts.some((part, index) => part === 'sessions' && SCRIPT_FOLDERS.has(parts[index + 2] ?? ''));
-  return isScriptFolder || commands.some(changesFolder) || isOldGit();
+  return isScriptFolder || leavesFolder || isOldGit();
 }
 
 /**
@@ -59,12 +62,12 @@ export function mayMeetPreparedRepository(line: string, folder = ''): boolean {
  * unless it stays in a folder that is no session's.
  */
 export function readingGitPreamble(line: string): string {
-  const commands = commandsOf(line);
-  if (!commands.some(isGit)) return '';
+  const { hasGit, leavesFolder, hasHook } = gitUseOf(line);
+  if (!hasGit) return '';
   const always = isOldGit() ? [NO_BARE_REPOSITORY] : [];
   const wait = `${addSetting(`include.path=${markerList()}`)} ${checkBeforeGit([NO_SCRIPT_RUNS, ...always])}`;
   const steps = always.length > 0 ? [checkBeforeGit(always)] : [];
-  steps.push(commands.some(changesFolder) ? wait : `case "$(pwd -P)" in */sessions/*) ${wait} esac;`);
-  if (commands.some(startsHook)) steps.push(addSetting('core.hooksPath=/dev/null'));
+  steps.push(leavesFolder ? wait : `case "$(pwd -P)" in */sessions/*) ${wait} esac;`);
+  if (hasHook) steps.push(addSetting('core.hooksPath=/dev/null'));
   return `${steps.join(' ')}\n`;
 }
