@@ -55,7 +55,7 @@ export async function startApplication(
       const found = await look();
       if (found !== undefined) return found;
       if (child.exitCode !== null || Date.now() > end) throw new Error(`The application shows no ${what}: ${output}`);
-      await wait(50);
+      await wait(10);
     }
   };
   const connection: Browser = await until('browser', async () => {

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { startApplication } from '@velto/test-kit/application';
 import type { TestHome } from '@velto/test-kit/test-home';
 import { chromium, type Page } from 'playwright-core';
-import { browserFlags } from '../../../apps/desktop/src/main/shell/chromium/browser-flags.ts';
+import { browserFlags, NETWORK_IN_PROCESS } from '../../../apps/desktop/src/main/shell/chromium/browser-flags.ts';
 
 /** A program with windows, measured from outside. */
 export interface Running {
@@ -41,7 +41,9 @@ export async function startBareBrowser(home: TestHome): Promise<Running> {
     debugPort: '0',
   })
     // The application talks over the pipe; here nobody would hold its other end.
-    .filter((flag) => flag !== '--remote-debugging-pipe' && !flag.startsWith('--app='));
+    .filter((flag) => flag !== '--remote-debugging-pipe' && !flag.startsWith('--app='))
+    // The yardstick keeps the processes that the browser has by itself.
+    .filter((flag) => flag !== NETWORK_IN_PROCESS);
   rmSync(join(profileDir, 'DevToolsActivePort'), { force: true });
   const child = spawn(process.env['VELTO_BROWSER'] || 'chromium', [...flags, '--app=data:text/html,<input>'], {
     env: home.env,

@@ -37,9 +37,16 @@ const ALWAYS = [
   '--class=velto',
 ];
 
+/**
+ * The first page would wait for a network process to start. Only for our own pages, and only on Linux: elsewhere that
+ * process has a sandbox worth waiting for.
+ */
+export const NETWORK_IN_PROCESS = '--enable-features=NetworkServiceInProcess2';
+
 export function browserFlags(options: BrowserFlagOptions): string[] {
   return [
     ...ALWAYS,
+    ...(options.profile === 'app' && process.platform === 'linux' ? [NETWORK_IN_PROCESS] : []),
     // They encrypt with a known key, which won't do for the cookies of sites that the user signs in to.
     ...(options.profile === 'pane' && options.visible ? [] : ['--password-store=basic', '--use-mock-keychain']),
     `--user-data-dir=${options.profileDir}`,
