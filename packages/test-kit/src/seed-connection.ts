@@ -9,19 +9,20 @@ import { FAKE_OPENAI_MODELS } from './models/fake-openai-server.ts';
 
 const [baseUrl = '', protocol] = process.argv.slice(2);
 const slug = protocol === 'openai' ? 'pi-api-key' : 'anthropic-api';
-const kind: Pick<LlmConnection, 'providerType'> & Partial<LlmConnection> =
+const kind: Pick<LlmConnection, 'providerType' | 'authType'> & Partial<LlmConnection> =
   protocol === 'openai'
     ? {
         providerType: 'pi_compat',
+        authType: 'api_key_with_endpoint',
         piAuthProvider: 'openai',
         customEndpoint: { api: 'openai-completions' },
         models: FAKE_OPENAI_MODELS,
         defaultModel: FAKE_OPENAI_MODELS[0],
       }
-    : { providerType: 'anthropic' };
+    : { providerType: 'anthropic', authType: 'api_key' };
 
 ensureStoredConfig();
 ensureFirstWorkspace();
 if (getLlmConnections().some((connection) => connection.slug === slug)) updateLlmConnection(slug, { baseUrl });
-else addLlmConnection({ slug, name: 'Fake model', ...kind, authType: 'api_key_with_endpoint', baseUrl });
+else addLlmConnection({ slug, name: 'Fake model', ...kind, baseUrl });
 await getCredentialManager().setLlmApiKey(slug, 'fake-key');

@@ -10,6 +10,8 @@ import type { ActivityItem, TurnResponse } from './turns.ts';
 export interface TurnCardProps {
   activities: ActivityItem[];
   response?: TurnResponse;
+  /** What the turn is about. The steps show it to the eye; a screen reader hears it on entering the turn. */
+  intent?: string;
   isComplete: boolean;
   /** The newest answer: a plan can only be accepted there. */
   isLastResponse?: boolean;
@@ -33,7 +35,7 @@ export interface TurnCardProps {
 
 /** What the agent did and said in answer to one message, in the order in which it happened. */
 export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
-  const { response, isComplete, expandedActivityGroups, displayMode, isExpanded = false } = props;
+  const { response, intent, isComplete, expandedActivityGroups, displayMode, isExpanded = false } = props;
   const activities = useMemo(
     () => (displayMode ? props.activities.map((activity) => inDisplayMode(activity, displayMode)) : props.activities),
     [props.activities, displayMode],
@@ -47,7 +49,7 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
   };
   const text = { onUrlClick: props.onOpenUrl, onFileClick: props.onOpenFile };
   return (
-    <div className="group/turn">
+    <div role={intent ? 'group' : undefined} aria-label={intent} className="group/turn">
       {blocks.map((block) =>
         block.type === 'text' ? (
           <MemoizedMarkdown key={block.key} {...text}>

@@ -153,14 +153,14 @@ export class AgentRuntime {
 
   /** An agent for one short job beside a session's own; the caller disposes it. */
   async createTemporary(session: ManagedSession, idPrefix: string): Promise<SessionAgent> {
-    const context = this.resolveContext(session);
-    const { connection } = context;
+    const { connection } = this.resolveContext(session);
     if (!connection) throw new Error('No LLM connection');
     const miniModel = getMiniModel(connection) ?? connection.defaultModel;
     const now = Date.now();
     const { id, workspace } = session;
-    const agent = await createRealAgent(
-      context,
+    const { createBackendFromConnection } = await loadBackends();
+    const agent: SessionAgent = createBackendFromConnection(
+      connection.slug,
       {
         workspace,
         miniModel,
@@ -175,6 +175,7 @@ export class AgentRuntime {
         },
       },
       this.#hostRuntime(),
+      { piAuthProvider: connection.piAuthProvider },
     );
     try {
       await agent.postInit?.();

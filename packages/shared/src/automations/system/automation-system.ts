@@ -46,7 +46,7 @@ export class AutomationSystem implements AutomationsConfigProvider {
   readonly workspaceId: string;
   readonly #root: string;
   readonly #config: LoadedConfig;
-  readonly #bus = new WorkspaceEventBus();
+  readonly #bus: WorkspaceEventBus;
   readonly #handlers: ActionHandler[];
   readonly #scheduler = new SchedulerService((tick) => this.#tick(tick));
   readonly #baselines = new Map<string, SessionMetadataSnapshot>();
@@ -57,6 +57,7 @@ export class AutomationSystem implements AutomationsConfigProvider {
   constructor(options: AutomationSystemOptions) {
     this.workspaceId = options.workspaceId;
     this.#root = options.workspaceRootPath;
+    this.#bus = new WorkspaceEventBus(this.workspaceId);
     this.#config = new LoadedConfig(this.#root);
     this.#handlers = [
       new PromptHandler(options, this),

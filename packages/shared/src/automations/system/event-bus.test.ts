@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { WorkspaceEventBus } from './event-bus.ts';
 
 it('hands an event to its own handlers and to those of all events, also when one fails', async () => {
-  const bus = new WorkspaceEventBus();
+  const bus = new WorkspaceEventBus('w1');
   const [own, other, any] = [vi.fn(), vi.fn(), vi.fn()];
   const payload = { workspaceId: 'w', timestamp: 0 };
   bus.on('LabelAdd', () => Promise.reject(new Error('broken')));

@@ -26,6 +26,7 @@ export function rateKey(event: string, payload: AutomationEventPayload): string 
 
 /** Carries the events of one workspace. Its limits end the loop of an action that sets off its own event. */
 export class WorkspaceEventBus {
+  readonly #workspaceId: string;
   readonly #handlers = new Map<AutomationEvent, Set<EventHandler>>();
   readonly #anyHandlers = new Set<AnyEventHandler>();
   readonly #budget = new MinuteBudget((key, dropped) =>
@@ -33,25 +34,42 @@ export class WorkspaceEventBus {
   );
   #isDisposed = false;
 
+  constructor(workspaceId: string) {
+    this.#workspaceId = workspaceId;
+    log.debug(`[EventBus] Created for workspace: ${workspaceId}`);
+  }
+
+  getWorkspaceId(): string {
+    return this.#workspaceId;
+  }
+
   /** Answers the function that ends the subscription, as `onAny` does. */
   on(event: AutomationEvent, handler: EventHandler): () => void {
-    if (this.#isDisposed) log.warn(`[EventBus] Attempted to register handler after disposal: ${event}`);
-    else this.#handlers.set(event, new Set(this.#handlers.get(event)).add(handler));
+    if (this.#isDisposed) {
+      log.warn(`[EventBus] Attempted to register handler after disposal: ${event}`);
+    } else {
+      this.#handlers.set(event, new Set(this.#handlers.get(event)).add(handler));
+      log.debug(`[EventBus] Registered handler for: ${event}`);
+    }
     return () => this.off(event, handler);
   }
 
   off(event: AutomationEvent, handler: EventHandler): void {
-    this.#handlers.get(event)?.delete(handler);
+    if (this.#handlers.get(event)?.delete(handler)) log.debug(`[EventBus] Unregistered handler for: ${event}`);
   }
 
   onAny(handler: AnyEventHandler): () => void {
-    if (this.#isDisposed) log.warn('[EventBus] Attempted to register any-handler after disposal');
-    else this.#anyHandlers.add(handler);
+    if (this.#isDisposed) {
+      log.warn('[EventBus] Attempted to register any-handler after disposal');
+    } else {
+      this.#anyHandlers.add(handler);
+      log.debug('[EventBus] Registered any-handler');
+    }
     return () => this.offAny(handler);
   }
 
   offAny(handler: AnyEventHandler): void {
-    this.#anyHandlers.delete(handler);
+    if (this.#anyHandlers.delete(handler)) log.debug('[EventBus] Unregistered any-handler');
   }
 
   /** Of one event or, without one, of all. */
@@ -74,6 +92,9 @@ export class WorkspaceEventBus {
       log.warn(`[EventBus] Rate limit reached: ${event} hit ${limit}/min for ${key}, dropping until the window resets`);
     }
     if (answer !== 'granted') return;
+    log.debug(`[EventBus] Emitting: ${event}`);
+    const handlers = [...(this.#handlers.get(event) ?? [])];
+    const anyHandlers = [...this.#anyHandlers];
     const run = async (kind: string, call: () => void | Promise<void>) => {
       try {
         await call();
@@ -82,12 +103,15 @@ export class WorkspaceEventBus {
       }
     };
     await Promise.all([
-      ...[...(this.#handlers.get(event) ?? [])].map((handler) => run('Handler', () => handler(payload))),
-      ...[...this.#anyHandlers].map((handler) => run('Any-handler', () => handler(event, payload))),
+      ...handlers.map((handler) => run('Handler', () => handler(payload))),
+      ...anyHandlers.map((handler) => run('Any-handler', () => handler(event, payload))),
     ]);
+    log.debug(`[EventBus] Emitted: ${event} (${handlers.length} handlers, ${anyHandlers.length} any-handlers)`);
   }
 
   dispose(): void {
+    if (this.#isDisposed) return;
+    log.debug(`[EventBus] Disposing for workspace: ${this.getWorkspaceId()}`);
     this.#isDisposed = true;
     this.#handlers.clear();
     this.#anyHandlers.clear();

@@ -1,6 +1,6 @@
-import { cn } from '@velto/ui';
 import { useCallback } from 'react';
 import { followDrag } from '../ui/resize/follow-drag.ts';
+import { ResizeGlow } from '../ui/resize/resize-glow.tsx';
 
 interface ResizeHandleProps {
   label: string;
@@ -40,13 +40,11 @@ export function ResizeHandle({ label, width, min, max, onResize, onCommit }: Res
       aria-valuemin={min}
       aria-valuemax={max}
       tabIndex={0}
-      className={cn(
-        'group absolute inset-y-0 right-[-4px] z-20 w-2 cursor-col-resize touch-none outline-none',
-        'after:absolute after:inset-y-0 after:left-[3px] after:w-0.5 after:transition-colors after:duration-150',
-        'hover:after:bg-accent/40 focus-visible:after:bg-accent active:after:bg-accent/60',
-      )}
+      className="absolute inset-y-0 right-[-4px] z-20 w-2 cursor-col-resize touch-none outline-none"
       onPointerDown={start}
       onKeyDown={nudge}
-    />
+    >
+      <ResizeGlow />
+    </div>
   );
 }

@@ -124,7 +124,7 @@ function AboveInput({ chat, compactMode }: { chat: Chat; compactMode?: boolean }
   return (
     <div className={cn(CHAT_CLASSES.column, 'relative shrink-0 px-6 max-md:px-3')}>
       {!compactMode && <BackgroundFinishedChip sessionId={session.id} />}
-      {!compactMode && <FlowRunChips sessionId={session.id} />}
+      {!compactMode && <FlowRunChips key={session.id} sessionId={session.id} />}
       {!compactMode && <ActiveOptionBadges sessionId={session.id} sessionLabels={session.labels} />}
       {selection.selected && (
         <SelectionBar count={selection.selected.size} onShare={selection.share} onCancel={selection.cancel} />

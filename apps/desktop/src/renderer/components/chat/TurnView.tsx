@@ -49,6 +49,7 @@ function TurnContent(props: TurnViewProps) {
     const { response } = turn;
     return (
       <TurnCard
+        intent={turn.intent}
         activities={turn.activities}
         response={response}
         isComplete={turn.isComplete}

@@ -42,7 +42,7 @@ export function CredentialForm({ spec, disabled = false, className, onResponse, 
     if (form.current && mayTakeFocus(form.current)) form.current.querySelector('input')?.focus();
   }, []);
   const fields = getCredentialFields(spec, t);
-  const isComplete = isCredentialComplete(fields, values);
+  const isComplete = isCredentialComplete(spec, fields, values);
   const cancel = () => onResponse({ type: 'credential', cancelled: true });
   const cancelOnEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;

@@ -32,7 +32,7 @@ describe('the form for a key or a password', () => {
     ],
   ])('%s', (_name, fields, values, isComplete, answer) => {
     const spec = { requestId: 'r', ...fields };
-    expect(isCredentialComplete(getCredentialFields(spec, t), values)).toBe(isComplete);
+    expect(isCredentialComplete(spec, getCredentialFields(spec, t), values)).toBe(isComplete);
     expect(toCredentialResponse(spec, values)).toEqual({ type: 'credential', cancelled: false, ...answer });
   });
 });

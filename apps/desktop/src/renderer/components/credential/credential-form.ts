@@ -1,7 +1,13 @@
 import type { Message } from '@velto/core/index';
-import { i18n } from '@velto/shared/i18n/instance';
 import type { AuthRequest, CredentialResponse } from '@velto/shared/protocol/sessions';
 import type { TFunction } from 'i18next';
+import {
+  askFor,
+  getPasswordLabel,
+  getPasswordPlaceholder,
+  getPasswordValue,
+  validateBasicAuthCredentials,
+} from './basic-auth.ts';
 
 /** What a form for a key or a password is made from; a stored message and a pushed request both give it. */
 export type CredentialFormSpec = Pick<
@@ -14,7 +20,6 @@ export interface CredentialField {
   label: string;
   placeholder: string;
   kind: 'user' | 'password' | 'key';
-  isRequired: boolean;
   autoComplete: string;
 }
 
@@ -30,12 +35,8 @@ export function specFromMessage(message: Message): CredentialFormSpec {
   };
 }
 
-/** German nouns keep their capital. */
-const withinSentence = (label: string) => (i18n.language === 'de' ? label : label.toLocaleLowerCase());
-
 export function getCredentialFields(spec: CredentialFormSpec, t: TFunction): CredentialField[] {
-  const { mode, labels = {}, headerName, headerNames = [], passwordRequired = true } = spec;
-  const enter = (label: string) => t('credential.enter', { label: withinSentence(label) });
+  const { mode, labels = {}, headerName, headerNames = [], passwordRequired } = spec;
   if (mode === 'basic') {
     const username = labels.username ?? t('credential.username');
     const password = labels.password ?? t('credential.password');
@@ -43,17 +44,15 @@ export function getCredentialFields(spec: CredentialFormSpec, t: TFunction): Cre
       {
         name: 'username',
         label: username,
-        placeholder: enter(username),
+        placeholder: askFor(username),
         kind: 'user',
-        isRequired: true,
         autoComplete: 'username',
       },
       {
         name: 'password',
-        label: passwordRequired ? password : t('credential.optional', { label: password }),
-        placeholder: passwordRequired ? enter(password) : t('credential.leaveBlank'),
+        label: getPasswordLabel(password, passwordRequired),
+        placeholder: getPasswordPlaceholder(password, passwordRequired),
         kind: 'password',
-        isRequired: passwordRequired,
         autoComplete: 'current-password',
       },
     ];
@@ -64,7 +63,6 @@ export function getCredentialFields(spec: CredentialFormSpec, t: TFunction): Cre
       label: name,
       placeholder: t('credential.enter', { label: name }),
       kind: 'key',
-      isRequired: true,
       autoComplete: 'off',
     }));
   }
@@ -73,9 +71,8 @@ export function getCredentialFields(spec: CredentialFormSpec, t: TFunction): Cre
     {
       name: 'value',
       label: mode === 'header' && headerName ? `${label} (${headerName})` : label,
-      placeholder: enter(label),
+      placeholder: askFor(label),
       kind: 'key',
-      isRequired: true,
       autoComplete: 'current-password',
     },
   ];
@@ -83,15 +80,21 @@ export function getCredentialFields(spec: CredentialFormSpec, t: TFunction): Cre
 
 export type CredentialValues = Readonly<Record<string, string>>;
 
-export const isCredentialComplete = (fields: CredentialField[], values: CredentialValues): boolean =>
-  fields.every(({ name, isRequired }) => !isRequired || values[name]?.trim());
+export function isCredentialComplete(
+  spec: CredentialFormSpec,
+  fields: CredentialField[],
+  values: CredentialValues,
+): boolean {
+  const { username = '', password = '' } = values;
+  if (spec.mode === 'basic') return validateBasicAuthCredentials(username, password, spec.passwordRequired);
+  return fields.every(({ name }) => values[name]?.trim());
+}
 
 export function toCredentialResponse(spec: CredentialFormSpec, values: CredentialValues): CredentialResponse {
   const valueOf = (name: string) => values[name]?.trim() ?? '';
   const answer = { type: 'credential', cancelled: false } as const;
   if (spec.mode === 'basic') {
-    // A service that takes no password gets the empty one, whatever a password manager filled in.
-    const password = spec.passwordRequired === false ? '' : valueOf('password');
+    const password = getPasswordValue(values['password'] ?? '', spec.passwordRequired);
     return { ...answer, username: valueOf('username'), password };
   }
   if (spec.mode === 'multi-header' && spec.headerNames?.length) {

@@ -1,6 +1,6 @@
 import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import { useAtom } from 'jotai';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffectEvent, useLayoutEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { connectionWizardAtom } from '../../atoms/shell.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
@@ -20,15 +20,20 @@ interface ConnectionWizardProps {
 export function ConnectionWizard({ connection, onSaved, onClose }: ConnectionWizardProps) {
   const { t } = useTranslation();
   const wizard = useOnboarding({
-    initialStep: connection ? 'credentials' : 'provider-select',
-    initialApiSetupMethod: connection && getSetupMethodForConnection(connection),
+    initialStep: 'provider-select',
     editingSlug: connection?.slug,
     onConfigSaved: () => void onSaved().catch(showFailure),
     onComplete: onClose,
     onDismiss: onClose,
   });
-  const startSignIn = useEffectEvent(() => wizard.onStartOAuth());
-  useEffect(() => startSignIn(), []);
+  const beginEdit = useEffectEvent(() => {
+    if (!connection) return;
+    const method = getSetupMethodForConnection(connection);
+    wizard.jumpToCredentials(method);
+    wizard.onStartOAuth(method);
+  });
+  // Before the first paint, or the list of providers would flash.
+  useLayoutEffect(() => beginEdit(), []);
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent aria-label={t('onboarding.connection')} className="max-w-[496px] overflow-hidden p-0">

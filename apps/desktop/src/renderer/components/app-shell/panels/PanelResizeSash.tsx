@@ -2,6 +2,7 @@ import { useAtomValue, useSetAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import { panelStackAtom, resizePanelsAtom } from '../../../atoms/panel-stack.ts';
 import { followDrag } from '../../ui/resize/follow-drag.ts';
+import { ResizeGlow } from '../../ui/resize/resize-glow.tsx';
 import { PANEL_MIN_WIDTH } from './panel-constants.ts';
 
 interface PanelResizeSashProps {
@@ -62,10 +63,12 @@ export function PanelResizeSash({ leftIndex, rightIndex }: PanelResizeSashProps)
       aria-label={t('panel.resize')}
       aria-valuenow={Math.round((left / combined) * 100)}
       tabIndex={0}
-      className="hover:after:bg-accent/40 focus-visible:after:bg-accent active:after:bg-accent/60 relative z-20 w-0 shrink-0 cursor-col-resize touch-none outline-none before:absolute before:inset-y-0 before:-left-1 before:w-2 after:absolute after:inset-y-0 after:-left-px after:w-0.5 after:transition-colors"
+      className="relative z-20 w-0 shrink-0 cursor-col-resize touch-none outline-none"
       onPointerDown={start}
       onDoubleClick={() => share(0.5)}
       onKeyDown={nudge}
-    />
+    >
+      <ResizeGlow />
+    </div>
   );
 }

@@ -3,6 +3,8 @@ export type DictationState = 'idle' | 'recording' | 'transcribing';
 export interface DictationHost {
   /** `replaces` is the text that was handed over last; an empty text takes it back. */
   onText: (text: string, replaces?: string) => void;
+  /** What has been heard so far, while it records. */
+  onInterim?: (text: string) => void;
   onState: (state: DictationState) => void;
   onError: (error: unknown) => void;
   transcribe: (audio: Blob) => Promise<string>;
@@ -59,7 +61,11 @@ export class Dictation {
     if (chunk.size > 0) this.#chunks.push(chunk);
     if (this.#pass || this.#ending || this.#chunks.length === 0) return;
     this.#pass = this.#read()
-      .then((text) => void (text && this.#ending !== 'discard' && this.#show(text)))
+      .then((text) => {
+        if (!text || this.#ending === 'discard') return;
+        this.#host.onInterim?.(text);
+        this.#show(text);
+      })
       // Only a preview is missing.
       .catch(() => undefined)
       .finally(() => (this.#pass = undefined));

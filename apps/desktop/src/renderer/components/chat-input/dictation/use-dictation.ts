@@ -22,6 +22,7 @@ export function useDictation(onText: DictationHost['onText']) {
   const running = useRef<Dictation>(undefined);
   const [state, setState] = useState<DictationState>('idle');
   const [seconds, setSeconds] = useState(0);
+  const [interim, setInterim] = useState('');
   const [error, setError] = useState<string>();
   useEffect(() => () => running.current?.end('discard'), []);
   useEffect(() => {
@@ -37,9 +38,11 @@ export function useDictation(onText: DictationHost['onText']) {
     if (running.current) return state === 'idle' ? stop() : undefined;
     setError(undefined);
     setSeconds(0);
+    setInterim('');
     running.current = new Dictation({
       transcribe,
       onText: (text, replaces) => latest()(text, replaces),
+      onInterim: setInterim,
       onError: (failure) => setError(describeFailure(failure)),
       onState(next) {
         if (next === 'idle') running.current = undefined;
@@ -51,6 +54,7 @@ export function useDictation(onText: DictationHost['onText']) {
   return {
     state,
     seconds,
+    interim: state === 'idle' ? '' : interim,
     error,
     start,
     stop,

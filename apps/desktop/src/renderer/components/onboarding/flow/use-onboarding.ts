@@ -25,7 +25,7 @@ export interface UseOnboardingOptions {
 /** One run of the wizard, which ends in at most one saved connection. Answers the wizard's properties. */
 export function useOnboarding(options: UseOnboardingOptions) {
   const { onComplete, onDismiss, onConfigSaved, editingSlug, initialStep = 'welcome' } = options;
-  const { state, update, goTo, run } = useWizardState({
+  const { state, update, goTo, run, reset } = useWizardState({
     step: initialStep,
     apiSetupMethod: options.initialApiSetupMethod ?? null,
     loginStatus: 'idle',
@@ -44,9 +44,10 @@ export function useOnboarding(options: UseOnboardingOptions) {
       run((signal, show) => signInWithDeviceCode(attempt(signal), method, (code) => show({ copilotDeviceCode: code })));
     }
   };
+  const jumpToCredentials = (apiSetupMethod: ApiSetupMethod) => goTo({ step: 'credentials', apiSetupMethod });
   const keyMethod = state.apiSetupMethod === 'pi_api_key' ? 'pi_api_key' : 'anthropic_api_key';
 
-  return {
+  const wizard = {
     state,
     isWaitingForCode: state.isWaitingForCode,
     copilotDeviceCode: state.copilotDeviceCode,
@@ -61,11 +62,13 @@ export function useOnboarding(options: UseOnboardingOptions) {
     onSubmitLocalModel: (data) => run((signal) => connectLocalModel(attempt(signal), data)),
     onSubmitAuthCode: (code) => run((signal) => finishClaudeSignIn(attempt(signal), code)),
     onBack() {
-      if (state.step === initialStep) onDismiss?.();
+      // An edit has no other provider to go back to.
+      if (state.step === initialStep || editingSlug) onDismiss?.();
       else goTo({ step: state.step === 'git-bash' ? 'welcome' : 'provider-select' });
     },
     // If it can't be noted, the wizard only comes again at the next start.
     onSkipSetup: () => void desktopApi().deferSetup().catch(showFailure).finally(onComplete),
     onFinish: onComplete,
   } satisfies OnboardingWizardProps;
+  return { ...wizard, jumpToCredentials, reset };
 }

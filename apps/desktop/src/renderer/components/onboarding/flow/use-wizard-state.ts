@@ -41,5 +41,10 @@ export function useWizardState(initial: WizardState) {
       },
     );
   };
-  return { state, update, goTo, run };
+
+  const reset = () => {
+    running.current?.abort();
+    setState(initial);
+  };
+  return { state, update, goTo, run, reset };
 }

@@ -3,6 +3,7 @@ import { GripVertical } from 'lucide-react';
 import type { KeyboardEvent, PointerEvent } from 'react';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { followDrag } from './follow-drag.ts';
+import { HorizontalResizeGlow, ResizeGlow } from './resize-glow.tsx';
 
 export interface ResizeLineProps {
   /** How the line lies: a horizontal one is dragged up and down. */
@@ -40,12 +41,6 @@ export function ResizeLine(props: ResizeLineProps) {
     props.onResize(index === 0 ? -KEY_STEP : KEY_STEP);
     props.onResizeEnd?.();
   };
-  const glow = ({ currentTarget: line, clientX, clientY }: PointerEvent<HTMLElement>) => {
-    const { left, top, width, height } = line.getBoundingClientRect();
-    line.style.setProperty('--at', `${100 * (isFlat ? (clientX - left) / width : (clientY - top) / height)}%`);
-  };
-  const stops =
-    'transparent calc(var(--at, 50%) - 240px), var(--accent) var(--at, 50%), transparent calc(var(--at, 50%) + 240px)';
   return (
     <div
       role="separator"
@@ -55,23 +50,14 @@ export function ResizeLine(props: ResizeLineProps) {
       aria-valuenow={Math.round(share)}
       data-slot="resizable-handle"
       className={cn(
-        'group/line bg-line-strong relative z-10 flex shrink-0 touch-none items-center justify-center outline-none before:absolute',
-        isFlat
-          ? 'h-px w-full cursor-row-resize before:inset-x-0 before:-inset-y-1.5'
-          : 'w-px cursor-col-resize self-stretch before:-inset-x-1.5 before:inset-y-0',
+        'bg-line-strong relative z-10 flex shrink-0 touch-none items-center justify-center outline-none',
+        isFlat ? 'h-px w-full cursor-row-resize' : 'w-px cursor-col-resize self-stretch',
         className,
       )}
       onPointerDown={drag}
-      onPointerMove={glow}
       onKeyDown={nudge}
     >
-      <span
-        className={cn(
-          'absolute opacity-0 transition-opacity duration-150 group-hover/line:opacity-70 group-focus-visible/line:opacity-100 group-active/line:opacity-100',
-          isFlat ? 'inset-x-0 h-0.5' : 'inset-y-0 w-0.5',
-        )}
-        style={{ background: `linear-gradient(to ${isFlat ? 'right' : 'bottom'}, ${stops})` }}
-      />
+      {isFlat ? <HorizontalResizeGlow /> : <ResizeGlow />}
       {withHandle && (
         <GripVertical
           className={cn(

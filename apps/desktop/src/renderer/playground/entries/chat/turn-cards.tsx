@@ -30,12 +30,13 @@ const STREAMED = `${incidentResponse.response.text}\n\n\`\`\`ts\nconst name = us
 
 type Mode = keyof typeof MODES;
 
-function StreamingSimulationTurnCard(props: { activities: ActivityItem[]; simulationSpeed: Speed }) {
+function StreamingSimulationTurnCard(props: { activities: ActivityItem[]; intent?: string; simulationSpeed: Speed }) {
   const { streamedText: text, isComplete } = useStreamingSimulation(STREAMED, props.simulationSpeed);
   return (
     <FoldingTurnCard
       {...OPENERS}
       activities={props.activities}
+      intent={props.intent}
       response={{ text, messageId: 'answer', isStreaming: !isComplete }}
       isComplete={isComplete}
     />
@@ -122,7 +123,7 @@ export const entries = [
     name: 'Streaming',
     category: 'Turn Cards',
     description: 'An answer as it arrives, at three speeds',
-    controls: { simulationSpeed: { options: ['normal', 'slow', 'fast'] } },
+    controls: { intent: 'Looking into the incident', simulationSpeed: { options: ['normal', 'slow', 'fast'] } },
     sample: { activities: simpleMix.activities },
   }),
   entry(TurnCardModesDemo, {

@@ -1,7 +1,7 @@
 import { Fragment, useEffect, useState } from 'react';
 import { CHOICE_TO_METHOD } from '../../../components/onboarding/flow/setup-mapping.ts';
 import { OnboardingWizard } from '../../../components/onboarding/OnboardingWizard.tsx';
-import type { OnboardingState, OnboardingStep } from '../../../components/onboarding/records.ts';
+import type { OnboardingState, OnboardingStep } from '../../../components/onboarding/index.ts';
 import { Button } from '../../../components/ui/button.tsx';
 import { log } from '../log.ts';
 

@@ -1,6 +1,6 @@
 import { callbackPageHtml } from '@velto/shared/auth/callback-page-html';
-import { ApiKeyInput, type ApiKeyInputProps } from '../../../components/onboarding/api-key/ApiKeyInput.tsx';
-import type { ApiKeyInitialValues } from '../../../components/onboarding/records.ts';
+import { ApiKeyInput, type ApiKeyInputProps } from '../../../components/onboarding/api-key/index.ts';
+import type { ApiKeyInitialValues } from '../../../components/onboarding/index.ts';
 import { entry } from '../../registry/entry.ts';
 
 const NO_ERROR = { value: '', placeholder: 'Error message' };

@@ -121,7 +121,7 @@ function Subtasks({ task, expanded, actions = {} }: TaskTileProps) {
 }
 
 function Footer({ task, actions, models }: TaskTileProps) {
-  const { id, lastMessageAt, messageCount = 0, costUsd = 0 } = task;
+  const { id, lastMessageAt, messageCount = 0, costUsd } = task;
   const onAddSubtask = actions?.onAddSubtask;
   return (
     <div className="-mb-1 flex flex-wrap items-center gap-y-1">
@@ -139,7 +139,7 @@ function Footer({ task, actions, models }: TaskTileProps) {
             {messageCount}
           </span>
         )}
-        {costUsd > 0 && <span>{formatCost(costUsd)}</span>}
+        {costUsd !== undefined && <span>{formatCost(costUsd)}</span>}
       </div>
     </div>
   );
