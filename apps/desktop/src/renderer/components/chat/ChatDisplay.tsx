@@ -122,7 +122,7 @@ type Chat = ReturnType<typeof useChat>;
 function AboveInput({ chat, compactMode }: { chat: Chat; compactMode?: boolean }) {
   const { session, selection } = chat;
   return (
-    <div className={cn(CHAT_CLASSES.column, 'relative shrink-0 px-6 max-md:px-3')}>
+    <div className={cn(CHAT_CLASSES.column, 'relative shrink-0 px-6 max-md:px-5')}>
       {!compactMode && <BackgroundFinishedChip sessionId={session.id} />}
       {!compactMode && <FlowRunChips key={session.id} sessionId={session.id} />}
       {!compactMode && <ActiveOptionBadges sessionId={session.id} sessionLabels={session.labels} />}

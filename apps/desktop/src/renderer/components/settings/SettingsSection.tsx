@@ -25,7 +25,7 @@ export function SettingsSection({ title, description, children, className, varia
           </h3>
           {description && <p className={settingsUI.description}>{description}</p>}
         </div>
-        {action && <div className="shrink-0">{action}</div>}
+        {action && <div className="-mt-1 shrink-0">{action}</div>}
       </div>
       {children}
     </section>

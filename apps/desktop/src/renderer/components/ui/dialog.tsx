@@ -48,7 +48,7 @@ export function DialogContent(props: DialogContentProps) {
         {children}
         {showCloseButton && (
           <Base.Close
-            render={<IconButton label={t('common.close')} tooltip={false} className="absolute top-3.5 right-3.5" />}
+            render={<IconButton label={t('common.close')} tooltip={false} className="absolute top-4.5 right-3.5" />}
           >
             <X />
           </Base.Close>
