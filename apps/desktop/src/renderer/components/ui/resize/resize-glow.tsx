@@ -1,5 +1,5 @@
 import { cn } from '@velto/ui';
-import { useHorizontalResizeGradient, useResizeGradient } from '../../../hooks/layout/use-resize-gradient.ts';
+import { useHorizontalResizeGradient, useResizeGradient } from './use-resize-gradient.ts';
 
 /** The keyboard has no place on the line, so its focus lights all of it. */
 const FOCUS = 'in-[[role=separator]:focus-visible]:bg-accent! in-[[role=separator]:focus-visible]:opacity-100!';
