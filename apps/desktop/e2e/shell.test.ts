@@ -1,7 +1,11 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { ClientApi } from '../src/transport/client-api.ts';
 import { composer, setUpDesktop } from './support/index.ts';
+
+/** In the page, where the functions given to `evaluate` run. */
+declare const desktopAPI: ClientApi;
 
 const desktop = setUpDesktop();
 
@@ -63,6 +67,17 @@ test('the keyboard reaches the projects; a deleted project leaves its chats', as
   await page.locator('[data-panel-role=content]').getByText('Let work start on a schedule').waitFor();
   await entry('All chats').click();
   await page.getByText('Planted.').last().waitFor();
+});
+
+test('says so while the folder of the workspace is away', async () => {
+  const { page } = desktop;
+  const rootPath = await page.evaluate(async () => (await desktopAPI.getWorkspaces())[0]!.rootPath);
+  const banner = page.getByRole('alert').filter({ hasText: rootPath });
+  renameSync(rootPath, `${rootPath}-away`);
+  await page.reload();
+  await banner.waitFor();
+  renameSync(`${rootPath}-away`, rootPath);
+  await banner.waitFor({ state: 'detached' });
 });
 
 test('in a narrow window the list waits behind the chat, and the menu is a sheet', async () => {

@@ -23,7 +23,7 @@ function fakeSessions() {
     cancelProcessing: vi.fn(async () => {}),
     getOpenPermissionRequests: vi.fn((): { requestId: string }[] => []),
     respondToPermission: vi.fn(() => true),
-    isAwaitingAnswer: (): boolean => false,
+    getOpenQuestion: (): { options: string[] } | undefined => undefined,
     answerQuestion: async () => {},
     acceptPlan: vi.fn(async () => {}),
     setPendingPlanExecution: async () => {},

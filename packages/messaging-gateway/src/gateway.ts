@@ -28,7 +28,7 @@ export class MessagingGateway {
   constructor(context: GatewayContext, pairing: PairingConsumer) {
     this.#context = context;
     this.#prompts = new Prompts(context);
-    this.#router = new Router(context, new Commands(context, pairing), this.#prompts.questions);
+    this.#router = new Router(context, new Commands(context, pairing));
     this.#buttons = new Buttons(context, this.#prompts);
   }
 

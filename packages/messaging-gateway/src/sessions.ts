@@ -38,7 +38,8 @@ export interface MessagingSessions {
 
   getOpenPermissionRequests(sessionId: string): { requestId: string }[];
   respondToPermission(sessionId: string, requestId: string, allowed: boolean, alwaysAllow: boolean): boolean;
-  isAwaitingAnswer(sessionId: string): boolean;
+  /** Also one that was asked before a restart, or before the chat was bound. */
+  getOpenQuestion(sessionId: string): { options: string[] } | undefined;
   answerQuestion(sessionId: string, answer: string): Promise<void>;
 
   acceptPlan(sessionId: string, planPath?: string): Promise<void>;

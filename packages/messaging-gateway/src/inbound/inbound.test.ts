@@ -128,7 +128,7 @@ it.each(PLATFORM_IDS)('keeps the commands of a %s chat from who is not on its li
   const chat = await test.paired(platform);
   registry.setBindingAccess('w', registry.getBindings('w')[0]!.id, { mode: 'allow-list', allowedSenderIds: ['bob'] });
   const before = registry.getBindings('w');
-  sessions.isAwaitingAnswer = () => true;
+  sessions.getOpenQuestion = () => ({ options: [] });
   const answerQuestion = vi.spyOn(sessions, 'answerQuestion');
   for (const text of ['/status', '/stop', '/compact', 'yes', '/bind s1', '/new', '/unbind']) {
     await chat.write(text, { senderId: 'eve', isGroup: true });

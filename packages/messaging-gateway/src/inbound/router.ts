@@ -4,7 +4,7 @@ import type { ChatAdapter, IncomingAttachment, IncomingMessage } from '../adapte
 import { explainDrop } from '../adapters/download-attachment.ts';
 import { chatOf, reply } from '../chat.ts';
 import type { GatewayContext } from '../context.ts';
-import type { Questions } from '../prompts/questions.ts';
+import { readAnswer } from '../prompts/questions.ts';
 import { deliver } from '../sessions.ts';
 import type { ChannelBinding } from '../stores/binding-store.ts';
 import { evaluateBindingAccess } from './access.ts';
@@ -16,14 +16,12 @@ import { Rejections } from './rejections.ts';
 export class Router {
   readonly #context: GatewayContext;
   readonly #commands: Commands;
-  readonly #questions: Questions;
   readonly #rejections: Rejections;
   readonly #inOrder = createKeyedMutex();
 
-  constructor(context: GatewayContext, commands: Commands, questions: Questions) {
+  constructor(context: GatewayContext, commands: Commands) {
     this.#context = context;
     this.#commands = commands;
-    this.#questions = questions;
     this.#rejections = new Rejections(context);
   }
 
@@ -83,8 +81,8 @@ export class Router {
     const fields = { ...chatOf(binding), sessionId, bindingId: binding.id, attachmentCount };
     log.info('routing inbound chat message to session', { event: 'message_routed', ...fields });
 
-    const isAnswer = attachmentCount === 0 && text.trim() !== '' && sessions.isAwaitingAnswer(sessionId);
-    if (isAnswer) return this.#questions.answer(sessionId, text);
+    const question = attachmentCount === 0 && text.trim() !== '' && sessions.getOpenQuestion(sessionId);
+    if (question) return sessions.answerQuestion(sessionId, readAnswer(text, question.options));
     await deliver(sessions, sessionId, { text, ...files }, (error) => this.#logFailure(binding, error));
   }
 

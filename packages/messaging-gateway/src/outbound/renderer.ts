@@ -1,5 +1,6 @@
 import type { SessionError, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { Prompts } from '../prompts/index.ts';
+import { formatQuestion } from '../prompts/questions.ts';
 import type { Outbox } from './outbox.ts';
 import { ProgressView } from './progress-view.ts';
 import type { RunEvent, RunView } from './run-view.ts';
@@ -46,7 +47,7 @@ export class Renderer {
       case 'plan_submitted':
         return this.#prompts.plans.post(this.#outbox, event.message);
       case 'question_request':
-        return this.#post(this.#prompts.questions.ask(event.sessionId, event.request));
+        return this.#post(formatQuestion(event.request));
       case 'credential_request':
       case 'auth_request':
         return this.#post(CREDENTIALS_NOTICE);

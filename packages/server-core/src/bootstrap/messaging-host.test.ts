@@ -30,7 +30,7 @@ async function startPaired(script: Script) {
   await host.registry.saveDiscordToken(workspaceId, 'bot.token');
   const { id } = await manager.createSession(workspaceId);
   await chat.write(`/pair ${host.registry.generatePairingCode(workspaceId, id, 'discord').code}`);
-  return { engine, manager, chat, id };
+  return { engine, manager, host, chat, id };
 }
 
 it('is done with a message while its turn waits for "Allow"', async () => {
@@ -132,4 +132,17 @@ it('loses, doubles and misdirects no answer of twenty chats, through rate limits
     for (const channelId of channels) expect(chat.texts(channelId)).toEqual(questionsOf(channelId).flatMap(partsOf));
   });
   expect(refusals).toBeGreaterThan(15);
+});
+
+it('takes a number for its option from a chat that was bound after the question', async () => {
+  const { chat, engine, manager, host } = await startPaired(async function* ({ message, agent, stopped }) {
+    if (message !== 'Paint') return yield* say(message);
+    agent.onQuestionAsked?.({ requestId: 'q1', sessionId: '', question: 'Colour?', options: ['Red', 'Blue'], allowFreeText: true });
+    await stopped;
+  });
+  const { id } = await manager.createSession(engine.workspaceId);
+  await manager.sendMessage(id, 'Paint');
+  await chat.write(`/pair ${host.registry.generatePairingCode(engine.workspaceId, id, 'discord').code}`);
+  await chat.write('2');
+  await until(() => expect(chat.texts()).toContain('The user answered your question with: Blue'));
 });

@@ -155,6 +155,9 @@ describe('a workspace whose folder is away', () => {
   });
 
   it.each<[channel: string, ...rest: unknown[]]>([
+    [C.labels.LIST],
+    [C.sources.GET],
+    [C.flows.LIST],
     [C.labels.CREATE, { name: 'New' }],
     [C.statuses.REORDER, ['done', 'todo']],
     [C.projects.CREATE, { name: 'New' }],

@@ -308,6 +308,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
   ) => this.engine.permissions.respond(sessionId, requestId, allowed, alwaysAllow, options);
   getOpenPermissionRequests = (sessionId: string) =>
     this.withSession(sessionId, (session) => this.engine.permissions.getOpen(session)) ?? [];
+  getOpenQuestion = (sessionId: string) =>
+    this.withSession(sessionId, (session) => this.engine.requests.getOpenQuestion(session));
   answerQuestion = (sessionId: string, answer: string, cancelled?: boolean | null, requestId?: string | null) =>
     this.engine.requests.answerQuestion(sessionId, answer, cancelled ?? false, requestId ?? undefined);
   acceptPlan = (sessionId: string, _planPath?: string) => this.engine.requests.acceptPlan(sessionId);

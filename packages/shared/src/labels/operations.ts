@@ -70,6 +70,15 @@ export function updateLabel(root: string, id: string, updates: LabelUpdates): La
   });
 }
 
+/** By workspace folder, what this process has deleted. */
+const deletedIds = new Map<string, ReadonlySet<string>>();
+
+/** A window sends a session's whole list, and may not have heard of a deletion yet. */
+export function withoutDeletedLabels(root: string, entries: readonly string[]): string[] {
+  const isDeleted = (id: string) => deletedIds.get(root)?.has(id) && !isValidLabelId(root, id);
+  return entries.filter((entry) => !isDeleted(extractLabelId(entry)));
+}
+
 /** Removes the label with everything beneath it, from the tree and from all sessions. */
 export async function deleteLabel(root: string, id: string): Promise<{ stripped: number }> {
   const removed = changeLabels(root, (tree) => {
@@ -77,6 +86,7 @@ export async function deleteLabel(root: string, id: string): Promise<{ stripped:
     if (!removeNodeFromTree(tree, id)) throw new Error(`Label '${id}' not found`);
     return ids;
   });
+  deletedIds.set(root, new Set([...(deletedIds.get(root) ?? []), ...removed]));
   return { stripped: await stripLabels(root, new Set(removed)) };
 }
 

@@ -6,6 +6,7 @@ export const workspaces = {
   createWorkspace: invoke(C.workspaces.CREATE),
   checkWorkspaceSlug: invoke(C.workspaces.CHECK_SLUG),
   updateWorkspaceRemoteServer: invoke(C.workspaces.UPDATE_REMOTE),
+  isWorkspaceAway: invoke(C.workspace.IS_AWAY),
   getWorkspaceSettings: invoke(C.workspace.SETTINGS_GET),
   updateWorkspaceSetting: invoke(C.workspace.SETTINGS_UPDATE),
   exportResources: invoke(C.resources.EXPORT),

@@ -119,6 +119,23 @@ const COMMANDS: { [Type in Served]: Run<Type> } = {
     sessionManager.updateMessageAnnotation(id, messageId, annotationId, given),
 };
 
+/** Windows send these by themselves, also just after a deletion, or the answer tells that the session is unknown. */
+const FOR_ANY_ID: ReadonlySet<Served> = new Set([
+  'markRead',
+  'setActiveViewing',
+  'markCompactionComplete',
+  'markPendingPlanExecutionDispatched',
+  'clearPendingPlanExecution',
+  'showInFinder',
+  'copyPath',
+  'refreshTitle',
+  'setConnection',
+  'shareToViewer',
+  'shareChainToViewer',
+  'updateShare',
+  'revokeShare',
+] as const);
+
 /** Runs one command on a session; fields that do not fit the command are refused before anything changes. */
 export async function runSessionCommand(
   deps: HandlerDeps,
@@ -131,6 +148,9 @@ export async function runSessionCommand(
   const served = type as Served;
   const fields = FIELDS[served].safeParse(command);
   if (!fields.success) throw new Error(`Invalid session command "${type}": ${z.prettifyError(fields.error)}`);
+  if (!FOR_ANY_ID.has(served) && !deps.sessionManager.getSessionPath(sessionId)) {
+    throw new Error(`Session not found: ${sessionId}`);
+  }
   return (COMMANDS[served] as Run<Served>)(deps, sessionId, fields.data as never, clientId);
 }
 

@@ -120,6 +120,27 @@ it('answers a message when it is accepted, and changes sessions only by commands
   expect(sessions.find((session) => session.id === id)).toMatchObject({ name: 'Mine', isProcessing: false });
 });
 
+it('refuses to change a session that it does not know, and lets a late look at it pass', async () => {
+  for (const command of [{ type: 'rename', name: 'Mine' }, { type: 'flag' }, { type: 'setLabels', labels: [] }]) {
+    await expect(handlers.call(C.COMMAND, 'gone', command)).rejects.toThrow('Session not found: gone');
+  }
+  await handlers.call(C.COMMAND, 'gone', { type: 'markRead' });
+});
+
+it('keeps no label that is deleted while a window sets it, until one of that name is made again', async () => {
+  const { id } = await create();
+  const { workspaceId } = handlers.engine;
+  const setLabels = async () => {
+    await handlers.call(C.COMMAND, id, { type: 'setLabels', labels: ['bug', 'brief::3'] });
+    return (await handlers.call<Session>(C.GET_MESSAGES, id)).labels;
+  };
+  await handlers.call('labels:create', workspaceId, { name: 'Brief' });
+  const [, labels] = await Promise.all([handlers.call('labels:delete', workspaceId, 'brief'), setLabels()]);
+  expect(labels).toEqual(['bug']);
+  await handlers.call('labels:create', workspaceId, { name: 'Brief' });
+  expect(await setLabels()).toEqual(['bug', 'brief::3']);
+});
+
 it('repeats an open question to a window that comes later, and takes the answers of both', async () => {
   const { id } = await create();
   await handlers.call(C.SEND_MESSAGE, id, 'Ask');

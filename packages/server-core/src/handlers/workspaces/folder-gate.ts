@@ -6,8 +6,8 @@ import type { HandlerDeps } from '../deps.ts';
 export type Register = (server: RpcServer, deps: HandlerDeps) => void;
 type AnyHandler = (context: unknown, ...args: unknown[]) => unknown;
 
-/** Looking and stopping go on without the folder. Every other channel counts as a change. */
-const CHANGES_NOTHING = /:(?:get|list|read|validate|stop|cancel|pause)/;
+/** Stopping, and seeing what runs, go on without the folder. A change would be lost, and a list would read as empty. */
+const NEEDS_NO_FOLDER = /:(?:validate|getActive|stop|cancel|pause)/;
 
 /** For a group that keeps its things in the workspace's folder, and is given the workspace's id first. */
 export const needingFolder =
@@ -26,7 +26,7 @@ export const needingFolder =
             if (workspace) requireWorkspacePresent(workspace.rootPath);
             return (handler as AnyHandler)(context, ...args);
           };
-          server.handle(channel, CHANGES_NOTHING.test(channel) ? handler : (gated as typeof handler));
+          server.handle(channel, NEEDS_NO_FOLDER.test(channel) ? handler : (gated as typeof handler));
         },
       },
       deps,

@@ -13,6 +13,7 @@ import type { WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { getLogoUrl } from '@velto/shared/sources/logo-url';
 import { getProviderDomain } from '@velto/shared/sources/provider-domains';
+import { isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
 import { perf } from '@velto/shared/utils/perf';
 import { isValidWorkspaceRootPath } from '../../domain/path-validation.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
@@ -29,6 +30,7 @@ export const CORE_HANDLED_CHANNELS = [
   C.window.GET_WORKSPACE,
   C.window.GET_MODE,
   C.window.SWITCH_WORKSPACE,
+  C.workspace.IS_AWAY,
   C.workspace.READ_IMAGE,
   C.workspace.WRITE_IMAGE,
   ...THEME_CHANNELS,
@@ -64,6 +66,10 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
     perf.measureSync('ipc.switchWorkspace', () => switchWorkspace(server, deps, context, workspaceId), { workspaceId }),
   );
 
+  server.handle(C.workspace.IS_AWAY, (_context, workspaceId) => {
+    const workspace = getWorkspaceByNameOrId(workspaceId);
+    return workspace !== null && isWorkspaceAway(workspace.rootPath);
+  });
   server.handle(C.workspace.READ_IMAGE, (_context, workspaceId, path) => readWorkspaceImage(workspaceId, path));
   server.handle(C.workspace.WRITE_IMAGE, (_context, workspaceId, path, base64, mimeType) =>
     writeWorkspaceImage(platform.imageProcessor, workspaceId, path, base64, mimeType),

@@ -22,6 +22,7 @@ export function coreConfigOf(
     session: toAgentSession(session),
     thinkingLevel: session.thinkingLevel,
     systemPromptPreset: session.systemPromptPreset,
+    isAnswerHandedOn: () => Boolean(session.hidden || session.taskSlug),
     miniModel,
     envOverrides: {
       ...agentEnvironment(session.workspace.rootPath, miniModel),

@@ -1,5 +1,6 @@
 import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
+import { withoutDeletedLabels } from '@velto/shared/labels/operations';
 import { invalidateContextFileCache } from '@velto/shared/prompts/context-files';
 import type { KanbanColumn, SessionEventFields, SessionEventType } from '@velto/shared/protocol/sessions';
 import type { SessionFields } from '@velto/shared/sessions/types';
@@ -50,7 +51,8 @@ export class SessionProperties {
     return this.#change(session, { sessionStatus }, 'session_status_changed', { sessionStatus });
   }
 
-  setLabels(session: ManagedSession, labels: string[]): Promise<void> {
+  setLabels(session: ManagedSession, entries: string[]): Promise<void> {
+    const labels = withoutDeletedLabels(session.workspace.rootPath, entries);
     return this.#change(session, { labels }, 'labels_changed', { labels });
   }
 

@@ -101,6 +101,12 @@ export class UserRequests {
     return session.pendingQuestionRequest !== undefined;
   }
 
+  getOpenQuestion(session: ManagedSession): { options: string[] } | undefined {
+    this.#engine.history.ensureLoaded(session);
+    const question = openQuestions(session).at(-1);
+    return question && { options: question.questionOptions ?? [] };
+  }
+
   /** Settles when the answer is stored; the turn that it starts reports by events. */
   async answerQuestion(sessionId: string, answer: string, cancelled = false, requestId?: string): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);

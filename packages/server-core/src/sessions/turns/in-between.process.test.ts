@@ -161,3 +161,16 @@ it('leaves an answer unread whose window was closed', { timeout: 60_000 }, async
     expect((await read(id)).hasUnread).toBe(true);
   }, 20_000);
 });
+
+it.each([{ hidden: true }, { taskSlug: 'survey' }])(
+  'ends a turn whose answer is handed on only after its sub-agent: %o',
+  async (options) => {
+    release = join(home.path, 'released');
+    writeFileSync(release, '');
+    const { id } = (await client.invoke(C.CREATE, workspaceId, { permissionMode: 'allow-all', ...options })) as Session;
+    await ask(id, 'Start research');
+    const call = (await read(id)).messages.find(({ role }) => role === 'tool');
+    expect([call?.toolResult, count(id, 'task_backgrounded')]).toEqual([expect.stringContaining('Found it'), 0]);
+  },
+  60_000,
+);

@@ -141,6 +141,8 @@ export interface BackendConfig {
   skipConfigWatcher?: boolean;
   debugMode?: DebugModeContext;
   systemPromptPreset?: string;
+  /** A task, a flow or a canvas takes the answer of a turn as the result, and hears no later one. */
+  isAnswerHandedOn?: () => boolean;
   onSdkSessionIdUpdate?: (id: string) => void;
   onSdkSessionIdCleared?: () => void;
   onBranchForkInvalidated?: () => void;

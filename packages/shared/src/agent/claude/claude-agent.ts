@@ -40,6 +40,7 @@ import type { SDKMessage, SdkQueryOptions } from './sdk-types.ts';
 import { registerSession } from '../session-registration.ts';
 import { processError } from './process/spawn-error.ts';
 import { PinnedSystemPrompt } from './process/system-prompt.ts';
+import { keepHelpersInTurn } from './tools/foreground-helpers.ts';
 import { decideToolCall } from './tools/tool-hook.ts';
 import { decideDelivery, type Delivery } from './turn/commands.ts';
 import { readTurn, type TurnEnd } from './turn/turn-reader.ts';
@@ -304,7 +305,10 @@ export class ClaudeAgent extends BaseAgent {
     if (events.length > 0) debug(`[VeltoAgent] User SDK hooks loaded: ${events.join(', ')}`);
     return buildToolGate(
       {
-        decide: (call, signal) => decideToolCall(call, this.#toolHookHost(), signal),
+        decide: async (call, signal) => {
+          const decision = await decideToolCall(call, this.#toolHookHost(), signal);
+          return this.config.isAnswerHandedOn?.() ? keepHelpersInTurn(call, decision) : decision;
+        },
         checkToolPermission: (...call) => this.#permissions.checkToolPermission(...call),
         takeSteering: () => this.#deliverSteering(),
         onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),

@@ -10,8 +10,8 @@ import { canHoldWatchedFiles, isWatchedPath } from './workspace-files.ts';
 type OnChange = (path: string) => void;
 
 /** Watches what configures a workspace, at any depth of its folder. Throws when it can't be watched. */
-export function watchTree(root: string, onChange: OnChange): FolderWatch {
-  const open = isRecursionNative ? watchRecursively : watchEachFolder;
+export function watchTree(root: string, onChange: OnChange, platform = process.platform): FolderWatch {
+  const open = platform === 'darwin' || platform === 'win32' ? watchRecursively : watchEachFolder;
   // A build in the folder reports a hundred thousand files, and whoever listens looks at each and remembers it.
   const report = (path: string) => isWatchedPath(path) && onChange(path);
   return new ReopeningWatch(
@@ -20,8 +20,6 @@ export function watchTree(root: string, onChange: OnChange): FolderWatch {
     () => onChange(''),
   );
 }
-
-const isRecursionNative = process.platform === 'darwin' || process.platform === 'win32';
 
 function watchRecursively(root: string, onChange: OnChange, onLost: () => void): () => void {
   const watcher = watch(root, { persistent: false, recursive: true }, (_event, path) => {

@@ -3,6 +3,7 @@ export const WORKSPACE_CHANNELS = {
     SETTINGS_GET: 'workspace:settingsGet',
     SETTINGS_UPDATE: 'workspace:settingsUpdate',
     GET_PERMISSIONS: 'workspace:getPermissions',
+    IS_AWAY: 'workspace:isAway',
     READ_IMAGE: 'workspace:readImage',
     WRITE_IMAGE: 'workspace:writeImage',
   },

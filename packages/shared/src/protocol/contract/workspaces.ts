@@ -31,6 +31,8 @@ export interface WorkspacesContract {
   'workspaces:create': (folderPath: string, name: string, remoteServer?: RemoteServerConfig) => Workspace;
   'workspaces:checkSlug': (slug: string) => { exists: boolean; path: string };
   'workspaces:updateRemote': (workspaceId: string, remoteServer: RemoteServerConfig) => { success: boolean };
+  /** Its folder was moved, or its drive has gone. */
+  'workspace:isAway': (workspaceId: string) => boolean;
   'workspace:settingsGet': (workspaceId: string) => WorkspaceSettings | null;
   /** Null drops the workspace's own value, so that the application's counts. */
   'workspace:settingsUpdate': SettingsUpdate;

@@ -1,6 +1,7 @@
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import { isWindowWorkspace } from '../../lib/connection/window-workspace.ts';
+import { onWorkspaceFolderBack } from '../../lib/connection/workspace-folder.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 
 export interface EntityList<Entity> {
@@ -56,8 +57,10 @@ function createEntityList<Entity>(source: EntitySource<Entity>, workspaceId: str
     );
     // Also after a short cut: it may have taken a load with it.
     const stopRecovering = desktopApi().onReconnected(() => void update());
+    const stopWaiting = onWorkspaceFolderBack(() => void update());
     return () => {
       stopListening();
+      stopWaiting();
       stopRecovering();
     };
   };

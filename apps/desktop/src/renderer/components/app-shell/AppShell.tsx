@@ -7,6 +7,7 @@ import { airOpenAtom } from '../../atoms/air.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../context/NavigationContext.tsx';
 import { WindowConnectionBanner } from './banners/TransportConnectionBanner.tsx';
+import { WorkspaceAwayBanner } from './banners/WorkspaceAwayBanner.tsx';
 import { ShellDialogs } from './dialogs/ShellDialogs.tsx';
 import { PANEL_MIN_WIDTH } from './panels/panel-constants.ts';
 import { Panels } from './panels/Panels.tsx';
@@ -103,6 +104,7 @@ export function AppShell() {
         onToggleSidebar={layout.toggleSidebar}
       />
       <WindowConnectionBanner />
+      <WorkspaceAwayBanner />
       <main className="@container/shell relative flex min-h-0 flex-1" data-mobile-menu-root="true">
         {isSidebarFloating && <FloatingSidebar onClose={layout.closeFloatingSidebar} />}
         {wasSeen && !isCompactMode && (

@@ -65,6 +65,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     getProjects: async () => [],
     getWorkspaces: async () => [PLAYGROUND_WORKSPACE],
     getWindowWorkspace: async () => PLAYGROUND_WORKSPACE.id,
+    isWorkspaceAway: async () => false,
     getWorkspaceSettings: async () => null,
     listStatuses: async () =>
       STATUSES.map((id, order) => ({ id, label: id, category: 'open', isFixed: false, isDefault: true, order })),

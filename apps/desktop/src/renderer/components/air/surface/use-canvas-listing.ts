@@ -4,6 +4,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { heldAirFocus } from '../../../lib/air/air-focus.ts';
 import { waitForTransportConnected } from '../../../lib/connection/index.ts';
+import { onWorkspaceFolderBack } from '../../../lib/connection/workspace-folder.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import * as storage from '../../../lib/storage.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
@@ -64,6 +65,7 @@ export function useCanvasListing(workspaceId: string): CanvasList {
     queueMicrotask(() => void refresh());
     const stops = [
       desktopApi().onReconnected(() => void refresh()),
+      onWorkspaceFolderBack(() => void refresh()),
       desktopApi().onAirCanvasUpdated((_workspaceId, { canvas }) => {
         const known = current().canvases.find(({ id }) => id === canvas.id);
         if (!known || canvas.deletedAt || known.name !== canvas.name || known.icon !== canvas.icon) void refresh();
