@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ClientApi } from '../src/transport/client-api.ts';
 import { composer, setUpDesktop } from './support/index.ts';
@@ -67,6 +67,24 @@ test('the keyboard reaches the projects; a deleted project leaves its chats', as
   await page.locator('[data-panel-role=content]').getByText('Let work start on a schedule').waitFor();
   await entry('All chats').click();
   await page.getByText('Planted.').last().waitFor();
+});
+
+test('tells of a project and a colleague that are left out of their lists, since their files are damaged', async () => {
+  const { page } = desktop;
+  const { id, rootPath } = await page.evaluate(async () => (await desktopAPI.getWorkspaces())[0]!);
+  const files = ['projects/shed/config.json', 'colleagues/ada/colleague.json'].map((file) => join(rootPath, file));
+  for (const file of files) {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, '{');
+  }
+  await page.evaluate(async (workspaceId) => {
+    await Promise.all([desktopAPI.getProjects(workspaceId), desktopAPI.listColleagues(workspaceId)]);
+    dispatchEvent(new Event('focus'));
+  }, id);
+  for (const name of ['shed/config.json', 'ada/colleague.json']) {
+    await page.getByText(`${name} could not be read`).waitFor({ state: 'attached' });
+  }
+  for (const file of files) rmSync(file);
 });
 
 test('says so while the folder of the workspace is away', async () => {

@@ -43,6 +43,7 @@ export function bridgeMethods(
       vcredistMissing: environment.VELTO_VCREDIST_MISSING === '1',
       downloadUrl: environment.VELTO_VCREDIST_URL,
       setAsideFiles: await native.invoke('app:getSetAsideFiles'),
+      passedOverFiles: await native.invoke('app:getPassedOverFiles'),
       sharingProblem,
     }),
     changeLanguage: (code) => native.invoke('i18n:changeLanguage', code),

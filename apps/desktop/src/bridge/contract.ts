@@ -97,6 +97,7 @@ export interface BridgeRequests {
   'app:relaunch': (options?: { unasked: boolean }) => void;
   /** Asked when it matters: files are replaced at any time, also while the first page loads. */
   'app:getSetAsideFiles': () => SystemWarnings['setAsideFiles'];
+  'app:getPassedOverFiles': () => string[];
   'workspace:remove': (workspaceId: string) => boolean;
   'session:transferToRemoteWorkspace': (
     sessionId: string,

@@ -43,6 +43,8 @@ export interface SystemWarnings {
   downloadUrl?: string;
   /** Settings files that could not be read and were replaced; each has a copy with its old content. */
   setAsideFiles: readonly { path: string; copy: string }[];
+  /** Damaged files whose projects or colleagues are missing from the lists. */
+  passedOverFiles?: readonly string[];
   /** Why other machines can't connect to this one's server, although the user wants them to. */
   sharingProblem?: { message: string; since: number };
 }

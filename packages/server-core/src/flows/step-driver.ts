@@ -9,6 +9,8 @@ import { buildInstruction, buildPreamble } from './prompts.ts';
 import type { FlowRunState, StepFailure, StepState } from './run-state.ts';
 import { readStepEnd, retryDelay, stepSessionOptions, toDelay } from './steps.ts';
 
+const NOBODY_ANSWERS = 'stopped to ask for an answer or a sign-in, which nobody can give in a flow';
+
 export interface StepOwner {
   readonly state: FlowRunState;
   readonly folder: FlowRunFolder;
@@ -101,6 +103,11 @@ export class StepDriver {
     if (event.reason === 'interrupted') {
       this.markCancelled(step);
       return this.#run.publish();
+    }
+    const { host } = this.#deps;
+    // Its turn ended before its work was done, and nobody sees the session.
+    if (host.isAwaitingAnswer(event.sessionId) || host.isAwaitingAuth(event.sessionId)) {
+      return this.#fail(step, { reason: NOBODY_ANSWERS, failureClass: 'error' });
     }
     const end = readStepEnd(step.spec, event);
     if ('reason' in end) return this.#fail(step, end);

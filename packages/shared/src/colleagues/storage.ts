@@ -5,6 +5,7 @@ import { compact } from '../air/canvas.ts';
 import { namesIn, writeJson } from '../air/storage/json-files.ts';
 import { isStorableId, requireStorableId } from '../air/storage/paths.ts';
 import { atomicWriteFileSync, tryReadJsonFileSync } from '../utils/disk/files.ts';
+import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { AVATAR_EXTENSIONS, COLLEAGUE_VERSION, type Colleague, type ColleaguePatch } from './types.ts';
 
@@ -74,6 +75,7 @@ export function colleagueSlug(root: string, name: string): string {
 /** Null for a damaged file too; its id stays taken, so it is never written over. */
 export function readColleague(root: string, id: string): Colleague | null {
   const stored = Stored.safeParse(tryReadJsonFileSync(fileOf(root, id))).data;
+  if (!stored) notePassedOverFile(fileOf(root, id));
   return stored ? tidy(stored, id) : null;
 }
 

@@ -5,6 +5,7 @@ import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { removeWorkspaceFolder } from '../utils/disk/remove-folder.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import {
@@ -36,6 +37,7 @@ export function loadProjectConfig(root: string, slug: string): ProjectConfig | n
     };
   } catch (error) {
     debug('[loadProjectConfig] Failed to read project config:', slug, error);
+    notePassedOverFile(getProjectConfigPath(root, slug));
     return null;
   }
 }

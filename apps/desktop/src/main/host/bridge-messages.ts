@@ -1,5 +1,6 @@
 import { getWorkspaceByNameOrId, getWorkspaces, removeWorkspace } from '@velto/shared/config/workspaces';
 import { getSetAsideFiles } from '@velto/shared/utils/disk/json-store';
+import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/network/url-safety';
 import type { BridgeMessages, BridgeRequests, TransportStatusReport } from '../../bridge/contract.ts';
 import { errorReports } from '../errors/error-reports.ts';
@@ -63,6 +64,7 @@ export function serveBridgeMessages(
     'i18n:changeLanguage': (code) => changeLanguage(code) as unknown as void,
     'app:relaunch': (options) => void (options?.unasked ? shell.relaunch() : relaunch()),
     'app:getSetAsideFiles': getSetAsideFiles,
+    'app:getPassedOverFiles': getPassedOverFiles,
     'workspace:remove': async (workspaceId) => {
       const serverUrl = getWorkspaceByNameOrId(workspaceId)?.remoteServer?.url;
       if (!(await removeWorkspace(workspaceId))) return false;

@@ -184,6 +184,16 @@ test('a node waits through a question, and ends when its session is deleted', as
   expect(await run.waitUntilSettled()).toMatchObject({ status: 'failed', nodes: [{ state: 'cancelled' }] });
 });
 
+test('a step that stops to ask fails, and what depends on it does not run', async () => {
+  await start(async (_message, turn) => {
+    await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?', allowFreeText: true });
+    return hang(turn);
+  });
+  await saveFlow({ steps: [{ id: 'a', prompt: 'A' }, { id: 'b', prompt: 'B', depends_on: ['a'] }] });
+  const { status, steps } = await flowEnd(await runFlow());
+  expect([status, steps[0]!.failure, asked.length]).toEqual(['failed', expect.stringContaining('nobody can give'), 1]);
+});
+
 test('a long task holds no more agent processes than it runs at once, plus one', async () => {
   const alive = new Set<object>();
   let most = 0;

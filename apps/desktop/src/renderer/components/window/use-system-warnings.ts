@@ -29,6 +29,13 @@ function listNotices(warnings: SystemWarnings, t: TFunction): Notice[] {
       action: { label: t('toast.showCopy'), run: () => desktopApi().showInFolder(copy) },
     };
   });
+  for (const path of warnings.passedOverFiles ?? []) {
+    notices.push({
+      title: t('toast.filePassedOver', { name: path.split(/[\\/]/).slice(-2).join('/') }),
+      description: t('toast.filePassedOverDesc', { path }),
+      action: { label: t('toast.showFile'), run: () => desktopApi().showInFolder(path) },
+    });
+  }
   if (sharingProblem) {
     notices.push({
       id: `${sharingProblem.since}`,
@@ -52,15 +59,16 @@ const readSeen = () => get<string[]>(KEYS.seenWarnings, []);
 export function useSystemWarnings(): void {
   const { t } = useTranslation();
   useEffect(() => {
+    const closed = new Set<string>();
     const show = ({ id, title, description, action }: Notice) => {
-      if (id && readSeen().includes(id)) return;
+      if (id ? readSeen().includes(id) : closed.has(title)) return;
       toast.warning(title, {
         // Also when the effect runs again, as for a change of language.
         id: id ?? title,
         description,
         duration: 0,
         ...(action && { action: { label: action.label, onClick: () => void action.run().catch(reportError) } }),
-        onClose: () => id && set(KEYS.seenWarnings, [...readSeen(), id].slice(-20)),
+        onClose: () => (id ? set(KEYS.seenWarnings, [...readSeen(), id].slice(-20)) : closed.add(title)),
       });
     };
     const ask = () =>
