@@ -137,7 +137,13 @@ it('loses, doubles and misdirects no answer of twenty chats, through rate limits
 it('takes a number for its option from a chat that was bound after the question', async () => {
   const { chat, engine, manager, host } = await startPaired(async function* ({ message, agent, stopped }) {
     if (message !== 'Paint') return yield* say(message);
-    agent.onQuestionAsked?.({ requestId: 'q1', sessionId: '', question: 'Colour?', options: ['Red', 'Blue'], allowFreeText: true });
+    agent.onQuestionAsked?.({
+      requestId: 'q1',
+      sessionId: '',
+      question: 'Colour?',
+      options: ['Red', 'Blue'],
+      allowFreeText: true,
+    });
     await stopped;
   });
   const { id } = await manager.createSession(engine.workspaceId);

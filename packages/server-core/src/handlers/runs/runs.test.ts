@@ -189,7 +189,12 @@ test('a step that stops to ask fails, and what depends on it does not run', asyn
     await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?', allowFreeText: true });
     return hang(turn);
   });
-  await saveFlow({ steps: [{ id: 'a', prompt: 'A' }, { id: 'b', prompt: 'B', depends_on: ['a'] }] });
+  await saveFlow({
+    steps: [
+      { id: 'a', prompt: 'A' },
+      { id: 'b', prompt: 'B', depends_on: ['a'] },
+    ],
+  });
   const { status, steps } = await flowEnd(await runFlow());
   expect([status, steps[0]!.failure, asked.length]).toEqual(['failed', expect.stringContaining('nobody can give'), 1]);
 });

@@ -18,6 +18,8 @@ const optional = <Key extends string>(key: Key, value: string | undefined) =>
 
 const AGENT_ID = /agentId:\s*([A-Za-z0-9_-]+)/;
 const ASYNC_LAUNCH = /working in the background|output_file:|async agent launched/i;
+/** Ends the report of a sub-agent that is done: the gate may have kept it in the turn, whatever the model asked for. */
+const FINAL_USAGE = /duration_ms: \d+<\/usage>/;
 const SHELL_IDS = [
   /shell_id:\s*([A-Za-z0-9_-]+)/,
   /"backgroundTaskId":\s*"([A-Za-z0-9_-]+)"/,
@@ -29,7 +31,8 @@ const intentOf = ({ input }: Call) => text(input._intent) ?? text(input.descript
 
 function backgroundedTask(call: Call): BackgroundStart | undefined {
   const taskId = AGENT_ID.exec(call.result)?.[1];
-  if (!taskId || !(call.input.run_in_background === true || ASYNC_LAUNCH.test(call.result))) return undefined;
+  const isLaunch = call.input.run_in_background === true || ASYNC_LAUNCH.test(call.result);
+  if (!taskId || !isLaunch || FINAL_USAGE.test(call.result)) return undefined;
   return {
     type: 'task_backgrounded',
     toolUseId: call.toolUseId,

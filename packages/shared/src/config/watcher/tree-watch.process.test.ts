@@ -4,18 +4,23 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { watchTree } from './tree-watch.ts';
 
-test.each(['linux', 'darwin'] as const)('on %s, tells nothing of files that configure nothing', async (platform) => {
-  const root = mkdtempSync(join(tmpdir(), 'tree-watch-'));
-  for (const folder of ['build', 'labels']) mkdirSync(join(root, folder));
-  const heard: string[] = [];
-  const watch = watchTree(root, (path) => heard.push(path), platform);
-  onTestFinished(() => {
-    watch.dispose();
-    rmSync(root, { recursive: true });
-  });
-  await vi.waitFor(() => {
-    for (const name of ['build.log', 'build/config.json', 'labels/config.json']) writeFileSync(join(root, name), '{}');
-    expect(heard).toContain('labels/config.json');
-  }, 20_000);
-  expect(heard.filter((path) => path.startsWith('build'))).toEqual([]);
-}, 30_000);
+test.each(['linux', 'darwin'] as const)(
+  'on %s, tells nothing of files that configure nothing',
+  async (platform) => {
+    const root = mkdtempSync(join(tmpdir(), 'tree-watch-'));
+    for (const folder of ['build', 'labels']) mkdirSync(join(root, folder));
+    const heard: string[] = [];
+    const watch = watchTree(root, (path) => heard.push(path), platform);
+    onTestFinished(() => {
+      watch.dispose();
+      rmSync(root, { recursive: true });
+    });
+    await vi.waitFor(() => {
+      for (const name of ['build.log', 'build/config.json', 'labels/config.json'])
+        writeFileSync(join(root, name), '{}');
+      expect(heard).toContain('labels/config.json');
+    }, 20_000);
+    expect(heard.filter((path) => path.startsWith('build'))).toEqual([]);
+  },
+  30_000,
+);

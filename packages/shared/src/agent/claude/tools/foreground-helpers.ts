@@ -15,5 +15,8 @@ export function keepHelpersInTurn(call: PreToolUseInput, decision: ToolHookResul
   if (!isParentTaskTool(call.tool_name)) return decision;
   const input = decision.hookSpecificOutput?.updatedInput ?? (call.tool_input as object);
   const updatedInput = { ...input, run_in_background: false };
-  return { ...decision, hookSpecificOutput: { ...decision.hookSpecificOutput, hookEventName: 'PreToolUse', updatedInput } };
+  return {
+    ...decision,
+    hookSpecificOutput: { ...decision.hookSpecificOutput, hookEventName: 'PreToolUse', updatedInput },
+  };
 }
