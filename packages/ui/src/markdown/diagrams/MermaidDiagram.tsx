@@ -2,6 +2,7 @@ import type { MermaidConfig } from 'mermaid';
 import { lazy, Suspense, useEffect, useId, useState } from 'react';
 import { ExpandButton } from '../blocks/BlockFrame.tsx';
 import { CodeBlock } from '../code/CodeBlock.tsx';
+import { diagramLook, withReadableLabels } from './diagram-look.ts';
 import { FORBIDDEN_IN_LABELS, isSelfContained, toSafeDiagram, withoutLinks } from './diagram-safety.ts';
 import { useIsDark } from '../use-is-dark.ts';
 
@@ -9,32 +10,6 @@ const DiagramOverlay = lazy(() => import('../blocks/DiagramOverlay.tsx'));
 
 /** What was drawn elsewhere is still shown by the window. */
 const LONGEST_DRAWING = 1_000_000;
-
-/** The library computes with colours, so it can't read the page's properties. */
-const COLORS = {
-  light: {
-    background: '#ffffff',
-    primaryColor: '#f3f3f5',
-    primaryBorderColor: '#c9cacf',
-    primaryTextColor: '#1c1d22',
-    secondaryColor: '#ece6fb',
-    tertiaryColor: '#fafafb',
-    lineColor: '#7b7d86',
-    noteBkgColor: '#fdf3e1',
-    noteBorderColor: '#e8cf9f',
-  },
-  dark: {
-    background: '#1b1c21',
-    primaryColor: '#2b2c33',
-    primaryBorderColor: '#4a4c55',
-    primaryTextColor: '#e9eaee',
-    secondaryColor: '#3a3352',
-    tertiaryColor: '#222329',
-    lineColor: '#8d8f99',
-    noteBkgColor: '#3a3222',
-    noteBorderColor: '#5c4d2d',
-  },
-};
 
 async function draw(id: string, source: string, isDark: boolean, signal: AbortSignal): Promise<string | undefined> {
   const safeSource = toSafeDiagram(source);
@@ -47,12 +22,11 @@ async function draw(id: string, source: string, isDark: boolean, signal: AbortSi
     maxEdges: 200,
     dompurifyConfig: FORBIDDEN_IN_LABELS,
     suppressErrorRendering: true,
-    theme: 'base',
-    themeVariables: { darkMode: isDark, fontSize: '14px', ...COLORS[isDark ? 'dark' : 'light'] },
-    fontFamily: 'inherit',
+    ...diagramLook(isDark),
   };
   const svg = await drawDiagram({ id, source: safeSource, config }, signal);
-  return svg && svg.length <= LONGEST_DRAWING && isSelfContained(svg) ? withoutLinks(svg) : undefined;
+  if (!svg || svg.length > LONGEST_DRAWING || !isSelfContained(svg)) return undefined;
+  return withoutLinks(withReadableLabels(svg));
 }
 
 interface MermaidDiagramProps {
