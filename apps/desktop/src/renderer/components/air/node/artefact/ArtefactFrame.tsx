@@ -1,6 +1,6 @@
 import type { AirBlockArtefact } from '@velto/shared/air/spec';
 import { useMemo } from 'react';
-import { framed, type ArtefactDatum } from './artefact-runtime.ts';
+import { enclosed, framed, type ArtefactDatum } from './artefact-runtime.ts';
 
 interface ArtefactFrameProps {
   artefact: AirBlockArtefact;
@@ -8,12 +8,9 @@ interface ArtefactFrameProps {
   title: string;
 }
 
-/**
- * Never with the same origin: the page around it holds the client API. Only the window's own `frame-src` keeps the
- * frame from carrying data away by changing its address.
- */
+/** Never with the same origin: the page around it holds the client API. */
 export function ArtefactFrame({ artefact: { kind, source }, data, title }: ArtefactFrameProps) {
-  const page = useMemo(() => framed({ kind, source }, data), [kind, source, data]);
+  const page = useMemo(() => enclosed(framed({ kind, source }, data), title), [kind, source, data, title]);
   return (
     <iframe sandbox="allow-scripts" srcDoc={page} title={title} className="block size-full bg-[#fff] scheme-light" />
   );

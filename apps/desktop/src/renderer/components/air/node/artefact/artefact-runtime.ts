@@ -14,8 +14,9 @@ export const MAX_DATA_CHARS = 200_000;
 /** A frame has no translations. */
 export const TRUNCATED_NOTICE = 'Some of the data was too large to send — this shows only part of it.';
 
+/** The one kind of trusted type is that of `no-calls.js`: with its own, a script would write what it likes. */
 const POLICY =
-  "default-src 'none'; img-src data: blob:; style-src 'unsafe-inline'; font-src data:; script-src 'unsafe-inline'; require-trusted-types-for 'script'";
+  "default-src 'none'; img-src data: blob:; style-src 'unsafe-inline'; font-src data:; script-src 'unsafe-inline'; require-trusted-types-for 'script'; trusted-types default";
 const BASE_STYLE = `*,*::before,*::after{box-sizing:border-box}
 html,body{margin:0;padding:0;background:#fff;color:#111;font:14px/1.5 system-ui,sans-serif;overflow-x:hidden}`;
 
@@ -93,3 +94,14 @@ export function framed({ kind, source }: AirBlockArtefact, data: readonly Artefa
   const content = kind === COMPONENT_ARTEFACT ? componentDocument(source) : stripDoctype(source);
   return `<!doctype html><html><head>${head}</head><body>${data.length > 0 ? dataScript(data) : ''}${withoutInnerPages(content)}</body></html>`;
 }
+
+const ENCLOSURE = `<!doctype html><meta http-equiv="Content-Security-Policy" content="frame-src 'none'"><style>iframe{position:fixed;inset:0;width:100%;height:100%;border:0}</style>`;
+
+const quoted = (text: string) => `"${text.replaceAll('&', '&amp;').replaceAll('"', '&quot;')}"`;
+
+/**
+ * Where a frame may go is up to the page around it. The window allows "data:" and "blob:", where a script would begin
+ * anew without `no-calls.js`; this page between the two allows nothing.
+ */
+export const enclosed = (page: string, title: string): string =>
+  `${ENCLOSURE}<iframe sandbox="allow-scripts" title=${quoted(title)} srcdoc=${quoted(page)}></iframe>`;
