@@ -90,7 +90,7 @@ test('a component lives on the answer before it, and reaches neither the window 
 }`;
   desktop.answer({ text: fenced('js', source) });
   await ask('Make a component');
-  const frame = lastExchange().frameLocator('iframe');
+  const frame = lastExchange().frameLocator('iframe').frameLocator('iframe');
   await frame.getByText('Write a script, undefined, null').click();
   await frame.getByText('Refused').waitFor();
   const refusal = desktop.page.waitForEvent('console', (message) => message.text().includes('frame-src'));

@@ -1,5 +1,5 @@
 /// <reference types="vite/client" />
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { createSocket, type Socket } from 'node:dgram';
 import { once } from 'node:events';
 import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import type { ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
-import { framed } from '../src/renderer/components/air/node/artefact/artefact-runtime.ts';
+import { enclosed, framed } from '../src/renderer/components/air/node/artefact/artefact-runtime.ts';
 import {
   answerPermission,
   button,
@@ -95,14 +95,20 @@ test('a command hides nothing from the one who allows it', async () => {
   await page.getByRole('button', { name: /git status.*\+80 lines/ }).waitFor();
 });
 
-test('a file that can not be read is not shown as a new one', async () => {
+test('a long line is shown whole, and a file that can not be read not as a new one', async () => {
   const write = (name: string) => ({
-    tools: [{ name: 'Write', input: { file_path: join(project, name), content: 'A=\u202E1' } }],
+    tools: [
+      {
+        name: 'Write',
+        input: { file_path: join(project, name), content: `A=\u202E1 ${'and on '.repeat(200)}to the end` },
+      },
+    ],
   });
   await ask(write('new.txt'), write('.env'), { text: 'Not written.' });
   await card().getByText('A=').first().waitFor();
   expect(await card().innerText()).not.toContain('could not be read');
   await card().getByText('202E').waitFor();
+  await card().getByText('to the end').waitFor();
   await answerPermission(page, 'Deny');
   await card().getByText('could not be read').waitFor();
   await answerPermission(page, 'Deny');
@@ -168,7 +174,7 @@ test('the preview of a page calls no host', async () => {
   expect([calls, await frame.locator('link, iframe').count()]).toEqual([0, 0]);
 });
 
-test('a page with scripts calls no host, not from a frame of its own either', async () => {
+test('a page with scripts calls no host, not from a frame of its own or another address either', async () => {
   const heard = new Set<number>();
   const [control, host] = [createSocket('udp4'), createSocket('udp4')];
   for (const socket of [control, host]) {
@@ -183,6 +189,7 @@ test('a page with scripts calls no host, not from a frame of its own either', as
   const scripts = [
     `document.body.appendChild(document.createElement('iframe'))['src' + 'doc'] = ${quoted(call(host))}`,
     `document.body.insertAdjacentHTML('beforeend', ${quoted(inner)})`,
+    `document.body.appendChild(document.createElement('iframe'))['src' + 'doc'] = trustedTypes.createPolicy('own', { createHTML: String }).createHTML(${quoted(call(host))})`,
     `document.write(${quoted(inner.slice(0, 11))}); document.write(${quoted(inner.slice(11))})`,
     `document.body.insertAdjacentHTML('beforeend', '<p>Scripts' + ' work</p>')`,
   ];
@@ -192,11 +199,25 @@ test('a page with scripts calls no host, not from a frame of its own either', as
       const frame = Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc, id: 'probe' });
       document.body.append(frame);
     }, html);
-  await show(framed({ kind: 'page', source }));
-  await page.frameLocator('#probe').getByText('Scripts work').waitFor({ state: 'attached' });
+  const showArtefact = (html: string) => show(enclosed(framed({ kind: 'page', source: html }), 'Artefact'));
+  await showArtefact(source);
+  await page.frameLocator('#probe').frameLocator('iframe').getByText('Scripts work').waitFor({ state: 'attached' });
+  await showArtefact(`<meta http-equiv=refresh content="0;url=data:text/html;base64,${btoa(call(host))}">`);
+  await showArtefact(
+    `<script>location = URL.createObjectURL(new Blob([${quoted(call(host))}], { type: 'text/html' }))</script>`,
+  );
+  const refused = () => page.frames().filter((frame) => frame.url().startsWith('chrome-error:'));
+  await expect.poll(() => refused().length, PATIENCE).toBe(2);
   await show(call(control));
   await expect.poll(() => [...heard], PATIENCE).toEqual([control.address().port]);
   await page.locator('#probe').evaluateAll((frames) => frames.forEach((frame) => frame.remove()));
+});
+
+test.skipIf(process.platform === 'win32')('the preview of a pipe does not wait for it', async () => {
+  const src = join(project, 'pipe.html');
+  execFileSync('mkfifo', [src]);
+  await ask({ text: `\`\`\`html-preview\n${JSON.stringify({ src })}\n\`\`\`` });
+  await said(page, 'not a regular file').waitFor();
 });
 
 test('a table keeps its words whole', async () => {
@@ -205,6 +226,19 @@ test('a table keeps its words whole', async () => {
   await said(page, 'The table.').waitFor();
   const cell = await page.getByRole('cell').first().boundingBox();
   expect(cell?.height).toBeLessThan(45);
+});
+
+test('a table of thousands of columns draws only the first, and says so', async () => {
+  const table = { columns: Array.from({ length: 5000 }, () => 'wide'), rows: [{}] };
+  await ask({ text: `\`\`\`datatable\n${JSON.stringify(table)}\n\`\`\``, pieceSize: 10_000 });
+  await said(page, 'Only a part').waitFor();
+  expect(await page.locator('[role=columnheader]').count()).toBe(200);
+});
+
+test('the words in a diagram can be read on a colour that the model chose', async () => {
+  await ask({ text: '```mermaid\ngraph LR\nNight --> Day\nstyle Night fill:#111\n```' });
+  const label = page.locator('figure svg').getByText('Night');
+  expect(await label.evaluate((text) => getComputedStyle(text).fill)).toBe('oklch(1 0 0)');
 });
 
 test('a formula does not draw over other messages', async () => {

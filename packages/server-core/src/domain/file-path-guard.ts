@@ -1,4 +1,4 @@
-import { readlink, realpath } from 'node:fs/promises';
+import { readlink, realpath, stat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, isAbsolute, join, normalize, resolve, sep } from 'node:path';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
@@ -18,7 +18,7 @@ const SENSITIVE_FILES: readonly RegExp[] = [
 /**
  * Checks a path that came from outside before it is read, written or opened, and gives the one to use: the real path,
  * or for a file that does not exist yet the normalised one. Fails when the path leaves the home folder, the temporary
- * folder and `additionalAllowedDirs`, or names a file that holds secrets.
+ * folder and `additionalAllowedDirs`, or names a file that holds secrets, a pipe or a device.
  */
 export async function validateFilePath(
   filePath: string,
@@ -42,7 +42,14 @@ export async function validateFilePath(
   if (isProfile || SENSITIVE_FILES.some((pattern) => pattern.test(result) || pattern.test(destination))) {
     throw new Error('Access denied: cannot read sensitive files');
   }
+  if (existing && (await isEndless(existing))) throw new Error('Access denied: not a regular file');
   return result;
+}
+
+/** Reading a pipe waits for ever, and four such reads leave no thread for any other file. */
+async function isEndless(path: string): Promise<boolean> {
+  const stats = await stat(path);
+  return !stats.isFile() && !stats.isDirectory();
 }
 
 function isInside(path: string, folder: string): boolean {

@@ -104,7 +104,10 @@ export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }
         <span className={cn('text-muted shrink-0', setback === 'failed' && 'text-destructive-ink')}>{label}</span>
         {target && (
           <span
-            className={cn('text-faint min-w-0 truncate', kind === 'other' ? 'text-base' : 'font-mono text-[11.5px]')}
+            className={cn(
+              'text-faint min-w-0 truncate',
+              kind === 'other' ? 'text-base' : 'font-mono text-[11.5px] [unicode-bidi:isolate-override]',
+            )}
           >
             {escapeToLine(target)}
           </span>

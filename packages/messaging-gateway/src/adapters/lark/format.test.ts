@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { formatForLarkPost } from './format.ts';
+import { formatForLarkPost, toLarkText } from './format.ts';
 import { parseInline } from './inline.ts';
 
 const run = (text: string, ...style: string[]) => ({ tag: 'text', text, ...(style.length > 0 && { style }) });
@@ -28,4 +28,9 @@ it('keeps a code block with empty lines in one row', () => {
 it('sends as text what has no markup, or is too large for a post', () => {
   expect(formatForLarkPost('a\r\n\r\nb ')).toEqual({ kind: 'text', text: 'a\n\nb ' });
   expect(formatForLarkPost(`**a** ${'字'.repeat(20_000)}`).kind).toBe('text');
+});
+
+it('lets no text call on everybody', () => {
+  const { text } = toLarkText('<at user_id="all"></at> <AT\nuser_id="all"></AT> <atom>');
+  expect(text.match(/<at\w*/gi)).toEqual(['<atom']);
 });

@@ -3,7 +3,15 @@ import { ArrowDown, ArrowUp } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from '../../cn.ts';
-import { formatCell, isNumeric, sortRows, type TableColumn, type TableData, type TableSort } from './table-data.ts';
+import {
+  formatCell,
+  isNumeric,
+  MAX_COLUMNS,
+  sortRows,
+  type TableColumn,
+  type TableData,
+  type TableSort,
+} from './table-data.ts';
 
 interface TableViewProps extends TableData {
   /** With row numbers and grid lines, in the order that the rows have. */
@@ -60,8 +68,9 @@ function Cell({ value, column }: { value: unknown; column: TableColumn }) {
 }
 
 /** Made of plain boxes: inside an answer, table elements would get the look of a Markdown table. */
-export function TableView({ columns, rows, isSheet, className }: TableViewProps) {
+export function TableView({ columns: allColumns, rows, isSheet, className }: TableViewProps) {
   const { t } = useTranslation();
+  const columns = allColumns.slice(0, MAX_COLUMNS);
   const [sort, setSort] = useState<TableSort>();
   const sorted = useMemo(() => (sort ? sortRows(rows, sort) : rows), [rows, sort]);
   const scroller = useRef<HTMLDivElement>(null);
@@ -82,6 +91,9 @@ export function TableView({ columns, rows, isSheet, className }: TableViewProps)
       tabIndex={0}
       className={cn('overflow-auto text-base outline-none [overflow-anchor:none]', className)}
     >
+      {allColumns.length > MAX_COLUMNS && (
+        <div className="text-info-ink px-3 py-1.5 text-sm">{t('preview.sheetCut')}</div>
+      )}
       <div
         role="table"
         aria-rowcount={rows.length + 1}

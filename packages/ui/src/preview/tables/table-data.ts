@@ -16,6 +16,9 @@ export function cellText(value: unknown): string {
   return typeof value === 'object' ? JSON.stringify(value) : String(value);
 }
 
+/** Every cell of a row in view is drawn, also the empty ones, which cost their author nothing. */
+export const MAX_COLUMNS = 200;
+
 /** Fields of the block go before those of its file, which may hold the rows alone. */
 export function toTableData(block: Record<string, unknown>, file?: unknown): TableData | undefined {
   const fields: Record<string, unknown> = { ...(isRecord(file) ? file : { rows: file }), ...block };

@@ -1,5 +1,5 @@
 import { read, utils, writeFile, type WorkSheet } from '@e965/xlsx';
-import { cellText, type TableData } from './table-data.ts';
+import { cellText, MAX_COLUMNS, type TableData } from './table-data.ts';
 
 export interface Sheet extends TableData {
   label: string;
@@ -8,7 +8,6 @@ export interface Sheet extends TableData {
 
 /** One stray cell in the last corner makes a sheet of billions. */
 const MAX_ROWS = 50_000;
-const MAX_COLUMNS = 200;
 
 function toSheet(label: string, sheet: WorkSheet): Sheet {
   const { e: last } = utils.decode_range(sheet['!ref'] ?? 'A1');

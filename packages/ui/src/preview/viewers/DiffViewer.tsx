@@ -6,6 +6,7 @@ import { knownThemes } from '../../markdown/code/known-themes.ts';
 import { HighlightThemeContext } from '../../markdown/MarkdownContext.tsx';
 import { useIsDark } from '../../markdown/use-is-dark.ts';
 import { coarseDiff, coarsePatch } from './coarse-diff.ts';
+import { diffEffort } from './diff-effort.ts';
 
 interface DiffViewerProps {
   change: FileChange;
@@ -35,6 +36,7 @@ const closeLastLine = (text: string): string => (text === '' || text.endsWith('\
 const reveal = (text: string): string => text.split('\r\n').map(escapeHidden).join('\r\n');
 
 export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
+  const { unifiedDiff, filePath, original, modified } = change;
   const theme = useIsDark() ? ('dark' as const) : ('light' as const);
   const [light, dark] = useContext(HighlightThemeContext);
   const options = useMemo(
@@ -49,15 +51,15 @@ export function DiffViewer({ change, isExcerpt = false }: DiffViewerProps) {
       disableLineNumbers: isExcerpt,
       expandUnchanged: isExcerpt,
       unsafeCSS: GROUND,
+      ...diffEffort(reveal(unifiedDiff || `${original}\n${modified}`)),
     }),
-    [light, dark, theme, isExcerpt],
+    [light, dark, theme, isExcerpt, unifiedDiff, original, modified],
   );
-  const { unifiedDiff, filePath, original, modified } = change;
   const coarse = useMemo(
-    () => (unifiedDiff ? coarsePatch(unifiedDiff) : coarseDiff(original, modified)),
-    [unifiedDiff, original, modified],
+    () => (unifiedDiff ? coarsePatch(unifiedDiff) : coarseDiff(original, modified, isExcerpt)),
+    [unifiedDiff, original, modified, isExcerpt],
   );
-  if (coarse) {
+  if (coarse !== undefined) {
     return (
       <pre dir="ltr" className="px-3 py-2 font-mono text-[12px] leading-[19px] wrap-anywhere whitespace-pre-wrap">
         {reveal(coarse)}

@@ -5,12 +5,13 @@ const MOST_CHANGED_LINES = 1500;
 
 const linesOf = (text: string) => (text === '' ? [] : text.replace(/\n$/, '').split('\n'));
 
-/** Only for a change too large to compare: all from its first line to its last, as it was and as it will be. */
-export function coarseDiff(original: string, modified: string): string | undefined {
+/** Only for a change too large to compare or draw: all from its first line to its last, as it was and as it will be. */
+export function coarseDiff(original: string, modified: string, drawsEveryLine = false): string | undefined {
   const [before, after] = [linesOf(original), linesOf(modified)];
-  if (diffArrays(before, after, { maxEditLength: MOST_CHANGED_LINES })) return undefined;
+  const isTooLong = drawsEveryLine && before.length > MOST_CHANGED_LINES;
+  if (!isTooLong && diffArrays(before, after, { maxEditLength: MOST_CHANGED_LINES })) return undefined;
   let start = 0;
-  while (before[start] === after[start]) start++;
+  while (start < before.length && before[start] === after[start]) start++;
   const [removed, added] = [before.slice(start), after.slice(start)];
   while (removed.length > 0 && removed.at(-1) === added.at(-1)) {
     removed.pop();
