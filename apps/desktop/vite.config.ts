@@ -141,6 +141,11 @@ export default defineConfig({
     chunkSizeWarningLimit: 4000,
     rollupOptions: {
       input: pageEntries(),
+      onwarn(warning, warn) {
+        // Libraries' words to a compiler that we don't use; a first start would print them as if something were wrong.
+        const isForCompiler = warning.code === 'MODULE_LEVEL_DIRECTIVE' && warning.id?.includes('node_modules');
+        if (!isForCompiler) warn(warning);
+      },
       output: {
         codeSplitting: {
           groups: [
