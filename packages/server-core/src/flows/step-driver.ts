@@ -10,6 +10,7 @@ import type { FlowRunState, StepFailure, StepState } from './run-state.ts';
 import { readStepEnd, retryDelay, stepSessionOptions, toDelay } from './steps.ts';
 
 const NOBODY_ANSWERS = 'stopped to ask for an answer or a sign-in, which nobody can give in a flow';
+const NOBODY_APPROVES = 'stopped to ask for the approval of a plan, which nobody can give in a flow';
 
 export interface StepOwner {
   readonly state: FlowRunState;
@@ -108,6 +109,10 @@ export class StepDriver {
     // Its turn ended before its work was done, and nobody sees the session.
     if (host.isAwaitingAnswer(event.sessionId) || host.isAwaitingAuth(event.sessionId)) {
       return this.#fail(step, { reason: NOBODY_ANSWERS, failureClass: 'error' });
+    }
+    // In Explore a plan is all that a step can make, and the steps after it may carry it out.
+    if (event.isPlan && stepSessionOptions(state, step.spec).permissionMode !== 'safe') {
+      return this.#fail(step, { reason: NOBODY_APPROVES, failureClass: 'error' });
     }
     const end = readStepEnd(step.spec, event);
     if ('reason' in end) return this.#fail(step, end);

@@ -199,6 +199,20 @@ test('a step that stops to ask fails, and what depends on it does not run', asyn
   expect([status, steps[0]!.failure, asked.length]).toEqual(['failed', expect.stringContaining('nobody can give'), 1]);
 });
 
+test.each([
+  ['allow-all', 'failed', { failure: expect.stringContaining('approval of a plan') }],
+  ['safe', 'completed', { state: 'done' }],
+])('a step in mode %s that submits a plan leaves its flow %s', async (permissionMode, status, step) => {
+  await start(async (_message, turn) => {
+    const plan = join(root(), 'plan.md');
+    writeFileSync(plan, 'The plan');
+    await turn.agent.onPlanSubmitted?.(plan);
+    return hang(turn);
+  });
+  await saveFlow({ steps: [{ id: 'a', prompt: 'A', permissionMode }] });
+  expect(await flowEnd(await runFlow())).toMatchObject({ status, steps: [step] });
+});
+
 test('a long task holds no more agent processes than it runs at once, plus one', async () => {
   const alive = new Set<object>();
   let most = 0;

@@ -268,13 +268,21 @@ it("lets the model use the user's own skill, within the mode", async () => {
   expect(exists('by-model')).toBe(false);
 });
 
-it.each(['See @PATH', 'See。@"PATH"', '/init @PATH'])('attaches no file past the gate: %s', async (message) => {
-  const path = join(claude.root, 'private.txt');
-  writeFileSync(path, 'the private words');
-  await runTurn(agent, message.replace('PATH', path));
-  const request = JSON.stringify(claude.fake.requests.at(-1));
-  expect(request).toContain(path);
-  expect(request).not.toContain('the private words');
+it.each(['See @PATH', 'See。@"PATH"', 'See a/@PATH', '/init @PATH'])(
+  'attaches no file past the gate: %s',
+  async (message) => {
+    const path = join(claude.root, 'private.txt');
+    writeFileSync(path, 'the private words');
+    await runTurn(agent, message.replace('PATH', path));
+    const request = JSON.stringify(claude.fake.requests.at(-1));
+    expect(request).toContain(path);
+    expect(request).not.toContain('the private words');
+  },
+);
+
+it("leaves a path in a command's arguments as it is", async () => {
+  await runTurn(agent, '/init app/@modal/page.tsx');
+  expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('app/@modal/page.tsx');
 });
 
 it('takes a single question as it is written', async () => {

@@ -22,6 +22,8 @@ export interface SessionCompleteEvent {
   finalText?: string;
   /** Whether `finalText` is of this turn. */
   isNewReply?: boolean;
+  /** Set when `finalText` is a plan that was submitted for approval. */
+  isPlan?: true;
   tokenUsage?: CompletionTokenUsage;
 }
 

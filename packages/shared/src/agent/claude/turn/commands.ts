@@ -20,8 +20,11 @@ const FOLLOWED = new Set(['model', 'effort', 'config', 'settings']);
 
 const COMMAND = /^\s*\/(\S+)\s*([^]*)$/;
 const MAY_BE_COMMAND = /^[\s\p{C}]*\//u;
-/** The program would attach the file: past the gate, and with no trace in the chat. Not every message is the user's. */
-const MENTION = /(?<![\p{L}\p{N}])@(?=\S)/gu;
+/**
+ * The program would attach the file: past the gate, and with no trace in the chat. Not every message is the user's.
+ * Inside a word or a path, as in "node_modules/@types", it sees none.
+ */
+const MENTION = /(?<![\p{L}\p{N}/])@(?=\S)/gu;
 const WORD_JOINER = '\u2060';
 
 const isOffered = ({ name, builtin }: SlashCommand) => !builtin || HARMLESS.has(name) || FOLLOWED.has(name);
