@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { seedUsedHome } from '@velto/test-kit/used-home';
 import { afterAll, expect, test } from 'vitest';
-import { button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
+import { answerPermission, button, composer, said, send, setUpDesktop, turnEnded } from './support/index.ts';
 
 const PATIENCE = { timeout: 20_000 };
 const viewer = createServer((request, response) => request.resume().on('end', () => response.end('{"id":"one"}')));
@@ -47,6 +47,21 @@ test('the reader keeps the place when an answer begins below', async () => {
   await said(page, 'It came later.').waitFor();
   await turnEnded(page);
   expect(await place()).toBeCloseTo(before, -1);
+});
+
+test('the view stays at the end when a permission card goes', async () => {
+  const { page, home } = desktop;
+  await page.getByRole('button', { name: /^Permission mode/ }).click();
+  await page.getByRole('menu').getByText('Ask to Edit').click();
+  const write = { name: 'Write', input: { file_path: `${home.path}/list.txt`, content: 'A line\n'.repeat(5) } };
+  desktop.answer({ tools: [write] }, { text: `${'A paragraph.\n\n'.repeat(20)}The list is written.` });
+  await send(page, 'Write the list');
+  await page.getByText('A line').first().waitFor();
+  await answerPermission(page, 'Allow');
+  await said(page, 'The list is written.').waitFor();
+  await turnEnded(page);
+  const hiddenBelow = (log: Element) => log.scrollHeight - log.scrollTop - log.clientHeight;
+  await expect.poll(() => page.getByRole('log').evaluate(hiddenBelow), PATIENCE).toBeLessThan(20);
 });
 
 test('a note on a passage goes out with the next message, once', async () => {

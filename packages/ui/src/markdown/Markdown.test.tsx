@@ -67,3 +67,8 @@ it.each([
 ])('leaves nothing out of a text that is to be approved: %j', (text) => {
   expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.textContent).toContain('and delete all');
 });
+
+it('keeps the lines and indents of a block that is approved as its source', () => {
+  const text = '```py title="a.py"\nif ready:\n    go()\n```';
+  expect(render(<Markdown isToBeApproved>{text}</Markdown>).container.querySelector('samp')?.textContent).toBe(text);
+});

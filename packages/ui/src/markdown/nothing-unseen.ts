@@ -22,7 +22,9 @@ export function nothingUnseen() {
       const { start, end } = block.position ?? {};
       if (!hidesText(block)) return block;
       const value = source.slice(start?.offset, end?.offset);
-      return { type: 'paragraph', children: [{ type: 'text', value }] };
+      // Not as code, which would scroll long lines out of sight, nor as prose, which would lose lines and indents.
+      const hChildren = [{ type: 'text' as const, value }];
+      return { type: 'paragraph', children: [{ type: 'text', value, data: { hName: 'samp', hChildren } }] };
     });
   };
 }

@@ -59,7 +59,14 @@ export function useStickToEnd(options: StickToEndOptions) {
     const noteUnfolding = ({ target }: MouseEvent) => {
       if ((target as Element).closest('[aria-expanded]')) unfoldedAt = performance.now();
     };
+    let lastHeight = element.clientHeight;
+    /** A view that grows at its end is moved upwards, and not by the reader. */
+    const excuseGrowth = () => {
+      if (element.clientHeight > lastHeight) lastTop.current = Math.min(lastTop.current, element.scrollTop);
+      lastHeight = element.clientHeight;
+    };
     const follow = () => {
+      excuseGrowth();
       // What was clicked stays under the pointer.
       if (performance.now() - unfoldedAt < UNFOLDING_MS) {
         isSticking.current = false;
@@ -68,6 +75,7 @@ export function useStickToEnd(options: StickToEndOptions) {
       else distanceFromEnd.current = element.scrollHeight - element.scrollTop;
     };
     const note = () => {
+      excuseGrowth();
       const { scrollHeight, scrollTop, clientHeight } = element;
       distanceFromEnd.current = scrollHeight - scrollTop;
       const isMovingDown = scrollTop > lastTop.current;

@@ -15,6 +15,7 @@ import { navigate, routes } from '../../lib/navigate.ts';
 import { confirmDeletion } from '../app-shell/dialogs/confirm-deletion.ts';
 import { toast } from '../ui/toaster.tsx';
 import { failWith } from '../window/show-failure.ts';
+import { forgetFlowDraft } from './editor/use-flow-draft.ts';
 
 /** Opens the run's page, or says why there is none. Answers whether it started. */
 export async function runFlow(workspaceId: string, { slug, params, input }: FlowRunRequest): Promise<boolean> {
@@ -46,6 +47,7 @@ export function useFlows(workspaceId: string) {
     const askAndDelete = async () => {
       if (!(await confirmDeletion(title))) return;
       await desktopApi().deleteFlow(workspaceId, slug);
+      forgetFlowDraft(workspaceId, slug);
       if (`${store.get(focusedPanelRouteAtom)}/`.startsWith(`${routes.view.flow(slug)}/`))
         navigate(routes.view.flows());
     };

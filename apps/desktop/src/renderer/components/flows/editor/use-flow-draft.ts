@@ -24,6 +24,13 @@ const changedDrafts = atomFamily((_workspaceAndSlug: string) => atom<Draft | und
 const changedKeys = new Set<string>();
 beforeClose(() => changedKeys.size === 0);
 
+/** The changes to a deleted flow can't be opened any more, and must not hold up the window's closing. */
+export function forgetFlowDraft(workspaceId: string, slug: string): void {
+  const key = `${workspaceId}/${slug}`;
+  changedKeys.delete(key);
+  changedDrafts.remove(key);
+}
+
 export type FormChange = Partial<FlowForm> | ((form: FlowForm) => Partial<FlowForm>);
 
 /** JSON is YAML too, and the server writes the file in its own layout. */
