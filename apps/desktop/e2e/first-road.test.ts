@@ -1,5 +1,6 @@
-import { existsSync, globSync, readFileSync, readdirSync } from 'node:fs';
+import { existsSync, globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { storedTexts } from '@velto/test-kit/stored-texts';
 import { expect, test } from 'vitest';
 import { answerPermission, button, composer, said, send, setUpDesktop } from './support/index.ts';
 
@@ -7,18 +8,9 @@ import { answerPermission, button, composer, said, send, setUpDesktop } from './
 const KEY = 'sk-ant-api03-a-key-that-must-stay-secret';
 const desktop = setUpDesktop({ connected: false, internet: true });
 
-/** The running browser deletes some of its files at any moment. */
-function readIfThere(path: string): Buffer {
-  try {
-    return readFileSync(path);
-  } catch {
-    return Buffer.alloc(0);
-  }
-}
-
 function storedSessions(): string {
   const files = globSync(join(desktop.home.configDir, 'workspaces/*/sessions/*/session.jsonl'));
-  return files.map((file) => readIfThere(file).toString()).join('');
+  return files.map((file) => readFileSync(file, 'utf8')).join('');
 }
 
 test('the first start asks for a key and leads to a first answer', async () => {
@@ -124,11 +116,5 @@ test('the key and the token stand in no page, address, log or readable file', as
   expect(token).toEqual([]);
   expect(pages).not.toContain(KEY);
   expect(desktop.app.output()).not.toContain(KEY);
-  const files = readdirSync(desktop.home.configDir, { recursive: true, withFileTypes: true }).filter((entry) =>
-    entry.isFile(),
-  );
-  const leaks = files
-    .map((entry) => join(entry.parentPath, entry.name))
-    .filter((path) => readIfThere(path).includes(KEY));
-  expect(leaks).toEqual([]);
+  expect(storedTexts(desktop.home.configDir).filter((text) => text.includes(KEY))).toEqual([]);
 });

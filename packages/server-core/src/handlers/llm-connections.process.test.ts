@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
@@ -12,6 +12,7 @@ import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server
 import { startFakeAuthServer, type FakeAuthServer } from '@velto/test-kit/web/fake-auth-server';
 import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
 import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
+import { storedTexts } from '@velto/test-kit/stored-texts';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getModelRefreshService, initModelRefreshService, setFetcherPlatform } from '../models/index.ts';
 import { createHeadlessPlatform } from '../platform/index.ts';
@@ -217,10 +218,7 @@ const SECRETS = ['secret-', 'access-', 'refresh-', 'id-1', 'AKIAFAKE'];
 
 /** In the answers, the log and every file of the configuration folder. */
 function expectNoSecretInClear() {
-  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    .map((name) => join(folder, name))
-    .filter((path) => statSync(path).isFile());
-  const texts = [...said, ...files.map((path) => readFileSync(path, 'latin1'))];
+  const texts = [...said, ...storedTexts(folder)];
   expect(texts.filter((text) => SECRETS.some((secret) => text.includes(secret)))).toEqual([]);
 }
 

@@ -1,11 +1,12 @@
 import { execFile } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
 import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
+import { storedTexts } from '@velto/test-kit/stored-texts';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { getLastApiError, toolMetadataStore } from '../interceptor-common.ts';
 
@@ -66,8 +67,7 @@ it('tells the host about calls and the last error', () => {
 });
 
 it("writes the agent's key nowhere", () => {
-  const entries = readdirSync(home.path, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
-  const texts = entries.map((entry) => readFileSync(join(entry.parentPath, entry.name), 'utf8'));
+  const texts = storedTexts(home.path);
   expect(texts.join('\n')).toContain('Wrong key: [REDACTED]');
   expect([output, ...texts].filter((text) => text.includes(KEY))).toEqual([]);
 });

@@ -1,9 +1,10 @@
-import { readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/web/oauth-mcp-server';
+import { storedTexts } from '@velto/test-kit/stored-texts';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
@@ -48,8 +49,7 @@ test('a user signs in, sees the tools and signs out; no token lies in the clear'
     { name: 'create_issue', allowed: false },
   ];
   expect(await listTools()).toMatchObject({ success: true, tools });
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
-  const written = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8')).join();
+  const written = storedTexts(folder).join();
   expect(tracker.secrets.filter((secret) => written.includes(secret))).toEqual([]);
 
   await app.call('oauth:revoke', { sourceSlug: 'tracker' });

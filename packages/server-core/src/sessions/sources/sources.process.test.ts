@@ -11,6 +11,7 @@ import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/web/oa
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
 import { seedConnection, startTestServer, type TestServer } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
+import { storedTexts } from '@velto/test-kit/stored-texts';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { until } from '@velto/test-kit/waiting';
 import type { WsRpcClient } from '../../transport/ws-rpc-client.ts';
@@ -213,19 +214,17 @@ describe('a chat with sources', { timeout: 90_000 }, () => {
   });
 
   it('has left no secret in a file, a log, the arguments of a process or a request to the model', () => {
-    const files = readdirSync(home.env.HOME!, { recursive: true, withFileTypes: true }).filter((one) => one.isFile());
-    const read = ({ parentPath, name }: { parentPath: string; name: string }) => {
+    const commandOf = (id: string) => {
       try {
-        return readFileSync(join(parentPath, name), 'latin1');
+        return readFileSync(`/proc/${id}/cmdline`, 'latin1');
       } catch {
-        // A temporary file of a save, or a process, that has just ended.
+        // It has just ended.
         return '';
       }
     };
     const processes = existsSync('/proc') ? readdirSync('/proc').filter(Number) : [];
-    const commands = processes.map((id) => ({ parentPath: `/proc/${id}`, name: 'cmdline' }));
     const said = [earlierOutput, server.output(), JSON.stringify([model.requests, events])];
-    const everything = [...said, ...[...files, ...commands].map(read)];
+    const everything = [...said, ...storedTexts(home.env.HOME!), ...processes.map(commandOf)];
     const leaks = [API_KEY, LOCAL_TOKEN, CLIENT_SECRET, ...tracker.secrets].filter((secret) =>
       everything.some((text) => text.includes(secret)),
     );
