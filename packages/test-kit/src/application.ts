@@ -9,6 +9,9 @@ import type { TestHome } from './test-home.ts';
 const ROOT = join(import.meta.dirname, '../../..');
 const FROM_SOURCES = [process.execPath, join(ROOT, 'apps/desktop/src/main/index.js')];
 const START_MS = 45_000;
+const STUCK_MS = 8000;
+/** What the first window shows until the application has a page for it. */
+const START_PAGE = '/start.html';
 
 export interface TestApplication {
   pid: number;
@@ -58,16 +61,26 @@ export async function startApplication(
       await wait(10);
     }
   };
-  const connection: Browser = await until('browser', async () => {
-    const port = debugPort(home.configDir);
-    if (!port) return undefined;
-    return chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined);
-  });
+  const connect = (): Promise<Browser> =>
+    until('browser', async () => {
+      const port = debugPort(home.configDir);
+      if (!port) return undefined;
+      return chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined);
+    });
+  let connection = await connect();
   const windows = () =>
     connection
       .contexts()
       .flatMap((context) => context.pages())
-      .filter((page) => page.url().startsWith('http'));
+      .filter((page) => page.url().startsWith('http') && !page.url().includes(START_PAGE));
+  const window = (index: number) => until(`window ${index + 1}`, () => windows()[index]);
+  // A driver that connects in the middle of a navigation can miss its end, and then waits for it before every step.
+  const reconnectIfStuck = async () => {
+    if (await isDrivable(await window(0))) return;
+    await connection.close();
+    connection = await connect();
+  };
+  let checked: Promise<void> | undefined;
   const end = async (signal: NodeJS.Signals) => {
     child.kill(signal);
     await exited;
@@ -76,12 +89,21 @@ export async function startApplication(
   return {
     pid: child.pid!,
     windows,
-    window: (index = 0) => until(`window ${index + 1}`, () => windows()[index]),
+    window: (index = 0) => (checked ??= reconnectIfStuck()).then(() => window(index)),
     output: () => output,
     quit: () => end('SIGTERM'),
     kill: () => end('SIGKILL'),
   };
 }
+
+const isDrivable = (page: Page): Promise<boolean> =>
+  page
+    .locator('html')
+    .waitFor({ state: 'attached', timeout: STUCK_MS })
+    .then(
+      () => true,
+      () => false,
+    );
 
 const portFile = (configDir: string) => join(configDir, 'browser/app/DevToolsActivePort');
 
