@@ -17,7 +17,6 @@ export interface AirHost extends SessionHost {
   cancelProcessing(sessionId: string, silent?: boolean, options?: { userStop?: boolean }): Promise<void>;
   getSessions(workspaceId?: string): Session[];
   warmSession(sessionId: string): Promise<void>;
-  acceptPlan(sessionId: string): Promise<void>;
   setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<void>;
   setSessionPromptPreset(sessionId: string, preset: SystemPromptPreset): void;
   setSessionSources(sessionId: string, slugs: string[]): Promise<void>;

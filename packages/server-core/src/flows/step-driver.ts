@@ -2,9 +2,9 @@ import type { FlowRunEvent } from '@velto/shared/flows/run-log';
 import { writeStepOutput, type FlowRunFolder } from '@velto/shared/flows/run-storage';
 import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { isPause } from '../runs/ask-session.ts';
+import { isPause, needsPlanApproval } from '../runs/ask-session.ts';
 import { failureNotice } from '../runs/prompt-parts.ts';
-import { inBackground, now, type RunDeps } from '../runs/run-deps.ts';
+import { inBackground, now, permissionModeOf, type RunDeps } from '../runs/run-deps.ts';
 import { buildInstruction, buildPreamble } from './prompts.ts';
 import type { FlowRunState, StepFailure, StepState } from './run-state.ts';
 import { readStepEnd, retryDelay, stepSessionOptions, toDelay } from './steps.ts';
@@ -110,8 +110,7 @@ export class StepDriver {
     if (host.isAwaitingAnswer(event.sessionId) || host.isAwaitingAuth(event.sessionId)) {
       return this.#fail(step, { reason: NOBODY_ANSWERS, failureClass: 'error' });
     }
-    // In Explore a plan is all that a step can make, and the steps after it may carry it out.
-    if (event.isPlan && stepSessionOptions(state, step.spec).permissionMode !== 'safe') {
+    if (needsPlanApproval(host, event.sessionId, permissionModeOf(state.spec, step.spec))) {
       return this.#fail(step, { reason: NOBODY_APPROVES, failureClass: 'error' });
     }
     const end = readStepEnd(step.spec, event);

@@ -7,7 +7,7 @@ import { nodeTitle } from '@velto/shared/tasks/spec';
 import { capDelay } from '@velto/shared/utils/timers';
 import { answerOf } from '../runs/ask-session.ts';
 import { behaviourFor } from '../runs/behaviour.ts';
-import { AUTONOMOUS_DEFAULT_MODE } from '../runs/run-deps.ts';
+import { permissionModeOf } from '../runs/run-deps.ts';
 import type { FlowRunState, StepFailure, StepState } from './run-state.ts';
 
 export const toDelay = (seconds: number): number => capDelay(seconds * 1000);
@@ -31,7 +31,7 @@ export function stepSessionOptions(run: FlowRunState, step: FlowStep): CreateSes
     ...closingSessionOptions(run, nodeTitle(step)),
     model: step.model ?? defaults?.model,
     llmConnection: step.llmConnection ?? defaults?.llmConnection,
-    permissionMode: step.permissionMode ?? defaults?.permissionMode ?? AUTONOMOUS_DEFAULT_MODE,
+    permissionMode: permissionModeOf(run.spec, step),
     labels: step.labels?.length ? step.labels : undefined,
     // A step's empty list means none; the flow's means that it names none.
     enabledSourceSlugs: step.sources ?? (sources?.length ? sources : undefined),

@@ -1,3 +1,4 @@
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { SessionCompleteEvent, SessionHost } from '@velto/shared/protocol/sessions';
 
 /** The text of a turn that failed or said nothing is that of an earlier one, and must not count. */
@@ -9,6 +10,10 @@ export function isPause(host: SessionHost, sessionId: string, isAttended: boolea
   if (host.isAwaitingSourceActivation(sessionId)) return true;
   return isAttended && (host.isAwaitingAuth(sessionId) || host.isAwaitingAnswer(sessionId));
 }
+
+/** In Explore a plan is all that a step can make, and the steps after it may carry it out. */
+export const needsPlanApproval = (host: SessionHost, sessionId: string, mode: PermissionMode): boolean =>
+  mode !== 'safe' && host.isAwaitingPlan(sessionId);
 
 export interface AskOptions {
   isAttended: boolean;

@@ -1,3 +1,4 @@
+import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { SessionHost } from '@velto/shared/protocol/sessions';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 
@@ -10,8 +11,13 @@ export interface RunDeps {
 }
 
 export const DEFAULT_MAX_PARALLEL = 4;
+interface WithMode {
+  permissionMode?: PermissionMode;
+}
+
 /** Never the workspace's default: that may be "ask", and would stall a session that nobody watches. */
-export const AUTONOMOUS_DEFAULT_MODE = 'allow-all';
+export const permissionModeOf = (spec: { defaults?: WithMode }, step: WithMode): PermissionMode =>
+  step.permissionMode ?? spec.defaults?.permissionMode ?? 'allow-all';
 
 export const now = (): string => new Date().toISOString();
 

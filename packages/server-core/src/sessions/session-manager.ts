@@ -259,6 +259,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
   isAwaitingAnswer = (sessionId: string) => this.engine.sessions.get(sessionId)?.pendingQuestionRequest !== undefined;
   isAwaitingSourceActivation = (sessionId: string) =>
     this.engine.sessions.get(sessionId)?.autoRetryPending?.committed === false;
+  isAwaitingPlan = (sessionId: string) =>
+    this.withSession(sessionId, (session) => this.engine.requests.isAwaitingPlan(session)) ?? false;
 
   // The canvas.
 

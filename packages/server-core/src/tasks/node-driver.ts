@@ -10,7 +10,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import { answerOf } from '../runs/ask-session.ts';
 import { aggregatePreamble, behaviourFor } from '../runs/behaviour.ts';
 import { failureNotice, fillTemplate } from '../runs/prompt-parts.ts';
-import { AUTONOMOUS_DEFAULT_MODE, type RunDeps } from '../runs/run-deps.ts';
+import { permissionModeOf, type RunDeps } from '../runs/run-deps.ts';
 import { REVIEW_STATUS, RUNNING_STATUS, type Board } from './board.ts';
 import { aggregationMessage, buildCore, nodeMessage } from './prompts.ts';
 import type { RunGraph, RuntimeNode } from './run-graph.ts';
@@ -55,6 +55,11 @@ export class NodeDriver {
     else if (isJoinKind(spec.kind)) this.#combine(node, this.#graph.outputsOf(this.#graph.edges.get(rid) ?? []));
     else if (spec.kind === 'approval' && !spec.prompt?.trim()) this.#succeed(node, 'approved');
     else this.#attempt(node, 'dispatch', (isCurrent) => this.#dispatch(node, isCurrent));
+  }
+
+  /** Its session works on, and tells the end as ever. */
+  acceptPlan(node: RuntimeNode): void {
+    this.#attempt(node, 'dispatch', () => this.#deps.host.acceptPlan(node.sessionId!));
   }
 
   joinFinishedFanOuts(): void {
@@ -248,7 +253,7 @@ export class NodeDriver {
       name: replica ? `${nodeTitle(spec)} ${replica.index + 1}` : nodeTitle(spec),
       model: spec.model ?? defaults?.model,
       llmConnection: spec.llmConnection ?? defaults?.llmConnection,
-      permissionMode: spec.permissionMode ?? defaults?.permissionMode ?? AUTONOMOUS_DEFAULT_MODE,
+      permissionMode: permissionModeOf(this.#graph.spec, spec),
       labels: spec.labels,
       applyTaskLabel: true,
       enabledSourceSlugs: sources?.length ? sources : undefined,

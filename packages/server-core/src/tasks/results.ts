@@ -1,8 +1,10 @@
-import type { TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
+import type { SessionHost } from '@velto/shared/protocol/sessions';
+import type { TaskApprovalDto, TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
 import type { Verdict } from '@velto/shared/tasks/replies';
 import { hasEnded, loggedRunStatus } from '@velto/shared/tasks/run-log';
 import { maxRepairsOf, nodeTitle, type TaskSpec } from '@velto/shared/tasks/spec';
 import { readNodeOutput, readRunSpecSnapshot, taskFolders } from '@velto/shared/tasks/storage';
+import { hasOpenPlan } from './plans.ts';
 
 function describe(spec: TaskSpec | undefined, rid: string): { title: string; prompt?: string } {
   const [id, index] = rid.split('#');
@@ -11,8 +13,23 @@ function describe(spec: TaskSpec | undefined, rid: string): { title: string; pro
   return { title: index ? `${nodeTitle(node)} ${Number(index) + 1}` : nodeTitle(node), prompt: node.prompt };
 }
 
-/** From the disk alone, so that it works after a restart. Of the last run when none is named. */
-export function readTaskResults(root: string, slug: string, wanted?: string | null): TaskResultsDto {
+async function openPlans(host: SessionHost, spec: TaskSpec, nodes: Iterable<TaskNodeResultDto>) {
+  const approvals: TaskApprovalDto[] = [];
+  for (const { id: nodeId, title, state, sessionId } of nodes) {
+    if (state !== 'pending' || !hasOpenPlan(host, spec, nodeId, sessionId) || !sessionId) continue;
+    const plan = (await host.getSession(sessionId))?.messages.findLast(({ role }) => role === 'plan');
+    if (plan) approvals.push({ nodeId, title, plan: { text: plan.content, sessionId } });
+  }
+  return approvals;
+}
+
+/** From the disk and the stored sessions, so that it works after a restart. Of the last run when none is named. */
+export async function readTaskResults(
+  host: SessionHost,
+  root: string,
+  slug: string,
+  wanted?: string | null,
+): Promise<TaskResultsDto> {
   const runIds = taskFolders.listRunIds(root, slug);
   const runId = wanted ?? runIds.at(-1);
   if (!runId) return { slug, runId: null, runIds, nodes: [] };
@@ -37,7 +54,9 @@ export function readTaskResults(root: string, slug: string, wanted?: string | nu
     log.findLastIndex(({ kind }) => kind === 'node-retry') > log.findLastIndex(({ kind }) => kind === 'run-verifying');
   const logged = loggedRunStatus(log);
   const runStatus = logged === 'verifying' && isRepairing ? undefined : logged;
-  const approvals = hasEnded(runStatus) ? [] : [...open].map((nodeId) => ({ nodeId, ...describe(spec, nodeId) }));
+  const gates = [...open].map((nodeId) => ({ nodeId, ...describe(spec, nodeId) }));
+  const plans = spec && !hasEnded(runStatus) ? await openPlans(host, spec, nodes.values()) : [];
+  const approvals: TaskApprovalDto[] = hasEnded(runStatus) ? [] : [...gates, ...plans];
   return {
     slug,
     runId,

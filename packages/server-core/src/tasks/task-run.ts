@@ -17,6 +17,7 @@ import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import { Board, REVIEW_STATUS } from './board.ts';
 import { hydrate } from './hydrate.ts';
 import { NodeDriver, type NodeOwner } from './node-driver.ts';
+import { hasOpenPlan } from './plans.ts';
 import { awaitsApproval, RunGraph, type RuntimeNode } from './run-graph.ts';
 import { Verification } from './verification.ts';
 
@@ -69,7 +70,13 @@ export class ActiveRun implements NodeOwner {
 
   /** Goes on from a log, whatever that says of the run's end. */
   continueFrom(log: readonly TaskRunLogEntry[]): void {
-    hydrate(this.graph, log, (rid) => readNodeOutput(this.folder, rid));
+    const { graph, folder } = this;
+    hydrate(
+      graph,
+      log,
+      (rid) => readNodeOutput(folder, rid),
+      (rid, sessionId) => hasOpenPlan(this.#deps.host, graph.spec, rid, sessionId),
+    );
     this.#verification.hydrate(log);
     this.log({ kind: 'run-resumed' });
     // What was cut off goes on in new sessions; the old tiles would read "in progress" for ever.
@@ -104,17 +111,25 @@ export class ActiveRun implements NodeOwner {
     this.#life.abort();
   }
 
-  /** A decision stands: a second click or a stale window can't overturn it. */
+  /** Of a node before it starts, or of the plan it made. A second click or a stale window can't overturn it. */
   decideApproval(nodeId: string, decision: ApprovalDecision, reason?: string): boolean {
     const node = this.graph.nodes.get(nodeId);
-    if (this.signal.aborted || node?.state !== 'pending' || !awaitsApproval(node)) return false;
+    if (this.signal.aborted || !node) return false;
+    const hasPlan = this.#hasPlan(node);
+    if (!hasPlan && (node.state !== 'pending' || !awaitsApproval(node))) return false;
     this.log({ kind: 'approval-decided', nodeId, decision, reason: reason || undefined });
     node.approval = decision;
     this.advance(() => {
       if (decision === 'rejected') this.#driver.fail(node, reason ? `rejected: ${reason}` : 'rejected');
-      this.resume();
+      else if (hasPlan) this.#driver.acceptPlan(node);
+      // Only the gates pause a run by themselves.
+      if (!hasPlan) this.resume();
     });
     return true;
+  }
+
+  #hasPlan({ rid, state, sessionId }: RuntimeNode): boolean {
+    return state === 'running' && hasOpenPlan(this.#deps.host, this.graph.spec, rid, sessionId);
   }
 
   async waitUntilSettled(): Promise<TaskRunSnapshotDto> {
@@ -125,8 +140,10 @@ export class ActiveRun implements NodeOwner {
   snapshot(): TaskRunSnapshotDto {
     const { slug, runId, orchestratorSessionId, graph } = this;
     const nodes = graph.spec.nodes.map(({ id }) => {
-      const { state, sessionId, attempt, approvalRequested, approval } = graph.nodes.get(id)!;
-      const awaitingApproval = (approvalRequested && !approval && !this.isTerminal()) || undefined;
+      const node = graph.nodes.get(id)!;
+      const { state, sessionId, attempt, approvalRequested, approval } = node;
+      const isWaiting = (approvalRequested && !approval) || this.#hasPlan(node);
+      const awaitingApproval = (isWaiting && !this.isTerminal()) || undefined;
       return { id, state, sessionId, attempt, awaitingApproval };
     });
     return {
@@ -168,7 +185,7 @@ export class ActiveRun implements NodeOwner {
     const node = this.graph.inState('running').find(({ sessionId }) => sessionId === event.sessionId);
     if (!node) return;
     this.#usage.add(event);
-    if (isPause(host, event.sessionId, true)) return;
+    if (isPause(host, event.sessionId, true) || this.#hasPlan(node)) return;
     host.restSession(event.sessionId);
     this.advance(() => this.#driver.complete(node, event));
   }

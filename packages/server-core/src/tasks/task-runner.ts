@@ -60,10 +60,13 @@ export class TaskRunner {
     const held = this.get(slug, runId);
     if (held) return held.decideApproval(nodeId, decision, reason);
     const log = taskFolders.run(this.root, slug, runId).readLog();
-    const gate = log.findLast(
-      (entry) => entry.kind.startsWith('approval-') && 'nodeId' in entry && entry.nodeId === nodeId,
-    );
-    if (hasEnded(loggedRunStatus(log)) || gate?.kind === 'approval-decided') return false;
+    const entries = log.filter((entry) => 'nodeId' in entry && entry.nodeId === nodeId);
+    const last = entries.at(-1)?.kind;
+    const session = entries.findLast((entry) => entry.kind === 'node-spawned')?.sessionId;
+    const isWaiting =
+      last === 'approval-requested' ||
+      (last !== 'node-finished' && session !== undefined && this.#deps.host.isAwaitingPlan(session));
+    if (hasEnded(loggedRunStatus(log)) || !isWaiting) return false;
     return this.#rehydrate(slug, runId).decideApproval(nodeId, decision, reason);
   }
 

@@ -106,5 +106,13 @@ export interface TaskResultsDto {
   repair?: { used: number; max: number };
   runStatus?: TaskRunStatus;
   acceptanceCriteria?: string;
-  pendingApprovals?: { nodeId: string; title: string; prompt?: string }[];
+  pendingApprovals?: TaskApprovalDto[];
+}
+
+/** Of a node before it starts, or of the plan that its session made. */
+export interface TaskApprovalDto {
+  nodeId: string;
+  title: string;
+  prompt?: string;
+  plan?: { text: string; sessionId: string };
 }

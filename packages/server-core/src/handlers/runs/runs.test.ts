@@ -6,6 +6,7 @@ import { taskFolders } from '@velto/shared/tasks/storage';
 import { expect, test } from 'vitest';
 import { until } from '@velto/test-kit/waiting';
 import type { FlowCallResult } from '../../flows/invoke-flow.ts';
+import type { Asked } from '../../sessions/engine-fixture.ts';
 import {
   app,
   asked,
@@ -211,6 +212,51 @@ test.each([
   });
   await saveFlow({ steps: [{ id: 'a', prompt: 'A', permissionMode }] });
   expect(await flowEnd(await runFlow())).toMatchObject({ status, steps: [step] });
+});
+
+const planThenWork = async (message: string, turn: Asked): Promise<string> => {
+  if (message !== 'A') return message.startsWith('Plan approved') ? 'Done' : 'VERDICT: PASS';
+  const plan = join(root(), 'plan.md');
+  writeFileSync(plan, 'The plan');
+  await turn.agent.onPlanSubmitted?.(plan);
+  return hang(turn);
+};
+const openPlan = async () => {
+  const [approval] = (await call<TaskResultsDto>('tasks:getResults', 't')).pendingApprovals ?? [];
+  return approval!;
+};
+
+test('a node waits until its plan is approved, also over a restart', async () => {
+  await start(planThenWork);
+  const { runId } = await runTask([
+    { id: 'a', prompt: 'A', replicas: 2 },
+    { id: 'b', prompt: 'B ${nodes.a.output}', depends_on: ['a'] },
+  ]);
+  const plans = [0, 1].map((index) => ({ nodeId: `a#${index}`, plan: { text: 'The plan' } }));
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ pendingApprovals: plans }));
+  const approve = () => call('tasks:approve', 't', runId, 'a#0', 'approved');
+  expect(await Promise.all([approve(), approve()])).toEqual([true, false]);
+  await until(async () => expect((await openPlan()).nodeId).toBe('a#1'));
+  await app.close();
+  await start(planThenWork);
+  // The chat's own button serves too, once the run goes on.
+  await call('tasks:resume', 't', runId);
+  await app.engine.manager.acceptPlan((await openPlan()).plan!.sessionId);
+  await until(async () => expect(await call('tasks:getResults', 't')).toMatchObject({ runStatus: 'completed' }));
+  expect(asked.filter((message) => message === 'A')).toEqual([]);
+  expect(asked).toContain('B Done\n\n---\n\nDone');
+});
+
+test('a plan that is turned down fails its node, and one made in Explore is its result', async () => {
+  await start(planThenWork);
+  const planned = await runTask([{ id: 'a', prompt: 'A', permissionMode: 'safe' }]);
+  expect(await planned.waitUntilSettled()).toMatchObject({ status: 'completed' });
+  const { slug, runId } = await runTask([{ id: 'a', prompt: 'A', retry: { limit: 2 } }]);
+  await until(async () =>
+    expect(await call('tasks:getResults', slug)).toMatchObject({ pendingApprovals: [{ nodeId: 'a' }] }),
+  );
+  expect(await call('tasks:approve', slug, runId, 'a', 'rejected', 'Too dear')).toBe(true);
+  expect(await call('tasks:getResults', slug)).toMatchObject({ runStatus: 'failed', nodes: [{ state: 'failed' }] });
 });
 
 test('a long task holds no more agent processes than it runs at once, plus one', async () => {

@@ -43,7 +43,7 @@ export function registerTasksHandlers(server: RpcServer, { sessionManager }: Han
   );
   server.handle(C.LIST, async (_context, id) => (await editing()).listTaskSlugs(rootOf(id)));
   server.handle(C.GET_RESULTS, async (_context, id, slug, runId) =>
-    (await editing()).readTaskResults(rootOf(id), slug, runId),
+    (await editing()).readTaskResults(sessionManager, rootOf(id), slug, runId),
   );
 
   server.handle(C.RUN, async (_context, id, request) => (await runner(id)).run(request).snapshot());

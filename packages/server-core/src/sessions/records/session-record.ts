@@ -26,6 +26,7 @@ export function managedToSession(
       workspaceName: workspace.name,
       messages: [],
       isProcessing,
+      awaitsUser: Boolean(session.pendingQuestionRequest ?? session.pendingAuthRequest) || undefined,
       isAsyncOperationOngoing: session.isAsyncOperationOngoing || undefined,
       sessionFolderPath: getSessionPath(workspace.rootPath, id),
       supportsBranching,

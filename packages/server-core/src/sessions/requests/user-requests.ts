@@ -133,6 +133,10 @@ export class UserRequests {
     });
   }
 
+  isAwaitingPlan({ isProcessing, lastMessageRole, pendingPlanExecution }: ManagedSession): boolean {
+    return !isProcessing && (lastMessageRole === 'plan' || pendingPlanExecution?.executionDispatched === false);
+  }
+
   async acceptPlan(sessionId: string): Promise<void> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return sessionLogger().warn(`acceptPlan: session ${sessionId} not found`);

@@ -214,7 +214,6 @@ export class Turns {
         reason,
         finalMessageId: final?.id,
         finalText: final?.content,
-        ...(final?.role === 'plan' && { isPlan: true }),
         isNewReply,
         tokenUsage: tokenUsage && completionUsage(tokenUsage, turn?.run ?? emptyRunUsage()),
       });

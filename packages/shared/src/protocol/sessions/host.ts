@@ -22,8 +22,6 @@ export interface SessionCompleteEvent {
   finalText?: string;
   /** Whether `finalText` is of this turn. */
   isNewReply?: boolean;
-  /** Set when `finalText` is a plan that was submitted for approval. */
-  isPlan?: true;
   tokenUsage?: CompletionTokenUsage;
 }
 
@@ -45,6 +43,9 @@ export interface SessionHost {
   isAwaitingAuth(sessionId: string): boolean;
   isAwaitingAnswer(sessionId: string): boolean;
   isAwaitingSourceActivation(sessionId: string): boolean;
+  /** Also while an accepted plan waits for its conversation to be compacted. */
+  isAwaitingPlan(sessionId: string): boolean;
+  acceptPlan(sessionId: string): Promise<void>;
   getSession(sessionId: string): Promise<Session | null>;
   getSessionFinalText(sessionId: string): string | undefined;
   getSessionLastError(sessionId: string): string | undefined;

@@ -11,6 +11,7 @@ export interface SessionMeta {
   preview?: string;
   lastMessageAt?: number;
   isProcessing?: boolean;
+  awaitsUser?: boolean;
   isFlagged?: boolean;
   lastReadMessageId?: string;
   workingDirectory?: string;
@@ -54,6 +55,7 @@ const COPIED_FIELDS = [
   'preview',
   'lastMessageAt',
   'isProcessing',
+  'awaitsUser',
   'isFlagged',
   'lastReadMessageId',
   'workingDirectory',
@@ -91,6 +93,7 @@ type MissingField = Exclude<keyof SessionMeta, (typeof COPIED_FIELDS)[number] | 
 const _everyFieldIsCopied: [MissingField] extends [never] ? true : MissingField = true;
 void _everyFieldIsCopied;
 
+const ASKING_ROLES = new Set(['user', 'question-request', 'auth-request']);
 const TURN_ROLES = new Set(['user', 'assistant', 'plan', 'tool', 'error']);
 
 export const isFinalMessage = ({ role, isIntermediate }: Message): boolean =>
@@ -112,6 +115,8 @@ export function extractSessionMeta(session: Session): SessionMeta {
   // The server's value dates from the last list; a turn that has failed since must show.
   const lastRole = messages.findLast(({ role }) => TURN_ROLES.has(role))?.role;
   if (lastRole) meta.lastMessageRole = lastRole;
+  const lastAsked = messages.findLast(({ role }) => ASKING_ROLES.has(role));
+  if (lastAsked) meta.awaitsUser = lastAsked.questionStatus === 'pending' || lastAsked.authStatus === 'pending';
   if (messageCount !== undefined) meta.messageCount = messageCount;
   if (lastFinalMessageId !== undefined) meta.lastFinalMessageId = lastFinalMessageId;
   return meta as unknown as SessionMeta;

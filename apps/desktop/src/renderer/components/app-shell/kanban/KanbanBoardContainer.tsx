@@ -102,7 +102,12 @@ function TaskViews({ tasks: all, lookups }: { tasks: KanbanTask[]; lookups: Task
       {view === 'table' && <TasksTable {...shown} />}
       <TaskDetailsPanel task={openTask} lookups={lookups} actions={actions} onClose={closeTask}>
         {openTask?.taskSlug && (
-          <RunOverview workspaceId={workspaceId} slug={openTask.taskSlug} sessionId={openTask.id} />
+          <RunOverview
+            workspaceId={workspaceId}
+            slug={openTask.taskSlug}
+            sessionId={openTask.id}
+            onOpenSession={actions.onOpenChat}
+          />
         )}
       </TaskDetailsPanel>
       {renameDialog}

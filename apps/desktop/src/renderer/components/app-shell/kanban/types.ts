@@ -36,7 +36,7 @@ export interface KanbanTask {
   subtaskTotal?: number;
   isFlagged?: boolean;
   isProcessing?: boolean;
-  /** It, or one of its subtasks, waits for a permission. */
+  /** It, or one of its subtasks, waits for its user. */
   hasPendingPrompt?: boolean;
   createdAt?: number;
   lastMessageAt?: number;

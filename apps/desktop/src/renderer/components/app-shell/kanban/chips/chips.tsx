@@ -57,7 +57,7 @@ export function TaskMarks({ isFlagged, hasPendingPrompt }: Pick<KanbanTask, 'isF
   return (
     <>
       {hasPendingPrompt && (
-        <ShieldAlert aria-label={t('chat.permissionRequired')} className="text-info-ink size-3.5 shrink-0" />
+        <ShieldAlert aria-label={t('chat.waitingForYou')} className="text-info-ink size-3.5 shrink-0" />
       )}
       {isFlagged && <Flag aria-label={t('sidebar.flagged')} className="text-info size-3.5 shrink-0 fill-current" />}
     </>

@@ -33,8 +33,14 @@ export function runStateOf(child: SessionMeta, statuses: Statuses): SubtaskRunSt
   return child.messageCount ? 'done' : 'pending';
 }
 
+/** A run's step that made a plan rests until somebody approves it. */
+const hasOpenPlan = ({ taskRunId, kanbanColumn, lastMessageRole, isProcessing }: SessionMeta): boolean =>
+  Boolean(taskRunId) && kanbanColumn === 'in-progress' && lastMessageRole === 'plan' && !isProcessing;
+
 function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSources): KanbanTask {
   const { statuses, specNodesBySlug, waiting } = sources;
+  const isWaiting = (session: SessionMeta) =>
+    waiting.has(session.id) || session.awaitsUser === true || hasOpenPlan(session);
   const { id, projectId, taskSlug, isFlagged, isProcessing, createdAt, lastMessageAt, messageCount } = meta;
   const statusId = getSessionStatus(meta);
   const nodes = taskSlug ? specNodesBySlug.get(taskSlug) : undefined;
@@ -45,7 +51,7 @@ function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSource
     model: child.model ?? DEFAULT_MODEL,
     taskNodeId: child.taskNodeId,
     createdAt: child.createdAt,
-    hasPendingPrompt: waiting.has(child.id),
+    hasPendingPrompt: isWaiting(child),
   }));
   return {
     id,
@@ -62,7 +68,7 @@ function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSource
     model: meta.model ?? DEFAULT_MODEL,
     subtasks: mergeSubtaskRows(nodes, rows, DEFAULT_MODEL),
     subtaskTotal: nodes?.length ? undefined : meta.taskNodeCount,
-    hasPendingPrompt: waiting.has(id) || rows.some((row) => row.hasPendingPrompt),
+    hasPendingPrompt: isWaiting(meta) || rows.some((row) => row.hasPendingPrompt),
     costUsd: meta.tokenUsage?.costUsd,
   };
 }

@@ -42,6 +42,15 @@ test('a tile has a row for each node, with its newest attempt, then its other ch
   expect(tasks[0]?.subtasks.map(({ id }) => id)).toEqual(['retry', 'added', 'node:b', 'old', 'loose']);
 });
 
+test.each<[Partial<SessionMeta>, boolean]>([
+  [{ awaitsUser: true }, true],
+  [{ taskRunId: 'r', kanbanColumn: 'in-progress', lastMessageRole: 'plan' }, true],
+  [{ taskRunId: 'r', kanbanColumn: 'done', lastMessageRole: 'plan' }, false],
+])('a tile whose subtask has %o shows that it waits: %s', (fields, hasPendingPrompt) => {
+  const metas = [meta('task'), meta('child', { parentSessionId: 'task', ...fields })];
+  expect(assembleTasks(metas, sources)).toMatchObject([{ hasPendingPrompt, subtasks: [{ hasPendingPrompt }] }]);
+});
+
 test('a stored column wins over the status, and an unknown one falls into the first', () => {
   const metas = [
     meta('lost', { kanbanColumn: 'gone', createdAt: 1 }),

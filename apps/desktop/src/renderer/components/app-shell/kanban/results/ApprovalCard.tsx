@@ -1,5 +1,5 @@
-import type { ApprovalDecision, TaskResultsDto } from '@velto/shared/protocol/tasks';
-import { ForeignBlock, ForeignText, Spinner } from '@velto/ui';
+import type { ApprovalDecision, TaskApprovalDto } from '@velto/shared/protocol/tasks';
+import { ForeignBlock, ForeignText, Markdown, Spinner } from '@velto/ui';
 import { Check, X, Zap } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -10,16 +10,18 @@ import { toast } from '../../../ui/toaster.tsx';
 import { showFailure } from '../../../window/show-failure.ts';
 
 interface ApprovalCardProps {
-  gate: NonNullable<TaskResultsDto['pendingApprovals']>[number];
+  gate: TaskApprovalDto;
   workspaceId: string;
   slug: string;
   runId: string;
   onDecided: () => void;
+  onOpenSession?: (sessionId: string) => void;
 }
 
-export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided }: ApprovalCardProps) {
+export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided, onOpenSession }: ApprovalCardProps) {
   const { t } = useTranslation();
   const [reason, setReason] = useState('');
+  const { title, prompt, plan } = gate;
   const [isBusy, setBusy] = useState(false);
   const decide = (decision: ApprovalDecision) => {
     setBusy(true);
@@ -39,17 +41,27 @@ export function ApprovalCard({ gate, workspaceId, slug, runId, onDecided }: Appr
       <h3 className="flex flex-wrap items-center gap-2 font-semibold">
         <Zap className="text-info-ink size-4" />
         {t('tasks.approvalTitle')}
-        <ForeignText className="bg-fill-2 rounded-md px-2 text-sm font-medium">{gate.title}</ForeignText>
+        <ForeignText className="bg-fill-2 rounded-md px-2 text-sm font-medium">{title}</ForeignText>
       </h3>
-      <p className="text-muted">{t('tasks.approvalBody')}</p>
-      {gate.prompt && <ForeignBlock>{gate.prompt}</ForeignBlock>}
+      <p className="text-muted">{t(plan ? 'tasks.planBody' : 'tasks.approvalBody')}</p>
+      {prompt && <ForeignBlock>{prompt}</ForeignBlock>}
+      {plan && (
+        <div className="bg-paper ring-line max-h-80 overflow-y-auto rounded-md px-3 py-2 ring-1 ring-inset">
+          <Markdown isToBeApproved>{plan.text}</Markdown>
+        </div>
+      )}
       <Input
         value={reason}
         aria-label={t('tasks.approvalRejectReason')}
         placeholder={t('tasks.approvalRejectReason')}
         onChange={({ target }) => setReason(target.value)}
       />
-      <div className="flex justify-end gap-2">
+      <div className="flex flex-wrap justify-end gap-2">
+        {plan && onOpenSession && (
+          <Button variant="ghost" size="sm" className="mr-auto" onClick={() => onOpenSession(plan.sessionId)}>
+            {t('tasks.openSession')}
+          </Button>
+        )}
         <Button variant="outline" size="sm" disabled={isBusy} onClick={() => decide('rejected')}>
           <X />
           {t('tasks.approvalReject')}

@@ -24,7 +24,11 @@ function statusOf({ live, results }: TaskRun): string {
   return live?.status ?? (['completed', 'failed', 'stopped'].includes(logged) ? logged : 'interrupted');
 }
 
-function RunControls({ workspaceId, slug, run }: TaskAddress & { run: TaskRun }) {
+interface RunProps extends TaskAddress {
+  onOpenSession?: (sessionId: string) => void;
+}
+
+function RunControls({ workspaceId, slug, run, onOpenSession }: RunProps & { run: TaskRun }) {
   const { t } = useTranslation();
   const { runId, pendingApprovals = [] } = run.results ?? {};
   const status = statusOf(run);
@@ -56,21 +60,25 @@ function RunControls({ workspaceId, slug, run }: TaskAddress & { run: TaskRun })
           </span>
           {status === 'running' && control('pauseTask', <Pause />, t('tasks.pause'))}
           {['paused', 'interrupted'].includes(status) &&
-            pendingApprovals.length === 0 &&
+            pendingApprovals.every(({ plan }) => plan) &&
             control('resumeTask', <Play />, t('tasks.resume'))}
           {['running', 'paused', 'verifying'].includes(status) && control('stopTask', <Square />, t('tasks.stop'))}
         </div>
       )}
       {runId &&
         pendingApprovals.map((gate) => (
-          <ApprovalCard key={gate.nodeId} {...{ gate, workspaceId, slug, runId }} onDecided={run.reload} />
+          <ApprovalCard
+            key={gate.nodeId}
+            {...{ gate, workspaceId, slug, runId, onOpenSession }}
+            onDecided={run.reload}
+          />
         ))}
     </>
   );
 }
 
 /** What needs a person: the run's controls and its open approvals. */
-export const RunOverview = (address: TaskAddress) => <RunControls {...address} run={useTaskRun(address)} />;
+export const RunOverview = (props: RunProps) => <RunControls {...props} run={useTaskRun(props)} />;
 
 const Box = ({ heading, children }: { heading: ReactNode; children: ReactNode }) => (
   <section className="ring-line flex flex-col gap-1.5 rounded-lg p-3 wrap-anywhere ring-1 ring-inset">
@@ -111,7 +119,9 @@ function Verdicts({ results: { verdict, verdicts = [], repair } }: { results: Ta
   );
 }
 
-function NodeCard({ node, onOpenSession }: { node: TaskNodeResultDto; onOpenSession?: (sessionId: string) => void }) {
+type NodeResult = Omit<TaskNodeResultDto, 'state'> & { state: string };
+
+function NodeCard({ node, onOpenSession }: { node: NodeResult; onOpenSession?: (sessionId: string) => void }) {
   const { t } = useTranslation();
   const { title, state, sessionId, output } = node;
   const heading = (
@@ -138,10 +148,7 @@ function NodeCard({ node, onOpenSession }: { node: TaskNodeResultDto; onOpenSess
   );
 }
 
-export function ResultsPanel({
-  onOpenSession,
-  ...address
-}: TaskAddress & { onOpenSession?: (sessionId: string) => void }) {
+export function ResultsPanel({ onOpenSession, ...address }: RunProps) {
   const { t } = useTranslation();
   const run = useTaskRun(address);
   const { results, live, error } = run;
@@ -157,14 +164,15 @@ export function ResultsPanel({
     );
   }
   // The log knows how a node ended, but not that it is at work.
+  const waiting = new Set(results?.pendingApprovals?.map(({ nodeId }) => nodeId));
   const nodes = results?.nodes.map((node) => ({
     ...node,
-    state: live?.nodes.find(({ id }) => id === node.id)?.state ?? node.state,
+    state: waiting.has(node.id) ? 'waiting' : (live?.nodes.find(({ id }) => id === node.id)?.state ?? node.state),
   }));
   return (
     <div className="min-h-0 flex-1 overflow-y-auto">
       <div className="mx-auto flex max-w-3xl flex-col gap-3 p-4">
-        <RunControls {...address} run={run} />
+        <RunControls {...address} run={run} onOpenSession={onOpenSession} />
         {results?.acceptanceCriteria && (
           <Box heading={t('tasks.acceptanceCriteria')}>
             <p className="text-muted whitespace-pre-wrap">{results.acceptanceCriteria}</p>

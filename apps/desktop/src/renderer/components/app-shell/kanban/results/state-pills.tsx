@@ -20,6 +20,7 @@ const PILLS = new Map(
     stopped: { className: TONES.neutral, labelKey: 'tasks.nodeStateCancelled' },
     skipped: { className: TONES.neutral, labelKey: 'tasks.nodeStateSkipped' },
     pending: { className: TONES.neutral, labelKey: 'tasks.nodeStatePending' },
+    waiting: { className: TONES.busy, labelKey: 'tasks.approvalTitle' },
     paused: { className: TONES.neutral, labelKey: 'tasks.runPaused' },
     interrupted: { className: TONES.neutral, labelKey: 'tasks.runInterrupted' },
   }),
