@@ -174,6 +174,7 @@ test('the keyboard finds and enters a chat in a narrow window, and Escape leaves
   await press('Escape');
   expect(await air().getAttribute('inert')).toBeNull();
   await press('Control+n');
+  await expect.poll(async () => (await stored()).groups?.length).toBe(2);
   expect(await air().getAttribute('inert')).toBeNull();
   await page.evaluate(`dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: { route: 'allSessions' } }))`);
   await air().waitFor({ state: 'detached' });

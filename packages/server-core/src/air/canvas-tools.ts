@@ -37,7 +37,7 @@ async function editCanvas(canvases: Canvases, place: Place, edits: CanvasEdit[],
   const input = inputFor(canvases, place);
   const { canvas, done } = applyCanvasEdits({ ...input, edits: edits.map(withStoredMode) });
   refuseWiderRights(place.workspace.rootPath, input.canvas, canvas, originBlockId);
-  canvases.announce(place, canvases.accept(place, input.canvas, canvas));
+  canvases.announce(place, canvases.accept(place, input.canvas, canvas, originBlockId));
   return done;
 }
 

@@ -78,11 +78,13 @@ export class Canvases {
     return this.accept(place, stored, applyCanvasChanges(stored, changes));
   }
 
-  /** Saves what a window or an agent made of the stored canvas. */
-  accept(place: Place, stored: AirCanvas, edited: AirCanvas): AirCanvas {
+  /** Saves what a window, or the agent of a block, made of the stored canvas. */
+  accept(place: Place, stored: AirCanvas, edited: AirCanvas, editorId?: string): AirCanvas {
     const checked = storage.toCanvas(edited, place.canvasId, Date.now());
     const merged = withEngineFields(stored, checked, (blockId) => this.#air.runs.has(place, blockId));
-    return this.write(place, this.#settle(place, merged));
+    const saved = this.write(place, this.#settle(place, merged));
+    this.#air.runs.stopTakenAway(place, stored, saved, editorId);
+    return saved;
   }
 
   /** For changes that no window made: a window removes the schedules itself, so that its undo can bring them back. */

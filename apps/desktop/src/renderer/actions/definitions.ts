@@ -23,7 +23,10 @@ const define = (
 
 /** Of two actions with one hotkey the earlier one is offered the key first. */
 const TABLE = {
-  'app.newChat': define('New Chat', 'mod+n', 'General', { description: 'Create a new chat session' }),
+  'app.newChat': define('New Chat', 'mod+n', 'General', {
+    description: 'Create a new chat session',
+    onCanvas: true,
+  }),
   'app.newChatInPanel': define('New Chat in Panel', 'mod+t', 'General', {
     description: 'Create a new chat session in a new panel',
   }),

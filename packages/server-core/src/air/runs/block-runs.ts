@@ -1,4 +1,5 @@
-import { chatNodeOf, isBusy, type AirBlock } from '@velto/shared/air/spec';
+import { chatNodeOf, isBusy, isLive, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
+import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import type { AirEngine } from '../air-engine.ts';
 import { canvasKey, runKey, type Place } from '../host.ts';
 import { BlockRun, type RunAir, type RunBatch } from './block-run.ts';
@@ -84,6 +85,16 @@ export class BlockRuns {
 
   async cancelAll(place: Place): Promise<void> {
     await Promise.all(this.#flightsUnder(canvasKey(place)).map(stop));
+  }
+
+  /** A run whose block was binned or undone would go on where nobody can stop it. An agent may bin its own block. */
+  stopTakenAway(place: Place, before: AirCanvas, after: AirCanvas, editorId?: string): void {
+    const isShown = (canvas: AirCanvas, id: string) => canvas.blocks.some((block) => block.id === id && isLive(block));
+    for (const flight of this.#flightsUnder(canvasKey(place))) {
+      const { id } = flight.run.block;
+      if (id === editorId || !isShown(before, id) || isShown(after, id)) continue;
+      stop(flight).catch((error: unknown) => sessionLogger().warn('[Air] A binned block runs on:', error));
+    }
   }
 
   abandon(keyPrefix: string): void {

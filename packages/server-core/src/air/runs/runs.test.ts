@@ -86,6 +86,30 @@ it('goes on with the prompt of a block after a restart', async () => {
   expect(next.agents[0]?.config?.systemPromptPreset).toBe('air-block');
 });
 
+it('stops what was undone or binned while it ran, but not an agent that bins its own block', async () => {
+  const started: string[] = [];
+  const { air, place, until, answer } = await setUp(
+    async function* ({ message }) {
+      started.push(message);
+      await vi.waitFor(() => expect(started).toHaveLength(3));
+      if (message === 'own') {
+        const remove = { edits: [{ op: 'remove_block', block: 'own' }] };
+        await canvasToolCallbacks(air.canvases, place, 'own').editAirCanvasFn(remove as never);
+        yield* say('gone');
+      } else await new Promise(() => undefined);
+    },
+    { blocks: ['undone', 'binned', 'own'].map(card) },
+  );
+  for (const id of ['undone', 'binned', 'own']) air.runs.start(place, id);
+  await until('own', 'done');
+  expect(answer('own')).toBe('gone');
+  const before = air.canvases.load(place);
+  const blocks = before.blocks.slice(1).map((block) => ({ ...block, deletedAt: 1 }));
+  air.canvases.change(place, canvasChanges(before, { ...before, blocks }));
+  await vi.waitFor(() => expect(['undone', 'binned'].some((id) => air.runs.has(place, id))).toBe(false));
+  expect(air.activeNodes.list()).toEqual([]);
+});
+
 it('logs the run of a block that a crash has cut, once', async () => {
   const { air, place } = await setUp(() => [], { blocks: [card('a')] });
   for (let opening = 0; opening < 2; opening++) {

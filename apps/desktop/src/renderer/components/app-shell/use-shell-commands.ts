@@ -47,12 +47,13 @@ function useNewChat() {
 }
 
 function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void) {
+  const store = useStore();
   const { goBack, goForward } = useNavigation();
   const { resolvedMode, setMode } = useTheme();
   const focusNext = useSetAtom(focusNextPanelAtom);
   const focusPrevious = useSetAtom(focusPrevPanelAtom);
   const newChat = useNewChat();
-  useAction('app.newChat', () => newChat());
+  useAction('app.newChat', () => newChat(), { enabled: () => !store.get(airOpenAtom) });
   useAction('app.newChatInPanel', () => newChat({ newPanel: true }));
   useAction('app.newWindow', () => void desktopApi().menuNewWindow().catch(reportError));
   useAction('app.quit', () => void desktopApi().menuQuit().catch(reportError));

@@ -1,11 +1,18 @@
 import { cn, FLOATING_SURFACE, IconButton } from '@velto/ui';
 import { ArrowLeft, GripVertical, X } from 'lucide-react';
-import { useEffect, useState, type CSSProperties, type PointerEvent, type ReactNode } from 'react';
+import { useState, type CSSProperties, type PointerEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import * as storage from '../../../lib/storage.ts';
 import { ListSearchField } from '../../entities/ListSearchField.tsx';
 import { followDrag } from '../../ui/resize/follow-drag.ts';
-import { MIN_HEIGHT, MIN_TOP, MIN_WIDTH, placeInsideWindow, readGeometry } from './finder-geometry.ts';
+import {
+  MIN_HEIGHT,
+  MIN_TOP,
+  MIN_WIDTH,
+  placeInsideWindow,
+  readGeometry,
+  type FinderGeometry,
+} from './finder-geometry.ts';
 
 export interface AirFinderPanelProps {
   title: string;
@@ -41,9 +48,11 @@ function useGeometry({ storageKey, initialPosition, width = 340, height = 420 }:
       h: height,
     }),
   );
-  useEffect(() => {
-    if (storageKey) storage.set(storage.KEYS.airFinderSize, geometry, storageKey);
-  }, [geometry, storageKey]);
+  // One that was never moved opens where this window has room for it.
+  const place = (next: FinderGeometry) => {
+    setGeometry(next);
+    if (storageKey) storage.set(storage.KEYS.airFinderSize, next, storageKey);
+  };
   const [proposed, setProposed] = useState(width);
   if (!storageKey && proposed !== width) {
     setProposed(width);
@@ -56,12 +65,12 @@ function useGeometry({ storageKey, initialPosition, width = 340, height = 420 }:
     // The presses in a popup of the header bubble here too.
     if (!press.currentTarget.contains(target) || target.closest('button, input')) return;
     const { left, top } = boxOf(press);
-    followDrag(press, (x, y) => setGeometry({ ...geometry, x: Math.max(0, left + x), y: Math.max(MIN_TOP, top + y) }));
+    followDrag(press, (x, y) => place({ ...geometry, x: Math.max(0, left + x), y: Math.max(MIN_TOP, top + y) }));
   };
   const resize = (press: PointerEvent<HTMLElement>) => {
     const box = boxOf(press);
     followDrag(press, (x, y) =>
-      setGeometry({ ...geometry, w: Math.max(MIN_WIDTH, box.width + x), h: Math.max(MIN_HEIGHT, box.height + y) }),
+      place({ ...geometry, w: Math.max(MIN_WIDTH, box.width + x), h: Math.max(MIN_HEIGHT, box.height + y) }),
     );
   };
   return { geometry, move, resize };

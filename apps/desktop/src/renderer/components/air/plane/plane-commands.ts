@@ -1,4 +1,4 @@
-import { BLOCK_WIDTH, isBusy } from '@velto/shared/air/spec';
+import { BLOCK_WIDTH } from '@velto/shared/air/spec';
 import { i18n } from '@velto/shared/i18n/instance';
 import { createContext, useContext } from 'react';
 import { confirm } from '../../ui/confirm-dialog.tsx';
@@ -67,8 +67,6 @@ function continueFrom(parts: Parts, source: Card, kind: NodeKind, point?: Point)
 }
 
 function binCards({ air, view }: Parts, cards: readonly Card[]): void {
-  // Nobody could stop them any more.
-  for (const { id, status } of cards.flatMap(({ blocks }) => blocks)) if (isBusy(status)) void air.cancelBlock(id);
   air.deleteBlocks(blockIdsOf(cards));
   view.select([]);
 }

@@ -95,8 +95,11 @@ export function useEscapeOrder(stepBack: () => boolean, leave: (() => void) | un
     const note = () => void (wasCovered = hasOpenOverlay());
     const escape = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.repeat || event.isComposing || wasCovered) return;
-      if (isTextField(event.target)) planeElement()?.focus();
-      else if (event.defaultPrevented) return;
+      if (isTextField(event.target)) {
+        // A panel is left together with its search.
+        if ((event.target as HTMLInputElement).type === 'search') store.set(airPanelAtom, null);
+        planeElement()?.focus();
+      } else if (event.defaultPrevented) return;
       else if (stepBack()) planeElement()?.focus();
       else if (store.get(airPanelAtom)) store.set(airPanelAtom, null);
       else leave?.();

@@ -27,7 +27,9 @@ async function runBlock(store: CanvasStore, id: string, prompt?: string): Promis
   } catch (error) {
     store.expect(id, undefined);
     const block = blockOf(store, id);
-    if (block && !isBusy(block.status)) store.takeRun({ ...block, status: 'error', error: describeFailure(error) });
+    // It was undone before it could start.
+    if (!block) return;
+    if (!isBusy(block.status)) store.takeRun({ ...block, status: 'error', error: describeFailure(error) });
     showRunFailure(error);
   }
 }

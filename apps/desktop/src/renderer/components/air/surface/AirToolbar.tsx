@@ -1,10 +1,11 @@
-import { cn, FLOATING_SURFACE, IconButton } from '@velto/ui';
+import { cn, FLOATING_SURFACE, Hint, IconButton } from '@velto/ui';
 import { useAtom } from 'jotai';
 import { List, Maximize, MessageSquarePlus, Redo2, Search, SquarePlus, Trash2, Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useHotkeyLabel } from '../../../actions/registry.tsx';
 import { airPanelAtom } from '../../../atoms/air.ts';
+import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { Button } from '../../ui/button.tsx';
 import { useAir } from '../air-context.ts';
 import { ToolbarExtras } from '../chrome/AirChrome.tsx';
@@ -26,6 +27,8 @@ export function AirToolbar() {
   const plane = usePlaneCommands();
   const [panel, setPanel] = useAtom(airPanelAtom);
   const [isSearching, setSearching] = useState(false);
+  const createChat = () => void plane.createAt(undefined, 'chat');
+  useAction('app.newChat', createChat, { enabled: () => !hasOpenOverlay() });
   useAction('canvas.search', () => setSearching(true));
   const search = { label: t('shortcuts.action.canvas.search'), hotkey: useHotkeyLabel('canvas.search') ?? undefined };
   const undo = { label: t('menu.undo'), hotkey: useHotkeyLabel('canvas.undo') ?? undefined, disabled: !air.canUndo };
@@ -33,10 +36,12 @@ export function AirToolbar() {
   return (
     <>
       <div role="toolbar" aria-label={t('air.canvas')} className={cn(BAR, 'bottom-3')}>
-        <Button variant="ghost" className={LABELLED} onClick={() => plane.createAt(undefined, 'chat')}>
-          <MessageSquarePlus className="text-accent" />
-          <span className="max-sm:sr-only">{t('menu.newChat')}</span>
-        </Button>
+        <Hint label={t('menu.newChat')} hotkey={useHotkeyLabel('app.newChat') ?? undefined}>
+          <Button variant="ghost" className={LABELLED} onClick={createChat}>
+            <MessageSquarePlus className="text-accent" />
+            <span className="max-sm:sr-only">{t('menu.newChat')}</span>
+          </Button>
+        </Hint>
         <Button variant="ghost" className={LABELLED} onClick={() => plane.createAt(undefined, 'block')}>
           <SquarePlus className="text-faint" />
           <span className="max-sm:sr-only">{t('air.block')}</span>
