@@ -41,7 +41,7 @@ function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolea
   }, [isFocused]);
   const { added, removed } = countChangedLines(group.changes);
   return (
-    <section ref={section}>
+    <section ref={section} className="border-line [&+&]:border-t">
       <h3 className="bg-popover border-line sticky top-0 z-10 flex min-h-9 items-center gap-3 border-b px-5 py-1.5 font-mono text-[12px]">
         <ForeignText isCode className="min-w-0">
           {escapeToLine(group.filePath)}
@@ -52,7 +52,7 @@ function FileSection({ group, isFocused }: { group: FileGroup; isFocused: boolea
         </span>
       </h3>
       {group.changes.map((change, index) => (
-        <div key={`${change.id}-${index}`} className="border-line border-b">
+        <div key={`${change.id}-${index}`} className="border-line [&+&]:border-t">
           {change.error && <p className="text-destructive-ink px-5 py-2">{translateEngineText(change.error)}</p>}
           {change.isOriginalUnknown && <p className="text-info-ink px-5 py-2">{t('permission.oldTextUnread')}</p>}
           <DrawGuard text={escapeHidden(change.unifiedDiff ?? change.modified)} className="px-5">
