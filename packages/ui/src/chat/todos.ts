@@ -14,11 +14,22 @@ function isTodo(value: unknown): value is TodoItem {
   return typeof item?.content === 'string' && STATUSES.includes(item.status);
 }
 
+/** The steps that a call of TodoWrite states. */
+export function readTodos(input: Record<string, unknown> | undefined): TodoItem[] {
+  return Array.isArray(input?.todos) ? input.todos.filter(isTodo) : [];
+}
+
+/** "2/5 · Writing the test" */
+export function summarizeTodos(todos: TodoItem[]): string | undefined {
+  if (todos.length === 0) return undefined;
+  const done = todos.filter(({ status }) => status === 'completed').length;
+  const current = todos.find(({ status }) => status === 'in_progress');
+  return [`${done}/${todos.length}`, current && (current.activeForm ?? current.content)].filter(Boolean).join(' · ');
+}
+
 /** The agent's own list of steps, as its last call stated it. */
 export function collectTodos(activities: ActivityItem[]): TodoItem[] | undefined {
   const call = activities.findLast(({ toolName, toolInput }) => toolName === 'TodoWrite' && toolInput?.todos);
-  const todos = call?.toolInput?.todos;
-  if (!Array.isArray(todos)) return undefined;
-  const items = todos.filter(isTodo);
-  return items.length > 0 ? items : undefined;
+  const todos = readTodos(call?.toolInput);
+  return todos.length > 0 ? todos : undefined;
 }

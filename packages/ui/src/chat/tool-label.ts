@@ -1,3 +1,4 @@
+import { readTodos, summarizeTodos } from './todos.ts';
 import type { ActivityItem } from './turns.ts';
 
 export type ToolKind = 'read' | 'edit' | 'write' | 'run' | 'search' | 'web' | 'agent' | 'steps' | 'source' | 'other';
@@ -65,7 +66,7 @@ const LABELS: Readonly<Record<string, (input: Input) => ToolLabel>> = {
   task: ofText('agent', 'tool.agent', 'description', 'prompt'),
   agent: ofText('agent', 'tool.agent', 'description', 'prompt'),
   taskoutput: ofText('agent', 'tool.agentOutput', 'task_id'),
-  todowrite: () => ({ kind: 'steps', labelKey: 'tool.steps' }),
+  todowrite: (input) => ({ kind: 'steps', labelKey: 'tool.steps', target: summarizeTodos(readTodos(input)) }),
   skill: ofText('other', 'tool.skill', 'skill', 'command'),
 };
 

@@ -1,6 +1,7 @@
 import type { Message } from '@velto/core/index';
 import { describe, expect, it } from 'vitest';
 import { foldSteps, toBlocks } from './activity-groups.ts';
+import { describeTool } from './tool-label.ts';
 import { groupMessagesByTurn, type AssistantTurn, type Turn } from './turns.ts';
 
 let time = 0;
@@ -99,6 +100,7 @@ describe('turns', () => {
     ]) as [AssistantTurn];
     expect(turn.response).toMatchObject({ isPlan: true, planPath: '/plans/p.md' });
     expect(turn.todos).toEqual([todos[0]]);
+    expect(describeTool(turn.activities[0]!).target).toBe('0/1 · Doing a');
   });
 });
 

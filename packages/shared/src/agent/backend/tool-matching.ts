@@ -26,6 +26,9 @@ export interface ToolEntry {
   input: Record<string, unknown>;
 }
 
+/** Meant for the model; a user would read it as part of the message. */
+const ERROR_FRAME = /^<tool_use_error>([\s\S]*)<\/tool_use_error>$/;
+
 const isEmpty = (input: object) => Object.keys(input).length === 0;
 const isToolUse = (block: { type: string }): block is ToolUseBlock => block.type === 'tool_use';
 const isToolResult = (block: { type: string }): block is ToolResultBlock => block.type === 'tool_result';
@@ -166,7 +169,7 @@ export function extractToolResults(
       type: 'tool_result',
       toolUseId,
       toolName: entry?.name,
-      result: toolResultText(content),
+      result: toolResultText(content).replace(ERROR_FRAME, '$1'),
       isError: isError ?? looksLikeToolError(content),
       input: entry?.input,
       turnId,

@@ -54,6 +54,22 @@ it('streams an answer and runs a tool that the user allows', async () => {
   expect(events.at(-1)).toMatchObject({ usage: { inputTokens: 100, runInputTokens: 200 } });
 });
 
+it('lets the agent keep a list of its steps, and tells a failure in plain words', async () => {
+  const todos = [{ content: 'Look', status: 'in_progress', activeForm: 'Looking' }];
+  const edit = { file_path: join(claude.root, 'missing.txt'), old_string: 'a', new_string: 'b' };
+  const calls = [
+    { name: 'TodoWrite', input: { todos } },
+    { name: 'Edit', input: edit },
+  ];
+  claude.fake.script({ tools: calls }, { text: 'It is not there.' });
+  const results = ofType(await runTurn(agent, 'Change the file'), 'tool_result');
+  expect(results.map(({ toolName, isError }) => [toolName, isError])).toEqual([
+    ['TodoWrite', false],
+    ['Edit', true],
+  ]);
+  expect(results[1]!.result).toMatch(/^[A-Z][^<>]+$/);
+});
+
 it('tells each turn with its own cost, also in a new process or after a restart', async () => {
   const costs: (number | undefined)[] = [];
   for (const text of ['one', 'two']) {

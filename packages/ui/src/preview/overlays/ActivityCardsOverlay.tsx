@@ -1,6 +1,7 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { useMemo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { readTodos } from '../../chat/todos.ts';
 import { describeTool } from '../../chat/tool-label.ts';
 import type { ActivityItem } from '../../chat/turns.ts';
 import { ForeignBlock } from '../../foreign/ForeignText.tsx';
@@ -41,6 +42,15 @@ function Input({ toolName, toolInput = {} }: ActivityItem) {
         <MarkdownDocument content={content} filePath={String(path)} />
       </div>
     );
+  const steps = toolName === 'TodoWrite' ? readTodos(toolInput) : [];
+  if (steps.length > 0) {
+    const lines = steps.map((step) => `- [${step.status === 'completed' ? 'x' : ' '}] ${step.content}`);
+    return (
+      <div className={CARD}>
+        <MarkdownDocument content={lines.join('\n')} />
+      </div>
+    );
+  }
   const isOnlyPath = typeof path === 'string' && Object.keys(toolInput).length === 1;
   if (isOnlyPath) return <CodeBlock code={path} />;
   return <CodeBlock code={JSON.stringify(toolInput, null, 2)} language="json" />;

@@ -17,6 +17,7 @@ export const CLAUDE_TOOLS = [
   'Task',
   'TaskOutput',
   'TaskStop',
+  'TodoWrite',
   'NotebookEdit',
   'Skill',
   'Workflow',
