@@ -106,7 +106,9 @@ export const ActivityRow = memo(function ActivityRow({ activity, steps, onOpen }
           <span
             className={cn(
               'text-faint min-w-0 truncate',
-              kind === 'other' || kind === 'steps' ? 'text-base' : 'font-mono text-[11.5px] [unicode-bidi:isolate-override]',
+              kind === 'other' || kind === 'steps'
+                ? 'text-base'
+                : 'font-mono text-[11.5px] [unicode-bidi:isolate-override]',
             )}
           >
             {escapeToLine(target)}

@@ -84,4 +84,25 @@ describe('sending a message', () => {
       expect.objectContaining({ name: 'kept.png', base64: 'small', storedPath: '/stored/kept.png' }),
     ]);
   });
+
+  it('is shown while its files are stored, and no later one overtakes it', async () => {
+    open();
+    const storing = Promise.withResolvers<object>();
+    storeAttachment.mockReturnValue(storing.promise);
+    const attachments = [{ name: 'large.png', path: '/large.png' } as FileAttachment];
+    const sent = ['first', 'second'].map((text, index) =>
+      sendSessionMessage(store, { sessionId: 's', text, ...(index === 0 && { attachments }) }),
+    );
+    await new Promise((resolve) => setTimeout(resolve));
+    const shown = () => read().messages.map(({ content, attachments: files = [] }) => [content, files[0]?.storedPath]);
+    expect(shown()).toEqual([
+      ['first', '/large.png'],
+      ['second', undefined],
+    ]);
+    expect(sendMessage).not.toHaveBeenCalled();
+    storing.resolve({ name: 'large.png', storedPath: '/stored/large.png' });
+    await Promise.all(sent);
+    expect(sendMessage.mock.calls.map(([, text]) => text)).toEqual(['first', 'second']);
+    expect(shown()[0]).toEqual(['first', '/stored/large.png']);
+  });
 });

@@ -63,46 +63,90 @@ const forAgent = ({ attachment, stored }: StoredPair): SentAttachment => ({
   ...(stored.resizedBase64 && { base64: stored.resizedBase64 }),
 });
 
+/** What the message shows while its files are on their way. */
+const asStored = ({ type, path, name, mimeType, size, thumbnailBase64 }: FileAttachment): StoredAttachment => ({
+  ...{ id: path, type, name, mimeType, size, thumbnailBase64 },
+  storedPath: path,
+});
+
+function replaceMessage(messages: Message[], id: string, replacements: Message[]): Message[] {
+  const index = messages.findIndex((message) => message.id === id);
+  return index < 0 ? [...messages, ...replacements] : messages.toSpliced(index, 1, ...replacements);
+}
+
+/** For each chat, the newest message that may still wait for its files. */
+const departures = new Map<string, Promise<void>>();
+
+/** Messages leave in the order in which the user sent them, however long the files of one take. */
+function queueDeparture(sessionId: string) {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const earlier = departures.get(sessionId);
+  departures.set(sessionId, promise);
+  const depart = () => {
+    if (departures.get(sessionId) === promise) departures.delete(sessionId);
+    resolve();
+  };
+  return { earlier, depart };
+}
+
 /** Shows the message at once and hands it to the server. Settles when the server has it, or when its failure is shown. */
 export async function sendSessionMessage(store: Store, message: OutgoingMessage): Promise<void> {
   const { sessionId, text, attachments = [], skillSlugs } = message;
-  const isBusy = store.get(sessionAtomFamily(sessionId))?.isProcessing === true;
+  const isBusy = () => store.get(sessionAtomFamily(sessionId))?.isProcessing === true;
   const change = (update: (session: Session) => Session) =>
     store.set(updateSessionAtom, { sessionId, update: (session) => session && update(session) });
-  const messageId = generateMessageId();
+  const badges = withWordingBadges(text, message.badges ?? []);
+  const optimistic: Message = {
+    ...newMessage('user', text),
+    ...(attachments.length > 0 && { attachments: attachments.map(asStored) }),
+    ...(badges.length > 0 && { badges }),
+    isPending: true,
+    isQueued: isBusy(),
+  };
+  const { earlier, depart } = queueDeparture(sessionId);
+  let wasBusy = isBusy();
   noteUsedChat(sessionId);
-  const append = (added: Message, fields: Partial<Session> = {}) =>
-    change((session) => ({ ...session, ...fields, messages: [...session.messages, added] }));
+  if (attachments.length > 0 || earlier) {
+    change((session) => ({ ...session, messages: [...session.messages, optimistic] }));
+  }
   try {
     const { pairs, failedNames } = await storeAttachments(sessionId, attachments);
-    if (failedNames.length > 0) {
-      const names = failedNames.join(', ');
-      const count = failedNames.length;
-      append(newMessage('warning', `⚠️ ${count} attachment(s) could not be stored and will not be sent: ${names}`));
-    }
-    if (!text.trim() && pairs.length === 0 && failedNames.length > 0) return;
-    const badges = withWordingBadges(text, message.badges ?? []);
+    await earlier;
+    wasBusy = isBusy();
     const stored = pairs.map((pair) => pair.stored);
-    const optimistic: Message = {
-      ...newMessage('user', text),
-      id: messageId,
-      ...(attachments.length > 0 && { attachments: stored }),
-      ...(badges.length > 0 && { badges }),
-      isPending: true,
-      isQueued: isBusy,
-    };
-    const preview = store.get(sessionAtomFamily(sessionId))?.preview || text.slice(0, PREVIEW_LENGTH);
-    append(optimistic, { isProcessing: true, lastMessageAt: optimistic.timestamp, preview });
-    await desktopApi().sendMessage(sessionId, text, pairs.map(forAgent), stored, {
+    const settled: Message[] = [];
+    if (failedNames.length > 0) {
+      const warning = `⚠️ ${failedNames.length} attachment(s) could not be stored and will not be sent: ${failedNames.join(', ')}`;
+      settled.push(newMessage('warning', warning));
+    }
+    const hasContent = text.trim() !== '' || pairs.length > 0 || failedNames.length === 0;
+    if (hasContent) {
+      settled.push({ ...optimistic, ...(attachments.length > 0 && { attachments: stored }), isQueued: wasBusy });
+    }
+    change((session) => ({
+      ...session,
+      messages: replaceMessage(session.messages, optimistic.id, settled),
+      ...(hasContent && {
+        isProcessing: true,
+        lastMessageAt: optimistic.timestamp,
+        preview: session.preview || text.slice(0, PREVIEW_LENGTH),
+      }),
+    }));
+    if (!hasContent) return;
+    const sent = desktopApi().sendMessage(sessionId, text, pairs.map(forAgent), stored, {
       skillSlugs,
       ...(badges.length > 0 && { badges }),
       optimisticMessageId: optimistic.id,
     });
+    depart();
+    await sent;
   } catch (error) {
     reportError(error, { tags: { errorSource: 'send' }, extra: { sessionId } });
     const reason = messageOf(error);
+    const failure = { ...newMessage('error', `Failed to send message: ${reason}`), id: sendFailureId(optimistic.id) };
     // A turn that ran before goes on: only this message failed.
-    const failure = { ...newMessage('error', `Failed to send message: ${reason}`), id: sendFailureId(messageId) };
-    append(failure, { isProcessing: isBusy });
+    change((session) => ({ ...session, isProcessing: wasBusy, messages: [...session.messages, failure] }));
+  } finally {
+    depart();
   }
 }

@@ -45,7 +45,7 @@ export function PermissionRequest({ request, changes, takesFocus, onResponse }: 
         command={shownCommand(request)}
         preview={
           changes?.length !== 0 && (
-            <div className="bg-popover ring-line mt-2.5 min-h-32 overflow-clip rounded-md ring-1 ring-inset">
+            <div className="bg-popover ring-line mt-2.5 overflow-clip rounded-md ring-1 ring-inset">
               <Suspense>{changes && <ChangesView changes={changes} consolidated />}</Suspense>
             </div>
           )
