@@ -65,8 +65,13 @@ const forAgent = ({ attachment, stored }: StoredPair): SentAttachment => ({
 
 /** What the message shows while its files are on their way. */
 const asStored = ({ type, path, name, mimeType, size, thumbnailBase64 }: FileAttachment): StoredAttachment => ({
-  ...{ id: path, type, name, mimeType, size, thumbnailBase64 },
+  id: path,
+  type: type === 'unknown' ? 'text' : type,
+  name,
+  mimeType,
+  size,
   storedPath: path,
+  thumbnailBase64,
 });
 
 function replaceMessage(messages: Message[], id: string, replacements: Message[]): Message[] {
