@@ -116,10 +116,10 @@ export function NodeMenuItems({ card }: { card: Card }) {
       <Item onClick={() => plane.continueFrom(card, 'block')}>
         <SquarePlus /> {t('air.node.nextBlock')}
       </Item>
-      <Item disabled={!last.prompt.trim()} onClick={() => void air.fanOutBlock(last.id)}>
+      <Item disabled={!last.prompt.trim()} onClick={() => plane.splitRequest(last.id)}>
         <Split /> {t('air.node.fanOut')}
       </Item>
-      <Item disabled={last.status !== 'done'} onClick={() => void air.critiqueBlock(last.id)}>
+      <Item disabled={last.status !== 'done'} onClick={() => plane.reviewAnswer(last.id)}>
         <ScanEye /> {t('air.node.critique')}
       </Item>
       <StyledDropdownMenuSeparator />

@@ -7,11 +7,11 @@ import { AirFrames } from '../frames/AirFrames.tsx';
 import { AirEdge, ArrowDefinition, PendingEdge } from './AirEdges.tsx';
 import { DistantCard, DistantLinks } from './distant.tsx';
 import { DraggableBlock } from './DraggableBlock.tsx';
-import { MAX_ZOOM, MIN_ZOOM, type Viewport } from './geometry.ts';
+import { isOnScreen, MAX_ZOOM, MIN_ZOOM, type Viewport } from './geometry.ts';
 import { coarseScale, LOD_SCALE } from './node-lod.ts';
 import { usePlaneCommands } from './plane-commands.ts';
 import { usePlaneState, usePlaneValue } from './plane-state.ts';
-import { overviewOf, planeElement } from './plane-view.ts';
+import { overviewOf, planeElement, screenSize } from './plane-view.ts';
 import './plane.css';
 import { PlaneMenu } from './PlaneMenu.tsx';
 import { useFlowEdges, useFlowNodes, useNodeChanges, type CardNode } from './use-flow-elements.ts';
@@ -60,7 +60,10 @@ function useRememberedView() {
   const key = `${workspaceId}:${canvasId}`;
   const [defaultViewport] = useState(() => {
     const stored = storage.get<Viewport | null>(storage.KEYS.airViewport, null, key);
-    const viewport = isViewport(stored) ? stored : overviewOf(store.get(boxes).values());
+    const all = [...store.get(boxes).values()];
+    // Panned away from everything, or last seen in a larger window, it would look like an empty canvas.
+    const isLost = (view: Viewport) => all.length > 0 && !all.some((box) => isOnScreen(box, screenSize(), view));
+    const viewport = isViewport(stored) && !isLost(stored) ? stored : overviewOf(all);
     store.set(scale, coarseScale(viewport.zoom));
     return viewport;
   });

@@ -63,6 +63,12 @@ export function isInView(box: Box, screen: Size, { x, y, zoom }: Viewport): bool
   return holds(area, corner) && holds(area, { x: corner.x + box.width * zoom, y: corner.y + box.height * zoom });
 }
 
+export const isOnScreen = ({ x, y, width, height }: Box, screen: Size, { zoom, ...origin }: Viewport): boolean =>
+  overlaps(
+    { x: x * zoom + origin.x, y: y * zoom + origin.y, width: width * zoom, height: height * zoom },
+    freeArea(screen),
+  );
+
 /** A zoomed chat that the window can't hold is drawn as large as the window, rather than with smaller text. */
 export function zoomedBox(box: Box, screen: Size): Box {
   const { width, height } = freeArea(screen);

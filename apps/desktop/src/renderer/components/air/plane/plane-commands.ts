@@ -85,6 +85,20 @@ function duplicateCards({ state, air, view }: Parts, cards: readonly Card[]): vo
   void view.reveal(ids[0] ?? '');
 }
 
+/** It takes a model's answer, during which the user goes on elsewhere: the view must not leave them. */
+async function splitRequest({ air, view }: Parts, blockId: string): Promise<void> {
+  const id = toast.loading(i18n.t('air.node.splitting'));
+  const made = await air.fanOutBlock(blockId);
+  if (!made) return toast.dismiss(id);
+  const action = { label: i18n.t('common.show'), onClick: () => view.goToBlock(made.ids[0] ?? '') };
+  toast.success(i18n.t('air.node.splitDone'), { id, action });
+}
+
+async function reviewAnswer({ air, view }: Parts, blockId: string): Promise<void> {
+  const reviewer = await air.critiqueBlock(blockId);
+  if (reviewer) view.goToBlock(reviewer.id);
+}
+
 /** What the toolbar, the menus, the keys and the pointer all do on the plane. */
 export function createPlaneCommands(state: PlaneState, air: AirOperations, camera: Camera) {
   const view = createPlaneView(state, camera);
@@ -97,6 +111,8 @@ export function createPlaneCommands(state: PlaneState, air: AirOperations, camer
     continueFrom: (source: Card, kind: NodeKind, point?: Point) => continueFrom(parts, source, kind, point),
     binCards: (cards: readonly Card[]) => binCards(parts, cards),
     askAndBin: (cards: readonly Card[]) => void askAndBin(parts, cards),
+    splitRequest: (blockId: string) => void splitRequest(parts, blockId),
+    reviewAnswer: (blockId: string) => void reviewAnswer(parts, blockId),
     duplicateCards: (cards: readonly Card[]) => duplicateCards(parts, cards),
     frameCards(cards: readonly Card[]): void {
       air.frameBlocks(blockIdsOf(cards));

@@ -75,8 +75,13 @@ async function runCode(store: CanvasStore, id: string, source: string): Promise<
 /** The engine works on the stored canvas, so whatever asks it to do something sends the edits first. */
 export function createCanvasRuns(store: CanvasStore) {
   const place = [store.workspaceId, store.canvasId] as const;
-  const afterSaving = (ask: () => Promise<unknown>) => store.saver.flush().then(ask);
-  const start = async (ask: () => Promise<unknown>) => void (await afterSaving(ask).catch(showRunFailure));
+  const afterSaving = <T>(ask: () => Promise<T>) => store.saver.flush().then(ask);
+  /** Nothing when it fails, which is shown. */
+  const start = <T>(ask: () => Promise<T>): Promise<T | undefined> =>
+    afterSaving(ask).catch((error: unknown) => {
+      showRunFailure(error);
+      return undefined;
+    });
   const hasWork = (id: string) => {
     const block = blockOf(store, id);
     return block !== undefined && isLive(block) && block.prompt.trim() !== '';
