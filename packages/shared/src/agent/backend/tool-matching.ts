@@ -110,6 +110,8 @@ export function extractToolStarts(
   context: ToolStartContext,
 ): ToolStartEvent[] {
   const { toolIndex, emittedToolStartIds, activeParentTools, turnId, sessionDir } = context;
+  // Null says so; where the field is absent nothing is known. The main agent goes on calling beside a sub-agent.
+  const isTopLevel = sdkParentToolUseId === null;
   return blocks.filter(isToolUse).flatMap((block) => {
     toolIndex.register(block.id, block.name, block.input);
     const metadata = extractToolMetadata(block, sessionDir);
@@ -123,7 +125,7 @@ export function extractToolStarts(
       input: withoutInternalFields(block.input),
       ...metadata,
       turnId,
-      parentToolUseId: sdkParentToolUseId || onlyOther(activeParentTools, block.id),
+      parentToolUseId: sdkParentToolUseId ?? (isTopLevel ? undefined : onlyOther(activeParentTools, block.id)),
     });
   });
 }

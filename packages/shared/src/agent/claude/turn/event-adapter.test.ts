@@ -75,18 +75,16 @@ it('announces a tool when it begins and again with its input', async () => {
   expect(events.map((event) => event.type === 'tool_start' && event.input)).toEqual([{}, { command: 'ls' }]);
 });
 
-it('puts a call without a parent under the one sub-agent that runs', async () => {
-  const [task, inner] = await adaptAll(
-    assistant([tool('task', 'Agent', { prompt: 'x' }), tool('inner', 'Read', { file_path: 'a' })]),
-  );
-  expect(task).not.toHaveProperty('parentToolUseId');
-  expect(inner).not.toHaveProperty('parentToolUseId');
-  const [under] = await adaptAll(assistant([tool('later', 'Read', { file_path: 'b' })]));
-  expect(under).toMatchObject({ parentToolUseId: 'task' });
+it('puts a call that names no parent under the one sub-agent that runs, and none of the main agent', async () => {
+  const parentOf = async (id: string, message: Fields = {}) => {
+    const [start] = await adaptAll(assistant([tool(id, 'Read', { file_path: id })], message));
+    return start?.type === 'tool_start' && start.parentToolUseId;
+  };
+  const unknown = { parent_tool_use_id: undefined };
+  await adaptAll(assistant([tool('task', 'Agent', { prompt: 'x' })]));
+  expect([await parentOf('beside'), await parentOf('within', unknown)]).toEqual([undefined, 'task']);
   await adaptAll(assistant([tool('task2', 'Task', { prompt: 'y' })]));
-  expect((await adaptAll(assistant([tool('either', 'Read', { file_path: 'c' })])))[0]).not.toHaveProperty(
-    'parentToolUseId',
-  );
+  expect(await parentOf('either', unknown)).toBeUndefined();
 });
 
 it.each<[string, SDKMessage, AgentEvent[]]>([
