@@ -98,3 +98,16 @@ test('a component lives on the answer before it, and reaches neither the window 
   await refusal;
   expect(desktop.model.requests.map(({ path }) => path)).not.toContain('/leak');
 });
+
+test('what the assistant lays out comes into view', async () => {
+  const { page } = desktop;
+  await page.locator('[data-air-plane]').focus();
+  await page.keyboard.press('Escape');
+  await button(page, 'Assistant').click();
+  desktop.answer(call('mcp__session__build_process', { steps: [{ id: 'a', prompt: 'Collect the figures' }] }));
+  const assistant = page.getByRole('region', { name: 'Assistant' });
+  await assistant.getByRole('textbox', { name: 'Message' }).fill('Make a report');
+  await page.keyboard.press('Enter');
+  // What is out of view is not in the page.
+  await page.locator('[data-air-node="block"]').getByText('Collect the figures').waitFor();
+});

@@ -9,6 +9,8 @@ export interface PlaneHandle {
   zoomToGroup: (groupId: string) => void;
   /** Brings a block, or the chat that holds it, into view and selects it. */
   goToBlock: (blockId: string) => void;
+  /** Brings into view what the assistant has made. */
+  showNewBlocks: (blockIds: readonly string[]) => void;
   /** Makes an empty chat or block, without a point on free ground, and answers the block's id. */
   createAt: (point: Point | undefined, kind: NodeKind) => string;
 }

@@ -104,6 +104,7 @@ export function AirFinderPanel(props: AirFinderPanelProps) {
   return (
     <section
       aria-label={title}
+      data-air-panel
       data-no-dnd="true"
       className={cn(
         FLOATING_SURFACE,

@@ -11,6 +11,7 @@ const OVERVIEW_MARGIN = 72;
 const LARGEST_LABEL = 3;
 const READABLE_ZOOM = 0.5;
 const WRITING_ZOOM = 0.9;
+const MIN_FREE_WIDTH = 240;
 
 export interface Camera {
   getViewport: () => Viewport;
@@ -33,6 +34,15 @@ function labelBoxes(now: Viewport, zoom: number): Box[] {
     const [width, height] = [label.offsetWidth * size, label.offsetHeight * size];
     return { x: (left - now.x) / now.zoom, y: (bottom - now.y) / now.zoom - height, width, height };
   });
+}
+
+/** The larger part of the window beside the open panel. */
+function besidePanel(): Box {
+  const { width, height } = screenSize();
+  const panel = document.querySelector('[data-air-panel]')?.getBoundingClientRect();
+  if (!panel) return { x: 0, y: 0, width, height };
+  const [left, right] = [panel.left, width - panel.right];
+  return left > right ? { x: 0, y: 0, width: left, height } : { x: panel.right, y: 0, width: right, height };
 }
 
 /** Moves the view, and with it the zoomed chat, the selection and the focus. */
@@ -90,6 +100,18 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     showBlock(blockId: string): void {
       const card = cardsByBlock(store.get(atoms.cards)).get(blockId);
       if (card) void reveal(card.id, READABLE_ZOOM);
+    },
+    /** For blocks that the user has asked a panel for. Whoever is in a chat or writes a prompt stays there. */
+    showNewBlocks(blockIds: readonly string[]): void {
+      const holders = cardsByBlock(store.get(atoms.cards));
+      const boxes = blockIds.flatMap((id) => boxOf(holders.get(id)?.id ?? '') ?? []);
+      const bounds = boundsOf(boxes);
+      const area = besidePanel();
+      if (!bounds || area.width < MIN_FREE_WIDTH || store.get(atoms.zoomedId) || store.get(atoms.editingId)) return;
+      const { x, y, zoom } = camera.getViewport();
+      if (isInView(bounds, area, { x: x - area.x, y, zoom })) return;
+      const target = fitting(grown(bounds, OVERVIEW_MARGIN), area);
+      void fly({ ...target, x: target.x + area.x });
     },
     goToBlock(blockId: string): void {
       const card = cardsByBlock(store.get(atoms.cards)).get(blockId);

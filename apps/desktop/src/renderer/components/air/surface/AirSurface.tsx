@@ -60,6 +60,7 @@ export default function AirSurface({ open, canClose, onClose }: AirSurfaceProps)
       ...air.operations,
       zoomToGroup: (groupId) => plane.current?.zoomToGroup(groupId),
       goToBlock: (blockId) => plane.current?.goToBlock(blockId),
+      showNewBlocks: (blockIds) => plane.current?.showNewBlocks(blockIds),
       createAt: (point, kind) => plane.current?.createAt(point, kind) ?? '',
     }),
     [air.operations],

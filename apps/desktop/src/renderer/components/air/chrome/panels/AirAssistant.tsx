@@ -2,7 +2,7 @@ import type { AirMade } from '@velto/shared/air/spec';
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useSetAtom } from 'jotai';
 import { ArrowUpRight } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airEntityAtom } from '../../../../atoms/air.ts';
 import { ensureSessionMessagesLoadedAtom } from '../../../../atoms/sessions/sessions.ts';
@@ -13,7 +13,7 @@ import { showDraft } from '../../../../lib/drafts/show-draft.ts';
 import { ChatDisplay, unsavedChatId } from '../../../chat/ChatDisplay.tsx';
 import { Button } from '../../../ui/button.tsx';
 import { showFailure } from '../../../window/show-failure.ts';
-import { useAirActions } from '../../air-context.ts';
+import { useAir, useAirActions } from '../../air-context.ts';
 import { AirFinderPanel } from '../AirFinderPanel.tsx';
 
 /** The engine names the session: the remembered one when the panel opens, and again with each question. */
@@ -72,6 +72,20 @@ function MadeThings({ sessionId }: { sessionId: string }) {
   );
 }
 
+/** A process is laid out to the right of all others, where few windows still show it. */
+function NewBlocksInView() {
+  const { blocks } = useAir().canvas;
+  const { showNewBlocks } = useAirActions();
+  const known = useRef(blocks);
+  useEffect(() => {
+    const before = new Set(known.current.map(({ id }) => id));
+    known.current = blocks;
+    const added = blocks.filter(({ id }) => !before.has(id));
+    if (added.length > 0) showNewBlocks(added.map(({ id }) => id));
+  }, [blocks, showNewBlocks]);
+  return null;
+}
+
 /** A chat whose agent reads and changes the open canvas. Key it by the canvas. */
 export function AirAssistant({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation();
@@ -85,6 +99,7 @@ export function AirAssistant({ onClose }: { onClose: () => void }) {
       height={620}
       onClose={onClose}
     >
+      {session?.isProcessing && <NewBlocksInView />}
       <ChatDisplay
         compactMode
         session={session}
