@@ -21,7 +21,8 @@ export interface UseEntityListInteractionsOptions<Item> {
   /** A plain press on a row. */
   onPress?: (item: Item) => void;
   multiSelect?: boolean;
-  search?: { query: string; fn: (item: Item, query: string) => boolean };
+  /** Without `fn` the items are those found already. */
+  search?: { query: string; fn?: (item: Item, query: string) => boolean };
   selectionStore?: SelectionStore;
   /** The row that looks selected, where the focused panel decides that; null for none. */
   selectedIdOverride?: string | null;
@@ -77,7 +78,13 @@ export function useEntityListInteractions<Item>(options: UseEntityListInteractio
     toggle: (id: string, index: number) => setState((latest) => select.toggleSelect(latest, id, index)),
     range: (toIndex: number) => setState((latest) => select.rangeSelect(latest, toIndex, ids)),
     selectAll: () => setState(select.selectAll(ids)),
-    clear: () => setState(select.clearMultiSelect),
+    /** Leaves what is open selected, where the list knows that, so that the next range or toggle starts from it. */
+    clear: () =>
+      setState((latest) =>
+        selectedIdOverride
+          ? select.singleSelect(selectedIdOverride, ids.indexOf(selectedIdOverride))
+          : select.clearMultiSelect(latest),
+      ),
   };
   const selectOnly = (index: number) => setState(select.singleSelect(ids[index]!, index));
 
@@ -107,6 +114,17 @@ export function useEntityListInteractions<Item>(options: UseEntityListInteractio
     onExtendSelection: multiSelect ? extend : undefined,
   });
 
+  const aimAtBestMatch = useLatest(() => {
+    roving.setActiveIndex(0);
+    reveal(0);
+    selectOnly(0);
+  });
+  const query = options.search?.query.trim();
+  const hasMatch = Boolean(query) && ids.length > 0;
+  useEffect(() => {
+    if (hasMatch) aimAtBestMatch()();
+  }, [hasMatch, query, aimAtBestMatch]);
+
   const pressRow = useLatest((event: MouseEvent) => {
     const id = event.currentTarget.id.slice(ROW_ID_PREFIX.length);
     const index = ids.indexOf(id);
@@ -131,7 +149,8 @@ export function useEntityListInteractions<Item>(options: UseEntityListInteractio
     const id = getId(item);
     const ownChoice = multiSelect ? state.selected : ids[roving.activeIndex];
     const isSelected = id === (selectedIdOverride === undefined ? ownChoice : selectedIdOverride);
-    const isInMultiSelect = isMulti && state.selectedIds.has(id);
+    // A single one is marked too while another is open: the arrow keys would move unseen.
+    const isInMultiSelect = multiSelect && state.selectedIds.has(id) && (isMulti || !isSelected);
     const buttonProps = {
       ...roving.getItemProps(item, index),
       'aria-selected': isMulti ? isInMultiSelect : isSelected,
@@ -157,6 +176,7 @@ export function useEntityListInteractions<Item>(options: UseEntityListInteractio
     keyboard: roving,
     searchInputProps: { onKeyDown: onSearchKey, 'aria-activedescendant': activeDescendant },
     selection,
+    reveal,
   };
 }
 

@@ -3,6 +3,7 @@ import { StyledDropdownMenuSeparator } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { Power, PowerOff, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { useActionRegistry } from '../../actions/registry.tsx';
 import { automationsAtom } from '../../atoms/entities/automations.ts';
 import { automationSelection } from '../../atoms/entities/entity-selection.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
@@ -16,13 +17,14 @@ const { useSelection } = automationSelection;
 export function BatchAutomationMenu() {
   const { t } = useTranslation();
   const { activeWorkspaceId } = useAppShellContext();
-  const { isSelected, clearMultiSelect } = useSelection();
+  const { isSelected } = useSelection();
+  const { execute } = useActionRegistry();
   const selected = useAtomValue(automationsAtom).filter(({ id }) => isSelected(id));
   const areEnabled = selected.length > 0 && selected.every(({ enabled }) => enabled);
   const total = selected.length;
 
   const runAll = async (doneKey: string, act: (calls: ReturnType<typeof automationCalls>) => Promise<unknown>) => {
-    clearMultiSelect();
+    execute('navigator.clearSelection');
     const failures: unknown[] = [];
     // From the end and one at a time: a deletion moves the later ones up.
     for (const automation of selected.toSorted((a, b) => b.matcherIndex - a.matcherIndex)) {

@@ -108,6 +108,7 @@ export function EntityPanel<Item>(props: EntityPanelProps<Item>) {
     multiSelect: true,
     selectionStore: useSelectionStore(),
     selectedIdOverride: props.selectedId,
+    search: { query },
     onPress: onItemClick,
     keyboard: { onActivate: onItemClick },
   });

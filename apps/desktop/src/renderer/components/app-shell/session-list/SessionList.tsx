@@ -64,7 +64,7 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
     useAtomValue(scopedProjectIdAtom),
     search.query,
   ]);
-  const list = useSessionInteractions(rows, viewKey);
+  const list = useSessionInteractions(rows, viewKey, search.query);
   const { selectedIds, isMultiSelectActive } = list.selection;
   const zoneRef = useZoneRef({ zoneId: 'navigator', focusFirst: list.keyboard.focusActiveItem });
   const pending = useAtomValue(pendingPermissionsAtom);
@@ -90,7 +90,6 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
   const renderItem = (session: SessionMeta, _index: number, isFirstInGroup: boolean) => (
     <SessionItem
       {...list.getRowProps(session)}
-      isInMultiSelect={selectedIds.has(session.id) && (isMultiSelectActive || !list.getRowProps(session).isSelected)}
       session={session}
       showSeparator={!isFirstInGroup}
       query={search.query}

@@ -19,7 +19,7 @@ const { useSelectionStore, stateAtom } = sessionSelection;
 export const getSessionId = ({ id }: SessionMeta): string => id;
 
 /** Keyboard and selection of the chat list. Both return to the open chat when that or `viewKey` changes. */
-export function useSessionInteractions(rows: readonly SessionMeta[], viewKey: string) {
+export function useSessionInteractions(rows: readonly SessionMeta[], viewKey: string, query: string) {
   const store = useStore();
   const { navigateToSession } = useNavigation();
   const openId = useAtomValue(focusedSessionIdAtom);
@@ -33,6 +33,7 @@ export function useSessionInteractions(rows: readonly SessionMeta[], viewKey: st
     multiSelect: true,
     selectionStore,
     selectedIdOverride: openId,
+    search: { query },
     onPress: ({ id }) => {
       rendererPerf.startSessionSwitch(id);
       navigateToSession(id);
@@ -47,12 +48,17 @@ export function useSessionInteractions(rows: readonly SessionMeta[], viewKey: st
   });
 
   const returnToOpenChat = useLatest(() => {
-    if (store.get(isBatchRunningAtom)) return;
+    // A search has a row of its own for the keys.
+    if (query || store.get(isBatchRunningAtom)) return;
     const index = list.ids.indexOf(openId ?? '');
     store.set(stateAtom, openId ? singleSelect(openId, index) : createInitialState());
     list.keyboard.setActiveIndex(index);
   });
   useEffect(() => returnToOpenChat()(), [openId, viewKey, returnToOpenChat]);
+  // The search may have opened a chat that lies far down.
+  const revealOpenChat = useLatest(() => list.reveal(list.ids.indexOf(openId ?? '')));
+  const isSearching = query !== '';
+  useEffect(() => (isSearching ? () => revealOpenChat()() : undefined), [isSearching, revealOpenChat]);
   useEffect(() => () => store.set(stateAtom, createInitialState()), [store]);
   useSelectionKeys(list.selection);
   return list;

@@ -1,6 +1,7 @@
 import { useSetAtom } from 'jotai';
 import { useTranslation } from 'react-i18next';
 import type { NavigatorType } from '../../../../../shared/navigation-state.ts';
+import { useActionRegistry } from '../../../../actions/registry.tsx';
 import {
   automationSelection,
   sessionSelection,
@@ -8,6 +9,7 @@ import {
   sourceSelection,
 } from '../../../../atoms/entities/entity-selection.ts';
 import { sendResourceAtom } from '../../../../atoms/shell.ts';
+import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { MultiSelectPanel, SessionMultiSelectPanel } from './MultiSelectPanel.tsx';
 
 const KINDS = {
@@ -19,21 +21,25 @@ const KINDS = {
 
 function SelectionOverlay({ type, selection: { useSelection } }: (typeof KINDS)[keyof typeof KINDS]) {
   const { t } = useTranslation();
-  const { state, isMultiSelectActive, selectionCount: total, clearMultiSelect } = useSelection();
+  const { state, isMultiSelectActive, selectionCount: total } = useSelection();
   const send = useSetAtom(sendResourceAtom);
+  const { execute } = useActionRegistry();
+  const { workspaces } = useAppShellContext();
   if (!isMultiSelectActive) return null;
+  // The list knows what is open, which stays selected.
+  const clear = () => execute('navigator.clearSelection');
   const resources = { resourceIds: [...state.selectedIds], resourceLabel: t('multiSelect.items', { total }) };
   return (
     // Part of the list's zone, so that Escape still clears after one of its buttons was used.
     <div data-focus-zone="navigator" className="bg-paper absolute inset-0 z-20">
       {type === 'session' ? (
-        <SessionMultiSelectPanel onClear={clearMultiSelect} />
+        <SessionMultiSelectPanel onClear={clear} />
       ) : (
         <MultiSelectPanel
           count={total}
           entityType={type}
-          onClear={clearMultiSelect}
-          onSendToWorkspace={() => send({ resourceType: type, ...resources })}
+          onClear={clear}
+          onSendToWorkspace={workspaces.length > 1 ? () => send({ resourceType: type, ...resources }) : undefined}
         />
       )}
     </div>

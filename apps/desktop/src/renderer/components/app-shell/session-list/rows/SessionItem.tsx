@@ -102,12 +102,19 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
     event.preventDefault();
     navigate(routes.view.allSessions(id), { newPanel: true });
   };
-  const secondLine = (
-    <>
-      {labels.length > 0 && <SessionBadges key={id} sessionId={id} entries={labels} />}
-      <span className="truncate">{highlightMatch(preview, query)}</span>
-    </>
-  );
+  const previewText = <span className="flex-1 basis-12 truncate">{highlightMatch(preview, query)}</span>;
+  // Beside many labels the preview wraps out of sight, before it is cut to a single letter.
+  const secondLine =
+    labels.length > 0 ? (
+      <span className="flex h-[18px] flex-1 flex-wrap gap-1 overflow-hidden leading-[18px]">
+        <span className="flex max-w-full gap-1 overflow-hidden">
+          <SessionBadges key={id} sessionId={id} entries={labels} />
+        </span>
+        {previewText}
+      </span>
+    ) : (
+      previewText
+    );
   const marks = (
     <>
       <PlatformPills sessionId={id} />
