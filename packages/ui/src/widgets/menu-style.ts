@@ -1,7 +1,7 @@
 import { cn } from '../cn.ts';
 import { FLOATING_SURFACE } from './surface.ts';
 
-export const MENU_SURFACE = `${FLOATING_SURFACE} max-h-(--available-height) max-w-(--available-width) overflow-y-auto p-1 text-base`;
+export const MENU_SURFACE = `${FLOATING_SURFACE} max-h-(--available-height) max-w-[min(380px,var(--available-width))] overflow-y-auto p-1 text-base`;
 export const MENU_SEPARATOR = 'bg-line mx-2 my-1 h-px';
 export const MENU_LABEL = 'text-faint px-2 pt-1.5 pb-1 text-xs font-medium select-none';
 
