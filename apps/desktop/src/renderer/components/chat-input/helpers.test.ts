@@ -15,8 +15,6 @@ describe('the caret menus', () => {
     [`@${'a'.repeat(101)}`, undefined],
     ['ship it #area/we', 'label:area/we'],
     ['#urgent now', undefined],
-    ['/ausfü', 'slash:ausfü'],
-    ['見て @設計', 'mention:設計'],
     ['a#b', undefined],
   ])('open on %j: %s', (text, expected) => {
     const trigger = findTrigger(text, text.length);

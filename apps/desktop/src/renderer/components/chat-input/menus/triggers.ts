@@ -9,10 +9,10 @@ export interface Trigger {
 }
 
 const PATTERNS: ReadonlyArray<[TriggerKind, RegExp]> = [
-  ['slash', /(?<=^|\s)\/[\p{L}\p{M}\p{N}_:-]*$/u],
-  ['label', /(?<=^|\s)#[\p{L}\p{M}\p{N}_/-]*$/u],
+  ['slash', /(?<=^|\s)\/[\w:-]*$/],
+  ['label', /(?<=^|\s)#[\w/-]*$/],
   // Last, since a mention may hold spaces and so reach over the other two.
-  ['mention', /@[\p{L}\p{M}\p{N}_/.\s-]{0,100}$/u],
+  ['mention', /@[\w/.\s-]{0,100}$/],
 ];
 
 /** An "@" inside a word, as in a mail address, opens nothing. */
