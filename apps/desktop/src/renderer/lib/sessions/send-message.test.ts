@@ -3,6 +3,7 @@ import { createStore } from 'jotai';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Session } from '../../../shared/types.ts';
 import { addSessionAtom, sessionAtomFamily } from '../../atoms/sessions/sessions.ts';
+import { saveBeforeClose } from '../before-close.ts';
 import { setErrorSink } from '../error-reporter.ts';
 import { sendSessionMessage } from './send-message.ts';
 
@@ -85,7 +86,7 @@ describe('sending a message', () => {
     ]);
   });
 
-  it('is shown while its files are stored, and no later one overtakes it', async () => {
+  it('is shown while its files are stored, no later one overtakes it, and the window closes after it', async () => {
     open();
     const storing = Promise.withResolvers<object>();
     storeAttachment.mockReturnValue(storing.promise);
@@ -100,9 +101,11 @@ describe('sending a message', () => {
       ['second', undefined],
     ]);
     expect(sendMessage).not.toHaveBeenCalled();
+    const sentBeforeClosing = saveBeforeClose().then(() => sendMessage.mock.calls.length);
     storing.resolve({ name: 'large.png', storedPath: '/stored/large.png' });
     await Promise.all(sent);
     expect(sendMessage.mock.calls.map(([, text]) => text)).toEqual(['first', 'second']);
     expect(shown()[0]).toEqual(['first', '/stored/large.png']);
+    expect(await sentBeforeClosing).toBe(2);
   });
 });

@@ -5,6 +5,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import type { Session } from '../../../shared/types.ts';
 import { sessionAtomFamily, updateSessionAtom } from '../../atoms/sessions/sessions.ts';
 import { sendFailureId } from '../../event-processor/helpers.ts';
+import { beforeClose } from '../before-close.ts';
 import { desktopApi } from '../desktop-api.ts';
 import { reportError } from '../error-reporter.ts';
 import { withWordingBadges } from './message-badges.ts';
@@ -55,6 +56,12 @@ async function storeAttachments(sessionId: string, attachments: FileAttachment[]
   return { pairs, failedNames };
 }
 
+function warnOfLost(names: string[]): Message[] {
+  if (names.length === 0) return [];
+  const text = `⚠️ ${names.length} attachment(s) could not be stored and will not be sent: ${names.join(', ')}`;
+  return [newMessage('warning', text)];
+}
+
 /** What the agent reads: the file as it was saved, an image in the size that the server gave it. */
 const forAgent = ({ attachment, stored }: StoredPair): SentAttachment => ({
   ...attachment,
@@ -96,6 +103,12 @@ function queueDeparture(sessionId: string) {
 
 /** Shows the message at once and hands it to the server. Settles when the server has it, or when its failure is shown. */
 export async function sendSessionMessage(store: Store, message: OutgoingMessage): Promise<void> {
+  const sent = deliver(store, message);
+  const stopKeeping = beforeClose(() => sent.then(() => true));
+  await sent.finally(stopKeeping);
+}
+
+async function deliver(store: Store, message: OutgoingMessage): Promise<void> {
   const { sessionId, text, attachments = [], skillSlugs } = message;
   const isBusy = () => store.get(sessionAtomFamily(sessionId))?.isProcessing === true;
   const change = (update: (session: Session) => Session) =>
@@ -119,15 +132,9 @@ export async function sendSessionMessage(store: Store, message: OutgoingMessage)
     await earlier;
     wasBusy = isBusy();
     const stored = pairs.map((pair) => pair.stored);
-    const settled: Message[] = [];
-    if (failedNames.length > 0) {
-      const warning = `⚠️ ${failedNames.length} attachment(s) could not be stored and will not be sent: ${failedNames.join(', ')}`;
-      settled.push(newMessage('warning', warning));
-    }
     const hasContent = text.trim() !== '' || pairs.length > 0 || failedNames.length === 0;
-    if (hasContent) {
-      settled.push({ ...optimistic, ...(attachments.length > 0 && { attachments: stored }), isQueued: wasBusy });
-    }
+    const leaving = { ...optimistic, ...(attachments.length > 0 && { attachments: stored }), isQueued: wasBusy };
+    const settled = [...warnOfLost(failedNames), ...(hasContent ? [leaving] : [])];
     change((session) => ({
       ...session,
       messages: replaceMessage(session.messages, optimistic.id, settled),
