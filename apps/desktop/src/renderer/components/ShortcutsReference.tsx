@@ -12,6 +12,8 @@ interface Shortcut {
   label: string;
 }
 
+const MOD = isMac ? '⌘' : 'Ctrl';
+
 /** Keys that single components handle themselves: nobody can change them. */
 const FIXED_SECTIONS: ReadonlyArray<{
   titleKey: string;
@@ -41,6 +43,18 @@ const FIXED_SECTIONS: ReadonlyArray<{
     shortcuts: [
       [['←'], 'shortcuts.collapseFolder'],
       [['→'], 'shortcuts.expandFolder'],
+    ],
+  },
+  {
+    titleKey: 'shortcuts.canvasCards',
+    shortcuts: [
+      [['Tab'], 'shortcuts.nextCard'],
+      [['Enter'], 'common.open'],
+      [['←', '↑', '↓', '→'], 'shortcuts.moveCard'],
+      [[MOD, 'A'], 'shortcuts.action.navigator.selectAll'],
+      [[MOD, 'D'], 'air.node.duplicate'],
+      [[MOD, 'G'], 'air.selection.frame'],
+      [['Delete'], 'air.node.bin'],
     ],
   },
   {

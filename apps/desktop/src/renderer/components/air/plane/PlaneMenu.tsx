@@ -10,6 +10,8 @@ import { useAir } from '../air-context.ts';
 import { NodeMenuItems } from '../node/NodeControls.tsx';
 import type { Point } from '../use-air-canvas.ts';
 import { usePlaneCommands } from './plane-commands.ts';
+import { usePlaneState } from './plane-state.ts';
+import { planeElement } from './plane-view.ts';
 
 function Items({ point, cardId }: { point: Point; cardId?: string }) {
   const { t } = useTranslation();
@@ -52,6 +54,7 @@ function Items({ point, cardId }: { point: Point; cardId?: string }) {
 /** The menu of the ground, or of the card under the pointer. */
 export function PlaneMenu({ children }: { children: TriggerElement }) {
   const flow = useReactFlow();
+  const { store, selectedCards } = usePlaneState();
   const [place, setPlace] = useState<{ point: Point; cardId?: string }>({ point: { x: 0, y: 0 } });
   const note = (event: MouseEvent) => {
     const target = event.target as Element;
@@ -61,7 +64,10 @@ export function PlaneMenu({ children }: { children: TriggerElement }) {
       return openTextMenu(event.nativeEvent);
     }
     const point = flow.screenToFlowPosition({ x: event.clientX, y: event.clientY });
-    return setPlace({ point, cardId: target.closest<HTMLElement>('[data-drag-id]')?.dataset.dragId });
+    const pressed = target.closest<HTMLElement>('[data-drag-id]')?.dataset.dragId;
+    // The key's menu comes to what has the focus, which never is a card.
+    const isByKey = target === planeElement();
+    return setPlace({ point, cardId: isByKey ? store.get(selectedCards).at(-1)?.id : pressed });
   };
   return (
     <div className="contents" onContextMenuCapture={note}>
