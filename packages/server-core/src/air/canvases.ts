@@ -87,6 +87,13 @@ export class Canvases {
     return saved;
   }
 
+  /** A schedule that is left behind would fail at each of its times. */
+  async destroy(place: Place): Promise<void> {
+    const before = this.load(place);
+    storage.destroyCanvas(place.workspace.rootPath, place.canvasId);
+    await this.dropSchedulesLostSince(place, before);
+  }
+
   /** For changes that no window made: a window removes the schedules itself, so that its undo can bring them back. */
   async dropSchedulesLostSince(place: Place, before: AirCanvas): Promise<void> {
     const root = place.workspace.rootPath;

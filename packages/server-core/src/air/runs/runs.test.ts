@@ -376,6 +376,10 @@ it('keeps the schedule of a binned frame idle, and takes only that of a lost fra
   air.canvases.save(place, { ...before, blocks: [card('c')] });
   await air.canvases.dropSchedulesLostSince(place, before);
   expect(schedules()).toMatchObject([{ actions: [kept] }]);
+
+  storage.setCanvasBinned(root, place.canvasId, true);
+  await air.canvases.destroy(place);
+  expect(schedules()).toEqual([]);
 });
 
 it("reads no skill's mention in the answer that is fed to a block", async () => {

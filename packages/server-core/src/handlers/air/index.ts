@@ -76,7 +76,7 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
     if (binned) await air.runs.cancelAll(at(workspaceId, id));
     changeOutside(at(workspaceId, id), (root) => storage.setCanvasBinned(root, id, binned));
   });
-  server.handle(C.DESTROY_CANVAS, (_, workspaceId, id) => storage.destroyCanvas(rootOf(workspaceId), id));
+  server.handle(C.DESTROY_CANVAS, (_, workspaceId, id) => air.canvases.destroy(at(workspaceId, id)));
 }
 
 function registerFiles(server: Server, { sessionManager }: HandlerDeps): void {

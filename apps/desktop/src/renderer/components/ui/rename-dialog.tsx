@@ -14,6 +14,8 @@ interface RenameDialogProps {
   onSubmit: () => void;
   placeholder?: string;
   confirmLabel?: string;
+  /** A blank name is one too. */
+  isOptional?: boolean;
   /** While the caller stores the name. */
   busy?: boolean;
   /** Further fields, below the name. */
@@ -21,12 +23,14 @@ interface RenameDialogProps {
 }
 
 export function RenameDialog(props: RenameDialogProps) {
-  const { open, onOpenChange, title, value, onValueChange, onSubmit, placeholder, confirmLabel, busy } = props;
+  const { open, onOpenChange, title, value, onValueChange, onSubmit, placeholder, confirmLabel, isOptional, busy } =
+    props;
   const { t } = useTranslation();
   const field = useRef<HTMLInputElement>(null);
+  const canSubmit = (isOptional || value.trim() !== '') && !busy;
   const submit = (event: React.FormEvent) => {
     event.preventDefault();
-    if (value.trim() && !busy) onSubmit();
+    if (canSubmit) onSubmit();
   };
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
@@ -48,7 +52,7 @@ export function RenameDialog(props: RenameDialogProps) {
             <Button type="button" variant="outline" onClick={() => onOpenChange(false)}>
               {t('common.cancel')}
             </Button>
-            <Button type="submit" disabled={!value.trim() || busy}>
+            <Button type="submit" disabled={!canSubmit}>
               {busy && <Spinner />}
               {confirmLabel ?? t('common.save')}
             </Button>

@@ -9,6 +9,8 @@ interface NameDialogProps {
   initialValue?: string;
   confirmLabel?: string;
   placeholder?: string;
+  /** A blank name is one too. */
+  isOptional?: boolean;
   failureTitle?: string;
   /** Is given the trimmed name. If it fails, the dialog stays for another try. */
   onSave: (name: string) => Promise<unknown>;

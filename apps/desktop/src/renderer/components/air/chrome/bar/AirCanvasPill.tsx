@@ -87,7 +87,14 @@ function AirCanvasCreateDialog({ onClose }: { onClose: () => void }) {
   const { switchCanvas } = useCanvasList();
   const create = async (name: string) => switchCanvas((await desktopApi().createAirCanvas(workspaceId, name)).id);
   return (
-    <NameDialog title={t('air.canvases.new')} confirmLabel={t('common.create')} onSave={create} onClose={onClose} />
+    <NameDialog
+      isOptional
+      title={t('air.canvases.new')}
+      placeholder={t('air.canvases.untitled')}
+      confirmLabel={t('common.create')}
+      onSave={create}
+      onClose={onClose}
+    />
   );
 }
 
