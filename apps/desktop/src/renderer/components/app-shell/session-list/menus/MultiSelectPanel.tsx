@@ -42,6 +42,13 @@ function PanelMenu({ icon, label, children }: { icon: LucideIcon; label: string;
   );
 }
 
+const GestureHint = ({ sign, text }: { sign: string; text: string }) => (
+  <span className="flex items-center gap-1.5">
+    <Kbd>{sign}</Kbd>
+    {text}
+  </span>
+);
+
 interface MultiSelectPanelProps {
   count: number;
   entityType?: keyof typeof HEADINGS;
@@ -68,11 +75,9 @@ export function MultiSelectPanel({
         {count}
       </div>
       <h2 className="text-lg font-semibold">{t(HEADINGS[entityType], { total: count })}</h2>
-      <p className="text-muted flex flex-wrap items-center justify-center gap-1.5">
-        <Kbd>{isMac ? '⌘' : 'Ctrl'}</Kbd>
-        <span className="mr-3">{t('multiSelect.toggleHint')}</span>
-        <Kbd>⇧</Kbd>
-        {t('multiSelect.rangeHint')}
+      <p className="text-muted flex flex-wrap justify-center gap-x-4.5 gap-y-1.5">
+        <GestureHint sign={isMac ? '⌘' : 'Ctrl'} text={t('multiSelect.toggleHint')} />
+        <GestureHint sign="⇧" text={t('multiSelect.rangeHint')} />
       </p>
       <div className="mt-3 flex flex-wrap justify-center gap-2">
         {children}

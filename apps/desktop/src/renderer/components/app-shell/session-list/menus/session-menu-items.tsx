@@ -69,7 +69,7 @@ export function LabelMenuItems({ labels, appliedLabelIds, onToggle }: LabelMenuI
       <StyledDropdownMenuCheckboxItem key={id} checked={appliedLabelIds.has(id)} onCheckedChange={() => onToggle(id)}>
         <span className="flex items-center gap-2">
           {icon}
-          {name}
+          <span className="truncate">{name}</span>
         </span>
       </StyledDropdownMenuCheckboxItem>
     );
