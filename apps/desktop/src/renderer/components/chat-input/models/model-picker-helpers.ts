@@ -1,7 +1,6 @@
 import { getPiProviderLabel } from '@velto/shared/config/models/models-providers';
 import { isLocalConnection, type ConnectionModel, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import { getModelShortName } from '@velto/shared/config/models';
-import { formatDecimal } from '../../../lib/figures.ts';
 
 export type PickerMode = 'unavailable' | 'switcher' | 'locked-single' | 'flat';
 
@@ -37,9 +36,10 @@ const rankOf = (name: string) => (FIRST_GROUPS.includes(name) ? FIRST_GROUPS.ind
 export const groupConnectionsByProvider = <Connection extends Provided>(connections: readonly Connection[]) =>
   [...Map.groupBy(connections, groupNameOf)].toSorted(([a], [b]) => rankOf(a) - rankOf(b) || a.localeCompare(b));
 
+/** Written alike in every language, as the providers write it. */
 export function formatTokenCount(tokens: number): string {
-  if (tokens >= 1_000_000) return `${formatDecimal(tokens / 1_000_000, 1)}M`;
-  return tokens < 1000 ? String(tokens) : `${formatDecimal(tokens / 1000, tokens < 10_000 ? 1 : 0)}k`;
+  if (tokens >= 1_000_000) return `${(tokens / 1_000_000).toFixed(1)}M`;
+  return tokens < 1000 ? String(tokens) : `${(tokens / 1000).toFixed(tokens < 10_000 ? 1 : 0)}k`;
 }
 
 export const stripPiPrefixForDisplay = (value: string): string => value.replace(/^pi\//, '');
