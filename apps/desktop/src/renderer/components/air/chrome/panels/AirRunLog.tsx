@@ -1,4 +1,5 @@
 import { chatTitleFromPrompt, findBlock, isLive, type AirRunRecord } from '@velto/shared/air/spec';
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { cn } from '@velto/ui';
 import { History, TriangleAlert } from 'lucide-react';
@@ -29,6 +30,7 @@ const OUTCOMES = {
 function Run({ run, onOpen }: { run: AirRunRecord; onOpen?: () => void }) {
   const { t } = useTranslation();
   const { labelKey, dot } = OUTCOMES[run.outcome];
+  const error = run.error && translateEngineText(run.error);
   const cost = (run.costUsd ?? 0) + (run.toolCostUsd ?? 0);
   return (
     <TableRow className={cn('whitespace-nowrap', onOpen && 'cursor-pointer')} onClick={onOpen}>
@@ -39,9 +41,9 @@ function Run({ run, onOpen }: { run: AirRunRecord; onOpen?: () => void }) {
         <button type="button" disabled={!onOpen} className="disabled:text-faint block max-w-full truncate">
           {chatTitleFromPrompt(run.prompt) || t('common.untitled')}
         </button>
-        {run.error && (
-          <p className="text-faint truncate text-sm" title={run.error}>
-            {run.error}
+        {error && (
+          <p className="text-faint truncate text-sm" title={error}>
+            {error}
           </p>
         )}
       </TableCell>
