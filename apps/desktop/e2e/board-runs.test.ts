@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { button, setUpDesktop } from './support/index.ts';
 
@@ -53,6 +55,24 @@ test('a rejected step fails its run', async () => {
   await button(page, 'Reject').click();
   await latestRun().getByText('Failed').waitFor();
   await button(page.getByRole('dialog'), 'Close').click();
+});
+
+test("a step's plan waits on the board until it is approved there", async () => {
+  const { page, home } = desktop;
+  const planPath = join(home.path, 'plan.md');
+  writeFileSync(planPath, '# Plan\n\n1. First the ledger\n2. Then the cellar');
+  desktop.answer(
+    { tools: [{ name: 'mcp__session__SubmitPlan', input: { planPath } }] },
+    { text: 'The ledger is done.' },
+    { text: 'VERDICT: PASS' },
+  );
+  await startTask('planned', {});
+  await page.getByText('First the ledger').waitFor();
+  await page.getByRole('dialog').getByLabel('Waiting for your answer').waitFor();
+  await button(page, 'Approve').click();
+  await latestRun().getByText('Done').waitFor();
+  await button(page.getByRole('dialog'), 'Close').click();
+  await tile('planned').getByText('1/1').waitFor();
 });
 
 test('a run is paused, resumed and stopped', async () => {

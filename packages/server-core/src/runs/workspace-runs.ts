@@ -56,6 +56,11 @@ export class WorkspaceRuns {
     return invokeFlow({ runner, notify }, { ...request, triggeredBy });
   }
 
+  /** With its chat a task loses its tile, and nobody could stop its run any more. */
+  stopTaskOf(workspaceId: string, orchestratorSessionId: string): void {
+    this.#tasks.get(workspaceId)?.stopRunOf(orchestratorSessionId);
+  }
+
   /** Before their agents end, which runs would log as failures: they stay interrupted, and can be resumed. */
   detach(workspaceId: string): void {
     for (const runners of [this.#flows, this.#tasks]) {

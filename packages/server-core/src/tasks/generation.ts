@@ -63,7 +63,7 @@ async function author(
   try {
     for (let turns = 1, prompt = buildGeneratorPrompt(request); ; turns++) {
       const yaml = extractYaml(
-        await askSession(host, orchestratorSessionId, prompt, { isAttended: true, timeout: GENERATE_TIMEOUT }),
+        await askSession(host, orchestratorSessionId, prompt, { isAttended: false, timeout: GENERATE_TIMEOUT }),
       );
       const failure = !yaml && host.getSessionLastError(orchestratorSessionId);
       if (failure) throw new Error(failure);

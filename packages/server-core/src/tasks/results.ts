@@ -47,7 +47,8 @@ export async function readTaskResults(
       const { nodeId: id } = entry;
       const sessionId = ('sessionId' in entry && entry.sessionId) || nodes.get(id)?.sessionId;
       const state = entry.kind === 'node-finished' ? entry.state : 'pending';
-      nodes.set(id, { id, title: describe(spec, id).title, state, sessionId });
+      const failure = entry.kind === 'node-finished' && state === 'failed' ? entry.reason : undefined;
+      nodes.set(id, { id, title: describe(spec, id).title, state, sessionId, failure });
     }
   }
   const isRepairing =

@@ -70,6 +70,10 @@ export class TaskRunner {
     return this.#rehydrate(slug, runId).decideApproval(nodeId, decision, reason);
   }
 
+  stopRunOf(orchestratorSessionId: string): void {
+    this.#activeRunOf(orchestratorSessionId)?.stop();
+  }
+
   detach(): void {
     for (const run of this.#runs.values()) run.detach();
     this.#runs.clear();
@@ -83,13 +87,15 @@ export class TaskRunner {
 
   /** Two runs would take each other's verdicts. */
   #assertFree(slug: string, orchestrator: string | undefined): void {
-    const other = [...this.#runs.values()].find(
-      (run) => run.orchestratorSessionId === orchestrator && !run.isTerminal(),
-    );
-    if (!orchestrator || !other) return;
+    const other = orchestrator && this.#activeRunOf(orchestrator);
+    if (!other) return;
     throw new Error(
       `Task "${slug}" already has an active run (${other.runId}) on this orchestrator; stop it before starting another.`,
     );
+  }
+
+  #activeRunOf(orchestrator: string): ActiveRun | undefined {
+    return [...this.#runs.values()].find((run) => run.orchestratorSessionId === orchestrator && !run.isTerminal());
   }
 
   #rehydrate(slug: string, runId: string): ActiveRun {

@@ -3,7 +3,9 @@ import { mapClaudeSdkAssistantError } from '../agent/claude/turn/error-mapper.ts
 import { ERROR_DEFINITIONS } from '../agent/errors/definitions.ts';
 import type { TypedError } from '../agent/errors/typed-error.ts';
 import { parseTestConnectionError, parseValidationError } from '../config/llm/error-texts.ts';
+import { readOutputContract } from '../flows/replies.ts';
 import { validateFlowInput } from '../flows/validation.ts';
+import { resolveOutputs } from '../flows/values.ts';
 import { validateTaskInput } from '../tasks/validation.ts';
 import { translateEngineText } from './engine-text.ts';
 import { i18n } from './instance.ts';
@@ -43,8 +45,16 @@ describe('what the engines say', () => {
     validateFlowInput({ id: 'No slug', title: '', steps: [{ id: 'a', prompt: 'Go', permissionMode: 'wild' }] }),
     validateTaskInput({ ...named, goal: 7, nodes: [{ id: 'a', prompt: 'Go', replicas: -1 }] }),
   ].flatMap((found) => [...found.errors, ...found.warnings].map(({ message }) => message));
+  const outputs = [{ name: 'n', type: 'number', required: true, from: '${steps.a.output.n}' }] as const;
+  const replies = ['none', '```json\n{\n```', '```json\n{}\n```'].map((reply) =>
+    readOutputContract(reply, [...outputs]),
+  );
+  const failures = [...replies, resolveOutputs([...outputs], { params: {}, stepOutputs: {} })].map((reading) =>
+    reading.ok ? '' : reading.failure,
+  );
   const texts = [
     ...findings,
+    ...failures,
     ...errors.flatMap(({ title, message, details = [], actions }) => [
       title,
       message,

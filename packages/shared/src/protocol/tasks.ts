@@ -94,6 +94,8 @@ export interface TaskNodeResultDto {
   state: NodeRunState;
   sessionId?: string;
   output?: string;
+  /** Why it failed for good. */
+  failure?: string;
 }
 
 export interface TaskResultsDto {

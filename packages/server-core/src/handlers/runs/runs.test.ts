@@ -185,6 +185,19 @@ test('a node waits through a question, and ends when its session is deleted', as
   expect(await run.waitUntilSettled()).toMatchObject({ status: 'failed', nodes: [{ state: 'cancelled' }] });
 });
 
+test('a task whose chat is deleted stops', async () => {
+  await start((_message, turn) => hang(turn));
+  const run = await runTask([
+    { id: 'a', prompt: 'A' },
+    { id: 'b', prompt: 'B', kind: 'finally', depends_on: ['a'] },
+  ]);
+  await until(() => expect(asked).toEqual(['A']));
+  await app.engine.manager.deleteSession(run.orchestratorSessionId!);
+  expect(await run.waitUntilSettled()).toMatchObject({ status: 'stopped', nodes: [{ state: 'cancelled' }, {}] });
+  await until(() => expect(app.engine.manager.getSessions()).toMatchObject([{ isProcessing: false }]));
+  expect(asked).toEqual(['A']);
+});
+
 test('a step that stops to ask fails, and what depends on it does not run', async () => {
   await start(async (_message, turn) => {
     await turn.agent.onQuestionAsked?.({ requestId: 'q', sessionId: '', question: 'Which?', allowFreeText: true });
@@ -256,7 +269,10 @@ test('a plan that is turned down fails its node, and one made in Explore is its 
     expect(await call('tasks:getResults', slug)).toMatchObject({ pendingApprovals: [{ nodeId: 'a' }] }),
   );
   expect(await call('tasks:approve', slug, runId, 'a', 'rejected', 'Too dear')).toBe(true);
-  expect(await call('tasks:getResults', slug)).toMatchObject({ runStatus: 'failed', nodes: [{ state: 'failed' }] });
+  expect(await call('tasks:getResults', slug)).toMatchObject({
+    runStatus: 'failed',
+    nodes: [{ failure: 'rejected: Too dear' }],
+  });
 });
 
 test('a long task holds no more agent processes than it runs at once, plus one', async () => {

@@ -24,17 +24,36 @@ const markOf = (sessionId?: string) => digest(CONFIG_DIR) + (sessionId === undef
 
 export const shellJobEnvironment = (sessionId: string): Record<string, string> => ({ [VARIABLE]: markOf(sessionId) });
 
-/** Those of one session, or of all. Never rejects. Windows has no groups to know them by. */
-export async function hangUpShellJobs(sessionId?: string): Promise<void> {
-  if (process.platform === 'win32') return;
+let search: Promise<void> = Promise.resolve();
+let next: { marks: string[]; done: Promise<void> } | undefined;
+
+/**
+ * Those of one session, or of all. Never rejects. Windows has no groups to know them by. Sessions that end together
+ * share one search: each opens a file for every process, and hundreds of searches at once run out of them.
+ */
+export function hangUpShellJobs(sessionId?: string): Promise<void> {
+  if (process.platform === 'win32') return Promise.resolve();
+  if (!next) {
+    const marks: string[] = [];
+    search = search.then(() => {
+      next = undefined;
+      return hangUp(marks);
+    });
+    next = { marks, done: search };
+  }
+  next.marks.push(`${VARIABLE}=${markOf(sessionId)}`);
+  return next.done;
+}
+
+async function hangUp(marks: readonly string[]): Promise<void> {
   const processes = await (process.platform === 'linux' ? readProc() : askPs()).catch(() => []);
   // The agents themselves are in this process's group.
   const spared = new Set(processes.map(({ pid, group }) => (pid === process.pid ? group : pid)));
-  const mark = `${VARIABLE}=${markOf(sessionId)}`;
   const leaderless = processes.filter(({ pid, group }) => group > 0 && pid !== process.pid && !spared.has(group));
   await Promise.allSettled(
     leaderless.map(async ({ pid, environment }) => {
-      if ((await environment()).includes(mark)) process.kill(pid, 'SIGHUP');
+      const variables = await environment();
+      if (marks.some((mark) => variables.includes(mark))) process.kill(pid, 'SIGHUP');
     }),
   );
 }

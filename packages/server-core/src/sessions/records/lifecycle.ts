@@ -257,6 +257,7 @@ export class SessionLifecycle {
     const { events, readState } = this.#engine;
     // From here on nothing is taken, written or started for it.
     session.isDeleted = true;
+    this.#engine.runs.stopTaskOf(session.workspace.id, sessionId);
     await this.#stop(session);
     await this.#engine.sharing.release(session);
     await this.#forget(session, 'session deleted');

@@ -44,7 +44,9 @@ export function useParamForm(flow?: FlowListItem) {
   const values = { ...initialParamValues(params), ...texts };
   const { coerced, errors } = coerceParams(params, values);
   const onChange = (name: string, value: string) => setTyped({ slug: flow?.slug, texts: { ...texts, [name]: value } });
-  return { params, values, coerced, errors, onChange, isReady: Object.keys(errors).length === 0 };
+  // A form that has just opened blames nobody for what is still to be filled in.
+  const shown = Object.fromEntries(Object.entries(errors).filter(([name]) => values[name] !== undefined));
+  return { params, values, coerced, errors: shown, onChange, isReady: Object.keys(errors).length === 0 };
 }
 
 interface ControlProps {

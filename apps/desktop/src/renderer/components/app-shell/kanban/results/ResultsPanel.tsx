@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
 import { cn, Markdown } from '@velto/ui';
 import { CircleCheck, CircleSlash, CircleX, Pause, Play, Square } from 'lucide-react';
@@ -123,7 +124,7 @@ type NodeResult = Omit<TaskNodeResultDto, 'state'> & { state: string };
 
 function NodeCard({ node, onOpenSession }: { node: NodeResult; onOpenSession?: (sessionId: string) => void }) {
   const { t } = useTranslation();
-  const { title, state, sessionId, output } = node;
+  const { title, state, sessionId, output, failure } = node;
   const heading = (
     <>
       <h3 className="truncate">{title}</h3>
@@ -137,12 +138,13 @@ function NodeCard({ node, onOpenSession }: { node: NodeResult; onOpenSession?: (
   );
   return (
     <Box heading={heading}>
+      {failure && <p className="text-destructive-ink">{translateEngineText(failure)}</p>}
       {output ? (
         <div className="max-h-72 overflow-y-auto">
           <Markdown>{output}</Markdown>
         </div>
       ) : (
-        <p className="text-faint">{t('tasks.noOutput')}</p>
+        !failure && <p className="text-faint">{t('tasks.noOutput')}</p>
       )}
     </Box>
   );
