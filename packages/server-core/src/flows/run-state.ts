@@ -88,7 +88,8 @@ export class FlowRunState implements FlowRefContext {
     if (failed.length === 0)
       return this.inState('pending', 'cancelled').length > 0 ? 'the run did not complete' : undefined;
     const reasons = failed.map(({ spec, failure }) => `${spec.id} (${failure ?? 'no reason recorded'})`);
-    return `${failed.length} ${failed.length > 1 ? 'steps' : 'step'} failed: ${reasons.join('; ')}`;
+    const count = failed.length > 1 ? `${failed.length} steps failed` : '1 step failed';
+    return `${count}: ${reasons.join('; ')}`;
   }
 
   /** What was cut off runs again, and so does a step whose output is gone. */

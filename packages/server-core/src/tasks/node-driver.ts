@@ -54,12 +54,12 @@ export class NodeDriver {
     if (fansOut(spec) && !node.replica) this.#expand(node);
     else if (isJoinKind(spec.kind)) this.#combine(node, this.#graph.outputsOf(this.#graph.edges.get(rid) ?? []));
     else if (spec.kind === 'approval' && !spec.prompt?.trim()) this.#succeed(node, 'approved');
-    else this.#attempt(node, 'dispatch', (isCurrent) => this.#dispatch(node, isCurrent));
+    else this.#attempt(node, 'dispatch failed', (isCurrent) => this.#dispatch(node, isCurrent));
   }
 
   /** Its session works on, and tells the end as ever. */
   acceptPlan(node: RuntimeNode): void {
-    this.#attempt(node, 'dispatch', () => this.#deps.host.acceptPlan(node.sessionId!));
+    this.#attempt(node, 'dispatch failed', () => this.#deps.host.acceptPlan(node.sessionId!));
   }
 
   joinFinishedFanOuts(): void {
@@ -196,17 +196,17 @@ export class NodeDriver {
     const preamble = aggregatePreamble(node.spec.aggregate);
     if (!preamble) return this.#succeed(node, parts.join(SEPARATOR));
     const message = aggregationMessage(this.#graph, node, preamble, parts);
-    this.#attempt(node, 'aggregate', (isCurrent) => this.#spawn(node, isCurrent, async () => message));
+    this.#attempt(node, 'aggregate failed', (isCurrent) => this.#spawn(node, isCurrent, async () => message));
   }
 
   /** Sending settles with the turn, so its failure can come long after the node has moved on. */
-  #attempt(node: RuntimeNode, what: string, work: (isCurrent: () => boolean) => Promise<void>): void {
+  #attempt(node: RuntimeNode, failure: string, work: (isCurrent: () => boolean) => Promise<void>): void {
     const attempt = {};
     this.#attempts.set(node, attempt);
     const isCurrent = () =>
       !this.#run.signal.aborted && node.state === 'running' && this.#attempts.get(node) === attempt;
     work(isCurrent).catch((error: unknown) => {
-      if (isCurrent()) this.#run.advance(() => this.fail(node, `${what} failed: ${messageOf(error)}`));
+      if (isCurrent()) this.#run.advance(() => this.fail(node, `${failure}: ${messageOf(error)}`));
     });
   }
 
