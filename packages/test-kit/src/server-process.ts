@@ -7,7 +7,8 @@ import type { TestHome } from './test-home.ts';
 
 const ROOT = join(import.meta.dirname, '../../..');
 const TOKEN = 'test-token-0123456789abcdef';
-const START_MS = 20_000;
+/** A busy machine may take a minute for what takes a second. */
+const START_MS = 120_000;
 
 export interface TestServer {
   url: string;

@@ -173,11 +173,12 @@ describe('the end of a turn', () => {
       message({ id: 'shell', role: 'tool', toolStatus: 'backgrounded', isBackground: true, shellId: 'b' }),
     ]);
 
-  it('settles tools and queued marks, and keeps what the event does not carry', () => {
+  it('settles tools, and keeps what the event does not carry', () => {
     const start = { ...busy(), hasUnread: true, currentStatus: { message: 'x' } };
     const done = run(start, [{ type: 'complete' }]);
     expect(done.messages.map(({ toolStatus }) => toolStatus).slice(3)).toEqual(['completed', 'completed']);
-    expect(done.messages[0]?.isQueued).toBe(false);
+    // After a plan or a question the turns of waiting messages are still to come.
+    expect(done.messages[0]?.isQueued).toBe(true);
     expect(done.session).toMatchObject({ isProcessing: false, hasUnread: true, currentStatus: undefined });
     expect(run(start, [{ type: 'complete', hasUnread: false }]).session.hasUnread).toBe(false);
   });
@@ -210,10 +211,10 @@ describe('the end of a turn', () => {
     expect(run(busy(), [{ type: 'interrupted', message: notice }]).effects).toEqual([]);
   });
 
-  it('keeps queued messages when the agent only makes way for another one', () => {
-    const redirected = run(busy(), [{ type: 'interrupted', queuedMessages: ['a'] }]);
-    expect(redirected.messages.map(({ id }) => id)).toEqual(['q', 'text', 'tool', 'shell']);
-    expect(redirected.effects).toEqual([]);
+  it('gives them back as well when a stop needs no notice', () => {
+    const stopped = run(busy(), [{ type: 'interrupted', queuedMessages: ['a'] }]);
+    expect(stopped.messages.map(({ id }) => id)).toEqual(['text', 'tool', 'shell']);
+    expect(stopped.effects).toEqual([{ type: 'restore_input', text: 'a' }]);
   });
 
   it('turns the line about a running compaction into its notice', () => {

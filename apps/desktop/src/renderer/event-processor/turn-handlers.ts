@@ -26,14 +26,11 @@ export function withoutRetryStatus(state: SessionState, event: AgentEvent): Sess
 }
 
 export function handleComplete({ session }: SessionState, event: AgentEventOf<'complete'>): ProcessResult {
-  // A message taken straight into the running turn is never confirmed as running; its mark ends here.
-  const messages = mapMessages(settleOpenTools(session.messages, 'complete'), (message) =>
-    message.role === 'user' && message.isQueued ? { isQueued: false } : null,
-  );
+  // What waits goes on waiting: after a plan or a question its turn is still to come.
   return quiet(
     ended({
       ...session,
-      messages,
+      messages: settleOpenTools(session.messages, 'complete'),
       ...(event.tokenUsage && { tokenUsage: event.tokenUsage }),
       ...(event.hasUnread !== undefined && { hasUnread: event.hasUnread }),
     }),
@@ -112,16 +109,16 @@ export function handleInfo({ session, streaming }: SessionState, event: AgentEve
   return quiet({ session: next, streaming });
 }
 
-/** With a notice the user stopped the agent; without one it was stopped to make way for another message. */
+/** The engine has dropped what waited, also where it gives no notice: at a second stop, or when a run gives up. */
 export function handleInterrupted({ session }: SessionState, event: AgentEventOf<'interrupted'>): ProcessResult {
   const notice = event.message;
-  const kept = session.messages.filter((message) => message.role !== 'status' && !(notice && message.isQueued));
+  const kept = session.messages.filter(({ role, isQueued }) => role !== 'status' && !isQueued);
   const messages = mapMessages(settleOpenTools(kept, 'interrupted'), (message) =>
     message.role === 'assistant' && message.isPending ? { isPending: false, isStreaming: false } : null,
   );
   const queued = event.queuedMessages?.map(withoutEditRequests) ?? [];
   return {
     state: ended({ ...session, messages: notice ? [...messages, notice] : messages }),
-    effects: notice && queued.length > 0 ? [{ type: 'restore_input', text: queued.join('\n\n') }] : [],
+    effects: queued.length > 0 ? [{ type: 'restore_input', text: queued.join('\n\n') }] : [],
   };
 }

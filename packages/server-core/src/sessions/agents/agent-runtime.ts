@@ -73,11 +73,20 @@ interface Signatures {
   restart: string;
 }
 
+/** A new chat's agent is built while the user still sets the chat up. */
+function applySettings(session: ManagedSession, agent: SessionAgent): void {
+  const { permissionMode = 'ask', thinkingLevel, workingDirectory, sdkCwd } = session;
+  agent.setPermissionMode(permissionMode);
+  if (thinkingLevel) agent.setThinkingLevel(thinkingLevel);
+  if (workingDirectory) agent.updateWorkingDirectory(workingDirectory);
+  if (sdkCwd) agent.updateSdkCwd?.(sdkCwd);
+}
+
 /** Builds the agents of sessions when they are first needed and keeps them in step with their connections. */
 export class AgentRuntime {
   readonly #engine: Engine;
   readonly #createAgent: CreateAgent;
-  readonly #building = new Map<string, Promise<SessionAgent>>();
+  readonly #building = new Map<string, Promise<void>>();
   readonly #refreshing = new Map<string, Promise<void>>();
   /** What the live agent of each session was built or last refreshed with. */
   readonly #signatures = new WeakMap<SessionAgent, Signatures>();
@@ -101,22 +110,29 @@ export class AgentRuntime {
   }
 
   async getOrCreate(session: ManagedSession): Promise<SessionAgent> {
-    const running = this.#building.get(session.id);
-    if (running) return running;
-    await this.refresh(session, 'before use');
-    if (session.agent) return session.agent;
+    for (;;) {
+      await this.#building.get(session.id);
+      // Also one that was just built: its connection or model may have changed meanwhile.
+      await this.refresh(session, 'before use');
+      if (session.agent) return session.agent;
+      await this.#buildOnce(session);
+    }
+  }
+
+  async #buildOnce(session: ManagedSession): Promise<void> {
     // Another caller may have begun to build while this one waited.
     const building = this.#building.get(session.id) ?? this.#build(session);
     this.#building.set(session.id, building);
     try {
-      return await building;
+      await building;
     } finally {
       if (this.#building.get(session.id) === building) this.#building.delete(session.id);
     }
   }
 
-  async #build(session: ManagedSession): Promise<SessionAgent> {
+  async #build(session: ManagedSession): Promise<void> {
     const context = this.resolveContext(session);
+    const signatures = this.#signaturesOf(context);
     session.sourceLink = new SourceLink(session);
     const agent = await this.#createAgent(context, coreConfigOf(this.#engine, session, context), this.#hostRuntime());
     try {
@@ -131,11 +147,11 @@ export class AgentRuntime {
       agent.dispose();
       throw error;
     }
+    applySettings(session, agent);
     session.agent = agent;
     void prepareToolIcons(session.workspace.rootPath);
     this.#idle.noteUse(session);
-    this.#signatures.set(agent, this.#signaturesOf(context));
-    return agent;
+    this.#signatures.set(agent, signatures);
   }
 
   #signaturesOf(context: BackendContext): Signatures {
@@ -253,6 +269,8 @@ export class AgentRuntime {
     session.agent = null;
     if (!agent) return;
     session.sourceLink = undefined;
+    // Before any wait: the next agent registers its own under the same id.
+    unregisterSessionScopedToolCallbacks(session.id);
     const disconnected = sourceLink?.pool.disconnectAll();
     try {
       if (agent.disposeForRestart) await agent.disposeForRestart();
@@ -260,7 +278,6 @@ export class AgentRuntime {
     } catch (error) {
       sessionLogger().error(`Failed to dispose the agent of session ${session.id} (${reason}):`, error);
     }
-    if (!session.agent) unregisterSessionScopedToolCallbacks(session.id);
     await disconnected;
   }
 

@@ -90,6 +90,7 @@ it('pauses for a plan and goes on when it is accepted', async () => {
   await engine.ask(id, 'Make a plan');
   const { message } = await engine.heard('plan_submitted', id);
   expect(message).toMatchObject({ role: 'plan', content: '# Plan', planPath: plan });
+  expect(await engine.heard('tool_result', id)).toMatchObject({ result: 'Plan submitted for review' });
   expect(engine.agents[0]!.calls).toContain('interruptForHandoff plan_submitted');
   await engine.manager.acceptPlan(id, plan);
   await engine.heard('text_complete', id);

@@ -53,7 +53,12 @@ export class UserRequests {
       ({ toolName, toolStatus }) => toolName?.includes('SubmitPlan') && toolStatus === 'executing',
     );
     const result = 'Plan submitted for review';
-    if (call) Object.assign(call, { toolStatus: 'completed', content: result, toolResult: result });
+    if (call?.toolUseId) {
+      Object.assign(call, { toolStatus: 'completed', content: result, toolResult: result });
+      const { toolUseId, toolName, turnId, parentToolUseId, timestamp } = call;
+      const fields = { toolUseId, toolName, result, isError: false, turnId, parentToolUseId, timestamp };
+      this.#engine.events.emit(session, 'tool_result', fields);
+    }
     const id = `plan-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
     const message = { ...createMessage('plan', content, { planPath }), id, timestamp: monotonic() };
     session.messages.push(message);

@@ -77,6 +77,23 @@ it('tells of a stop once, also after a restart', async () => {
   expect(await texts(id)).toEqual(['one', 'Half', 'Response interrupted']);
 });
 
+it('leaves a cut answer in its place when the messages that waited are taken back', async () => {
+  const gate = Promise.withResolvers<void>();
+  const id = await begin(async function* ({ message, stopped }) {
+    if (message !== 'two') return yield* echo({ message } as never);
+    await gate.promise;
+    yield { type: 'text_delta', text: 'Half' };
+    await stopped;
+  });
+  await engine.ask(id, 'one');
+  void engine.ask(id, 'two');
+  await engine.ask(id, 'three');
+  gate.resolve();
+  await engine.heard('text_delta', id);
+  await engine.manager.cancelProcessing(id);
+  expect(await texts(id)).toEqual(['one', 'Re: one', 'two', 'Half', 'Response interrupted']);
+});
+
 it("keeps a sub-agent's text apart from the answer that is arriving", async () => {
   const id = await begin(() => [
     { type: 'text_delta', text: 'My ' },

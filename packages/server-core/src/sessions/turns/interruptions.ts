@@ -31,6 +31,8 @@ export class Interruptions {
     sessionLogger().info('Cancelling processing for session:', sessionId);
     // What the agent has not read yet goes back to the user with the messages that wait.
     this.#engine.inbox.settleSteering(session);
+    // Before that: the reply that is arriving may have its place after a message that waits.
+    this.#engine.turns.closeRecords(session, 'interrupted');
     const queuedMessages = this.#engine.inbox.dropQueue(session);
     const isFirstStop = !session.stopRequested;
     session.stopRequested = true;
@@ -38,7 +40,6 @@ export class Interruptions {
     if (isFirstStop) session.agent?.forceAbort('user_stop');
     if (isFirstStop && userStop) void hangUpShellJobs(sessionId);
     session.sourceLink?.pool.cancelCalls();
-    this.#engine.turns.closeRecords(session, 'interrupted');
     const message = silent || !isFirstStop ? undefined : interruptedNotice();
     if (message) session.messages.push(message);
     events.emit(session, 'interrupted', {

@@ -1,0 +1,46 @@
+import { tmpdir } from 'node:os';
+import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { startEngine, type TestEngine } from '../engine-fixture.ts';
+
+let engine: TestEngine;
+beforeEach(async () => {
+  freshConfigFolder();
+  engine = await startEngine(() => [{ type: 'text_complete', text: 'Yes' }, { type: 'complete' }]);
+});
+afterEach(() => engine.close());
+
+it('gives an agent what was chosen while it was being built', async () => {
+  const { manager, workspaceId, agents } = engine;
+  const signedIn = Promise.withResolvers<void>();
+  engine.onAgent = (agent) => (agent.postInit = () => signedIn.promise);
+  const { id } = await manager.createSession(workspaceId, { permissionMode: 'allow-all' });
+  void manager.warmSession(id);
+  await vi.waitFor(() => expect(agents).toHaveLength(1));
+  await manager.setSessionPermissionMode(id, 'safe');
+  await manager.setSessionThinkingLevel(id, 'high');
+  manager.updateWorkingDirectory(id, tmpdir());
+  const answer = engine.ask(id, 'Hello');
+  signedIn.resolve();
+  await answer;
+  const chosen = ['setPermissionMode safe', 'setThinkingLevel high', `updateWorkingDirectory ${tmpdir()}`];
+  expect(agents[0]!.calls).toEqual([...chosen, 'startProcess', 'chat Hello']);
+});
+
+it('does not answer on a connection that was left while the agent was being built', async () => {
+  const { manager, workspaceId, agents } = engine;
+  for (const slug of ['first', 'second']) {
+    addLlmConnection({ slug, name: slug, providerType: 'anthropic', authType: 'api_key', createdAt: 0 });
+  }
+  const signedIn = Promise.withResolvers<void>();
+  engine.onAgent = (agent) => (agent.postInit = () => signedIn.promise);
+  const { id } = await manager.createSession(workspaceId, { llmConnection: 'first' });
+  void manager.warmSession(id);
+  await vi.waitFor(() => expect(agents).toHaveLength(1));
+  await manager.setSessionConnection(id, 'second');
+  const answer = engine.ask(id, 'Hello');
+  signedIn.resolve();
+  await answer;
+  expect(agents.map(({ calls }) => calls.includes('chat Hello'))).toEqual([false, true]);
+});
