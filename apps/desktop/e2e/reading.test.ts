@@ -15,6 +15,7 @@ const desktop = setUpDesktop({
   prepare: (home) => void seedUsedHome(home, { chats: 0, longChats: [400] }),
 });
 
+const hiddenBelow = (log: Element) => log.scrollHeight - log.scrollTop - log.clientHeight;
 const painted = (name: string) =>
   desktop.page.evaluate(`[...(CSS.highlights.get('${name}') ?? [])].map(String)`) as Promise<string[]>;
 
@@ -40,13 +41,30 @@ test('the reader keeps the place when an answer begins below', async () => {
   desktop.answer({ text: 'It came later.', delay: 500 });
   await send(page, 'Go on');
   await log.getByText('Go on', { exact: true }).waitFor();
-  await said(page, '(answer 96)').evaluate((element) => element.scrollIntoView());
-  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+  await log.hover();
+  await page.mouse.wheel(0, -700);
+  await expect.poll(() => log.evaluate(hiddenBelow)).toBeGreaterThan(600);
   const place = async () => (await log.getByText('(answer 96)').boundingBox())!.y;
   const before = await place();
   await said(page, 'It came later.').waitFor();
   await turnEnded(page);
   expect(await place()).toBeCloseTo(before, -1);
+});
+
+test('the reader gets away from a fast answer', async () => {
+  const { page } = desktop;
+  const log = page.getByRole('log');
+  desktop.answer({ text: `${'A line.\n\n'.repeat(200)}It is long.`, pieceSize: 9, pace: 10 });
+  await send(page, 'Hurry');
+  await said(page, 'A line.').waitFor();
+  const input = await page.context().newCDPSession(page);
+  const { x, y } = (await log.boundingBox())!;
+  const upwards = { x: x + 100, y: y + 100, yDistance: 300, speed: 600, gestureSourceType: 'mouse' } as const;
+  await input.send('Input.synthesizeScrollGesture', upwards);
+  const top = await log.evaluate(({ scrollTop }) => scrollTop);
+  await turnEnded(page);
+  expect(await log.evaluate(({ scrollTop }) => scrollTop)).toBeCloseTo(top, -1);
+  expect(await log.evaluate(hiddenBelow)).toBeGreaterThan(1000);
 });
 
 test('the view stays at the end when a permission card goes', async () => {
@@ -60,7 +78,6 @@ test('the view stays at the end when a permission card goes', async () => {
   await answerPermission(page, 'Allow');
   await said(page, 'The list is written.').waitFor();
   await turnEnded(page);
-  const hiddenBelow = (log: Element) => log.scrollHeight - log.scrollTop - log.clientHeight;
   await expect.poll(() => page.getByRole('log').evaluate(hiddenBelow), PATIENCE).toBeLessThan(20);
 });
 

@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLatest } from '../../lib/use-latest.ts';
+import { isFollowing } from './follow-end.ts';
+import { watchReader } from './watch-reader.ts';
 
-const END_DISTANCE = 20;
-/** On the way down: the end of a streamed answer moves on while the reader scrolls towards it. */
-const CATCH_DISTANCE = 120;
 const OLDER_DISTANCE = 1500;
 /** What the reader unfolds grows within this time after the click. */
 const UNFOLDING_MS = 200;
+const PAUSE_MS = 200;
 
 interface StickToEndOptions {
   sessionId: string;
@@ -31,18 +31,24 @@ export function useStickToEnd(options: StickToEndOptions) {
   const lastTop = useRef(0);
   const reach = useLatest(options);
 
+  const moveTo = useCallback((element: HTMLElement, top: number) => {
+    element.scrollTop = top;
+    lastTop.current = element.scrollTop;
+  }, []);
   const scrollToEnd = useCallback(() => {
     isSticking.current = true;
     const element = viewport.current;
-    if (element) element.scrollTop = element.scrollHeight;
-  }, []);
+    if (element) moveTo(element, element.scrollHeight);
+  }, [moveTo]);
 
   /** The view was moved for the reader, and stays there. */
   const release = useCallback(() => {
     const element = viewport.current;
     if (!element) return;
+    lastTop.current = element.scrollTop;
     distanceFromEnd.current = element.scrollHeight - element.scrollTop;
-    isSticking.current = distanceFromEnd.current - element.clientHeight < END_DISTANCE;
+    const hiddenBelow = distanceFromEnd.current - element.clientHeight;
+    isSticking.current = isFollowing(false, { by: 0, hiddenBelow, isByReader: false });
   }, []);
 
   useLayoutEffect(scrollToEnd, [sessionId, content, scrollToEnd]);
@@ -50,38 +56,39 @@ export function useStickToEnd(options: StickToEndOptions) {
     // Older turns came in above: what the reader looks at stays where it is.
     const element = viewport.current;
     if (!element) return;
-    element.scrollTop = isSticking.current ? element.scrollHeight : element.scrollHeight - distanceFromEnd.current;
-  }, [firstKey]);
+    moveTo(element, element.scrollHeight - (isSticking.current ? 0 : distanceFromEnd.current));
+  }, [firstKey, moveTo]);
   useEffect(() => {
     const element = viewport.current;
     if (!element || !content) return undefined;
+    const reader = watchReader(element);
     let unfoldedAt = -Infinity;
     const noteUnfolding = ({ target }: MouseEvent) => {
-      if ((target as Element).closest('[aria-expanded]')) unfoldedAt = performance.now();
+      // Counted from the frame that shows it, which a busy window draws late. Menus grow elsewhere.
+      if (!(target as Element).closest('[aria-expanded]:not([aria-haspopup])')) return;
+      requestAnimationFrame(() => (unfoldedAt = performance.now()));
     };
-    let lastHeight = element.clientHeight;
-    /** A view that grows at its end is moved upwards, and not by the reader. */
-    const excuseGrowth = () => {
-      if (element.clientHeight > lastHeight) lastTop.current = Math.min(lastTop.current, element.scrollTop);
-      lastHeight = element.clientHeight;
-    };
+    let later: ReturnType<typeof setTimeout> | undefined;
     const follow = () => {
-      excuseGrowth();
+      clearTimeout(later);
       // What was clicked stays under the pointer.
       if (performance.now() - unfoldedAt < UNFOLDING_MS) {
         isSticking.current = false;
         note();
-      } else if (isSticking.current || !reach().isFocusedPanel) element.scrollTop = element.scrollHeight;
-      else distanceFromEnd.current = element.scrollHeight - element.scrollTop;
+      } else if (isSticking.current && reader.isMoving()) {
+        // Pulled back by every new line, the view would never get away from a fast answer.
+        later = setTimeout(follow, PAUSE_MS);
+      } else if (isSticking.current || !reach().isFocusedPanel) scrollToEnd();
+      distanceFromEnd.current = element.scrollHeight - element.scrollTop;
     };
     const note = () => {
-      excuseGrowth();
       const { scrollHeight, scrollTop, clientHeight } = element;
       distanceFromEnd.current = scrollHeight - scrollTop;
-      const isMovingDown = scrollTop > lastTop.current;
-      const isAtEnd = distanceFromEnd.current - clientHeight < (isMovingDown ? CATCH_DISTANCE : END_DISTANCE);
-      // Only a move upwards is the reader's. Without one, the end has moved since this event was sent off.
-      isSticking.current = isAtEnd || (isSticking.current && scrollTop >= lastTop.current);
+      isSticking.current = isFollowing(isSticking.current, {
+        by: scrollTop - lastTop.current,
+        hiddenBelow: distanceFromEnd.current - clientHeight,
+        isByReader: reader.isMoving(),
+      });
       lastTop.current = scrollTop;
       // Pictures and diagrams above the reader get their height late.
       element.style.overflowAnchor = isSticking.current ? '' : 'auto';
@@ -94,10 +101,12 @@ export function useStickToEnd(options: StickToEndOptions) {
     element.addEventListener('scroll', note, { passive: true });
     element.addEventListener('click', noteUnfolding);
     return () => {
+      clearTimeout(later);
+      reader.dispose();
       observer.disconnect();
       element.removeEventListener('scroll', note);
       element.removeEventListener('click', noteUnfolding);
     };
-  }, [sessionId, content, reach]);
+  }, [sessionId, content, reach, scrollToEnd]);
   return { viewport, content, setContent, scrollToEnd, release };
 }
