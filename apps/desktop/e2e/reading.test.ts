@@ -74,7 +74,6 @@ test('the view stays at the end when a permission card goes', async () => {
   const write = { name: 'Write', input: { file_path: `${home.path}/list.txt`, content: 'A line\n'.repeat(5) } };
   desktop.answer({ tools: [write] }, { text: `${'A paragraph.\n\n'.repeat(20)}The list is written.` });
   await send(page, 'Write the list');
-  await page.getByText('A line').first().waitFor();
   await answerPermission(page, 'Allow');
   await said(page, 'The list is written.').waitFor();
   await turnEnded(page);

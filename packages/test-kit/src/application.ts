@@ -3,13 +3,13 @@ import { once } from 'node:events';
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { chromium, type Browser, type Page } from 'playwright-core';
+import { chromium, type Page } from 'playwright-core';
+import { WebSocket } from 'ws';
 import type { TestHome } from './test-home.ts';
 
 const ROOT = join(import.meta.dirname, '../../..');
 const FROM_SOURCES = [process.execPath, join(ROOT, 'apps/desktop/src/main/index.js')];
 const START_MS = 45_000;
-const STUCK_MS = 8000;
 /** What the first window shows until the application has a page for it. */
 const START_PAGE = '/start.html';
 
@@ -23,6 +23,12 @@ export interface TestApplication {
   quit(): Promise<void>;
   /** Ends it as a crash would; the browser follows by itself. */
   kill(): Promise<void>;
+}
+
+interface DebugTarget {
+  type: string;
+  url: string;
+  webSocketDebuggerUrl: string;
 }
 
 /** As `env`, for windows that begin on the canvas as a user's do. */
@@ -61,26 +67,13 @@ export async function startApplication(
       await wait(10);
     }
   };
-  const connect = (): Promise<Browser> =>
-    until('browser', async () => {
-      const port = debugPort(home.configDir);
-      if (!port) return undefined;
-      return chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined);
-    });
-  let connection = await connect();
+  const port = await until('page', () => portOfShown(home.configDir).catch(() => undefined));
+  const connection = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const windows = () =>
     connection
       .contexts()
       .flatMap((context) => context.pages())
-      .filter((page) => page.url().startsWith('http') && !page.url().includes(START_PAGE));
-  const window = (index: number) => until(`window ${index + 1}`, () => windows()[index]);
-  // A driver that connects in the middle of a navigation can miss its end, and then waits for it before every step.
-  const reconnectIfStuck = async () => {
-    if (await isDrivable(await window(0))) return;
-    await connection.close();
-    connection = await connect();
-  };
-  let checked: Promise<void> | undefined;
+      .filter((page) => isOurs(page.url()));
   const end = async (signal: NodeJS.Signals) => {
     child.kill(signal);
     await exited;
@@ -89,28 +82,34 @@ export async function startApplication(
   return {
     pid: child.pid!,
     windows,
-    window: (index = 0) => (checked ??= reconnectIfStuck()).then(() => window(index)),
+    window: (index = 0) => until(`window ${index + 1}`, () => windows()[index]),
     output: () => output,
     quit: () => end('SIGTERM'),
     kill: () => end('SIGKILL'),
   };
 }
 
-const isDrivable = (page: Page): Promise<boolean> =>
-  page
-    .locator('html')
-    .waitFor({ state: 'attached', timeout: STUCK_MS })
-    .then(
-      () => true,
-      () => false,
-    );
-
+const isOurs = (url: string): boolean => url.startsWith('http') && !url.includes(START_PAGE);
 const portFile = (configDir: string) => join(configDir, 'browser/app/DevToolsActivePort');
 
-function debugPort(configDir: string): string | undefined {
+/**
+ * The debugging port, once the first window is at its page. A driver that connects during a navigation can miss
+ * its end, and then waits for it before every step.
+ */
+async function portOfShown(configDir: string): Promise<string | undefined> {
+  const port = readFileSync(portFile(configDir), 'utf8').split('\n')[0]!;
+  const targets = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as DebugTarget[];
+  const page = targets.find(({ type, url }) => type === 'page' && isOurs(url));
+  if (!page) return undefined;
+  const socket = new WebSocket(page.webSocketDebuggerUrl);
   try {
-    return readFileSync(portFile(configDir), 'utf8').split('\n')[0];
-  } catch {
-    return undefined;
+    await once(socket, 'open');
+    // The list already names an address that is still on its way.
+    socket.send('{"id":1,"method":"Runtime.evaluate","params":{"expression":"location.href"}}');
+    const [answer] = await once(socket, 'message');
+    const { result } = JSON.parse(String(answer)) as { result: { result: { value: string } } };
+    return isOurs(result.result.value) ? port : undefined;
+  } finally {
+    socket.close();
   }
 }

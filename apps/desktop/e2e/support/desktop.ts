@@ -61,6 +61,12 @@ export class Desktop {
     this.#answers.push(...turns);
   }
 
+  /** What a failed test left open or unsaid would take the next one down with it. */
+  async tidy(): Promise<void> {
+    this.#answers.length = 0;
+    await this.page.reload().catch(() => undefined);
+  }
+
   /** One whole exchange in the first window. */
   async chat(message: string, answer: string): Promise<void> {
     this.answer({ text: answer });
@@ -112,6 +118,7 @@ export function setUpDesktop(options?: DesktopOptions): Desktop {
   afterEach(async ({ task }) => {
     if (task.result?.state !== 'fail') return;
     console.log('What the windows showed:', ...(await desktop.screenshot(task.name)));
+    await desktop.tidy();
   });
   afterAll(() => desktop.dispose());
   return desktop;

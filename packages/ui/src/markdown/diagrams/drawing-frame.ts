@@ -20,6 +20,7 @@ addEventListener('message', ({ source: sender, data: { library, family, faces },
       port.postMessage(undefined);
     }
   };
+  port.postMessage('ready');
 });
 </script>`;
 
@@ -34,17 +35,14 @@ export class DrawingFrame {
   readonly #channel = new MessageChannel();
 
   /** One at a time. Nothing for a source that is no diagram; never settles when the library doesn't. */
-  draw(drawing: Drawing): Promise<string | undefined> {
-    const { port1 } = this.#channel;
-    return new Promise((resolve) => {
-      port1.addEventListener('message', ({ data }) => resolve(typeof data === 'string' ? data : undefined), {
-        once: true,
-      });
-      port1.start();
-      port1.postMessage(drawing);
-    });
+  async draw(drawing: Drawing): Promise<string | undefined> {
+    const drawn = this.#nextMessage();
+    this.#channel.port1.postMessage(drawing);
+    const svg = await drawn;
+    return typeof svg === 'string' ? svg : undefined;
   }
 
+  /** Settles when the library has loaded. */
   async open(): Promise<void> {
     const [library, fonts] = await Promise.all([fetch(libraryUrl).then((answer) => answer.text()), windowFonts()]);
     const frame = document.createElement('iframe');
@@ -59,11 +57,21 @@ export class DrawingFrame {
     );
     this.#holder.inert = true;
     this.#holder.attachShadow({ mode: 'closed' }).append(frame);
+    const ready = this.#nextMessage();
     document.body.append(this.#holder);
+    await ready;
   }
 
   dispose(): void {
     this.#channel.port1.close();
     this.#holder.remove();
+  }
+
+  #nextMessage(): Promise<unknown> {
+    const { port1 } = this.#channel;
+    return new Promise((resolve) => {
+      port1.addEventListener('message', ({ data }) => resolve(data), { once: true });
+      port1.start();
+    });
   }
 }

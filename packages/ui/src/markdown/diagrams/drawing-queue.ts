@@ -1,5 +1,7 @@
 import { DrawingFrame, type Drawing } from './drawing-frame.ts';
 
+/** Loading the library takes a busy machine a while, and is not the diagram's fault. */
+const LONGEST_START_MS = 60_000;
 const LONGEST_DRAWING_MS = 15_000;
 const IDLE_FRAME_MS = 30_000;
 
@@ -14,25 +16,27 @@ function closeFrame(): void {
   frame = undefined;
 }
 
-async function openFrame(): Promise<DrawingFrame> {
-  const opened = new DrawingFrame();
-  await opened.open();
-  return opened;
+/** Nothing when the frame takes longer: what it is busy with ends only with it. */
+async function unlessLate<T>(work: Promise<T>, limitMs: number, onLate?: () => void): Promise<T | undefined> {
+  const { promise: givenUp, resolve: giveUp } = Promise.withResolvers<undefined>();
+  clearTimeout(timer);
+  timer = setTimeout(() => {
+    onLate?.();
+    closeFrame();
+    giveUp(undefined);
+  }, limitMs);
+  const result = await Promise.race([work, givenUp]);
+  clearTimeout(timer);
+  timer = setTimeout(closeFrame, IDLE_FRAME_MS);
+  return result;
 }
 
 async function drawInTime(drawing: Drawing): Promise<string | undefined> {
-  clearTimeout(timer);
-  frame ??= await openFrame();
-  const { promise: givenUp, resolve: giveUp } = Promise.withResolvers<undefined>();
-  timer = setTimeout(() => {
-    endless.add(drawing.source);
-    closeFrame();
-    giveUp(undefined);
-  }, LONGEST_DRAWING_MS);
-  const svg = await Promise.race([frame.draw(drawing), givenUp]);
-  clearTimeout(timer);
-  timer = setTimeout(closeFrame, IDLE_FRAME_MS);
-  return svg;
+  if (!frame) {
+    frame = new DrawingFrame();
+    await unlessLate(frame.open().catch(closeFrame), LONGEST_START_MS);
+  }
+  return frame && unlessLate(frame.draw(drawing), LONGEST_DRAWING_MS, () => endless.add(drawing.source));
 }
 
 /** After all that were asked for earlier. Nothing for a diagram that can't be drawn, or is no longer wanted by then. */

@@ -23,11 +23,14 @@ export function watchReader(view: HTMLElement) {
   listen('focusin', (event) => isHere(event) && (event.target as Element).matches(':focus-visible') && note());
   // Holding the scrollbar, or a selection that is drawn beyond the edge. Neither tells of its moves.
   listen('pointerdown', (event) => void (isHeld = isHere(event)));
-  listen('pointerup', (event) => {
-    if (isHeld && event.target === view) note();
-    // After a click of the wheel the view moves with the pointer, until the next click.
-    if (event.button !== 1) isHeld = false;
-  });
+  const letGo = (event: PointerEvent) => {
+    // After a click of the wheel the view moves with the pointer.
+    if (isHeld && (event.target === view || event.button === 1)) note();
+    isHeld = false;
+  };
+  listen('pointerup', letGo);
+  // What is dragged away, or scrolled with a finger, is never let go.
+  listen('pointercancel', letGo);
   return {
     isMoving: (): boolean => isHeld || performance.now() - lastAt < MOVE_MS,
     dispose: () => ending.abort(),
