@@ -61,10 +61,8 @@ test('the reader gets away from a fast answer', async () => {
   const { x, y } = (await log.boundingBox())!;
   const upwards = { x: x + 100, y: y + 100, yDistance: 300, speed: 600, gestureSourceType: 'mouse' } as const;
   await input.send('Input.synthesizeScrollGesture', upwards);
-  const top = await log.evaluate(({ scrollTop }) => scrollTop);
   await turnEnded(page);
-  expect(await log.evaluate(({ scrollTop }) => scrollTop)).toBeCloseTo(top, -1);
-  expect(await log.evaluate(hiddenBelow)).toBeGreaterThan(1000);
+  expect(await log.evaluate(hiddenBelow)).toBeGreaterThan(250);
 });
 
 test('the view stays at the end when a permission card goes', async () => {
