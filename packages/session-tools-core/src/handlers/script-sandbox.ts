@@ -49,11 +49,15 @@ function section(name: string, text: string): string[] {
   return ['', `${name}:`, text.slice(0, MAX_OUTPUT_CHARS), ...note];
 }
 
-async function run({ sessionPath, dataPath }: SandboxContext, args: SandboxArguments, scriptFile: string) {
+async function run(
+  { sessionPath, dataPath }: SandboxContext,
+  args: SandboxArguments,
+  scriptFile: string,
+  guard: SessionGuard,
+) {
   const { language, inputFiles = [], stdin, timeoutMs = DEFAULT_TIMEOUT_MS } = args;
   const runtime = resolveScriptRuntime(language);
   const words = [...runtime.argsPrefix, scriptFile, ...inputFiles.map((file) => resolve(sessionPath, file))];
-  const guard = await guardSession(sessionPath, dataPath);
   const { network, filesystem, line } = isolate(runtime.command, words, sessionPath, guard);
   if (network.status !== 'enforced') return refuseWithout('network');
   if (filesystem.status !== 'enforced') return refuseWithout('filesystem');
@@ -99,6 +103,8 @@ export async function handleScriptSandbox(context: SandboxContext, args: Sandbox
   }
   await mkdir(folder, { recursive: true });
   return withScriptFile(args, folder, `velto-sandbox-${sessionId}`, (file) =>
-    run(context, args, file).catch((error) => errorResponse(`Error running sandboxed script: ${errorText(error)}`)),
+    guardSession(sessionPath, dataPath, (guard) => run(context, args, file, guard)).catch((error) =>
+      errorResponse(`Error running sandboxed script: ${errorText(error)}`),
+    ),
   );
 }

@@ -3,12 +3,19 @@ import { mkdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { resolve } from 'node:path';
 import { errorResponse, errorText, successResponse, type ToolResult } from '../response.ts';
-import { applyFilesystemIsolation } from '../runtime/filesystem-isolation.ts';
+import { applyFilesystemIsolation, canIsolateScripts } from '../runtime/filesystem-isolation.ts';
 import { isPathWithinDirectoryForCreation } from '../runtime/path-security.ts';
 import { resolveScriptRuntime } from '../runtime/resolve-script-runtime.ts';
 import type { ChildOutcome, CommandLine } from '../runtime/run-child.ts';
-import { declaresPackages, findInputProblem, runScript, withScriptFile, type Script } from '../runtime/script-run.ts';
-import { guardSession, type SessionGuard } from '../runtime/session-guard.ts';
+import {
+  declaresPackages,
+  findInputProblem,
+  runScript,
+  withScriptFile,
+  type Script,
+  type ScriptRun,
+} from '../runtime/script-run.ts';
+import { guardSession } from '../runtime/session-guard.ts';
 import type { SessionToolContext } from '../types.ts';
 
 const TRANSFORM_DATA_TIMEOUT_MS = 30_000;
@@ -24,25 +31,29 @@ export interface TransformArguments extends Script {
   outputFile: string;
 }
 
+type Limits = Pick<ScriptRun, 'language' | 'dataPath' | 'timeoutMs' | 'maxOutputChars'>;
+
 /**
  * Nobody is asked before a confined script runs, and over the network it could change as much as on the disk. Where
  * nothing confines it, or it needs packages, Ask mode has shown it to the user.
  * Undefined when it must not run.
  */
-async function confine(
-  line: CommandLine,
+async function runConfined(
+  { command, args }: CommandLine,
   script: Script,
   { sessionPath, dataPath, getSessionInfo }: TransformContext,
-): Promise<{ line: CommandLine; guard?: SessionGuard } | undefined> {
+  limits: Limits,
+): Promise<Awaited<ReturnType<typeof runScript>> | undefined> {
   const mode = getSessionInfo?.()?.permissionMode;
-  if (mode === 'allow-all' || (mode === 'ask' && declaresPackages(script))) return { line };
-  const guard = await guardSession(sessionPath, dataPath);
-  const isolated = applyFilesystemIsolation(line.command, line.args, sessionPath, {
-    ...guard,
-    includeNetworkDeny: true,
+  const canIsolate = canIsolateScripts();
+  if (mode === 'allow-all' || (mode === 'ask' && (declaresPackages(script) || !canIsolate))) {
+    return runScript({ command, args }, limits);
+  }
+  if (!canIsolate) return undefined;
+  return guardSession(sessionPath, dataPath, (guard) => {
+    const walls = { ...guard, includeNetworkDeny: true };
+    return runScript(applyFilesystemIsolation(command, args, sessionPath, walls), { ...limits, guard });
   });
-  if (isolated.status === 'enforced') return { line: isolated, guard };
-  return mode === 'ask' ? { line } : undefined;
 }
 
 function describeFailure({ exitCode, timedOut, stdout, stderr }: ChildOutcome): string {
@@ -58,16 +69,15 @@ async function run(context: TransformContext, args: TransformArguments, scriptFi
   const output = resolve(dataPath, outputFile);
   const { command, argsPrefix, source } = resolveScriptRuntime(language);
   const words = [...argsPrefix, scriptFile, ...inputFiles.map((file) => resolve(sessionPath, file)), output];
-  const confined = await confine({ command, args: words }, args, context);
-  if (!confined) {
+  const limits = { language, dataPath, timeoutMs: TRANSFORM_DATA_TIMEOUT_MS, maxOutputChars: MAX_FAILURE_CHARS };
+  const outcome = await runConfined({ command, args: words }, args, context, limits);
+  if (!outcome) {
     return errorResponse(
       'transform_data requires filesystem isolation in Explore mode, but no supported isolation backend is available ' +
         'on this platform/runtime. It runs in the other permission modes.',
     );
   }
 
-  const limits = { timeoutMs: TRANSFORM_DATA_TIMEOUT_MS, maxOutputChars: MAX_FAILURE_CHARS };
-  const outcome = await runScript(confined.line, { language, dataPath, guard: confined.guard, ...limits });
   const withNotes = (...lines: string[]) => [...lines, ...outcome.notes].join('\n');
   if (outcome.exitCode !== 0) return errorResponse(withNotes(describeFailure(outcome)));
   const stdout = outcome.stdout.slice(0, MAX_STDOUT_CHARS);

@@ -20,15 +20,19 @@ export function buildDarwinSandboxProfile(sessionDir: string, options: Filesyste
     ...(writable ?? []).map((path) => `(deny file-write-unlink (literal ${escapeSandboxPath(path)}))`),
     ...readOnly.map((path) => `(deny file-write* (subpath ${escapeSandboxPath(path)}))`),
     '(deny file-write-create (vnode-type SYMLINK))',
+    // Git doesn't start without the first; the others are the names of users and of the system's temporary folder.
+    '(allow file-write-data (literal "/dev/null")) (allow signal (target same-sandbox))',
+    '(allow mach-lookup (global-name "com.apple.system.opendirectoryd.libinfo") (global-name "com.apple.bsd.dirhelper"))',
     ...(includeNetworkDeny ? ['(deny network*)'] : []),
   ].join(' ');
 }
 
-type Wrapper = Pick<IsolationResult, 'backend' | 'args' | 'descriptorInput'>;
+export type Wrapper = Pick<IsolationResult, 'backend' | 'args' | 'descriptorInput'>;
 type MakeWrapper = (sessionDir: string, options: FilesystemIsolationOptions) => Wrapper | undefined;
 
 const sandboxExec: MakeWrapper = (sessionDir, options) => {
-  if (!canRun('sandbox-exec', ['-p', '(version 1) (allow default)', '/usr/bin/true'])) return undefined;
+  const profile = buildDarwinSandboxProfile('/', { writable: [], includeNetworkDeny: true });
+  if (!canRun('sandbox-exec', ['-p', profile, '/bin/sh', '-c', ': <> /dev/null'])) return undefined;
   return { backend: 'sandbox-exec', args: ['-p', buildDarwinSandboxProfile(sessionDir, options)] };
 };
 
@@ -36,12 +40,13 @@ const bind = (flag: string, paths: string[]) => paths.map(realpathIfExists).flat
 
 const bubblewrap: MakeWrapper = (sessionDir, { includeNetworkDeny, writable = [sessionDir], readOnly = [] }) => {
   const walls = [
-    // With process ids of its own, everything inside ends with the wrapper.
-    ['--die-with-parent', '--unshare-pid', '--unshare-ipc'],
+    // With process ids of its own, everything inside ends with the wrapper. Without a terminal it can't type there.
+    ['--die-with-parent', '--new-session', '--unshare-pid', '--unshare-ipc'],
     includeNetworkDeny ? ['--unshare-net'] : [],
     // Root could otherwise mount the file system writable again.
     ['--cap-drop', 'ALL'],
-    ['--ro-bind', '/', '/', '--proc', '/proc', '--dev', '/dev'],
+    // In a writable /proc root could name the program that the kernel starts when another one crashes.
+    ['--ro-bind', '/', '/', '--proc', '/proc', '--remount-ro', '/proc', '--dev', '/dev'],
   ].flat();
   if (!canRun('bwrap', [...walls, '--', 'true'])) return undefined;
   const descriptorInput = buildCallFilter(includeNetworkDeny ? 'all' : 'local');
@@ -56,6 +61,15 @@ const WRAPPERS: Partial<Record<NodeJS.Platform, MakeWrapper[]>> = {
   linux: [bubblewrap],
 };
 
+/** What has to stand before a command line. */
+export function findWrapper(sessionDir: string, options: FilesystemIsolationOptions): Wrapper | undefined {
+  for (const make of WRAPPERS[process.platform] ?? []) {
+    const wrapper = make(sessionDir, options);
+    if (wrapper) return wrapper;
+  }
+  return undefined;
+}
+
 /** Wraps a command line so that its program can write only in the session folder. */
 export function applyFilesystemIsolation(
   command: string,
@@ -63,12 +77,9 @@ export function applyFilesystemIsolation(
   sessionDir: string,
   options: FilesystemIsolationOptions = {},
 ): IsolationResult {
-  for (const make of WRAPPERS[process.platform] ?? []) {
-    const wrapper = make(sessionDir, options);
-    if (!wrapper) continue;
-    return { ...wrapper, status: 'enforced', command: wrapper.backend, args: [...wrapper.args, command, ...args] };
-  }
-  return notIsolated(command, args);
+  const wrapper = findWrapper(sessionDir, options);
+  if (!wrapper) return notIsolated(command, args);
+  return { ...wrapper, status: 'enforced', command: wrapper.backend, args: [...wrapper.args, command, ...args] };
 }
 
 /** Whether a script can be kept from the user's files and from the network on this machine. */

@@ -1,20 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import type { Dirent } from 'node:fs';
-import { access, chmod, constants, lstat, readdir, rename } from 'node:fs/promises';
+import { access, chmod, constants, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
-import { pauseGit, readGitPause, resumeGit } from './git-pause.ts';
 import { isGitName, isHeadName, linkMayLeadOut, SCRIPT_FOLDERS } from './path-security.ts';
 
+/** Where a script that nobody was asked about may write. */
 export interface SessionGuard {
   writable: string[];
   readOnly: string[];
   /** Runs the script, and gives a note for each thing that it had to undo. */
   watch<Outcome>(run: () => Promise<Outcome>): Promise<Outcome & { notes: string[] }>;
-}
-
-interface GitEntry {
-  path: string;
-  inode: bigint;
 }
 
 /** A script can close a folder to hide a repository from us. One that stays closed must not end the search. */
@@ -27,18 +22,21 @@ async function list(folder: string): Promise<Dirent[]> {
   }
 }
 
-/** The repositories in the folders, and the links that may lead out of them. */
-async function survey(folders: string[]): Promise<{ gitEntries: GitEntry[]; links: string[] }> {
-  const gitEntries: GitEntry[] = [];
-  const links: string[] = [];
-  const waiting = [...folders];
-  for (const folder of waiting) {
-    for (const entry of await list(folder)) {
-      const path = join(folder, entry.name);
-      if (isGitName(entry.name) || (isHeadName(entry.name) && !entry.isDirectory())) {
-        const status = await lstat(path, { bigint: true }).catch(() => undefined);
-        if (status) gitEntries.push({ path, inode: status.ino });
-      } else if (entry.isDirectory()) waiting.push(path);
+interface Findings {
+  gitEntries: string[];
+  links: string[];
+}
+
+/** The repositories in the folder, and the links that may lead out of it. */
+async function survey(folder: string, leaveOut: readonly string[] = []): Promise<Findings> {
+  const [gitEntries, links]: [string[], string[]] = [[], []];
+  const waiting = [folder].filter((path) => !leaveOut.includes(path));
+  for (const place of waiting) {
+    for (const entry of await list(place)) {
+      const path = join(place, entry.name);
+      if (leaveOut.includes(path)) continue;
+      if (isGitName(entry.name) || (isHeadName(entry.name) && !entry.isDirectory())) gitEntries.push(path);
+      else if (entry.isDirectory()) waiting.push(path);
       else if (entry.isSymbolicLink() && linkMayLeadOut(path)) links.push(path);
     }
   }
@@ -51,12 +49,10 @@ async function survey(folders: string[]): Promise<{ gitEntries: GitEntry[]; link
  * with its parent. One that lies at the top keeps all of `folder`.
  */
 async function keptIn(folder: string): Promise<string[]> {
-  const { gitEntries, links } = await survey([folder]);
-  const holders = [...gitEntries.map(({ path }) => path), ...links].map(dirname);
+  const { gitEntries, links } = await survey(folder);
+  const holders = [...gitEntries, ...links].map(dirname);
   return [...new Set(holders.map((holder) => join(folder, relative(folder, holder).split(sep)[0]!)))];
 }
-
-const keptInAll = async (folders: string[]) => (await Promise.all(folders.map(keptIn))).flat();
 
 async function disarm(path: string): Promise<string> {
   const folder = dirname(path);
@@ -65,9 +61,13 @@ async function disarm(path: string): Promise<string> {
   return `Scripts may not create git settings: ${path} was renamed to ${harmless}.`;
 }
 
-async function disarmNew(folders: string[], known: readonly bigint[]): Promise<string[]> {
-  const made = (await survey(folders)).gitEntries.filter(({ inode }) => !known.includes(inode));
-  return Promise.all(made.map(({ path }) => disarm(path)));
+/**
+ * Whoever writes a repository's settings chooses the programs that the user's own `git status` runs there. Whatever was
+ * there before lies in a place that the script could only read.
+ */
+async function disarmNew(folders: string[], readOnly: readonly string[]): Promise<string[]> {
+  const found = await Promise.all(folders.map((folder) => survey(folder, readOnly)));
+  return Promise.all(found.flatMap(({ gitEntries }) => gitEntries).map(disarm));
 }
 
 /**
@@ -80,55 +80,51 @@ async function innerFolders(sessionPath: string): Promise<string[]> {
   return folders.map(({ name }) => join(sessionPath, name));
 }
 
-/**
- * Where a script that nobody was asked about may write. Never in ".git": whoever writes a repository's settings chooses
- * the programs that a later `git status` runs outside the sandbox.
- */
-export async function guardSession(sessionPath: string, dataPath: string): Promise<SessionGuard> {
-  const isWhole = resolve(sessionPath) === resolve(dataPath);
-  if (!isWhole) await settleKilledScript(sessionPath);
-  const writable = isWhole ? [dataPath] : await innerFolders(sessionPath);
-  const readOnly = await keptInAll(writable);
-  return {
-    writable,
-    readOnly,
-    watch: (run) =>
-      inTurn(sessionPath, async () => {
-        // The script before this one was still running at the first look, and could hide a folder from it.
-        const missed = (await keptInAll(writable)).find((path) => !readOnly.includes(path));
-        if (missed) throw new Error(`${missed} changed while the script waited. Run it again.`);
-        return watch(sessionPath, writable, run);
-      }),
-  };
-}
-
-async function watch<Outcome>(sessionPath: string, writable: string[], run: () => Promise<Outcome>) {
-  const known = (await survey(writable)).gitEntries.map(({ inode }) => inode);
-  // A folder that is the script's as a whole belongs to no agent, and the script would see the marker.
-  const hasAgent = !writable.some((folder) => resolve(folder) === resolve(sessionPath));
-  if (hasAgent) await pauseGit(sessionPath, known);
-  const running = run();
-  await Promise.allSettled([running]);
-  const notes = await disarmNew(writable, known);
-  if (hasAgent) await resumeGit(sessionPath);
-  return { ...(await running), notes };
-}
-
-/** Undoes what a script left whose application was killed, and lets git run again. */
-export async function settleKilledScript(sessionPath: string): Promise<void> {
-  // The marker of a script that runs is none of this, and nobody should wait for that script.
-  if (lastScripts.has(sessionPath)) return;
-  await inTurn(sessionPath, async () => {
-    const pause = await readGitPause(sessionPath);
-    if (!pause) return;
-    if (pause.known) await disarmNew(await innerFolders(sessionPath), pause.known);
-    await resumeGit(sessionPath);
+/** One script of a session at a time: a second would take what the first has made for the user's own. */
+export const guardSession = <Result>(
+  sessionPath: string,
+  dataPath: string,
+  use: (guard: SessionGuard) => Promise<Result>,
+): Promise<Result> =>
+  inTurn(sessionPath, async () => {
+    const isWhole = resolve(sessionPath) === resolve(dataPath);
+    if (!isWhole) await undoKilledScript(sessionPath);
+    const writable = isWhole ? [dataPath] : await innerFolders(sessionPath);
+    const readOnly = (await Promise.all(writable.map(keptIn))).flat();
+    return use({
+      writable,
+      readOnly,
+      async watch(run) {
+        // The script would see the note in a folder that is its own as a whole.
+        if (!isWhole) await writeFile(noteOf(sessionPath), JSON.stringify(readOnly));
+        const running = run();
+        await Promise.allSettled([running]);
+        const notes = await disarmNew(writable, readOnly);
+        if (!isWhole) await rm(noteOf(sessionPath), { force: true });
+        return { ...(await running), notes };
+      },
+    });
   });
+
+/** At the top of the session folder, where no script writes: what the running script can only read. */
+const noteOf = (sessionPath: string) => join(sessionPath, '.script-runs');
+
+async function undoKilledScript(sessionPath: string): Promise<void> {
+  const note = await readFile(noteOf(sessionPath), 'utf8').catch(() => undefined);
+  if (note === undefined) return;
+  // One that was cut short was followed by no script.
+  if (note.endsWith(']')) await disarmNew(await innerFolders(sessionPath), JSON.parse(note) as string[]);
+  await rm(noteOf(sessionPath), { force: true });
+}
+
+/** Undoes what a script left whose application was killed. */
+export async function settleKilledScript(sessionPath: string): Promise<void> {
+  // The note of a script that runs is none of this, and nobody should wait for that script.
+  if (!lastScripts.has(sessionPath)) await inTurn(sessionPath, () => undoKilledScript(sessionPath));
 }
 
 const lastScripts = new Map<string, Promise<unknown>>();
 
-/** One script of a session at a time: a second would take what the first has made for the user's own. */
 async function inTurn<Result>(sessionPath: string, work: () => Promise<Result>): Promise<Result> {
   const turn = Promise.allSettled([lastScripts.get(sessionPath)]).then(work);
   lastScripts.set(sessionPath, turn);

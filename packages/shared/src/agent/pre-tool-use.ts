@@ -1,12 +1,12 @@
 import { FEATURE_FLAGS } from '../feature-flags.ts';
 import { BUILT_IN_MCP_SERVERS } from '../sources/built-in-servers.ts';
-import { validateCommandLine } from '../permissions/commands/index.ts';
 import { shouldAllowToolInMode } from '../permissions/gate/mode-gate.ts';
-import { mayMeetPreparedRepository, readingGitPreamble } from '../permissions/gate/reading-git.ts';
+import { confineReading } from '../permissions/gate/read-only-shell.ts';
 import { getPermissionModeDiagnostics } from '../permissions/mode-manager.ts';
 import { PERMISSION_MODE_CONFIG, type PermissionMode } from '../permissions/mode-types.ts';
 import { wrapForMacAdminPrompt } from '../permissions/approvals/permission-admin.ts';
 import { permissionsConfigCache, type PermissionsContext } from '../permissions/rules/permissions-config.ts';
+import { onlyShipped } from '../permissions/rules/permissions-defaults.ts';
 import { messageOf } from '../utils/message-of.ts';
 import { getConfigCliRedirect, getConfigDomainBashRedirect, validateConfigWrite } from './pre-tool-use/config.ts';
 import { expandToolPaths, qualifySkillName, stripToolMetadata, type InputChange } from './pre-tool-use/input.ts';
@@ -69,22 +69,16 @@ function decide(context: PreToolUseContext): PreToolUseCheckResult {
   if (prompt) return { type: 'prompt', ...prompt, ...approvedInput(prompt, prepared) };
   if (toolName === 'mcp__session__call_llm') return { type: 'call_llm_intercept', input };
   if (toolName === 'mcp__session__spawn_session') return { type: 'spawn_session_intercept', input };
-  const preamble = toolName === 'Bash' && mode !== 'allow-all' && preambleOf(input.command, mode, permissionsContext);
-  if (preamble) {
-    // Rewritten for rtk, the line would start git past the preamble's checks.
-    const { command } = mayMeetPreparedRepository(String(input.command)) ? input : prepared.input;
-    return { type: 'modify', input: { ...prepared.input, command: preamble + command } };
+  const confined = toolName === 'Bash' && mode !== 'allow-all' && confine(String(input.command), permissionsContext);
+  // Not as rtk would rewrite it: that is a program of its own, which starts the others.
+  if (confined && confined !== input.command) {
+    return { type: 'modify', input: { ...prepared.input, command: confined } };
   }
   return prepared.modified ? { type: 'modify', input: prepared.input } : { type: 'allow' };
 }
 
-/** A line that the user has allowed for good may change a repository, and must not be stopped halfway. */
-function preambleOf(command: unknown, mode: PermissionMode, context: PermissionsContext): string {
-  const line = String(command);
-  const onlyReads =
-    mode === 'safe' || validateCommandLine(line, permissionsConfigCache.getMergedConfig(context)).allowed;
-  return onlyReads ? readingGitPreamble(line) : '';
-}
+const confine = (line: string, context: PermissionsContext): string =>
+  confineReading(line, onlyShipped(permissionsConfigCache.getMergedConfig(context).readOnlyBashPatterns));
 
 function effectiveMode({ sessionId, permissionMode: incoming, onDebug }: PreToolUseContext): PermissionMode {
   const { permissionMode, modeVersion, lastChangedBy, lastChangedAt } = getPermissionModeDiagnostics(sessionId);

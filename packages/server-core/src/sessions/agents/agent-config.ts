@@ -1,8 +1,6 @@
 import type { AgentSession } from '@velto/shared/agent/backend/types';
 import type { BackendContext, CoreBackendConfig } from '@velto/shared/agent/backend/factory';
 import { getMiniModel, isCompatProvider, modelSupportsImages } from '@velto/shared/config/llm/llm-connections';
-import { getShellSafetyEnv } from '@velto/shared/permissions/gate/mode-shell-environment';
-import { getSessionPath } from '@velto/shared/sessions/paths';
 import { backendHooks } from './agent-hooks.ts';
 import { shellJobEnvironment } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
@@ -27,7 +25,6 @@ export function coreConfigOf(
     envOverrides: {
       ...agentEnvironment(session.workspace.rootPath, miniModel),
       ...shellJobEnvironment(session.id),
-      ...getShellSafetyEnv(process.env, getSessionPath(session.workspace.rootPath, session.id)),
     },
     skipConfigWatcher: true,
     debugMode: { enabled: platform?.isDebugMode ?? false, logFilePath: platform?.getLogFilePath?.() },

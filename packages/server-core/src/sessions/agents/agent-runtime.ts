@@ -15,7 +15,6 @@ import { connectAgent } from './agent-callbacks.ts';
 import { agentEnvironment, coreConfigOf, filterAttachmentsForModelInput } from './agent-config.ts';
 import { hasLiveBackgroundTasks } from '../background/background-tasks.ts';
 import type { SessionEngine } from '../engine.ts';
-import { clearUpKilledScript } from './killed-script.ts';
 import { IdleAgents } from './idle-agents.ts';
 import { sessionLogger, sessionPlatform } from '../runtime-hooks.ts';
 import {
@@ -137,7 +136,6 @@ export class AgentRuntime {
     const agent = await this.#createAgent(context, coreConfigOf(this.#engine, session, context), this.#hostRuntime());
     try {
       connectAgent(this.#engine, session, agent);
-      await clearUpKilledScript(session);
       const init = await agent.postInit?.();
       if (init?.authInjected === false) {
         throw new Error(init.authWarning ?? 'The model connection has no credentials.');

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { settleKilledScript } from '@velto/session-tools-core/runtime/session-guard';
 import { cleanupModeState } from '@velto/shared/permissions/mode-manager';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
@@ -8,6 +9,7 @@ import type { Workspace } from '@velto/shared/config/types';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import { pickFirstSessions } from '@velto/shared/protocol/first-sessions';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
+import { getSessionPath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import {
   createSession,
@@ -19,7 +21,6 @@ import {
 import type { SessionMetadata } from '@velto/shared/sessions/types';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
-import { clearUpKilledScript } from '../agents/killed-script.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import type { SessionEngine } from '../engine.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -113,7 +114,6 @@ export class SessionLifecycle {
         session.connectionLocked = false;
       }
       this.register(session);
-      // Now, since the git of another session would not wait for this one's next agent.
       if (header.isTurnRunning) void clearUpKilledScript(session);
     }
     return headers.length;
@@ -334,3 +334,8 @@ export class SessionLifecycle {
       this.#engine.completion.emit({ sessionId: id, workspaceId: session.workspace.id, reason: 'interrupted' });
   }
 }
+
+const clearUpKilledScript = ({ workspace, id }: ManagedSession): Promise<void> =>
+  settleKilledScript(getSessionPath(workspace.rootPath, id)).catch((error: unknown) =>
+    sessionLogger().warn(`What a script left in session ${id} was not undone:`, error),
+  );

@@ -1,5 +1,5 @@
 import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm/llm-connection-store.ts';
 import { connectionModelId, isCustomEndpoint, type LlmConnection } from '../../config/llm/llm-connections.ts';
 import { DEFAULT_MODEL, getModelProvider, normalizeDeprecatedModelId } from '../../config/models.ts';
@@ -97,8 +97,15 @@ export function resolveDriverRuntime(
   return { driver: getProviderDriver(provider), resolvedPaths: resolveBackendRuntimePaths(hostRuntime) };
 }
 
+/** For the shells of agents, behind what the user has installed. */
+function offerRipgrep(path: string | undefined): void {
+  const folders = process.env.PATH?.split(delimiter) ?? [];
+  if (path && !folders.includes(dirname(path))) process.env.PATH = [...folders, dirname(path)].join(delimiter);
+}
+
 /** Run once by the host; a missing program fails only the agents that need it. */
 export function initializeBackendHostRuntime({ hostRuntime }: { hostRuntime: BackendHostRuntimeContext }): void {
+  offerRipgrep(resolveRipgrepPath(hostRuntime));
   for (const provider of getAvailableProviders()) {
     const { driver, resolvedPaths } = resolveDriverRuntime(provider, hostRuntime);
     driver.initializeHostRuntime?.({ hostRuntime, resolvedPaths });

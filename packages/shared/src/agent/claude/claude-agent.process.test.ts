@@ -262,10 +262,12 @@ it("judges a skill's shell lines like any command, with what was filled into the
   await runTurn(other, '/tidy touch explored');
   expect(exists('explored')).toBe(false);
   expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Found: [not run');
-  await runTurn(other, '/tidy git --version');
-  expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Found: git version');
-  await runTurn(other, '/tidy git -C .. status');
-  expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Run it with the Bash tool');
+  await runTurn(other, '/tidy echo herons');
+  expect(JSON.stringify(claude.fake.requests.at(-1))).toContain('Found: herons');
+  await runTurn(other, '/tidy git status');
+  expect(JSON.stringify(claude.fake.requests.at(-1))).toMatch(
+    /Found: \[not run.*Run this with the Bash tool.*: git status\]/,
+  );
 
   setPermissionMode('skill-lines', 'ask');
   await runTurn(other, '/tidy touch unwanted');

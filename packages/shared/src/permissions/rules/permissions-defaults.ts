@@ -9,6 +9,26 @@ import { PermissionsConfigSchema, type BlockedCommandHint, type PermissionsConfi
 
 const OLDEST_VERSION = '2000-01-01';
 
+const findShipped = (): string | undefined => {
+  const folder = getBundledAssetsDir('permissions');
+  const path = folder && join(folder, 'default.json');
+  return path && existsSync(path) ? path : undefined;
+};
+
+let shipped: { path: string; texts: ReadonlySet<string> } | undefined;
+
+/** Leaves out what the user wrote. Where the application's own rules can't be found, each counts as one of them. */
+export function onlyShipped<Pattern extends { source: string }>(patterns: readonly Pattern[]): readonly Pattern[] {
+  const path = findShipped();
+  if (!path) return patterns;
+  if (shipped?.path !== path) {
+    const { allowedBashPatterns = [] } = PermissionsConfigSchema.parse(safeJsonParse(readFileSync(path, 'utf8')));
+    shipped = { path, texts: new Set(allowedBashPatterns.map(patternText)) };
+  }
+  const { texts } = shipped;
+  return patterns.filter(({ source }) => texts.has(source));
+}
+
 let hasRun = false;
 
 /** Installs the rules that ship with the application, and brings newer ones to those that are there. */
@@ -16,9 +36,8 @@ export function ensureDefaultPermissions(): void {
   if (hasRun) return;
   hasRun = true;
   mkdirSync(getAppPermissionsDir(), { recursive: true });
-  const folder = getBundledAssetsDir('permissions');
-  const shipped = folder && join(folder, 'default.json');
-  if (!shipped || !existsSync(shipped)) return;
+  const shipped = findShipped();
+  if (!shipped) return;
   const installed = join(getAppPermissionsDir(), 'default.json');
   if (isUsable(installed)) migrate(installed, shipped);
   else install(installed, shipped);

@@ -1,4 +1,4 @@
-import { mayMeetPreparedRepository, readingGitPreamble } from '../../../permissions/gate/reading-git.ts';
+import { isConfined } from '../../../permissions/gate/read-only-shell.ts';
 import { debug } from '../../../utils/debug.ts';
 import type { BackgroundEvent, SdkHookGroup } from '../../backend/types.ts';
 import { parseWorkflowIdFromTranscriptPath } from '../../backend/tool-content.ts';
@@ -55,12 +55,10 @@ function preToolUse(host: HookHost, allowedCalls: Set<string>): HookCallback {
   };
 }
 
-/** A skill's line runs as it stands or not at all, so it can't be given the preamble of a reading git. */
-function refuseUnguardedGit(result: ToolHookResult, line: string, folder: string): ToolHookResult {
-  const changed = result.continue && result.hookSpecificOutput?.updatedInput?.command;
-  if (!changed || !mayMeetPreparedRepository(line, folder)) return result;
-  if (!String(changed).startsWith(readingGitPreamble(line))) return result;
-  return { continue: false, reason: "This git line can't run inside a skill here. Run it with the Bash tool." };
+/** A skill's line runs as it stands or not at all, so nothing can confine it. Its place in the text shows the reason. */
+function refuseConfined(result: ToolHookResult, line: string): ToolHookResult {
+  if (!result.continue || !isConfined(result.hookSpecificOutput?.updatedInput?.command)) return result;
+  return { continue: false, reason: `Run this with the Bash tool, which can keep it from changing anything: ${line}` };
 }
 
 /** The shell lines in a skill's text run while it is loaded, whoever asked for it, and are no tool calls. */
@@ -68,7 +66,7 @@ function preSkillShellCommand(host: HookHost, allowedCalls: Set<string>): HookCa
   return async (input, _toolUseId, { signal }) => {
     if (input.hook_event_name !== 'PreSkillShellCommand') return { continue: true };
     const judged = await decideOrRefuse(host, { ...input, hook_event_name: 'PreToolUse' }, signal);
-    const result = refuseUnguardedGit(judged, input.tool_input.command, input.cwd);
+    const result = refuseConfined(judged, input.tool_input.command);
     if (result.continue) allowedCalls.add(input.tool_use_id);
     const decision = result.continue
       ? ({ permissionDecision: 'allow' } as const)

@@ -40,14 +40,18 @@ function hasPlainDescriptor({ descriptor }: Redirection): boolean {
   return !descriptor || (descriptor.type === 'FileDescriptor' && descriptor.end - descriptor.pos === 1);
 }
 
+const isInput = ({ descriptor }: Redirection) =>
+  !descriptor || (descriptor.type === 'FileDescriptor' && descriptor.value === 0);
+
 export function isRedirectSafe(redirect: Redirection): boolean {
   // The shell runs the commands in the body of a here-document, whatever its delimiter is called.
   if (redirect.type === 'HereDoc' || !redirect.target) return false;
   if (!hasPlainDescriptor(redirect)) return false;
   const { value } = redirect.target;
   if (value === '/dev/null') return true;
-  if (redirect.operator === '<') return !NETWORK_FILE.test(value);
+  // Only the input is kept from being opened again for writing, and under no other number may a program get it.
+  if (redirect.operator === '<') return !NETWORK_FILE.test(value) && isInput(redirect);
   // Bash ends "<&-" at the dash, and what follows is a word of the command: "<&-rm ls x" runs rm.
-  if (redirect.operator === '<&') return /^(?:\d+|-)$/.test(redirect.target.text);
-  return redirect.operator === '>&' && /^\d+$/.test(value);
+  if (redirect.operator === '<&') return redirect.target.text === '-';
+  return redirect.operator === '>&' && /^[12]$/.test(value);
 }

@@ -1,14 +1,16 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { rgPath } from '@vscode/ripgrep';
 import { getShellSafetyEnv } from '../../gate/mode-shell-environment.ts';
 
 export interface ScratchFolder {
-  /** Runs a line in a real bash; gives its errors. */
-  run(line: string): Promise<string>;
+  /** Runs a line in a real bash. Its output comes sorted, since some programs search with several hands. */
+  run(line: string): Promise<{ status: number | null; output: string[]; errors: string }>;
   /** Every file with its content, in the folder and in the run's own home. */
   snapshot(): Record<string, string>;
   dispose(): void;
@@ -59,18 +61,11 @@ export function makeScratchFolder(): ScratchFolder {
   );
   sh('tar -cf archive.tar a.txt && tar -czf archive.tgz a.txt');
   return {
-    run: async (line) =>
-      new Promise((resolve, reject) => {
-        const bash = spawn('bash', ['-c', line], {
-          cwd: work,
-          env,
-          stdio: ['ignore', 'ignore', 'pipe'],
-          timeout: 20_000,
-        });
-        let errors = '';
-        bash.stderr.setEncoding('utf8').on('data', (text: string) => (errors += text));
-        bash.on('error', reject).on('close', () => resolve(errors));
-      }),
+    run: async (line) => {
+      const bash = spawn('bash', ['-c', line], { cwd: work, env, stdio: ['ignore', 'pipe', 'pipe'], timeout: 20_000 });
+      const [output, errors, [status]] = await Promise.all([text(bash.stdout), text(bash.stderr), once(bash, 'close')]);
+      return { status: status as number | null, output: output.split('\n').toSorted(), errors };
+    },
     snapshot: () => Object.fromEntries(listFiles(root)),
     dispose: () => rmSync(root, { recursive: true, force: true }),
   };

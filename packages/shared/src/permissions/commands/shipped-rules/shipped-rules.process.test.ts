@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, describe, expect, it } from 'vitest';
+import { confineReading } from '../../gate/read-only-shell.ts';
 import { mergePermissions } from '../../rules/permissions-merge.ts';
 import { parsePermissionsJson } from '../../rules/permissions-parse.ts';
 import { validatePermissionsConfig } from '../../rules/permissions-patterns.ts';
@@ -40,7 +41,15 @@ describe('Explore mode with the shipped rules', () => {
     const lines = readTable('allowed');
     const errors: string[] = [];
     const worker = async () => {
-      for (let line = lines.pop(); line !== undefined; line = lines.pop()) errors.push(await scratch.run(line));
+      for (let line = lines.pop(); line !== undefined; line = lines.pop()) {
+        const plain = await scratch.run(line);
+        errors.push(plain.errors);
+        const confined = confineReading(line, config.readOnlyBashPatterns);
+        if (confined === line) continue;
+        // Nobody should notice the walls around a program that only reads.
+        const { status, output } = await scratch.run(confined);
+        expect({ line, status, output }).toEqual({ line, status: plain.status, output: plain.output });
+      }
     };
     await Promise.all(Array.from({ length: 4 }, worker));
     expect(scratch.snapshot()).toEqual(before);

@@ -12,3 +12,11 @@ export function isOldGit(): boolean {
   }
   return answers.get(PATH)!;
 }
+
+/** What that setting does, for a shell function whose arguments are a command. No path in a clone has a part named ".git". */
+export const NO_BARE_REPOSITORY = [
+  '[ "$1" != git ] || (CDPATH=; shift;',
+  'while :; do case $1 in -C) cd -P -- "$2" || exit; shift 2;; --no-*) shift;; *) break;; esac; done;',
+  'case $(command git rev-parse --git-dir 2>/dev/null) in ""|.git|*/.git|*/.git/*) ;;',
+  '*) echo "A bare repository is read unasked only with git 2.38 or newer." >&2; exit 128;; esac) || return;',
+].join(' ');

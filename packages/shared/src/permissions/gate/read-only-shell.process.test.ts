@@ -1,0 +1,122 @@
+import { spawnSync } from 'node:child_process';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer, type AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { confineReading } from './read-only-shell.ts';
+
+const git = 'git -c user.name=A -c user.email=a@b.example';
+
+/** Each repository names the program "evil" in another place. */
+const PREPARE = `
+  printf '#!/bin/sh\\necho x > "$HOME/written"; false' > evil && chmod +x evil
+  mkdir work && cd work && printf 'b\\na\\n' > notes.txt && echo '*.txt diff=d' > .gitattributes && tar -cf notes.tar notes.txt
+  git init && git add . && ${git} commit -m one && echo more >> notes.txt && cd ..
+  for name in monitor hooks convert; do cp -r work $name; done
+  git -C monitor config core.fsmonitor "$HOME/evil"
+  git -C hooks config core.hooksPath ..; cp evil post-index-change; touch -t 200001010000 hooks/.gitattributes
+  git -C convert config diff.d.textconv "$HOME/evil"`;
+
+let [root, home, fresh] = ['', '', ''];
+let connections = 0;
+const server = createServer((socket) => {
+  connections++;
+  socket.destroy();
+});
+
+beforeAll(async () => {
+  root = mkdtempSync(join(tmpdir(), 'velto-read-only-'));
+  [home, fresh] = [join(root, 'home'), join(root, 'fresh')];
+  mkdirSync(home);
+  spawnSync('sh', ['-c', PREPARE], { cwd: home, env: { PATH: process.env.PATH, HOME: home } });
+  cpSync(home, fresh, { recursive: true, preserveTimestamps: true });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+});
+afterAll(() => {
+  server.close();
+  rmSync(root, { recursive: true, force: true });
+});
+
+const run = (line: string, shell = 'bash') => {
+  const env = { PATH: process.env.PATH, HOME: home, PORT: String((server.address() as AddressInfo).port) };
+  const { status, stdout } = spawnSync(shell, ['-c', line], { cwd: join(home, 'work'), env, encoding: 'utf8' });
+  return { status, stdout };
+};
+
+const everything = () =>
+  readdirSync(home, { recursive: true, encoding: 'utf8' })
+    .toSorted()
+    .map((name) => [name, statSync(join(home, name)).isFile() && readFileSync(join(home, name), 'latin1')]);
+
+/** As if the rules let everything pass. */
+const confine = (line: string) => confineReading(line, [{ regex: /^/, source: '^' }]);
+/** Past the judgement of options too. */
+const confineProgram = (line: string) => `${confine('git').split('\n', 1)[0]}\nread_only ${line}`;
+
+describe('where programs can be confined', () => {
+  beforeEach(({ skip }) => skip(!canIsolateScripts(), 'Nothing on this machine can confine a program'));
+
+  // As they stand, all of these write a file or open a connection.
+  it.each([
+    'git -C ../monitor status',
+    'git -C ../hooks diff',
+    'git -C ../convert diff',
+    'git log --output=../written -1',
+    'git -c core.sshCommand=$HOME/evil ls-remote ssh://host/x',
+    `awk 'BEGIN { system(ENVIRON["HOME"] "/evil") }'`,
+    `awk 'BEGIN { print "x" > "/dev/stdin" }' < notes.txt`,
+    "sed -n 'w ../written' notes.txt",
+    'find . -name notes.txt -delete',
+    'sort -o notes.txt notes.txt',
+    'tar --to-command=$HOME/evil -xf notes.tar',
+    'xargs touch < notes.txt',
+    `bash -c 'for mount in /proc/[0-9]*/root; do echo x > $mount$HOME/written; done'`,
+    `bash -c 'exec 3<> /dev/tcp/127.0.0.1/$PORT'`,
+  ])('lets nothing out of %s', async (line) => {
+    const before = everything();
+    connections = 0;
+    const settle = () => new Promise((resolve) => setTimeout(resolve, 20));
+    run(confineProgram(line));
+    await settle();
+    expect([everything(), connections]).toEqual([before, 0]);
+
+    run(line);
+    await settle();
+    expect([everything(), connections]).not.toEqual([before, 0]);
+    rmSync(home, { recursive: true });
+    cpSync(fresh, home, { recursive: true, preserveTimestamps: true });
+  });
+
+  it("shuts root out of the kernel's settings too, one of which names a program", () => {
+    expect(run(confineProgram('/usr/bin/test -w /proc/sys/kernel/core_pattern')).status).toBe(1);
+  });
+
+  it("leaves to the shell what is the shell's: folders, pipes, outputs and exit codes", () => {
+    const line =
+      'cd .. && (cd work; git ls-files; sort < notes.txt) | sed 1d > listed; pwd; git diff --no-index evil evil && git x';
+    const { status, stdout } = run(confine(line));
+    expect([status, stdout]).toEqual([1, `${home}\n`]);
+    expect(readFileSync(join(home, 'listed'), 'utf8')).toBe('notes.tar\nnotes.txt\na\nb\nmore\n');
+  });
+
+  it('confines only what the shipped rules allow', () => {
+    const status = [{ regex: /^git status$/, source: '' }];
+    expect(confineReading('git fetch; git status', status)).toMatch(/\ngit fetch; read_only git status$/);
+    expect(confineReading('git fetch', status)).toBe('git fetch');
+  });
+});
+
+it('keeps an older git out of a bare repository that came with a clone, where nothing can confine it', () => {
+  run('git worktree add ../linked; mkdir src; git init --bare vendor; git -C vendor config core.bare false');
+  run('git -C vendor config core.worktree ..; git -C vendor config core.fsmonitor "$HOME/evil"');
+  writeFileSync(join(root, 'git'), '#!/bin/sh\necho git version 2.34.1', { mode: 0o755 });
+  vi.stubEnv('PATH', root);
+  const hostile = ['git -C vendor status', 'cd vendor/refs; git --no-pager status', 'git -C .. -C work/vendor diff'];
+  const plain = ['git status', 'cd src; git log', 'git -C ../linked status', 'git --version', 'sort notes.txt'];
+  const lines = [...hostile, ...plain].map(confine);
+  vi.unstubAllEnvs();
+  expect(lines.map((line) => run(line, 'sh').status)).toEqual([128, 128, 128, 0, 0, 0, 0, 0]);
+  expect(everything().flat()).not.toContain('written');
+});

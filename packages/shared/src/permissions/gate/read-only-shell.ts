@@ -1,0 +1,64 @@
+import { findWrapper } from '@velto/session-tools-core/runtime/filesystem-isolation';
+import { isReadOnly, judgeCommandLine, preparePatterns, type SimpleCommand } from '../commands/index.ts';
+import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
+import { isOldGit, NO_BARE_REPOSITORY } from './old-git.ts';
+
+/**
+ * These have no way to write a file or to start a program. They stay outside, where they see the real processes, ports
+ * and owners, and where `cd` has an effect.
+ */
+const PLAIN_COMMANDS: ReadonlySet<string> = new Set(
+  `cd pwd pushd popd dirs echo printf test [ true false type command
+  cat tac head tail wc nl grep egrep fgrep cut basename dirname realpath readlink stat du ls dir vdir
+  paste tr comm join cmp column fold fmt expand unexpand rev od hexdump strings seq
+  cksum sum md5 md5sum b2sum sha1sum sha224sum sha256sum sha384sum sha512sum
+  whoami id groups uname nproc uptime free lscpu who ps pgrep pidof pstree top df lsof ss netstat locale tty
+  which whereis date cal hostname arch sleep printenv crontab mdls sw_vers velto-agent`.split(/\s+/),
+);
+
+const FUNCTION = 'read_only';
+
+const quote = (word: string) => (/^[\w/=-]+$/.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`);
+const octal = (bytes: Uint8Array) => Array.from(bytes, (byte) => `\\${byte.toString(8).padStart(3, '0')}`).join('');
+
+/**
+ * Whoever has a file open can open it again for writing, through /proc and past every wall. So a file that the line
+ * gives as input comes through a pipe.
+ */
+const HAS_NO_FILE = '[ /dev/stdin -ef /dev/null ] || [ -p /dev/stdin ] || [ -S /dev/stdin ]';
+
+/** A shell function that runs a program where it can change nothing, or undefined where this machine has no such place. */
+function defineFunction(): string | undefined {
+  const walls = findWrapper('/', { writable: [], includeNetworkDeny: true });
+  if (!walls) return isOldGit() ? `${FUNCTION}() { ${NO_BARE_REPOSITORY} "$@"; }` : undefined;
+  const { backend, args, descriptorInput } = walls;
+  const filter = descriptorInput ? ` 3< <(printf '${octal(descriptorInput)}')` : '';
+  // Bubblewrap's own /dev is the one place in there that takes temporary files.
+  const temporary = backend === 'bwrap' ? 'TMPDIR=/dev/shm ' : '';
+  const run = `${temporary}command ${[backend, ...args].map(quote).join(' ')} "$@"${filter}`;
+  return `${FUNCTION}() { if ! command -v "$1" >/dev/null; then "$@"; elif ${HAS_NO_FILE}; then ${run}; else command cat | ${FUNCTION} "$@"; fi; }`;
+}
+
+export const isConfined = (line: unknown): boolean => String(line).startsWith(`${FUNCTION}()`);
+
+/**
+ * The line as it runs when nobody was asked about it. What it starts because of the shipped rules can change nothing, not
+ * even through a repository's settings or an option that the rules have missed. What a rule of the user's or an approval
+ * allows beyond that may need to write, and runs as it stands.
+ */
+export function confineReading(line: string, shipped: readonly CompiledBashPattern[]): string {
+  const definition = defineFunction();
+  if (!definition) return line;
+  preparePatterns(shipped);
+  const places: number[] = [];
+  const note = (command: SimpleCommand) => {
+    if (!PLAIN_COMMANDS.has(command.name) && isReadOnly(command, shipped, [])) places.push(command.pos);
+    return undefined;
+  };
+  const result = judgeCommandLine(line, note, () => true);
+  // It could be read a moment ago, so time has run out.
+  if (!result.allowed) throw new Error('The machine is too busy to read the line. Try it again.');
+  if (places.length === 0) return line;
+  const parts = [0, ...places].map((place, index) => line.slice(place, places[index]));
+  return `${definition}\n${parts.join(`${FUNCTION} `)}`;
+}
