@@ -63,7 +63,10 @@ export function registerSourcesHandlers(
     error: 'Deprecated: use the client-side performOAuth() flow (oauth:start + oauth:complete) instead',
   }));
   server.handle(SOURCES.SAVE_CREDENTIALS, async (_context, workspaceId, slug, value) => {
-    await getSourceCredentialManager().save(store.loadSourceOrThrow(rootOf(workspaceId), slug), { value });
+    const root = rootOf(workspaceId);
+    await getSourceCredentialManager().save(store.loadSourceOrThrow(root, slug), { value });
+    // No chat would use it otherwise, and its page would ask for what was just typed.
+    store.markSourceAuthenticated(root, slug);
     logger.info(`Saved credentials for source: ${slug}`);
   });
   server.handle(SOURCES.SAVE_ENV_SECRETS, async (_context, workspaceId, slug, values) => {

@@ -1,6 +1,7 @@
 import { readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
+import { isSourceUsable, loadSourceOrThrow } from '@velto/shared/sources/storage';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { startOAuthMcpServer, type OAuthMcpServer } from '@velto/test-kit/web/oauth-mcp-server';
@@ -55,6 +56,12 @@ test('a user signs in, sees the tools and signs out; no token lies in the clear'
   await app.call('oauth:revoke', { sourceSlug: 'tracker' });
   expect(await listTools()).toEqual({ success: false, error: 'Source requires authentication' });
   expect(await getCredentialManager().list()).toEqual([]);
+});
+
+test('a connector whose token was typed is ready for use', async () => {
+  await app.call('sources:create', workspaceId, { name: 'Vault', mcp: { url: tracker.url, authType: 'bearer' } });
+  await app.call('sources:saveCredentials', workspaceId, 'vault', 'typed');
+  expect(isSourceUsable(loadSourceOrThrow(root, 'vault'))).toBe(true);
 });
 
 test('a flow belongs to the window that started it, and ends once', async () => {

@@ -58,7 +58,8 @@ export class SessionSources {
   async prepareTurn(session: ManagedSession, message = ''): Promise<void> {
     const link = session.sourceLink;
     if (!link) return;
-    const waits = (await this.reload(session)).map((source) => {
+    const sources = [...(await this.reload(session)), ...link.getLapsed()];
+    const waits = sources.map((source) => {
       const patience = namesSource(message, source.config) ? NAMED_SOURCE_PATIENCE_MS : SOURCE_PATIENCE_MS;
       return waitAtMost(patience, link.whenReady(source));
     });

@@ -1,7 +1,9 @@
+import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { addSource, freshWorkspace } from '@velto/shared/sources/source-fixture';
-import { markSourceAuthenticated } from '@velto/shared/sources/storage';
-import { expect, it } from 'vitest';
+import { loadSourceConfig, markSourceAuthenticated } from '@velto/shared/sources/storage';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { ManagedSession } from '../types.ts';
+import { SessionSources } from './session-sources.ts';
 import { SourceLink } from './source-link.ts';
 
 it('ends the pause after a failed refresh when the user signs in outside the chat', async () => {
@@ -19,4 +21,26 @@ it('ends the pause after a failed refresh when the user signs in outside the cha
   markSourceAuthenticated(rootPath, 'tracker');
   await link.apply();
   expect(link.tokens.isInCooldown('tracker')).toBe(false);
+});
+
+it('needs no new sign-in after a time without a network', async () => {
+  const rootPath = freshWorkspace();
+  const oauth = { authorizationUrl: 'https://a.test', tokenUrl: 'https://a.test/token', clientId: 'velto' };
+  const api = { baseUrl: 'https://a.test', authType: 'oauth', oauth } as const;
+  const source = addSource(rootPath, { isAuthenticated: true, api });
+  await getSourceCredentialManager().save(source, { value: 'old', refreshToken: 'still good', expiresAt: 1 });
+  const session = { id: 'chat', workspace: { rootPath }, enabledSourceSlugs: ['tracker'] } as ManagedSession;
+  const link = new SourceLink(session);
+  session.sourceLink = link;
+  const sources = new SessionSources({} as never);
+
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const provider = vi.fn().mockRejectedValueOnce(new TypeError('fetch failed'));
+  vi.stubGlobal('fetch', provider.mockResolvedValue(Response.json({ access_token: 'new', expires_in: 3600 })));
+  await link.tokens.ensureFreshToken(source);
+  await sources.prepareTurn(session);
+  expect(loadSourceConfig(rootPath, 'tracker')).toMatchObject({ isAuthenticated: false });
+  link.tokens.clearCooldown('tracker');
+  await sources.prepareTurn(session, 'ask the tracker');
+  expect(loadSourceConfig(rootPath, 'tracker')).toMatchObject({ isAuthenticated: true, connectionStatus: 'connected' });
 });

@@ -2,7 +2,7 @@ import { getAuthToolName } from '@velto/shared/agent/managers/source-auth';
 import { McpClientPool, mcpConfigChanged } from '@velto/shared/mcp/pool';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
-import { loadAllSources, loadSourceOrThrow } from '@velto/shared/sources/storage';
+import { getSourcesBySlugs, loadAllSources, loadSourceOrThrow } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
 import { isSourceUsable, sourceNeedsAuthentication, type LoadedSource } from '@velto/shared/sources/types';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
@@ -72,21 +72,29 @@ export class SourceLink {
     return built;
   }
 
+  /** The session's sources whose token could not be renewed. The provider may only have been out of reach. */
+  getLapsed(): LoadedSource[] {
+    const { workspace, enabledSourceSlugs = [] } = this.#session;
+    const isLapsed = (source: LoadedSource) => source.config.enabled !== false && !isSourceUsable(source);
+    return getSourcesBySlugs(workspace.rootPath, enabledSourceSlugs).filter(isLapsed);
+  }
+
   /** Settles when the source is connected with a token that is not about to expire, or has failed. */
   async whenReady(source: LoadedSource): Promise<void> {
     await this.#refreshIfDue(source);
     await this.pool.whenSettled(source.config.slug);
   }
 
-  /** An API source asks for its token itself. One without an expiry is renewed when it is refused. */
+  /** An API source in use asks for its token itself. One without an expiry is renewed when it is refused. */
   async #refreshIfDue(source: LoadedSource): Promise<void> {
     const credentials = getSourceCredentialManager();
-    const stored = source.config.type === 'mcp' ? await credentials.load(source) : null;
+    const isInUse = isSourceUsable(source);
+    const stored = isInUse && source.config.type === 'api' ? null : await credentials.load(source);
     if (!stored || !credentials.needsRefresh(stored)) return;
     const { refreshExpiredCredentials } = await loadBuilder();
-    const { failedSources } = await refreshExpiredCredentials([source], this.tokens);
+    const { refreshedCount, failedSources } = await refreshExpiredCredentials([source], this.tokens);
     if (failedSources.length > 0) sessionLogger().warn('Token refresh failed:', failedSources);
-    await this.apply();
+    if (isInUse || refreshedCount > 0) await this.apply();
   }
 
   /** Read anew, since the user may have signed out or deleted the source in the middle of the turn. */
