@@ -14,16 +14,18 @@ export const notIsolated = (command: string, args: string[]): IsolationResult =>
 });
 
 const PROBE_TIMEOUT_MS = 10_000;
+/** The user may install what is missing, but not each line of a shell need wait for another try. */
+const RETRY_AFTER_MS = 10_000;
 const working = new Set<string>();
+const failedAt = new Map<string, number>();
 
-/**
- * Tries a wrapper out, since an installed one may still be forbidden by the kernel. Only a yes is remembered: the user
- * may install what is missing.
- */
+/** Tries a wrapper out, since an installed one may still be forbidden by the kernel. */
 export function canRun(command: string, args: string[]): boolean {
   const key = JSON.stringify([process.env.PATH, command, args]);
   if (working.has(key)) return true;
-  if (spawnSync(command, args, { stdio: 'ignore', timeout: PROBE_TIMEOUT_MS }).status !== 0) return false;
-  working.add(key);
-  return true;
+  if (performance.now() - (failedAt.get(key) ?? -Infinity) < RETRY_AFTER_MS) return false;
+  const { status } = spawnSync(command, args, { stdio: 'ignore', timeout: PROBE_TIMEOUT_MS });
+  if (status === 0) working.add(key);
+  else failedAt.set(key, performance.now());
+  return status === 0;
 }

@@ -4,7 +4,8 @@ import { createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
 import { confineReading } from './read-only-shell.ts';
 
 const git = 'git -c user.name=A -c user.email=a@b.example';
@@ -101,10 +102,18 @@ describe('where programs can be confined', () => {
     expect(readFileSync(join(home, 'listed'), 'utf8')).toBe('notes.tar\nnotes.txt\na\nb\nmore\n');
   });
 
-  it('confines only what the shipped rules allow', () => {
-    const status = [{ regex: /^git status$/, source: '' }];
-    expect(confineReading('git fetch; git status', status)).toMatch(/\ngit fetch; read_only git status$/);
-    expect(confineReading('git fetch', status)).toBe('git fetch');
+  it.each([
+    ['safe', 'cd a && git log | head', 'cd a && read_only git log | head'],
+    ['ask', 'npm test && (time git log)', 'npm test && (time read_only git log)'],
+    ['ask', 'npm test', undefined],
+    ['allow-all', 'git log', undefined],
+  ] as const)('confines in mode %s what nobody was asked about: %s', (mode, command, expected) => {
+    const chat = makeSessionFixture();
+    onTestFinished(() => chat.dispose());
+    chat.setMode(mode);
+    chat.permissionManager.whitelistCommand('npm');
+    const result = chat.check('Bash', { command });
+    expect(result.type === 'modify' ? String(result.input.command).split('\n')[1] : undefined).toBe(expected);
   });
 });
 
