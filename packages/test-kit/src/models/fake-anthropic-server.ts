@@ -36,7 +36,7 @@ function message(turn: ScriptedTurn, request: RecordedRequest, content: Block[])
   };
 }
 
-const stopReason = (turn: ScriptedTurn) => (turn.tools?.length ? 'tool_use' : 'end_turn');
+const stopReason = (turn: ScriptedTurn) => turn.stopReason ?? (turn.tools?.length ? 'tool_use' : 'end_turn');
 const event = (data: { type: string } & Record<string, unknown>) =>
   `event: ${data.type}\ndata: ${JSON.stringify(data)}\n\n`;
 

@@ -5,7 +5,7 @@ export const FAKE_OPENAI_MODELS = ['fake-large', 'fake-small'];
 
 let counter = 0;
 const data = (value: unknown) => `data: ${JSON.stringify(value)}\n\n`;
-const finishReason = (turn: ScriptedTurn) => (turn.tools?.length ? 'tool_calls' : 'stop');
+const finishReason = (turn: ScriptedTurn) => turn.stopReason ?? (turn.tools?.length ? 'tool_calls' : 'stop');
 
 const toolCalls = (turn: ScriptedTurn) =>
   (turn.tools ?? []).map((tool, index) => ({

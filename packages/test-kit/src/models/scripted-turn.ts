@@ -5,6 +5,8 @@ export interface ScriptedTurn {
   thinking?: string;
   /** Several calls in one answer run side by side. */
   tools?: { name: string; input: Record<string, unknown>; id?: string }[];
+  /** Why the model ended, where that isn't plain from the rest. */
+  stopReason?: string;
   /** An error answer instead of a message, as in 401, 429 or 529. */
   status?: number;
   errorMessage?: string;

@@ -97,11 +97,13 @@ describe('streamed text', () => {
     ]);
   });
 
-  it('appends a delta of an unknown turn to the text that is still streaming', () => {
-    const { messages } = run(session([message({ turnId: 'T', isStreaming: true, content: 'a' })]), [
-      { type: 'text_delta', delta: 'b', turnId: 'other' },
+  it('replaces a text that broke off by the next attempt at it', () => {
+    const { messages } = run(session(), [
+      { type: 'text_delta', delta: 'The ans', turnId: 'T' },
+      { type: 'text_delta', delta: 'The ', turnId: 'other' },
+      { type: 'text_delta', delta: 'answer', turnId: 'other' },
     ]);
-    expect(messages.map(({ content }) => content)).toEqual(['ab']);
+    expect(messages.map(({ content }) => content)).toEqual(['The answer']);
   });
 
   it('refuses a completed text that is already there', () => {
@@ -176,7 +178,7 @@ describe('the end of a turn', () => {
   it('settles tools, and keeps what the event does not carry', () => {
     const start = { ...busy(), hasUnread: true, currentStatus: { message: 'x' } };
     const done = run(start, [{ type: 'complete' }]);
-    expect(done.messages.map(({ toolStatus }) => toolStatus).slice(3)).toEqual(['completed', 'completed']);
+    expect(done.messages.map(({ toolStatus }) => toolStatus).slice(2)).toEqual(['completed', 'completed']);
     // After a plan or a question the turns of waiting messages are still to come.
     expect(done.messages[0]?.isQueued).toBe(true);
     expect(done.session).toMatchObject({ isProcessing: false, hasUnread: true, currentStatus: undefined });
@@ -185,7 +187,7 @@ describe('the end of a turn', () => {
 
   it('fails running tools and appends the error', () => {
     const failed = run({ ...busy(), lastMessageRole: 'user' }, [{ type: 'error', error: 'lost' }]);
-    expect(failed.messages[3]).toMatchObject({ toolStatus: 'error', toolResult: 'Error occurred', isError: true });
+    expect(failed.messages[2]).toMatchObject({ toolStatus: 'error', toolResult: 'Error occurred', isError: true });
     expect(failed.messages.at(-1)).toMatchObject({ role: 'error', content: 'lost' });
     expect(failed.session).toMatchObject({ isProcessing: false, lastMessageRole: 'user' });
   });

@@ -9,11 +9,16 @@ import type { AgentEventOf, SessionState } from './types.ts';
 
 export function handleTextDelta({ session, streaming }: SessionState, event: AgentEventOf<'text_delta'>): SessionState {
   const { delta, turnId } = event;
-  const next = { content: (streaming?.content ?? '') + delta, turnId: turnId || streaming?.turnId };
   const index = findStreamingMessage(session.messages, turnId);
   const message = session.messages[index];
-  if (message)
-    return { session: updateMessageAt(session, index, { content: message.content + delta }), streaming: next };
+  // The connection broke in mid-answer, and this is the next attempt at it.
+  const isNextAttempt = Boolean(turnId && message?.turnId && message.turnId !== turnId);
+  const begun = isNextAttempt ? '' : (streaming?.content ?? '');
+  const next = { content: begun + delta, turnId: turnId || streaming?.turnId };
+  if (message) {
+    const changes = isNextAttempt ? { content: delta, turnId } : { content: message.content + delta };
+    return { session: updateMessageAt(session, index, changes), streaming: next };
+  }
   const created = appendMessage(session, {
     id: generateMessageId(),
     role: 'assistant',

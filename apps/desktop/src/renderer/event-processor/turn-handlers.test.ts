@@ -29,3 +29,9 @@ it('shows a retry until the model answers, and keeps no record of it', () => {
   expect(after(retry)).toMatchObject({ currentStatus: { message: 'Trying again' }, messages: [] });
   expect(after(retry, { type: 'text_delta', delta: 'Hi' }).currentStatus).toBeUndefined();
 });
+
+it('stops announcing a compaction that failed', () => {
+  const compacting = { type: 'status', message: 'Compacting conversation...', statusType: 'compacting' };
+  expect(after(compacting).messages).toHaveLength(1);
+  expect(after(compacting, { type: 'complete' }).messages).toEqual([]);
+});

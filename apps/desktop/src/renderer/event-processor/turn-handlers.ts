@@ -5,9 +5,14 @@ import { withoutEditRequests } from '../lib/sessions/message-badges.ts';
 import { appendMessage, generateMessageId, mapMessages, quiet } from './helpers.ts';
 import type { AgentEvent, AgentEventOf, ProcessResult, SessionState } from './types.ts';
 
-/** The turn is over: nothing is processing, nothing streams. */
+/** The turn is over: nothing is processing, nothing streams, and what was announced won't happen any more. */
 const ended = (session: Session): SessionState => ({
-  session: { ...session, isProcessing: false, currentStatus: undefined },
+  session: {
+    ...session,
+    messages: session.messages.filter(({ role }) => role !== 'status'),
+    isProcessing: false,
+    currentStatus: undefined,
+  },
   streaming: null,
 });
 
@@ -112,7 +117,7 @@ export function handleInfo({ session, streaming }: SessionState, event: AgentEve
 /** The engine has dropped what waited, also where it gives no notice: at a second stop, or when a run gives up. */
 export function handleInterrupted({ session }: SessionState, event: AgentEventOf<'interrupted'>): ProcessResult {
   const notice = event.message;
-  const kept = session.messages.filter(({ role, isQueued }) => role !== 'status' && !isQueued);
+  const kept = session.messages.filter(({ isQueued }) => !isQueued);
   const messages = mapMessages(settleOpenTools(kept, 'interrupted'), (message) =>
     message.role === 'assistant' && message.isPending ? { isPending: false, isStreaming: false } : null,
   );

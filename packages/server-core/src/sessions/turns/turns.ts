@@ -234,6 +234,6 @@ export class Turns {
     // A stop says so itself. After a quit the mark stays, and the next start tells what was cut off.
     if (outcome !== 'interrupted') session.isTurnRunning = undefined;
     // As the windows do; what the agent was about to do will not happen.
-    if (outcome === 'interrupted') session.messages = session.messages.filter(({ role }) => role !== 'status');
+    session.messages = session.messages.filter(({ role }) => role !== 'status');
   }
 }

@@ -2,3 +2,5 @@
 export const CONVERSATION_CLEARED = 'Memory cleared: the agent no longer knows the messages above.';
 
 export const COMMAND_REFUSED = 'This command was not run: it could change the agent in ways that the chat cannot show.';
+
+export const CUT_OFF = 'The answer was cut off at the output limit. Ask the agent to go on.';

@@ -56,6 +56,20 @@ describe('a failed call of the model ends the turn once, and the next message wo
   });
 });
 
+it('says that a message was declined, and that the model no longer knows it', async () => {
+  const agent = claude.createAgent({}, { id: 'declined' });
+  claude.fake.script({ text: 'First', stopReason: 'refusal' }, { text: 'Second', stopReason: 'refusal' });
+  const events = await runTurn(agent, 'Something harmless');
+  expect(ofType(events, 'info')).toMatchObject([{ message: expect.stringContaining('stopped the response') }]);
+  expect(answerOf(events)).toEqual(['First', 'Second']);
+  expect(ofType(events, 'typed_error')).toMatchObject([{ error: { title: 'Message Declined' } }]);
+  expect(events.findIndex(({ type }) => type === 'typed_error')).toBe(events.length - 2);
+  const next = await runTurn(agent, 'And now?');
+  expect(ofType(next, 'info')).toMatchObject([
+    { level: 'warning', message: expect.stringContaining('no longer sees') },
+  ]);
+});
+
 describe('an executable that', () => {
   const original = getPathToClaudeCodeExecutable();
   const script = () => join(claude.root, 'claude');

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/manager.ts';
 import { McpClientPool } from '../../mcp/pool.ts';
+import { CUT_OFF } from '../backend/notices.ts';
 import type { AgentEvent } from '../backend/types.ts';
 import { ofType, readEvents } from '../claude/claude-fixture.ts';
 import type { PiAgent } from './pi-agent.ts';
@@ -151,6 +152,11 @@ test("a refusal of no known kind is told in the provider's words", async () => {
   pi.fake.script({ status: 403, errorMessage: 'Not in your region' });
   const [failure] = await say('Hello');
   expect(failure).toMatchObject({ type: 'error', message: expect.stringMatching(/^403:? Not in your region$/) });
+});
+
+test('an answer that ran into the output limit says so', async () => {
+  pi.fake.script({ text: 'Once upon a', stopReason: 'length', usage: { output: 8192 } });
+  expect((await say('Tell me a story')).slice(-2)).toMatchObject([{ message: CUT_OFF }, { type: 'complete' }]);
 });
 
 test('a conversation that has grown too long is compacted, and the turn still gets its answer', async () => {

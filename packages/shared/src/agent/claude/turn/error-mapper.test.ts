@@ -19,6 +19,7 @@ it.each<[string, SdkErrorContext, string]>([
   ['invalid_request', captured(400, 'your tier allows 200k only'), '1M Context Not Available'],
   ['invalid_request', logged('prompt is too long: 2 > 1'), 'Context Window Exceeded'],
   ['max_output_tokens', {}, 'Output Too Large'],
+  ['account_on_hold', logged('Visit the console'), 'Authentication Failed'],
 ])('%s with %j is "%s"', (kind, context, title) => {
   expect(mapClaudeSdkAssistantError(kind, context).title).toBe(title);
 });

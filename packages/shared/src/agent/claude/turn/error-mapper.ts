@@ -60,6 +60,7 @@ const CONTEXT_OVERFLOW_HINTS = [
   'context length',
   'input is too long',
 ];
+const REFUSAL_HINTS = ['safeguards flagged', 'legal/aup'];
 const ATTACHMENT_REJECTION_HINTS = ['image', 'attachment', 'media', 'unsupported format', 'could not process'];
 
 const SETTINGS: RecoveryAction = { key: 's', label: 'Settings', action: 'settings' };
@@ -168,6 +169,16 @@ function invalidRequest(details: string[], context: SdkErrorContext): ErrorRecor
       canRetry: false,
     };
   }
+  if (matches(evidenceText(context), REFUSAL_HINTS)) {
+    return {
+      code: 'invalid_request',
+      title: 'Message Declined',
+      message: "The model's safeguards declined this message. Rephrase it, or choose another model.",
+      details,
+      actions: [],
+      canRetry: false,
+    };
+  }
   const hints = invalidRequestHints(details, context);
   return retryable(
     'invalid_request',
@@ -205,6 +216,16 @@ const rateLimited: Mapping = () =>
     5000,
   );
 
+/** Only the user can settle it with the vendor, whose own words say how. */
+const accountRefused: Mapping = (details, { actualError }) => ({
+  code: 'billing_error',
+  title: 'Authentication Failed',
+  message: actualError?.message || ERROR_DEFINITIONS.billing_error.message,
+  details,
+  actions: [{ key: 's', label: 'Update credentials', action: 'reauth' }],
+  canRetry: false,
+});
+
 const MAPPINGS: Record<string, Mapping> = {
   authentication_failed: () => ({
     ...retryable(
@@ -224,6 +245,9 @@ const MAPPINGS: Record<string, Mapping> = {
     actions: [{ key: 's', label: 'Update credentials', action: 'reauth' }],
     canRetry: false,
   }),
+  oauth_org_not_allowed: accountRefused,
+  account_on_hold: accountRefused,
+  verification_required: accountRefused,
   rate_limit: rateLimited,
   invalid_request: invalidRequest,
   server_error: (details, _context, failure) =>

@@ -50,6 +50,16 @@ it.each([
     [['b', false]],
   ],
   [
+    'an answer that ran into the output limit and went on',
+    [assistant([text('Once up')]), delta('max_tokens'), assistant([text('on a time')]), delta('end_turn')],
+    [['Once upon a time', false]],
+  ],
+  [
+    'an answer that then failed',
+    [assistant([text('a')]), assistant([text('why')], { error: 'unknown' })],
+    [['a', false]],
+  ],
+  [
     'a sub-agent beside that of the agent',
     [assistant([text('mine')]), assistant([text('aside')], { parent_tool_use_id: 'task' })],
     [['aside', true]],
@@ -135,6 +145,13 @@ it.each<[string, SDKMessage, AgentEvent[]]>([
   ],
 ])('translates %s', async (_name, message, expected) => {
   expect(await adaptAll(message)).toEqual(expected);
+});
+
+it('announces a compaction once, however often it is reported', async () => {
+  const compacting = sdk({ type: 'system', subtype: 'status', status: 'compacting' });
+  const over = sdk({ type: 'system', subtype: 'status', status: null, compact_result: 'failed' });
+  expect(await adaptAll(compacting, compacting, over)).toHaveLength(1);
+  expect(await adaptAll(compacting)).toHaveLength(1);
 });
 
 it('names the folder that Windows lacks', async () => {

@@ -33,6 +33,8 @@ interface PendingText {
   /** Several messages bear the same one: the SDK sends each content block by itself. */
   messageId: string;
   uuid?: string;
+  /** It ran into the output limit, so the model goes on in its next message, often in mid-sentence. */
+  isCutOff?: boolean;
 }
 
 const TASK_OUTCOMES: ReadonlySet<string> = new Set(['completed', 'failed', 'stopped']);
@@ -59,6 +61,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   #emittedToolStarts = new Set<string>();
   #activeParentTools = new Set<string>();
   #pending: PendingText | undefined;
+  #isCompacting = false;
   #lastAssistantUsage: MessageTokens | undefined;
   #contextWindow: number | undefined;
   #sdkTools: unknown[] = [];
@@ -101,6 +104,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     this.#emittedToolStarts = new Set();
     this.#activeParentTools = new Set();
     this.#pending = undefined;
+    this.#isCompacting = false;
     this.#lastAssistantUsage = undefined;
   }
 
@@ -148,7 +152,11 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
 
   async #adaptAssistant(message: SDKAssistantMessage): Promise<AgentEvent[]> {
     const { content, usage, id } = message.message;
-    if (message.error) return [await this.#callbacks.mapSDKError(message.error, textOfBlocks(content))];
+    if (message.error) {
+      const begun = this.flushPending();
+      const error = await this.#callbacks.mapSDKError(message.error, textOfBlocks(content));
+      return begun ? [begun, error] : [error];
+    }
     if ('isReplay' in message && message.isReplay) return [];
     const text = textOfBlocks(content);
     const tokens = usage ? messageTokens(usage) : undefined;
@@ -169,7 +177,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   }
 
   #holdText(text: string, messageId: string, uuid: string | undefined) {
-    const earlier = this.#pending?.messageId === messageId ? `${this.#pending.text}\n\n` : '';
+    const begun = this.#pending;
+    let earlier = '';
+    if (begun?.isCutOff) earlier = begun.text;
+    else if (begun?.messageId === messageId) earlier = `${begun.text}\n\n`;
     this.#pending = { text: earlier + text, messageId, ...(uuid ? { uuid } : {}) };
   }
 
@@ -191,12 +202,16 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     switch (event.type) {
       case 'message_start':
         this.#debug('stream_event: message_start');
-        if (event.message.id) this.currentTurnId = event.message.id;
+        if (event.message.id && !this.#pending?.isCutOff) this.currentTurnId = event.message.id;
         return [];
       case 'message_stop':
         this.#debug('stream_event: message_stop');
         return [];
       case 'message_delta': {
+        if (event.delta.stop_reason === 'max_tokens' && this.#pending) {
+          this.#pending.isCutOff = true;
+          return [];
+        }
         const complete = this.#takePendingText(event.delta.stop_reason === 'tool_use');
         return complete ? [complete] : [];
       }
@@ -279,10 +294,16 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         return [];
       case 'compact_boundary':
         return [{ type: 'info', message: 'Compacted Conversation' }];
-      case 'status':
-        return message.status === 'compacting' ? [{ type: 'status', message: 'Compacting conversation...' }] : [];
+      case 'status': {
+        // Said again every half minute while it lasts.
+        const isNews = message.status === 'compacting' && !this.#isCompacting;
+        this.#isCompacting = message.status === 'compacting';
+        return isNews ? [{ type: 'status', message: 'Compacting conversation...' }] : [];
+      }
       case 'api_retry':
         return [retryStatus(message)];
+      case 'informational':
+        return informationOf(message);
       case 'task_notification':
         return this.#adaptTaskNotification(message);
       default:
@@ -323,6 +344,12 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   #debug(message: string) {
     this.#callbacks.onDebug?.(message);
   }
+}
+
+/** Such as that a message was declined, and that the model no longer knows it. */
+function informationOf({ content, level }: Extract<SdkSystemMessage, { subtype: 'informational' }>): AgentEvent[] {
+  if (level === 'info' || !content) return [];
+  return [{ type: 'info', message: content, level: level === 'warning' ? 'warning' : 'info' }];
 }
 
 function kindOf(message: SDKMessage): string {

@@ -1,5 +1,6 @@
 import { toolMetadataStore } from '../../../interceptor-common.ts';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
+import { CUT_OFF } from '../../backend/notices.ts';
 import type { AgentEvent, TurnUsage } from '../../backend/types.ts';
 import {
   SESSION_TOOL_PREFIX,
@@ -43,6 +44,7 @@ export class PiEventAdapter extends BaseEventAdapter {
   readonly #calls = new Map<string, { toolName: string; input: ToolInput }>();
   #subTurnCounter = 0;
   #heldError: string | undefined;
+  #isCutOff = false;
   #usage: TurnUsage | undefined;
 
   constructor(options: AdapterOptions) {
@@ -54,6 +56,7 @@ export class PiEventAdapter extends BaseEventAdapter {
     this.#calls.clear();
     this.#subTurnCounter = 0;
     this.#heldError = undefined;
+    this.#isCutOff = false;
     this.#usage = undefined;
   }
 
@@ -87,6 +90,7 @@ export class PiEventAdapter extends BaseEventAdapter {
         return;
       case 'agent_settled':
         if (this.#heldError) yield this.#options.toErrorEvent(this.#heldError);
+        else if (this.#isCutOff) yield { type: 'info', message: CUT_OFF, level: 'warning' };
         return yield { type: 'complete', ...(this.#usage && { usage: this.#usage }) };
     }
   }
@@ -94,6 +98,7 @@ export class PiEventAdapter extends BaseEventAdapter {
   *#messageEnd({ message, entryId, contextWindow }: EventOf<'message_end'>): Generator<AgentEvent> {
     const { stopReason, errorMessage, usage } = message;
     const hasFailed = stopReason === 'error';
+    this.#isCutOff = stopReason === 'length';
     this.#heldError = hasFailed ? errorMessage || 'No response from provider' : undefined;
     const text = extractTextFromMessage(message);
     const isIntermediate = hasFailed || stopReason === 'toolUse';
