@@ -72,6 +72,28 @@ function compileWholeFirst(): Plugin {
   };
 }
 
+/** The main page holds its own style sheet: to fetch it takes as long as all else until something can be drawn. */
+function stylesInPage(): Plugin {
+  return {
+    name: 'velto:styles-in-page',
+    apply: 'build',
+    generateBundle: {
+      order: 'post',
+      handler(_options, bundle) {
+        const page = bundle['index.html'];
+        if (page?.type !== 'asset') return;
+        page.source = String(page.source).replace(/<link rel="stylesheet"[^>]* href="\.\/([^"]+)">/g, (link, name) => {
+          const styles = bundle[name];
+          if (styles?.type !== 'asset') return link;
+          const text = String(styles.source).replaceAll('url(./', 'url(./assets/');
+          // What is loaded later looks for the link, and would add the sheet once more.
+          return `<style>${text}</style>${link.replace('<link', '<link disabled')}`;
+        });
+      },
+    },
+  };
+}
+
 /**
  * The first window shows the main page without its script while the engines start: it looks the same, and the browser
  * has loaded everything by the time the page itself comes.
@@ -122,7 +144,16 @@ export default defineConfig({
   root,
   base: './',
   envPrefix: 'RENDERER_',
-  plugins: [react(), tailwindcss(), atomRegistration(), compileWholeFirst(), bridgeScript(), startPage(), pdfData()],
+  plugins: [
+    react(),
+    tailwindcss(),
+    atomRegistration(),
+    compileWholeFirst(),
+    stylesInPage(),
+    bridgeScript(),
+    startPage(),
+    pdfData(),
+  ],
   resolve: {
     alias: [
       { find: /^@\//, replacement: `${root}/` },

@@ -1,11 +1,26 @@
+import { join } from 'node:path';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { seedUsedHome } from '@velto/test-kit/used-home';
+import { firstKeptKey } from '../lib/measuring/first-kept-key.ts';
 import { median } from '../lib/measuring/median.ts';
 import { processorMsOf } from '../lib/measuring/process-family.ts';
-import { type Running, startBareBrowser, startOurs } from '../lib/measuring/windows.ts';
+import { startBareBrowser, startOurs } from '../lib/measuring/windows.ts';
 
 const ROUNDS = 5;
+
+const KINDS = {
+  own: {
+    start: startOurs,
+    portFile: '.velto/browser/app/DevToolsActivePort',
+    isReady: `document.activeElement.closest('#root [data-editor]') !== null`,
+  },
+  bare: {
+    start: startBareBrowser,
+    portFile: 'profile/DevToolsActivePort',
+    isReady: `document.activeElement.value !== ''`,
+  },
+};
 
 type Measured = Record<'time' | 'processor', number>;
 
@@ -21,7 +36,7 @@ async function compareWith(chats: number): Promise<string> {
     await seedConnection(ourHome, 'http://127.0.0.1:9');
     seedUsedHome(ourHome, { chats });
     for (let round = 0; round <= ROUNDS; round++) {
-      rounds.push({ bare: await measure(startBareBrowser, bareHome), own: await measure(startOurs, ourHome) });
+      rounds.push({ bare: await measure('bare', bareHome), own: await measure('own', ourHome) });
     }
   } finally {
     ourHome.dispose();
@@ -36,14 +51,18 @@ async function compareWith(chats: number): Promise<string> {
   return `typeable with ${chats} chats: ${figure('time')}; processor time ${figure('processor')}`;
 }
 
-async function measure(start: (home: TestHome) => Promise<Running>, home: TestHome): Promise<Measured> {
+async function measure(kind: 'own' | 'bare', home: TestHome): Promise<Measured> {
+  const { start, portFile, isReady } = KINDS[kind];
   const began = performance.now();
-  const program = await start(home);
+  const starting = start(home);
+  const time = (await firstKeptKey(join(home.path, portFile), isReady)) - began;
+  const program = await starting;
   try {
-    // A locator looks again only after up to half a second, and finding by role walks the whole page.
-    await program.page.waitForFunction(`document.querySelector('textarea, [contenteditable=true], body > input')`);
-    return { time: performance.now() - began, processor: processorMsOf(program.pid) };
+    return { time, processor: processorMsOf(program.pid) };
   } finally {
+    // Somebody's draft would be in the way of the next start's measurement.
+    await program.page.keyboard.press('ControlOrMeta+a');
+    await program.page.keyboard.press('Delete');
     await program.quit();
   }
 }

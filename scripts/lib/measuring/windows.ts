@@ -45,10 +45,14 @@ export async function startBareBrowser(home: TestHome): Promise<Running> {
     // The yardstick keeps the processes that the browser has by itself.
     .filter((flag) => flag !== NETWORK_IN_PROCESS);
   rmSync(join(profileDir, 'DevToolsActivePort'), { force: true });
-  const child = spawn(process.env['VELTO_BROWSER'] || 'chromium', [...flags, '--app=data:text/html,<input>'], {
-    env: home.env,
-    stdio: 'ignore',
-  });
+  const child = spawn(
+    process.env['VELTO_BROWSER'] || 'chromium',
+    [...flags, '--app=data:text/html,<input autofocus>'],
+    {
+      env: home.env,
+      stdio: 'ignore',
+    },
+  );
   const port = await debugPort(profileDir);
   const connection = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const context = connection.contexts()[0]!;

@@ -5,7 +5,7 @@ import { browserFlags, startAddress } from './chromium/browser-flags.ts';
 import { BrowserProcess, type EarlyBrowser } from './chromium/browser-process.ts';
 import { preparePreferences } from './chromium/profile-preferences.ts';
 import { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
-import { START_PAGE, startPageServer } from './page-server.ts';
+import { type PageServer, START_PAGE, startPageServer } from './page-server.ts';
 import type { ProxyRules } from './types.ts';
 
 export interface BrowserSettings {
@@ -37,7 +37,7 @@ export interface Claim extends BrowserSettings {
   startUrl: string;
   visible: boolean;
   earlyBrowser: EarlyBrowser;
-  nextRequest(url: string): Promise<void>;
+  nextRequest: PageServer['nextRequest'];
   onSecondInstance(listener: (argv: string[]) => void): void;
   /** Whoever waits for the file with the debugging port must not read that of an earlier run. */
   forgetDebugPort(): void;

@@ -57,6 +57,18 @@ describe('the page server', () => {
     expect(await ask(path)).toMatchObject({ status: 404, text: '' });
   });
 
+  it('sends a waiting start page on to another page of its own, once', async () => {
+    writeFileSync(join(folder, 'pages', 'start.html'), 'starting');
+    const next = server.nextRequest(`${server.origin}/start.html?app`);
+    const answer = ask('/start.html?app');
+    const sendOn = await next;
+    expect(sendOn('https://example.com/')).toBe(false);
+    expect(sendOn(`${server.origin}/index.html`)).toBe(true);
+    expect(sendOn(`${server.origin}/index.html`)).toBe(false);
+    expect(await answer).toMatchObject({ status: 302, text: '' });
+    expect(await ask('/start.html')).toMatchObject({ status: 200, text: 'starting' });
+  });
+
   it('answers only under its own name, so that no site can pass it off as its own', async () => {
     expect((await ask('/index.html', { host: 'evil.example' })).status).toBe(404);
     expect((await ask('/index.html', { method: 'POST' })).status).toBe(404);

@@ -7,7 +7,7 @@ import { APP_HOST_NAME } from '@velto/server-core/transport/window-origin';
 import { imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { createHttpServer } from '@velto/shared/utils/network/http-server';
 
-/** Shown while the application loads. Mostly that takes no longer than this, and then the browser never draws it. */
+/** Shown while the application loads. Mostly that takes no longer than this, and the browser is sent on to its page. */
 export const START_PAGE = 'start.html';
 const START_PAGE_DELAY_MS = 250;
 
@@ -27,10 +27,13 @@ const TYPES: Record<string, string> = {
   '.onnx': 'application/octet-stream',
 };
 
+/** Answers a request with another page of ours. False when it has its answer already, and for the pages of others. */
+export type SendOn = (url: string) => boolean;
+
 export interface PageServer {
   origin: string;
   /** Completes when someone asks for this address the next time. */
-  nextRequest(url: string): Promise<void>;
+  nextRequest(url: string): Promise<SendOn>;
   close(): void;
 }
 
@@ -42,9 +45,13 @@ export interface PageServerOptions {
 }
 
 export async function startPageServer({ folder, portFile }: PageServerOptions): Promise<PageServer> {
-  const expected = new Map<string, PromiseWithResolvers<void>>();
+  const expected = new Map<string, PromiseWithResolvers<SendOn>>();
   const handler: RequestListener = (request, response) => {
-    expected.get(request.url ?? '')?.resolve();
+    expected.get(request.url ?? '')?.resolve((url) => {
+      if (response.headersSent || response.destroyed || !url.startsWith(`${origin}/`)) return false;
+      response.writeHead(302, { Location: url, 'Cache-Control': 'no-store' }).end();
+      return true;
+    });
     void answer(folder, request, response);
   };
   const remembered = readPort(portFile);
@@ -58,7 +65,7 @@ export async function startPageServer({ folder, portFile }: PageServerOptions): 
   };
   const origin = `http://${APP_HOST_NAME}:${port}`;
   const nextRequest = (url: string) => {
-    const next = Promise.withResolvers<void>();
+    const next = Promise.withResolvers<SendOn>();
     expected.set(url.slice(origin.length), next);
     return next.promise;
   };
@@ -111,8 +118,9 @@ async function listen(handler: RequestListener, port: number): Promise<Listening
 async function answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const file = servedFile(folder, request);
   const info = file ? await stat(file).catch(() => null) : null;
-  if (!file || !info?.isFile()) return void response.writeHead(404).end();
   if (file === resolve(folder, START_PAGE)) await delay(START_PAGE_DELAY_MS);
+  if (response.headersSent) return;
+  if (!file || !info?.isFile()) return void response.writeHead(404).end();
   const hashed = file.startsWith(resolve(folder, 'assets') + sep);
   response.writeHead(200, {
     'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream',

@@ -37,6 +37,7 @@ export const KEYS = {
   airArtefactDevice: 'air-artefact-device',
   airLastCanvas: 'air-last-canvas',
   airNavOpen: 'air-nav-open',
+  firstField: 'first-field',
   airFinderSize: 'air-finder-size',
 } as const;
 

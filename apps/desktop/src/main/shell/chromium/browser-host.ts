@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import type { SendOn } from '../page-server.ts';
 import type { OpenPageOptions } from '../types.ts';
 import { BlankWindow } from './blank-window.ts';
 import { Browser, type Target, type TargetListener } from './browser.ts';
@@ -17,7 +18,7 @@ export interface BrowserHostOptions {
   /** All windows are ours, without an address bar; others are the user's own business. */
   hasOwnWindows: boolean;
   /** Completes when the next browser has begun to load the page that it starts with. */
-  whenStarted(): Promise<void>;
+  whenStarted(): Promise<SendOn>;
   /** Where an invisible browser saves downloads; a visible one follows its user's settings. */
   downloadDir: string;
   /** Makes the page for a window that a web page or the user opened. */
@@ -64,10 +65,10 @@ export class BrowserHost {
       const blank = this.#blank;
       this.#blank = null;
       if (blank && !blank.isClosed) {
-        await blank.giveTo(page.adopt);
+        const sendOn = await blank.giveTo(page.adopt);
         // The features of a new window name the size of its content, and an invisible browser ignores them.
         if (!isUnseen) page.setBounds(bounds);
-        await page.load(page.url());
+        if (!sendOn(page.url())) await page.load(page.url());
       } else {
         await this.#openWindow(page, bounds, isUnseen);
         if (!isUnseen) page.setBounds(bounds);
@@ -112,7 +113,7 @@ export class BrowserHost {
     const { executable, flags, prepareProfile, visible, hasOwnWindows, whenStarted, downloadDir, report } =
       this.#options;
     if (!early) prepareProfile();
-    const started = early?.started ?? (isUnseen ? Promise.resolve() : whenStarted());
+    const started = early?.started ?? (isUnseen ? Promise.resolve(() => false) : whenStarted());
     const first = Promise.withResolvers<BlankWindow>();
     let browser: Browser | null = null;
     browser = await Browser.start({

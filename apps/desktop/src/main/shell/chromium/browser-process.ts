@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
+import type { SendOn } from '../page-server.ts';
 import type { OpenPageOptions } from '../types.ts';
 
 const KEPT_COMPLAINTS = 20;
@@ -49,5 +50,5 @@ export interface EarlyBrowser {
   process: BrowserProcess;
   firstWindow: OpenPageOptions['bounds'] | undefined;
   /** Completes when it has begun to load the page that it starts with. */
-  started: Promise<void>;
+  started: Promise<SendOn>;
 }

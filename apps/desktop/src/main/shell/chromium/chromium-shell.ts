@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { BrowserSettings } from '../claim.ts';
 import { Emitter } from '../emitter.ts';
 import type { InstanceLock } from '../instance-lock.ts';
+import type { PageServer } from '../page-server.ts';
 import { KeepAwake } from '../system/keep-awake.ts';
 import { type Launcher, registerLinkScheme } from '../system/link-scheme.ts';
 import { notifyWithSystem } from '../system/notify.ts';
@@ -34,7 +35,7 @@ export interface ChromiumShellOptions extends BrowserSettings {
   /** The first window shows it until its own page loads. */
   startUrl: string;
   /** Completes when a browser asks for this address. */
-  nextRequest(url: string): Promise<void>;
+  nextRequest: PageServer['nextRequest'];
   visible: boolean;
   /** Where an invisible browser saves downloads, if not in the user's folder for them. */
   downloadDir?: string;

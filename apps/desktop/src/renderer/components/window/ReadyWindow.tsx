@@ -162,7 +162,8 @@ function NavigatedShell({ workspaceId }: { workspaceId: string }) {
 }
 
 function LeavingSplash() {
-  const [isGone, setGone] = useState(false);
+  // A composer in which someone may be writing already must not vanish behind it.
+  const [isGone, setGone] = useState(() => document.querySelector('#first-field:not([hidden])') !== null);
   const remove = useCallback(() => setGone(true), []);
   return isGone ? null : <SplashScreen isExiting onExitComplete={remove} />;
 }

@@ -45,6 +45,8 @@ export function FreeFormInput(props: FreeFormInputProps) {
   };
   return (
     <div
+      ref={composer.root}
+      data-takes-focus={props.autoFocus || undefined}
       className={cn(
         'flex min-h-0 flex-col',
         !props.unstyled && 'bg-input ring-line-strong rounded-xl shadow-sm ring-1',

@@ -1,5 +1,5 @@
 import type { SendMessageKey } from '@velto/shared/config/types';
-import { useEffect, useImperativeHandle, useRef } from 'react';
+import { useImperativeHandle, useRef } from 'react';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { useComposerAttachments } from '../attachments/use-composer-attachments.ts';
 import { useDictationInto } from '../dictation/use-dictation.ts';
@@ -11,6 +11,7 @@ import { colleagueBadges, findMentioned } from './mention-tokens.ts';
 import { correctTyping, useTypingSettings } from './typing-aids.ts';
 import { useComposerEvents } from './use-composer-events.ts';
 import { useComposerText } from './use-composer-text.ts';
+import { useFirstField } from './use-first-field.ts';
 import { useSourceSelection } from './use-source-selection.ts';
 
 const isSendKey = (event: KeyboardEvent, setting: SendMessageKey = 'enter'): boolean =>
@@ -22,7 +23,7 @@ export type Composer = ReturnType<typeof useComposer>;
 
 /** What the composer does, apart from how it looks. */
 export function useComposer(props: FreeFormInputProps) {
-  const { sessionId, isFocusedPanel = false, disabled = false, autoFocus } = props;
+  const { sessionId, isFocusedPanel = false, disabled = false } = props;
   const field = useRef<RichTextInputHandle>(null);
   const text = useComposerText(field, props);
   const files = useComposerAttachments(props);
@@ -40,9 +41,6 @@ export function useComposer(props: FreeFormInputProps) {
     addFiles: files.paste,
     reloadFiles: files.reload,
   });
-  useEffect(() => {
-    if (autoFocus) field.current?.focus();
-  }, [autoFocus]);
 
   // A file that is still being read, like words that are still being heard, belongs to this message and not to the next.
   const maySend = !disabled && !props.disableSend && files.loadingCount === 0 && dictation.state === 'idle';
@@ -59,6 +57,8 @@ export function useComposer(props: FreeFormInputProps) {
     field.current?.focus();
     return true;
   };
+
+  const root = useFirstField({ ...props, field, hasExtras, submit: submitMessage });
 
   const handleEdit = (edit: TextEdit) => {
     text.report(edit.text);
@@ -81,6 +81,7 @@ export function useComposer(props: FreeFormInputProps) {
   };
   const canSend = maySend && (text.hasText || hasExtras);
   return {
+    root,
     field,
     text,
     files,

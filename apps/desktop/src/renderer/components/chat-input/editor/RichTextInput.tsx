@@ -54,11 +54,15 @@ export function RichTextInput({ ref, initialValue, placeholder, minHeight, ...pr
   return (
     <div className="text-md relative" style={{ '--field-height': `${minHeight}px` } as CSSProperties}>
       {isEmpty && (
-        <div aria-hidden className="text-faint pointer-events-none absolute inset-x-4 top-3.5 truncate select-none">
+        <div
+          aria-hidden
+          data-placeholder
+          className="text-faint pointer-events-none absolute inset-x-4 top-3.5 truncate select-none"
+        >
           {placeholder}
         </div>
       )}
-      <div ref={host} className="relative cursor-text select-text" />
+      <div ref={host} data-editor className="relative cursor-text select-text" />
     </div>
   );
 }

@@ -7,12 +7,17 @@ export interface StandIn extends Editor {
   element: HTMLTextAreaElement;
 }
 
-/** A plain field for the moment in which the editor still loads: the first key of a window waits for nothing. */
-export function createStandIn(parent: HTMLElement, text: string, listeners: () => TextFieldListeners): StandIn {
+export function createPlainField(parent: HTMLElement, text: string): HTMLTextAreaElement {
   const element = parent.appendChild(document.createElement('textarea'));
   element.className =
     'block field-sizing-content max-h-[min(40vh,360px)] min-h-(--field-height) w-full resize-none px-4 pt-3.5 pb-1 outline-none';
   element.value = text;
+  return element;
+}
+
+/** A plain field for the moment in which the editor still loads: the first key of a window waits for nothing. */
+export function createStandIn(parent: HTMLElement, text: string, listeners: () => TextFieldListeners): StandIn {
+  const element = createPlainField(parent, text);
   let reported = text;
   let isComposing = false;
   const report = (isUserEvent: boolean) => {

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import { button, composer, draftOf, said, setUpDesktop, turnEnded } from './support/index.ts';
+
+const desktop = setUpDesktop();
+const field = () => desktop.page.locator('#first-field textarea');
+const draft = () => expect.poll(() => draftOf(desktop.page));
+
+const SCRIPT = /\/assets\/index-.*\.js$/;
+
+/** Loads the window's page anew, whose script comes only when the answered function is called. */
+async function loadSlowly(): Promise<() => Promise<void>> {
+  const { page } = desktop;
+  const held = Promise.withResolvers<void>();
+  await page.route(SCRIPT, (route) => held.promise.then(() => route.continue()));
+  await page.reload({ waitUntil: 'commit' });
+  await field().waitFor();
+  return async () => {
+    held.resolve();
+    await field().waitFor({ state: 'hidden' });
+    await page.unroute(SCRIPT);
+  };
+}
+
+test('what is written while the application loads goes on in its composer', async () => {
+  await desktop.chat('Good morning', 'Hello!');
+  const load = await loadSlowly();
+  await desktop.page.keyboard.type('Half  thought');
+  for (const _letter of ' thought') await desktop.page.keyboard.press('ArrowLeft');
+  await load();
+  await desktop.page.keyboard.type('a');
+  await draft().toBe('Half a thought');
+});
+
+test('an early Enter sends once the chat is there', async () => {
+  const { page } = desktop;
+  await composer(page).fill('');
+  desktop.answer({ text: 'Here is the second answer.' });
+  const load = await loadSlowly();
+  await page.keyboard.type('A second question');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('and a third');
+  await load();
+  await said(page, 'Here is the second answer.').waitFor();
+  await turnEnded(page);
+  await draft().toBe('and a third');
+});
+
+test('a message is not sent to another chat, when its own is gone', async () => {
+  const { page } = desktop;
+  await composer(page).fill('');
+  const load = await loadSlowly();
+  await page.keyboard.type('Only for this chat');
+  await page.keyboard.press('Enter');
+  await page.evaluate(`(async () => {
+    for (const { id } of await desktopAPI.getSessions()) await desktopAPI.deleteSession(id);
+  })()`);
+  await load();
+  await button(page, 'New chat').first().click();
+  await draft().toBe('Only for this chat\n');
+});
+
+test('what is written before a start that fails is there at the next one', async () => {
+  const { page } = desktop;
+  await composer(page).fill('');
+  await page.route(SCRIPT, (route) => route.abort());
+  await page.reload({ waitUntil: 'commit' });
+  await field().waitFor();
+  await page.keyboard.type('Not lost');
+  await page.unroute(SCRIPT);
+  await page.reload();
+  await draft().toBe('Not lost');
+});

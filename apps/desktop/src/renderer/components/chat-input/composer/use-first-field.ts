@@ -1,0 +1,100 @@
+import { useEffect, useRef, type RefObject } from 'react';
+import { getClassicModeEnabled } from '../../../lib/air/classic-mode.ts';
+import { KEYS, remove, set } from '../../../lib/storage.ts';
+import { useLatest } from '../../../lib/use-latest.ts';
+import { createPlainField } from '../editor/create-stand-in.ts';
+import type { RichTextInputHandle } from '../editor/text-field.ts';
+import type { FreeFormInputProps } from './composer-props.ts';
+
+/** The composer as a script of index.html draws it while the application loads, for people to write in at once. */
+interface FirstField extends HTMLElement {
+  sessionId?: string;
+  /** Messages for which Enter was pressed. */
+  sent: string[];
+  isComposing?: boolean;
+}
+
+const findFirstField = () => document.querySelector<FirstField>('#first-field');
+
+interface Composer extends Pick<
+  FreeFormInputProps,
+  'sessionId' | 'autoFocus' | 'compactMode' | 'sendMessageKey' | 'followUpItems'
+> {
+  field: RefObject<RichTextInputHandle | null>;
+  hasExtras: boolean;
+  /** Answers whether the message could be sent. */
+  submit: () => boolean;
+}
+
+/** A composer that opens with the focus goes on where the first field ends, and leaves its picture for the next start. */
+export function useFirstField(composer: Composer): RefObject<HTMLDivElement | null> {
+  const { autoFocus = false, compactMode = false, field } = composer;
+  const latest = useLatest(composer);
+  const root = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!autoFocus) return undefined;
+    const first = findFirstField();
+    if (!first) return field.current?.focus();
+    const takeOver = () => goOn(first, field.current!, latest());
+    if (!first.isComposing) return takeOver();
+    // In the middle of a word of an input method, which would be broken off.
+    first.addEventListener('compositionend', takeOver, { once: true });
+    return () => first.removeEventListener('compositionend', takeOver);
+  }, [autoFocus, field, latest]);
+  useEffect(() => {
+    if (!autoFocus || compactMode) return undefined;
+    const leavePicture = () => {
+      // It keeps itself, with what is written in it.
+      if (findFirstField()) return;
+      const box = root.current?.closest<HTMLElement>('[data-composer]');
+      const isEmpty = field.current?.value === '' && !latest().hasExtras;
+      // Otherwise a window starts on the canvas.
+      if (box?.checkVisibility() && isEmpty && getClassicModeEnabled()) set(KEYS.firstField, describe(box, latest()));
+      else remove(KEYS.firstField);
+    };
+    window.addEventListener('pagehide', leavePicture);
+    return () => window.removeEventListener('pagehide', leavePicture);
+  }, [autoFocus, compactMode, field, latest]);
+  return root;
+}
+
+function goOn(first: FirstField, field: RichTextInputHandle, { sessionId, submit }: Composer): void {
+  const written = first.querySelector('textarea')!;
+  const draft = field.value;
+  const unsent = first.sent.filter((message) => {
+    // The window has opened another chat than the one that was written to.
+    if (first.sessionId !== sessionId) return true;
+    field.setValue(message);
+    return !submit();
+  });
+  const before = draft + unsent.map((message) => `${message}\n`).join('');
+  const text = before + written.value;
+  if (text !== field.value) field.setValue(text);
+  field.setSelectionRange(before.length + written.selectionStart, before.length + written.selectionEnd);
+  field.focus();
+  first.remove();
+}
+
+function describe(box: HTMLElement, { sessionId, sendMessageKey = 'enter' }: Composer) {
+  const { left, width, bottom } = box.getBoundingClientRect();
+  const picture = box.cloneNode(true) as HTMLElement;
+  Object.assign(picture.style, { position: 'fixed', left: `${left}px`, width: `${width}px` });
+  picture.style.bottom = `${innerHeight - bottom}px`;
+  for (const named of picture.querySelectorAll('[id]')) named.removeAttribute('id');
+  for (const control of picture.querySelectorAll<HTMLElement>('button, input')) {
+    control.inert = true;
+    control.ariaHidden = 'true';
+  }
+  const editor = picture.querySelector<HTMLElement>('[data-editor]')!;
+  const label = editor.querySelector('[aria-label]')?.getAttribute('aria-label') ?? '';
+  editor.replaceChildren();
+  createPlainField(editor, '').setAttribute('aria-label', label);
+  return {
+    sessionId,
+    sendMessageKey,
+    picture: picture.outerHTML,
+    // The picture is right only for the same page in a window of the same size.
+    address: location.search,
+    size: `${innerWidth} ${innerHeight}`,
+  };
+}
