@@ -18,7 +18,7 @@ const KINDS = {
   bare: {
     start: startBareBrowser,
     portFile: 'profile/DevToolsActivePort',
-    isReady: `document.activeElement.value !== ''`,
+    isReady: 'document.activeElement.value?.length > 0',
   },
 };
 

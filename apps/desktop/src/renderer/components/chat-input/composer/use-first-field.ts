@@ -1,4 +1,4 @@
-import { useEffect, useRef, type RefObject } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { getClassicModeEnabled } from '../../../lib/air/classic-mode.ts';
 import { KEYS, remove, set } from '../../../lib/storage.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
@@ -31,16 +31,22 @@ export function useFirstField(composer: Composer): RefObject<HTMLDivElement | nu
   const { autoFocus = false, compactMode = false, field } = composer;
   const latest = useLatest(composer);
   const root = useRef<HTMLDivElement>(null);
+  const takeOver = useCallback((first: FirstField) => goOn(first, field.current!, latest()), [field, latest]);
+  // Before the next frame: nobody should ever meet two fields.
+  useLayoutEffect(() => {
+    const first = autoFocus && findFirstField();
+    if (first && first.sent.length === 0 && !first.isComposing) takeOver(first);
+  }, [autoFocus, takeOver]);
   useEffect(() => {
     if (!autoFocus) return undefined;
     const first = findFirstField();
     if (!first) return field.current?.focus();
-    const takeOver = () => goOn(first, field.current!, latest());
-    if (!first.isComposing) return takeOver();
+    if (!first.isComposing) return takeOver(first);
     // In the middle of a word of an input method, which would be broken off.
-    first.addEventListener('compositionend', takeOver, { once: true });
-    return () => first.removeEventListener('compositionend', takeOver);
-  }, [autoFocus, field, latest]);
+    const finish = () => takeOver(first);
+    first.addEventListener('compositionend', finish, { once: true });
+    return () => first.removeEventListener('compositionend', finish);
+  }, [autoFocus, field, takeOver]);
   useEffect(() => {
     if (!autoFocus || compactMode) return undefined;
     const leavePicture = () => {
