@@ -117,6 +117,8 @@ test('a sign-in whose consent page was closed can be begun again at once', async
   await card('ChatGPT').click();
   await expect.poll(consentPages).toHaveLength(1);
   await button(desktop.page, 'Back').click();
+  const isPortOpen = () => fetch('http://localhost:1455').then(Boolean, () => false);
+  await expect.poll(isPortOpen).toBe(false);
   await card('ChatGPT').click();
   await expect.poll(consentPages).toHaveLength(2);
   const state = new URL(consentPages()[1]!).searchParams.get('state');

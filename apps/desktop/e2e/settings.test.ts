@@ -90,8 +90,11 @@ test('a quit waits for the word of a window with an unsaved form', async () => {
   await toggle('Use a proxy').click();
 });
 
-test('settings survive a restart', async () => {
+test('settings survive a restart, also what was typed just before', async () => {
+  await open('preferences');
+  await desktop.page.getByRole('textbox', { name: 'City' }).fill('Turin');
   await desktop.restart();
+  expect(stored('preferences.json').location).toEqual({ city: 'Turin' });
   await openSettings();
   await open('input');
   expect(await toggle('Check spelling').getAttribute('aria-checked')).toBe('true');

@@ -208,7 +208,7 @@ describe('sign-ins', () => {
     ],
   ])('answer %s instead of failing', async (_name, answers, error, ending) => {
     const { methods, channels } = setUp({}, answers);
-    expect(await methods.startChatGptOAuth('slug')).toEqual({ success: false, error });
+    expect(await methods.startChatGptOAuth('slug', new AbortController().signal)).toEqual({ success: false, error });
     expect(channels().slice(channels().length - ending.length)).toEqual(ending);
     expect(channels()).not.toContain('__shell:openExternal');
   });

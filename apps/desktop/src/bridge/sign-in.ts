@@ -28,8 +28,6 @@ interface LoopbackFlow<R> {
 export function signInMethods(client: RpcClient, native: Pick<BridgeNative, 'invoke'>) {
   const openLink = (url: string) => native.invoke('__shell:openExternal', url);
 
-  let chatGptRun: AbortController | undefined;
-
   return {
     async performOAuth({
       sourceSlug,
@@ -60,13 +58,10 @@ export function signInMethods(client: RpcClient, native: Pick<BridgeNative, 'inv
       }
     },
 
-    async startChatGptOAuth(connectionSlug: string): Promise<SignInResult> {
-      // Nothing tells that a consent page was closed, and its run would hold the one port for minutes.
-      chatGptRun?.abort();
-      chatGptRun = new AbortController();
+    async startChatGptOAuth(connectionSlug: string, signal: AbortSignal): Promise<SignInResult> {
       const flow: LoopbackFlow<SignInResult> = {
         callback: CHATGPT_CALLBACK,
-        signal: chatGptRun.signal,
+        signal,
         start: () => client.invoke(C.chatgpt.START_OAUTH, connectionSlug),
         cancel: ({ state }) => client.invoke(C.chatgpt.CANCEL_OAUTH, { state }),
         async complete({ flowId, state }, code) {
@@ -96,8 +91,8 @@ async function runLoopbackFlow<R extends SignInResult>(
   flow.signal?.addEventListener('abort', close);
   try {
     server = await native.invoke('__oauth:openCallbackServer', flow.callback);
-    flow.signal?.throwIfAborted();
     started = (await flow.start(server.url)) as StartedFlow;
+    flow.signal?.throwIfAborted();
     await native.invoke('__shell:openExternal', webAddress(started.authUrl));
     const { query } = await withinLimit(native.invoke('__oauth:waitForCallback', server.id));
     const refusal = refusalOf(query, started.state);

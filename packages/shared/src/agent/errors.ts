@@ -7,7 +7,6 @@ export {
   extractProviderMessage,
   isBillingError,
   isSDKErrorText,
-  messageInJson,
   parseError,
   parseSDKErrorText,
 } from './errors/parse-error.ts';

@@ -173,7 +173,5 @@ async function askAgent(agent: BaseAgent, timeoutMs: number): Promise<Connection
 function withStderr(message: string, agent: BaseAgent & { getRecentStderr?(): string }): string {
   if (message.includes('subprocess stderr')) return message;
   const stderr = agent.getRecentStderr?.();
-  return stderr
-    ? `${message}\n--- subprocess stderr (last ~8KB) ---\n${stderr}`
-    : `${message} (subprocess produced no stderr output)`;
+  return stderr ? `${message}\n--- subprocess stderr (last ~8KB) ---\n${stderr}` : message;
 }

@@ -1,3 +1,4 @@
+import { messageInJson } from '../../config/llm/error-texts.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { ERROR_DEFINITIONS } from './definitions.ts';
 import { getProviderMetadata } from './provider-metadata.ts';
@@ -78,18 +79,6 @@ function classify(lower: string): ErrorCode {
 
 export function extractProviderMessage(text: string): string | undefined {
   return messageInJson(text) ?? quotedPhrase(text) ?? textAfterStatus(text);
-}
-
-export function messageInJson(text: string): string | undefined {
-  const start = text.indexOf('{');
-  if (start < 0) return undefined;
-  try {
-    const body = JSON.parse(text.slice(start)) as { error?: { message?: unknown }; message?: unknown };
-    const message = body.error?.message ?? body.message;
-    return typeof message === 'string' && message.trim() ? message.trim() : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 const quotedPhrase = (text: string) => /"([^"]{12,})"/.exec(text)?.[1]?.trim();

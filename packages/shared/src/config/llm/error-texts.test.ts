@@ -14,6 +14,7 @@ test.each([
   ['403 Forbidden', /does not have permission/, /^Access denied/],
   ['402: insufficient credit', /^402/, /^Billing issue/],
   ['503', /^503$/, /temporarily unavailable/],
+  ['Error: 418 {"error":{"message":"I am a \\"teapot\\""}}\n', /^I am a "teapot"$/, /^I am a "teapot"$/],
   ['Something went wrong', /^Something went wrong$/, /^Something went wrong$/],
 ])('%j', (message, setupText, storedText) => {
   expect(parseTestConnectionError(message)).toMatch(setupText);

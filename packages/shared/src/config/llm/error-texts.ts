@@ -56,7 +56,7 @@ function translate(rows: Row[], message: string, fallbackLength: number): string
   const lower = message.toLowerCase();
   const has = (word: string) => lower.includes(word);
   const text = rows.find(([words, , unless]) => words.some(has) && !unless?.some(has))?.[1];
-  if (text === undefined) return message.slice(0, fallbackLength);
+  if (text === undefined) return (messageInJson(message) ?? message).slice(0, fallbackLength);
   return typeof text === 'string' ? text : text(message);
 }
 
@@ -69,6 +69,22 @@ export const parseValidationError = (message: string): string => translate(VALID
 
 /** For tests of a connection that is being set up. */
 export const parseTestConnectionError = (message: string): string => translate(SETUP_TEST_ROWS, message, 300);
+
+/** The sentence that a provider wraps in a JSON body, also with other text around it. */
+export function messageInJson(text: string): string | undefined {
+  const start = text.indexOf('{');
+  if (start < 0) return undefined;
+  try {
+    const body = JSON.parse(text.slice(start, text.lastIndexOf('}') + 1)) as {
+      error?: { message?: unknown };
+      message?: unknown;
+    };
+    const message = body.error?.message ?? body.message;
+    return typeof message === 'string' && message.trim() ? message.trim() : undefined;
+  } catch {
+    return undefined;
+  }
+}
 
 function describeMissingModel(message: string): string {
   const detail = extractProviderDetail(message);

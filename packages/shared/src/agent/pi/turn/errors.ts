@@ -1,5 +1,6 @@
 import type { AgentEvent } from '../../backend/types.ts';
-import { messageInJson, parseError, RETRY_ACTION, type TypedError } from '../../errors.ts';
+import { messageInJson } from '../../../config/llm/error-texts.ts';
+import { parseError, RETRY_ACTION, type TypedError } from '../../errors.ts';
 
 const retryable = (code: TypedError['code'], title: string, message: string, retryDelayMs: number): TypedError => ({
   code,

@@ -22,6 +22,13 @@ export const parseModelList = (text: string): string[] =>
     .map((model) => model.trim())
     .filter(Boolean);
 
+/** A scheme is easily left out, and "localhost:11434" would then name one itself. */
+export function completeAddress(text: string): string {
+  const address = text.trim();
+  if (!address || address.includes('://')) return address;
+  return `${/^(localhost|\[|[\d.]+([:/]|$))/.test(address) ? 'http' : 'https'}://${address}`;
+}
+
 export const resolvePiAuthProviderForSubmit = (preset: string): string =>
   PI_AUTH_PROVIDER_ALIASES.get(preset) ?? preset;
 
@@ -69,7 +76,7 @@ export function submitKeyForm(form: KeyForm, tiers?: Tiers): ApiKeySubmitData | 
   if (activePreset === BEDROCK) return submitBedrock(form);
   const isComplete = form.baseUrl.trim() || !asksForModels(form);
   if (!isComplete) return { field: 'baseUrl', messageKey: 'onboarding.localModel.endpointRequired' };
-  const baseUrl = isProvidersOwnAddress(form) ? undefined : form.baseUrl.trim();
+  const baseUrl = isProvidersOwnAddress(form) ? undefined : completeAddress(form.baseUrl);
   const models = tiers ?? (asksForModels(form) ? parseModelList(form.modelText) : []);
   if (baseUrl && models.length === 0) return { field: 'modelText', messageKey: 'apiSetup.modelRequired' };
   return {

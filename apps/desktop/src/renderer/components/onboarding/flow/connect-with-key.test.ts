@@ -4,7 +4,7 @@ import { changeBaseUrl, createKeyForm, selectPreset, type KeyForm } from '../api
 import { submitKeyForm } from '../api-key/submit-helpers.ts';
 import { resolveTierModels } from '../api-key/tier-models.ts';
 import type { ApiKeyMethod, ApiKeySubmitData } from '../records.ts';
-import { connectWithKey } from './connect-with-key.ts';
+import { connectLocalModel, connectWithKey } from './connect-with-key.ts';
 import { getEditInitialValues, getSetupMethodForConnection } from './setup-mapping.ts';
 import { signInWithChatGpt } from './sign-in.ts';
 
@@ -73,6 +73,15 @@ test('a new key leaves the chosen default model', async () => {
   expect(api.setupLlmConnection.mock.calls).toMatchObject([[{ credential: 'new', defaultModel: 'small' }]]);
 });
 
+test('a local model may leave the scheme out, but not be elsewhere', async () => {
+  const api = serve();
+  const model = { model: 'm', models: ['m'] };
+  await connectLocalModel({ signal }, { ...model, baseUrl: 'localhost:11434' });
+  expect(api.setupLlmConnection.mock.calls).toMatchObject([[{ baseUrl: 'http://localhost:11434' }]]);
+  await expect(connectLocalModel({ signal }, { ...model, baseUrl: 'http://192.168.1.5:11434' })).rejects.toThrow();
+  expect(api.setupLlmConnection).toHaveBeenCalledOnce();
+});
+
 test('a sign-in that ends after it was left adds no connection', async () => {
   const api = serve();
   const left = new AbortController();
@@ -88,6 +97,7 @@ test.each<[KeyForm, object]>([
   [selectPreset(fresh, 'minimax-global'), { piAuthProvider: 'minimax', baseUrl: undefined }],
   [selectPreset(fresh, 'manifest'), { customEndpoint: { api: 'openai-completions' }, models: ['auto'] }],
   [selectPreset(fresh, 'custom'), { field: 'baseUrl' }],
+  [changeBaseUrl(fresh, 'own.test/v1'), { baseUrl: 'https://own.test/v1' }],
   [{ ...changeBaseUrl(fresh, 'https://own.test'), modelText: ' , ' }, { field: 'modelText' }],
   [changeBaseUrl(selectPreset(fresh, 'azure-openai-responses'), 'https://own.test'), { field: 'modelText' }],
   [selectPreset(fresh, 'amazon-bedrock'), { field: 'accessKeyId' }],

@@ -1,6 +1,7 @@
 import { connectionModelId, isLoopbackBaseUrl, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
 import { i18n } from '@velto/shared/i18n/instance';
 import { desktopApi } from '../../../lib/desktop-api.ts';
+import { completeAddress } from '../api-key/submit-helpers.ts';
 import type { ApiKeyMethod, ApiKeySubmitData, LocalModelSubmitData } from '../records.ts';
 import { saveConnection, throwIfRefused, type Attempt } from './attempt.ts';
 
@@ -59,7 +60,11 @@ export async function connectWithKey(attempt: Attempt, chosen: ApiKeyMethod, ent
   return saveConnection(attempt, method, { ...options, credential: apiKey || undefined });
 }
 
-export async function connectLocalModel(attempt: Attempt, { baseUrl, model, models }: LocalModelSubmitData) {
+export async function connectLocalModel(attempt: Attempt, { model, models, ...entered }: LocalModelSubmitData) {
+  const baseUrl = completeAddress(entered.baseUrl);
+  if (!isLoopbackBaseUrl(baseUrl)) {
+    throw new Error(i18n.t('onboarding.localModel.otherMachine', { name: i18n.t('onboarding.apiKey') }));
+  }
   const endpoint = { baseUrl, models, customEndpoint: { api: 'anthropic-messages' as const } };
   await testKey('anthropic_api_key', { ...endpoint, apiKey: '', piAuthProvider: 'anthropic' });
   await saveConnection(attempt, 'anthropic_api_key', { ...endpoint, connectionDefaultModel: model });

@@ -10,7 +10,7 @@ const FAILED = 'onboarding.errors.signInFailed';
 export async function signInWithChatGpt(attempt: Attempt): Promise<void> {
   const slug = await findSlug('pi_chatgpt_oauth', attempt);
   attempt.signal.throwIfAborted();
-  throwIfRefused(await desktopApi().startChatGptOAuth(slug), FAILED);
+  throwIfRefused(await desktopApi().startChatGptOAuth(slug, attempt.signal), FAILED);
   await saveConnection(attempt, 'pi_chatgpt_oauth', {}, slug);
 }
 

@@ -20,7 +20,7 @@ export function PreferencesPage() {
     value: form[field],
     placeholder: t(`settings.preferences.${field}Placeholder`),
     onChange: (text: string) => change(field, text),
-    // A window that is closed takes a waiting save with it.
+    // A switch to another workspace loads the page anew, and takes a waiting save with it.
     onBlur: () => void save(),
   });
   const input = (field: PreferenceField) => (

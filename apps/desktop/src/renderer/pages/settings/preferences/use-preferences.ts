@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { showSettingFailure, throwIfRefused, useSetting } from '../../../hooks/use-setting.ts';
+import { beforeClose } from '../../../lib/before-close.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import {
@@ -37,16 +38,19 @@ export function usePreferences() {
   });
   const [changes, setChanges] = useState<Changes>({});
   const [hasFailed, setFailed] = useState(false);
+  /** Whether all that was typed is stored. */
   const save = async () => {
-    if (Object.keys(changes).length === 0) return;
+    if (Object.keys(changes).length === 0) return true;
     try {
       await store(changes);
       await file.reload();
       setChanges((current) => without(current, changes));
       setFailed(false);
+      return true;
     } catch (failure) {
       setFailed(true);
       showSettingFailure(failure);
+      return false;
     }
   };
   const latestSave = useLatest(save);
@@ -55,7 +59,13 @@ export function usePreferences() {
     const timer = setTimeout(() => void latestSave()(), SAVE_DELAY_MS);
     return () => clearTimeout(timer);
   }, [changes, latestSave]);
-  useEffect(() => () => void latestSave()(), [latestSave]);
+  useEffect(() => {
+    const stopKeeping = beforeClose(() => latestSave()());
+    return () => {
+      stopKeeping();
+      void latestSave()();
+    };
+  }, [latestSave]);
   return {
     file,
     hasFailed,
