@@ -39,7 +39,8 @@ function toTrigger(form: Form, editing?: TriggerInput): TriggerInput {
     intervalSeconds: transport === 'poll' ? Number(form.interval) : undefined,
     typeHeader: text('typeHeader'),
     typePath: text('typePath'),
-    auth: transport === 'webhook' ? signature : editing?.auth,
+    // What we fetch ourselves carries no signature, and would be refused for the lack of one.
+    auth: transport === 'webhook' ? signature : undefined,
   };
 }
 
