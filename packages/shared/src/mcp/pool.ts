@@ -48,7 +48,8 @@ export function sdkConfigToClientConfig(config: McpServerConfig): McpClientConfi
 export const mcpConfigChanged = (old: unknown, next: unknown): boolean => !isDeepStrictEqual(old, next);
 
 /** Only the client's own words count: a tool's error may quote the 401 of another service, after it did its work. */
-const isUnauthorized = (error: unknown) => /^(MCP connection failed health check: )?HTTP 401: /.test(messageOf(error));
+export const isUnauthorized = (error: unknown) =>
+  /^(MCP connection failed health check: )?HTTP 401: /.test(messageOf(error));
 
 /** The clients of one session's sources, whose tools it offers under their proxy names. */
 export class McpClientPool {

@@ -1,6 +1,7 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { ErrorCode, McpError, type Tool } from '@modelcontextprotocol/sdk/types.js';
 import { mergeHeaders } from '../sources/api/request.ts';
+import { SIGN_IN_REFUSED } from '../sources/types.ts';
 import { createStdioTransport, listAllTools, VeltoMcpClient, type StdioConfig } from './client.ts';
 import { createConnectWatchdog } from './connect-watchdog.ts';
 import { ANTHROPIC_PROPERTY_NAME_PATTERN, findInvalidProperties } from './property-names.ts';
@@ -93,7 +94,7 @@ export async function validateStdioMcpConnection(
 
 const ERROR_TEXTS = {
   failed: 'Server unreachable - check the URL and your network.',
-  'needs-auth': 'Authentication expired or was revoked.',
+  'needs-auth': SIGN_IN_REFUSED,
   pending: 'Connection is still pending - try again.',
   'invalid-schema': 'Server has tools with invalid property names.',
   unknown: 'Connection failed - check source configuration.',

@@ -114,4 +114,7 @@ export function sourceNeedsAuthentication({ config }: { config: SourceAuthState 
 /** With this text the server refuses to list a source's tools before a sign-in; the window knows it by its wording. */
 export const SOURCE_REQUIRES_AUTHENTICATION = 'Source requires authentication';
 
+/** Why a source needs a new sign-in, when its server refuses the one it has. */
+export const SIGN_IN_REFUSED = 'Authentication expired or was revoked.';
+
 export const LOCAL_SERVERS_SWITCHED_OFF = 'Local MCP servers are switched off in this workspace.';

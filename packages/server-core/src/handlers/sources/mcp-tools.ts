@@ -1,5 +1,7 @@
+import { getAuthToolName } from '@velto/shared/agent/managers/source-auth';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { VeltoMcpClient } from '@velto/shared/mcp/client';
+import { isUnauthorized } from '@velto/shared/mcp/pool';
 import { buildProxyToolName } from '@velto/shared/mcp/types';
 import { isReadOnlyMcpToolWithConfig } from '@velto/shared/permissions/gate/mode-gate-sources';
 import { permissionsConfigCache } from '@velto/shared/permissions/rules/permissions-config';
@@ -8,8 +10,12 @@ import { getSourceCredentialManager } from '@velto/shared/sources/credential-man
 import { buildMcpServer, collectEnvSecrets } from '@velto/shared/sources/mcp-server-config';
 import { loadSource } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
-import type { LoadedSource } from '@velto/shared/sources/types';
-import { LOCAL_SERVERS_SWITCHED_OFF, SOURCE_REQUIRES_AUTHENTICATION } from '@velto/shared/sources/types';
+import {
+  LOCAL_SERVERS_SWITCHED_OFF,
+  SIGN_IN_REFUSED,
+  SOURCE_REQUIRES_AUTHENTICATION,
+  type LoadedSource,
+} from '@velto/shared/sources/types';
 import { isLocalMcpEnabled } from '@velto/shared/workspaces/settings';
 import type { Logger } from '../../platform/types.ts';
 
@@ -27,7 +33,7 @@ export async function listMcpTools(
   const refusal = refusalOf(source);
   if (refusal) return { success: false, error: refusal };
   try {
-    const listed = await fetchTools(source, logger);
+    const listed = await fetchToolsSignedIn(source, logger);
     const merged = permissionsConfigCache.getMergedConfig({ workspaceRootPath, activeSourceSlugs: [slug] });
     // The page shows what is denied by itself, beside what the rules allow.
     const allowing = { ...merged, deniedMcpPatterns: [] };
@@ -52,6 +58,20 @@ function refusalOf({ config, workspaceRootPath }: LoadedSource): string | undefi
   if (mcp.transport === 'stdio')
     return mcp.command ? undefined : 'Stdio MCP source is missing required "command" field';
   return mcp.url ? undefined : 'MCP source URL is required for HTTP/SSE transport';
+}
+
+/** A server may refuse a token that has time left. Without a new one the source's page has to offer a sign-in. */
+async function fetchToolsSignedIn(source: LoadedSource, logger: Logger) {
+  const credentials = getSourceCredentialManager();
+  try {
+    return await fetchTools(source, logger).catch(async (error: unknown) => {
+      if (!isUnauthorized(error) || !(await credentials.refresh(source))) throw error;
+      return fetchTools(source, logger);
+    });
+  } catch (error) {
+    if (isUnauthorized(error) && getAuthToolName(source)) credentials.markSourceNeedsReauth(source, SIGN_IN_REFUSED);
+    throw error;
+  }
 }
 
 /** Connects as an agent would, so that the list shows what an agent gets. */

@@ -58,10 +58,18 @@ test('a user signs in, sees the tools and signs out; no token lies in the clear'
   expect(await getCredentialManager().list()).toEqual([]);
 });
 
-test('a connector whose token was typed is ready for use', async () => {
+test('a connector whose token was typed is ready for use, until its server refuses the token', async () => {
   await app.call('sources:create', workspaceId, { name: 'Vault', mcp: { url: tracker.url, authType: 'bearer' } });
-  await app.call('sources:saveCredentials', workspaceId, 'vault', 'typed');
+  await app.call('sources:saveCredentials', workspaceId, 'vault', 'mistyped');
   expect(isSourceUsable(loadSourceOrThrow(root, 'vault'))).toBe(true);
+  expect(await app.call('sources:getMcpTools', workspaceId, 'vault')).toMatchObject({ success: false });
+  expect(loadSourceOrThrow(root, 'vault').config.connectionStatus).toBe('needs_auth');
+});
+
+test('a token that stops working early is renewed for the list of tools', async () => {
+  await app.call('oauth:complete', await consent());
+  tracker.expireAccessTokens();
+  expect(await listTools()).toMatchObject({ success: true });
 });
 
 test('a flow belongs to the window that started it, and ends once', async () => {

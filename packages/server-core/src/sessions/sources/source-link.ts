@@ -4,7 +4,12 @@ import { getSessionPath } from '@velto/shared/sessions/paths';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { getSourcesBySlugs, loadAllSources, loadSourceOrThrow } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
-import { isSourceUsable, sourceNeedsAuthentication, type LoadedSource } from '@velto/shared/sources/types';
+import {
+  isSourceUsable,
+  SIGN_IN_REFUSED,
+  sourceNeedsAuthentication,
+  type LoadedSource,
+} from '@velto/shared/sources/types';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -115,8 +120,7 @@ export class SourceLink {
     const current = (await this.#build([source])).mcpServers[slug];
     // Another call or another session may have renewed it already.
     const isRenewed = (current && mcpConfigChanged(refused, current)) || (await this.#refreshRefused(source));
-    if (!isRenewed)
-      getSourceCredentialManager().markSourceNeedsReauth(source, 'Authentication expired or was revoked.');
+    if (!isRenewed) getSourceCredentialManager().markSourceNeedsReauth(source, SIGN_IN_REFUSED);
     await this.apply();
     this.#usableSource(slug);
     return isRenewed;

@@ -9,7 +9,8 @@ const isNumber = (field: string) => /^\d+$/.test(field);
 const isListOfDays = (field: string) => /^[0-7]([,-][0-7])*$/.test(field);
 const pad = (field: string) => field.padStart(2, '0');
 
-function nameWeekdays(field: string): string {
+/** Of a schedule's field, as in "1,3-5". */
+export function nameWeekdays(field: string): string {
   const format = new Intl.DateTimeFormat(i18n.language, { weekday: isNumber(field) ? 'long' : 'short' });
   // January 2023 began on a Sunday, which is both 0 and 7.
   const name = (day: string) => format.format(new Date(2023, 0, 1 + Number(day)));

@@ -1,8 +1,8 @@
 import type { AutomationCondition, StateCondition, TimeCondition } from '@velto/shared/automations/condition-schema';
-import { DEPRECATED_EVENT_ALIASES, VALID_EVENTS } from '@velto/shared/automations/constants';
+import { DEPRECATED_EVENT_ALIASES, VALID_EVENTS, VALID_WEEKDAYS } from '@velto/shared/automations/constants';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { AutomationListItem, AutomationTrigger } from '../../../lib/automations/types.ts';
-import { describeCron } from './cron.ts';
+import { describeCron, nameWeekdays } from './cron.ts';
 
 const EVENTS_BY_CATEGORY = {
   scheduled: ['SchedulerTick'],
@@ -36,7 +36,8 @@ export function deriveAutomationSummary({ event, cron, matcher }: AutomationList
 
 function describeTime({ after, before, weekday = [], timezone }: TimeCondition): string {
   const span = (after || before) && `${after ?? '00:00'}–${before ?? '24:00'}`;
-  return [span, weekday.join(', '), timezone].filter(Boolean).join(' · ');
+  const days = nameWeekdays(weekday.map((day) => VALID_WEEKDAYS.indexOf(day) + 1).join());
+  return [span, days, timezone].filter(Boolean).join(' · ');
 }
 
 function describeState(state: StateCondition): string {
