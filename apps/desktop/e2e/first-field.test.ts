@@ -31,6 +31,20 @@ test('what is written while the application loads goes on in its composer', asyn
   await draft().toBe('Half a thought');
 });
 
+test('a word of an input method is not broken off', async () => {
+  const { page } = desktop;
+  await composer(page).fill('');
+  const load = await loadSlowly();
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 });
+  const loaded = load();
+  await page.locator('#root [data-editor]').waitFor();
+  await keyboard.send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 });
+  await keyboard.send('Input.insertText', { text: '日本' });
+  await loaded;
+  await draft().toBe('日本');
+});
+
 test('an early Enter sends once the chat is there', async () => {
   const { page } = desktop;
   await composer(page).fill('');
