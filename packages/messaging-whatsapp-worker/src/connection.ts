@@ -5,6 +5,7 @@ import type {
   StartCommand,
   WhatsAppWorkerEvent,
 } from '@velto/messaging-gateway/adapters/whatsapp/protocol';
+import { RecentMap } from '@velto/messaging-gateway/adapters/socket/recent-map';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { Inbox } from './inbox.ts';
 import { newMessageId, originOf, withoutDevice } from './incoming.ts';
@@ -42,6 +43,8 @@ export class Connection {
   readonly #settings: StartCommand;
   readonly #emit: (event: WhatsAppWorkerEvent) => void;
   readonly #inbox: Inbox;
+  /** A phone that can't decrypt a message, as after a new link, asks for it again and else never shows it. */
+  readonly #sent = new RecentMap<unknown>();
   readonly #readyToPair = Promise.withResolvers<void>();
   #socket?: LibrarySocket;
   #isOpen = false;
@@ -98,10 +101,11 @@ export class Connection {
   async #post(channelId: string, content: OutgoingContent): Promise<string> {
     if (!this.#socket || !this.#isOpen) throw new Error('WhatsApp is not connected');
     const messageId = newMessageId();
-    await this.#socket.sendMessage(channelId, content, { messageId }).catch((error: LibraryError) => {
+    const sent = await this.#socket.sendMessage(channelId, content, { messageId }).catch((error: LibraryError) => {
       // The gateway sends again what failed with these words.
       throw error.output?.statusCode === CONNECTION_CLOSED ? new Error('WhatsApp is not connected') : error;
     });
+    this.#sent.set(messageId, sent?.message);
     return messageId;
   }
 
@@ -115,6 +119,7 @@ export class Connection {
       agent: globalAgent,
       // The phone stays silent for as long as a linked device is online.
       markOnlineOnConnect: false,
+      getMessage: async ({ id }) => this.#sent.get(id ?? ''),
     }));
     socket.ev.on('creds.update', () => socket === this.#socket && this.#store(auth.saveCreds));
     socket.ev.on('connection.update', (update) => socket === this.#socket && this.#onUpdate(update, auth));

@@ -61,7 +61,11 @@ interface SocketEvents {
 export interface LibrarySocket {
   user?: Account;
   ev: { on<Name extends keyof SocketEvents>(name: Name, listener: (event: SocketEvents[Name]) => void): void };
-  sendMessage(chatId: string, content: OutgoingContent, options: { messageId: string }): Promise<unknown>;
+  sendMessage(
+    chatId: string,
+    content: OutgoingContent,
+    options: { messageId: string },
+  ): Promise<{ message?: unknown } | undefined>;
   requestPairingCode(phoneNumber: string): Promise<string>;
   end(error: undefined): void;
 }
@@ -72,9 +76,15 @@ export interface AuthState {
   saveCreds(): Promise<void>;
 }
 
+interface SocketConfig extends Record<string, unknown> {
+  auth: AuthState['state'];
+  /** Gives the content of a message that was sent. */
+  getMessage(key: LibraryMessage['key']): Promise<unknown>;
+}
+
 /** All that we use of the add-on, whose own types cannot be had here. */
 export interface WhatsAppLibrary {
-  makeWASocket(config: { auth: AuthState['state'] } & Record<string, unknown>): LibrarySocket;
+  makeWASocket(config: SocketConfig): LibrarySocket;
   useMultiFileAuthState(folder: string): Promise<AuthState>;
   /** Of WhatsApp's web client; old ones are turned away. It answers with its own when it cannot ask. */
   fetchLatestBaileysVersion(options: { timeout: number }): Promise<{ version: number[] }>;

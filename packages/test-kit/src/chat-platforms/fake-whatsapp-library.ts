@@ -6,13 +6,13 @@ import { writeFile } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { readFrames } from '@velto/messaging-gateway/adapters/whatsapp/protocol';
-import type { AuthState, LibrarySocket, WhatsAppLibrary } from '@velto/messaging-whatsapp-worker/library';
+import type { LibrarySocket, WhatsAppLibrary } from '@velto/messaging-whatsapp-worker/library';
 
 export const FAKE_ACCOUNT = { id: '1:7@s.whatsapp.net', name: 'Person 1' };
 
 export function createLibrary(port: number): WhatsAppLibrary {
   return {
-    makeWASocket: ({ auth }) => makeSocket(port, auth),
+    makeWASocket: (config) => makeSocket(port, config),
     async useMultiFileAuthState(folder) {
       const file = join(folder, 'creds.json');
       const creds = existsSync(file) ? { account: {} } : {};
@@ -27,7 +27,9 @@ export function createLibrary(port: number): WhatsAppLibrary {
   };
 }
 
-function makeSocket(port: number, { creds }: AuthState['state']): LibrarySocket {
+type Config = Parameters<WhatsAppLibrary['makeWASocket']>[0];
+
+function makeSocket(port: number, { auth: { creds }, getMessage }: Config): LibrarySocket {
   const ev = new EventEmitter();
   const socket = connect(port, '127.0.0.1');
   const write = (frame: object) => socket.write(`${JSON.stringify(frame)}\n`);
@@ -44,7 +46,10 @@ function makeSocket(port: number, { creds }: AuthState['state']): LibrarySocket 
     async sendMessage(chatId, content, { messageId }) {
       const file = 'document' in content ? { name: content.fileName, content: `${content.document}` } : undefined;
       const text = 'text' in content ? content.text : (content.caption ?? '');
-      write({ chatId, message: { id: messageId, text, buttons: [], file } });
+      const message = { id: messageId, text, buttons: [], file };
+      // The phone could not decrypt the first copy, and shows what it gets when it asks again.
+      setImmediate(() => void getMessage({ id: messageId }).then((again) => write({ chatId, message: again })));
+      return { message };
     },
     requestPairingCode: async (phoneNumber) => `CODE${phoneNumber.slice(-4)}`,
     end: () => socket.end(),
