@@ -74,6 +74,7 @@ it('keeps the topics of the paired forum apart', async () => {
   adapter.setAcceptedSupergroupChatId(`${FORUM}`);
   const { threadId } = await adapter.createForumTopic(`${FORUM}`, 'Builds');
   telegram.post(1, FORUM, { text: 'topic', message_thread_id: threadId, is_topic_message: true });
+  telegram.post(1, FORUM, { text: '/stop@other_bot' });
   telegram.post(1, FORUM, { text: 'a reply in the general topic', message_thread_id: 99 });
   await settle();
   expect(messages).toMatchObject([{ threadId, isGroup: true, senderId: '1' }, { threadId: undefined }]);

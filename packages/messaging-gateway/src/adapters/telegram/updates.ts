@@ -6,6 +6,7 @@ import { downloadToTemp, MEDIA_TYPES, type MediaType } from './media.ts';
 
 /** It passes from any chat, or no group could ever be paired. */
 const PAIR_ATTEMPT = /^\/pair(\s|@|$)/i;
+const ADDRESSED_COMMAND = /^\s*\/\w+@(\w+)/;
 
 type MessageContext = Filter<Context, 'message'>;
 
@@ -22,7 +23,7 @@ export class Updates {
 
   listen(bot: Bot, fileRoot: string): void {
     // Telegram repeats what is left of a batch after a stop; handled now, it would be handled twice.
-    const updates = bot.filter(() => bot.isRunning());
+    const updates = bot.filter((context) => bot.isRunning() && !isForAnotherBot(context));
     updates.on('message:text', (context) => this.#inBackground(this.#onText(context)));
     for (const type of MEDIA_TYPES) {
       updates.on(`message:${type}`, (context) => this.#inBackground(this.#onMedia(context, type, fileRoot)));
@@ -74,6 +75,12 @@ export class Updates {
     this.log.info('[telegram] ignored non-accepted chat update', fields);
     return false;
   }
+}
+
+/** A bot that manages topics hears every command of its group, and "/stop@other_bot" must not stop our agent. */
+function isForAnotherBot({ chat, message, me }: Context): boolean {
+  const [, name] = ADDRESSED_COMMAND.exec(message?.text ?? message?.caption ?? '') ?? [];
+  return name !== undefined && chat?.type !== 'private' && name.toLowerCase() !== me.username.toLowerCase();
 }
 
 function toChatEvent({ chat, msg, from }: Context): ChatEvent {
