@@ -74,6 +74,7 @@ export class MessagingGateway {
 
   onSessionEvent(event: SessionEvent): void {
     this.#prompts.onSessionEvent(event);
+    this.#router.onSessionEvent(event);
     for (const binding of this.#context.bindings.findBySession(event.sessionId)) {
       if (this.#isServed(binding)) this.#rendererOf(binding).handle(event);
     }

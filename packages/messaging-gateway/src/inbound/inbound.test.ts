@@ -168,3 +168,14 @@ it('lets no text overtake a slow file, and neither reach a session that was unbo
   await Promise.all(writing);
   expect(test.sessions.sendMessage).not.toHaveBeenCalled();
 });
+
+it('tells who wrote it of a message that a stop took back, and of no other', async () => {
+  const test = new TestMessaging();
+  const chat = await test.paired();
+  await chat.write('Read long ago');
+  await test.emit('complete');
+  for (const text of ['Running', 'Waiting']) await chat.write(text);
+  await test.emit('interrupted', { queuedMessages: ['Waiting', 'Read long ago', 'From a window'] });
+  await test.emit('interrupted', { queuedMessages: ['Waiting'] });
+  expect(chat.texts()).toEqual([expect.stringMatching(/^⏹ Stopped before .*Waiting$/s)]);
+});

@@ -1,3 +1,4 @@
+import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { ChatAdapter, IncomingAttachment, IncomingMessage } from '../adapters/contract.ts';
@@ -11,6 +12,7 @@ import { evaluateBindingAccess } from './access.ts';
 import { discardDownloads, resolveAttachments } from './attachments.ts';
 import type { Commands } from './commands.ts';
 import { Rejections } from './rejections.ts';
+import { UnreadMessages } from './unread-messages.ts';
 
 /** Takes each message of a chat to the commands or to the chat's session. */
 export class Router {
@@ -18,6 +20,7 @@ export class Router {
   readonly #commands: Commands;
   readonly #rejections: Rejections;
   readonly #inOrder = createKeyedMutex();
+  readonly #unread = new UnreadMessages();
 
   constructor(context: GatewayContext, commands: Commands) {
     this.#context = context;
@@ -34,6 +37,10 @@ export class Router {
     }
   }
 
+  onSessionEvent(event: SessionEvent): void {
+    this.#unread.onSessionEvent(event);
+  }
+
   async #route(adapter: ChatAdapter, message: IncomingMessage): Promise<void> {
     if (await this.#commands.handleCommand(adapter, message)) return;
     const { bindings, config } = this.#context;
@@ -44,7 +51,7 @@ export class Router {
     if (message.download) return this.#routeWithFiles(adapter, message, message.download);
 
     try {
-      await this.#sendToSession(binding, message);
+      await this.#sendToSession(adapter, binding, message);
     } catch (error) {
       this.#logFailure(binding, error);
       await reply(adapter, message, `Failed to send message to session: ${messageOf(error)}`);
@@ -73,8 +80,9 @@ export class Router {
     }
   }
 
-  async #sendToSession(binding: ChannelBinding, { text, attachments }: IncomingMessage): Promise<void> {
+  async #sendToSession(adapter: ChatAdapter, binding: ChannelBinding, message: IncomingMessage): Promise<void> {
     const { sessions, log } = this.#context;
+    const { text, attachments } = message;
     const { sessionId } = binding;
     const files = await resolveAttachments(this.#context, sessionId, attachments);
     const attachmentCount = files.attachments?.length ?? 0;
@@ -83,7 +91,9 @@ export class Router {
 
     const question = attachmentCount === 0 && text.trim() !== '' && sessions.getOpenQuestion(sessionId);
     if (question) return sessions.answerQuestion(sessionId, readAnswer(text, question.options));
-    await deliver(sessions, sessionId, { text, ...files }, (error) => this.#logFailure(binding, error));
+    const logFailure = (error: unknown) => this.#logFailure(binding, error);
+    this.#unread.add(sessionId, { text, reply: (notice) => void reply(adapter, message, notice).catch(logFailure) });
+    await deliver(sessions, sessionId, { text, ...files }, logFailure);
   }
 
   #logFailure(binding: ChannelBinding, error: unknown): void {

@@ -149,12 +149,15 @@ it.each<[string, (test: TestMessaging) => unknown]>([
   await expect(async () => change(test)).rejects.toThrow('holds only until the next start');
 });
 
-it('tells a chat whose "/unbind" could not be saved, and lets it go all the same', async () => {
+it('tells a chat when its binding or its end could not be saved, and follows it all the same', async () => {
   const test = new TestMessaging();
-  const chat = await test.paired();
+  const chat = await test.connect('discord');
+  const { code } = test.registry.generatePairingCode('w', 's1', 'discord');
   rmSync(test.file(''), { recursive: true });
   writeFileSync(test.file(''), 'A file in place of the folder');
-  await chat.write('/unbind');
-  expect(chat.texts().at(-1)).toContain('could not be saved');
-  expect(test.registry.getBindings('w')).toEqual([]);
+  for (const [command, bindings] of [[`/pair ${code}`, [{ sessionId: 's1' }]] as const, ['/unbind', []] as const]) {
+    await chat.write(command);
+    expect(chat.texts().at(-1)).toContain('could not be saved');
+    expect(test.registry.getBindings('w')).toMatchObject(bindings);
+  }
 });

@@ -18,6 +18,7 @@ import {
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
 import type { PairingConsumer, PairingTarget } from '../inbound/pair-command.ts';
 import type { AutomationBindInput } from '../sessions.ts';
+import { explainUnsaved } from '../stores/unsaved-change.ts';
 import { BotAccounts } from './bot-accounts.ts';
 import { connectBot } from './bot-connection.ts';
 import { BOT_PLATFORMS } from './bot-credentials.ts';
@@ -183,7 +184,12 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
       canConsume: ({ platform, senderId }) => this.#pairing.canConsume(workspaceId, platform, senderId),
       consume: (message, code) => {
         const target = this.#pairing.consume(workspaceId, message.platform, code);
-        if (target) access.trustPairedSender(this.#workspace(workspaceId), message);
+        try {
+          if (target) access.trustPairedSender(this.#workspace(workspaceId), message);
+        } catch (failure) {
+          // The code is spent, so the pairing goes on. What it stores is refused too, and then the sender is told.
+          explainUnsaved(failure);
+        }
         return target;
       },
       bindWorkspaceSupergroup: ({ channelId, senderName }) =>

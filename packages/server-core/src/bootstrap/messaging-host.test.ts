@@ -152,3 +152,12 @@ it('takes a number for its option from a chat that was bound after the question'
   await chat.write('2');
   await until(() => expect(chat.texts()).toContain('The user answered your question with: Blue'));
 });
+
+it('tells a chat of what it wrote that a stop took back', async () => {
+  const { chat } = await startPaired(async function* ({ message, stopped }) {
+    if (message === 'Long work') await stopped;
+    else yield* say(message);
+  });
+  for (const text of ['Long work', 'And then this', '/stop']) await chat.write(text);
+  await until(() => expect(chat.texts().join()).toMatch(/Stopped before .*And then this/s));
+});
