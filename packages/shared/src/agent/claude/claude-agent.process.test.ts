@@ -12,6 +12,7 @@ import { setPermissionMode } from '../../permissions/mode-manager.ts';
 import { makeSessionFixture } from '../pre-tool-use/fixture.ts';
 import type { ClaudeAgent } from './claude-agent.ts';
 import { lastConversation, ofType, runTurn, startClaudeFixture, type ClaudeFixture } from './claude-fixture.ts';
+import { CLAUDE_TOOLS } from './process/query-options.ts';
 
 let claude: ClaudeFixture;
 let agent: ClaudeAgent;
@@ -52,6 +53,15 @@ it('streams an answer and runs a tool that the user allows', async () => {
     ['It is there.', false],
   ]);
   expect(events.at(-1)).toMatchObject({ usage: { inputTokens: 100, runInputTokens: 200 } });
+});
+
+it('offers each tool that we name, and no skill that sets up the command line of the vendor', async () => {
+  await runTurn(agent, 'What can you do?');
+  const { tools, messages } = claude.fake.requests.at(-1)!.body;
+  const names = (tools as { name: string }[]).map(({ name }) => name);
+  expect(CLAUDE_TOOLS.filter((name) => !names.includes(name))).toEqual([]);
+  expect(JSON.stringify(messages)).toContain('- simplify:');
+  expect(JSON.stringify(messages)).not.toMatch(/settings\.json|keybindings|on a recurring interval/);
 });
 
 it('lets the agent keep a list of its steps, and tells a failure in plain words', async () => {

@@ -139,7 +139,8 @@ it('asks no other address than that of its connection', async () => {
   const url = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
   const viaProxy = { HTTP_PROXY: url, HTTPS_PROXY: url, http_proxy: url, https_proxy: url, NO_PROXY: '127.0.0.1' };
   const agent = claude.createAgent({ envOverrides: viaProxy }, { id: 'network' });
-  await runTurn(agent, 'Hello');
+  claude.fake.script({ tools: [{ name: 'WebFetch', input: { url: claude.fake.url, prompt: 'What is this?' } }] });
+  await runTurn(agent, 'Read the page');
   await agent.runMiniCompletion('A title');
   agent.destroy();
   await new Promise((resolve) => proxy.close(resolve));

@@ -21,7 +21,12 @@ export function connectionSettings(env: Record<string, string>, envOverrides: Re
   const open = Object.entries({ ...envOverrides, ...routing }).filter(
     ([name, value]) => !value || !SECRET_VARIABLES.has(name),
   );
-  return { apiKeyHelper: '', env: Object.fromEntries(open) };
+  return {
+    apiKeyHelper: '',
+    env: Object.fromEntries(open),
+    // Else the vendor would be asked about each site before it is read, also by those who chose another server.
+    ...(env.ANTHROPIC_BASE_URL ? { skipWebFetchPreflight: true } : {}),
+  };
 }
 
 /** The executable doesn't start without a key, also for a server that asks for none. */

@@ -14,8 +14,7 @@ export const CLAUDE_TOOLS = [
   'Grep',
   'WebFetch',
   'WebSearch',
-  'Task',
-  'TaskOutput',
+  'Agent',
   'TaskStop',
   'TodoWrite',
   'NotebookEdit',
@@ -36,8 +35,17 @@ export const FIXED_OPTIONS: SdkQueryOptions = {
   settingsDelivery: 'initialize',
 };
 
-/** Our own prompt says what a commit's message ends with. */
-export const FIXED_SETTINGS = { attribution: { commit: '', pr: '' } };
+/**
+ * They set up the vendor's own command line: asked to do something from now on, the model would write that into the
+ * user's settings there instead of an automation here.
+ */
+const FOREIGN_SKILLS = ['update-config', 'keybindings-help', 'fewer-permission-prompts', 'loop', 'plugin-authoring'];
+
+export const FIXED_SETTINGS = {
+  /** Our own prompt says what a commit's message ends with. */
+  attribution: { commit: '', pr: '' },
+  skillOverrides: Object.fromEntries(FOREIGN_SKILLS.map((name) => [name, 'off' as const])),
+};
 
 const OUR_VARIABLES = /^(?:ANTHROPIC|CLAUDE_CODE|VELTO|ENABLE_PROMPT|FORCE_PROMPT)_|^(?:https?|no)_proxy$/i;
 
