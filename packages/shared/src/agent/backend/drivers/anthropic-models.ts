@@ -8,11 +8,14 @@ import {
 import type { FetchModelsArgs, ModelFetchResult } from './types.ts';
 
 const DEFAULT_BASE_URL = 'https://api.anthropic.com';
+/** Without it the API refuses the token of a sign-in. */
+const SIGN_IN_BETA = 'oauth-2025-04-20';
 const OUTDATED = ['claude-2', 'claude-instant', 'claude-1'];
 
 interface ModelEntry {
   id: string;
   display_name?: string;
+  max_input_tokens?: number | null;
 }
 
 interface ModelPage {
@@ -34,7 +37,7 @@ export function deriveShortName(id: string): string {
   return variant ? variant.charAt(0).toUpperCase() + variant.slice(1) : stripped;
 }
 
-function toModelDefinition({ id, display_name }: ModelEntry): ModelDefinition {
+function toModelDefinition({ id, display_name, max_input_tokens }: ModelEntry): ModelDefinition {
   const known = getModelById(id);
   return {
     id,
@@ -43,7 +46,7 @@ function toModelDefinition({ id, display_name }: ModelEntry): ModelDefinition {
     description: known?.description ?? '',
     descriptionKey: known?.descriptionKey,
     provider: 'anthropic',
-    contextWindow: known?.contextWindow ?? FALLBACK_CONTEXT_WINDOW,
+    contextWindow: known?.contextWindow ?? max_input_tokens ?? FALLBACK_CONTEXT_WINDOW,
     supportsThinking: known?.supportsThinking,
     supportsImages: known?.supportsImages,
   };
@@ -66,7 +69,9 @@ export async function fetchAnthropicModels(args: FetchModelsArgs): Promise<Model
   if (!apiKey && !oauthAccessToken) throw new Error('Anthropic credentials required to fetch models');
   const headers = {
     'anthropic-version': '2023-06-01',
-    ...(apiKey ? { 'x-api-key': apiKey } : { authorization: `Bearer ${oauthAccessToken}` }),
+    ...(apiKey
+      ? { 'x-api-key': apiKey }
+      : { authorization: `Bearer ${oauthAccessToken}`, 'anthropic-beta': SIGN_IN_BETA }),
   };
   const base = (connection.baseUrl || DEFAULT_BASE_URL).replace(/\/$/, '');
   const signal = AbortSignal.timeout(timeoutMs);
