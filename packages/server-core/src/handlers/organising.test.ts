@@ -78,6 +78,15 @@ test('no file with secrets is copied into the assets', async () => {
   expect(await call('projects:listAssets', slug)).toHaveLength(1);
 });
 
+test('a project refuses a folder that new chats could not start in', async () => {
+  const { slug } = await call<{ slug: string }>('projects:create', { name: 'P' });
+  const keep = (workingDirectory: string | null) => call('projects:update', slug, { workingDirectory });
+  await keep(root);
+  await expect(keep(join(root, 'mistyped'))).rejects.toThrow('Directory not found');
+  expect(await call('projects:getOne', slug)).toMatchObject({ config: { workingDirectory: root } });
+  expect(await keep(null)).not.toMatchObject({ workingDirectory: root });
+});
+
 test('deleted folders let go of sessions and projects', async () => {
   const folder = await call<{ id: string }>('folders:create', null);
   expect(folder).toMatchObject({ name: 'New Folder', projectId: null });

@@ -15,10 +15,12 @@ import {
 } from '@velto/shared/projects/storage';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { unbindProjectFromSessions } from '@velto/shared/sessions/storage';
+import { expandPath } from '@velto/shared/utils/paths';
 import { pushTyped } from '../transport/push-typed.ts';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps } from './deps.ts';
 import { getWorkspaceAllowedDirs, getWorkspaceOrThrow, validateFilePath } from '../domain/index.ts';
+import { isValidWorkingDirectory } from '../domain/path-validation.ts';
 
 const C = RPC_CHANNELS.projects;
 
@@ -33,7 +35,13 @@ export const HANDLED_CHANNELS = [
   C.DELETE_ASSET,
 ] as const;
 
-const Patch = z.looseObject({ name: z.string().optional() });
+const Patch = z.looseObject({ name: z.string().optional(), workingDirectory: z.string().nullish() });
+
+/** New chats pass over a folder that is missing, so a mistyped one has to be refused here. */
+function checkWorkingDirectory(path: string): void {
+  const check = isValidWorkingDirectory(expandPath(path));
+  if (!check.valid) throw new Error(check.reason);
+}
 
 /** Every change is followed by the whole new list, so that windows never patch theirs. */
 export function registerProjectsHandlers(server: RpcServer, { platform }: Pick<HandlerDeps, 'platform'>): void {
@@ -63,9 +71,11 @@ export function registerProjectsHandlers(server: RpcServer, { platform }: Pick<H
     return config;
   });
 
-  server.handle(C.UPDATE, (_context, workspaceId, slug, patch: unknown) => {
+  server.handle(C.UPDATE, (_context, workspaceId, slug, given: unknown) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
-    const config = updateProject(workspace.rootPath, slug, Patch.parse(patch) as ProjectPatch);
+    const patch = Patch.parse(given);
+    if (patch.workingDirectory) checkWorkingDirectory(patch.workingDirectory);
+    const config = updateProject(workspace.rootPath, slug, patch as ProjectPatch);
     pushProjects(workspace);
     return config;
   });

@@ -1,5 +1,10 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
-import { isOAuthSource, sourceNeedsAuthentication, type LoadedSource } from '@velto/shared/sources/types';
+import {
+  isOAuthSource,
+  LOCAL_SERVERS_SWITCHED_OFF,
+  sourceNeedsAuthentication,
+  type LoadedSource,
+} from '@velto/shared/sources/types';
 import { CircleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { getBrowserSignIn } from '../../components/app-shell/entity-lists/source-sign-in.ts';
@@ -59,10 +64,12 @@ function SignInButton({ workspaceId, source }: SourceSectionProps) {
   return signIn ? button : <EditPopover trigger={button} {...getEditConfig('source-sign-in', source.folderPath)} />;
 }
 
-export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
+/** `refusal` is what kept its tools from being listed just now. */
+export function ConnectionSection({ workspaceId, source, refusal }: SourceSectionProps & { refusal?: string }) {
   const { t } = useTranslation();
   const { config, folderPath } = source;
-  const status = deriveConnectionStatus(source);
+  const recorded = deriveConnectionStatus(source, refusal !== LOCAL_SERVERS_SWITCHED_OFF);
+  const status = recorded === 'connected' && refusal ? 'failed' : recorded;
   const command = config.mcp?.command && [config.mcp.command, ...(config.mcp.args ?? [])].join(' ');
   const address = getSourceUrl(config) ?? command;
   const edit = folderPath && <EditPopover trigger={<EditButton />} {...getEditConfig('source-config', folderPath)} />;

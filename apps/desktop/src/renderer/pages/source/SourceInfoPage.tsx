@@ -26,23 +26,20 @@ import {
 
 const NO_ROWS: never[] = [];
 
-function ToolsSection({ workspaceId, source: { config }, rules }: SourceSectionProps & { rules: unknown }) {
-  const { t } = useTranslation();
+/** Of an MCP server, once its rules are known, which decide what is allowed. */
+function useTools({ workspaceId, source: { config } }: SourceSectionProps, rules: unknown) {
   const list = async () => {
+    if (config.type !== 'mcp' || !rules) return undefined;
     const { success, tools = [], error } = await desktopApi().getSourceMcpTools(workspaceId, config.slug);
     return { rows: buildToolsData(tools), refusal: success ? undefined : error };
   };
   // A listing connects, or starts a program: only what changes its answer repeats it.
   const version = JSON.stringify([config.mcp, config.isAuthenticated, config.connectionStatus, rules]);
-  const { value, error, isLoading } = useAnswer(list, version);
-  return (
-    <Info_Section title={t('sourceInfo.tools')}>
-      <ToolsDataTable data={value?.rows ?? NO_ROWS} loading={isLoading} error={error ?? value?.refusal} />
-    </Info_Section>
-  );
+  const { value, error } = useAnswer(list, version);
+  return { rows: value?.rows, refusal: error ?? value?.refusal };
 }
 
-function Access({ workspaceId, source }: SourceSectionProps) {
+function Facts({ workspaceId, source }: SourceSectionProps) {
   const { t } = useTranslation();
   const { config, folderPath } = source;
   const isMcp = config.type === 'mcp';
@@ -50,12 +47,14 @@ function Access({ workspaceId, source }: SourceSectionProps) {
     const file = (await desktopApi().getSourcePermissions(workspaceId, config.slug)) ?? {};
     return isMcp ? buildMcpPermissionsData(file) : buildApiPermissionsData(file);
   };
-  const { value: rules = NO_ROWS, error } = useAnswer(read, source);
+  const { value: rules = NO_ROWS, error, isLoading } = useAnswer(read, source);
+  const { rows, refusal } = useTools({ workspaceId, source }, !isLoading && rules);
   const edit = folderPath && (
     <EditPopover trigger={<EditButton />} {...getEditConfig('source-permissions', folderPath)} />
   );
   return (
     <>
+      <ConnectionSection workspaceId={workspaceId} source={source} refusal={refusal} />
       <Info_Section
         title={t('sourceInfo.permissions')}
         description={t(getPermissionsDescription(config))}
@@ -67,7 +66,11 @@ function Access({ workspaceId, source }: SourceSectionProps) {
           <PermissionsDataTable data={rules} hideTypeColumn={isMcp} fullscreen />
         )}
       </Info_Section>
-      {isMcp && <ToolsSection workspaceId={workspaceId} source={source} rules={rules} />}
+      {isMcp && (
+        <Info_Section title={t('sourceInfo.tools')}>
+          <ToolsDataTable data={rows ?? NO_ROWS} loading={!rows && !refusal} error={refusal} />
+        </Info_Section>
+      )}
     </>
   );
 }
@@ -98,8 +101,7 @@ export function SourceInfoPage({ sourceSlug }: { sourceSlug: string }) {
       <Info_Page.Header title={config.name} titleMenu={menu || undefined} />
       <Info_Page.Content>
         <Info_Page.Hero avatar={<SourceAvatar fluid source={source} />} title={config.name} tagline={config.tagline} />
-        <ConnectionSection workspaceId={workspaceId} source={source} />
-        <Access workspaceId={workspaceId} source={source} />
+        <Facts workspaceId={workspaceId} source={source} />
         <MarkdownSection title={t('sourceInfo.guide')} kind="source-guide" folderPath={folderPath}>
           {guide?.raw || t('skillInfo.noInstructions')}
         </MarkdownSection>
