@@ -54,6 +54,20 @@ test('a flow and an automation join their lists, and the catalog knows them afte
   await button('Added Weekly review').waitFor();
 });
 
+test('the list says why automations do not run as their file shows them, until that is mended', async () => {
+  await open('Automations');
+  const path = join(root, 'automations.json');
+  const sound = readFileSync(path, 'utf8');
+  const file = JSON.parse(sound);
+  writeFileSync(path, JSON.stringify({ ...file, automations: { ...file.automations, Stop: [{ actions: [] }] } }));
+  const alert = desktop.page.getByRole('alert');
+  await alert.getByText('automations.Stop.0.actions').waitFor();
+  writeFileSync(path, '{ slip');
+  await alert.getByText('JSON').waitFor();
+  writeFileSync(path, sound);
+  await alert.waitFor({ state: 'detached' });
+});
+
 test('a connector with a sign-in sends the user to its consent page, and then shows its tools', async () => {
   await open('Connectors');
   await button('Browse the catalog').click();

@@ -1,3 +1,4 @@
+import { AUTOMATIONS_CONFIG_FILE } from '@velto/shared/automations/constants';
 import { DropdownMenu, DropdownMenuTrigger, IconButton, StyledDropdownMenuContent } from '@velto/ui';
 import { useSetAtom } from 'jotai';
 import { Clock, FileCode, LayoutGrid, Plus, Sparkles, Workflow } from 'lucide-react';
@@ -7,12 +8,15 @@ import { automationSelection } from '../../atoms/entities/entity-selection.ts';
 import { flowAutomationRequestAtom } from '../../atoms/entities/flows.ts';
 import { sendResourceAtom } from '../../atoms/shell.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useAnswer } from '../../hooks/use-answer.ts';
 import { getAutomationType } from '../../lib/automations/automation-type.ts';
 import type { AutomationListItem } from '../../lib/automations/types.ts';
 import { formatShortAge } from '../../lib/dates.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
 import { NameDialog } from '../app-shell/dialogs/NameDialog.tsx';
 import { ListPlaceholder } from '../app-shell/entity-lists/list-parts.tsx';
+import { ProblemsNotice } from '../app-shell/entity-lists/ProblemsNotice.tsx';
 import { MenuEntry } from '../app-shell/entity-lists/ResourceMenus.tsx';
 import type { NavigatorProps } from '../app-shell/screens/navigators.tsx';
 import { hasPage } from '../app-shell/screens/pages.tsx';
@@ -21,6 +25,7 @@ import { EntityListBadge } from '../ui/entity/entity-list-badge.tsx';
 import { AutomationMenu } from './AutomationMenu.tsx';
 import { BatchAutomationMenu } from './BatchAutomationMenu.tsx';
 import { AutomationAvatar } from './marks.tsx';
+import { findErrors } from './model/check-config.ts';
 import { deriveAutomationSummary } from './model/events.ts';
 import { automationCalls, useAutomations } from './use-automations.ts';
 import { useConfigEditor } from './use-config-editor.tsx';
@@ -49,6 +54,22 @@ function AddMenu({ onAddFlow, onEditFile }: { onAddFlow: () => void; onEditFile?
       </StyledDropdownMenuContent>
     </DropdownMenu>
   );
+}
+
+interface FileProblemsProps {
+  workspaceId: string;
+  automations: AutomationListItem[];
+  /** Then the list still shows the last file that could be read. */
+  loadError?: string;
+}
+
+/** The engine goes on with the automations of the last sound file, and after a restart has none. */
+function FileProblems({ workspaceId, automations, loadError }: FileProblemsProps) {
+  const { t } = useTranslation();
+  const check = async () => findErrors((await desktopApi().getAutomations(workspaceId)) ?? {});
+  const { value: errors = [] } = useAnswer(check, automations);
+  const problems = loadError ? [{ file: AUTOMATIONS_CONFIG_FILE, path: '', message: loadError }] : errors;
+  return <ProblemsNotice title={t('automations.faultyFile')} problems={problems} />;
 }
 
 function useRows(open: (automation: AutomationListItem) => void) {
@@ -121,6 +142,14 @@ export function AutomationsListPanel({ state: { details, filter } }: NavigatorPr
   const addFlow = () => requestFlowAutomation({});
   return (
     <>
+      {automations.length > 0 && (
+        <FileProblems
+          key={activeWorkspaceId}
+          workspaceId={activeWorkspaceId}
+          automations={automations}
+          loadError={load.error}
+        />
+      )}
       <EntityPanel
         placeId="automations list"
         searchable

@@ -1,8 +1,7 @@
-import { ForeignText } from '@velto/ui';
-import { TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi, type DesktopApi } from '../../../lib/desktop-api.ts';
+import { ProblemsNotice } from './ProblemsNotice.tsx';
 
 type Problems = Awaited<ReturnType<DesktopApi['getSourceProblems']>>;
 
@@ -32,22 +31,5 @@ function useSourceProblems(workspaceId: string): Problems {
 export function SourceProblems({ workspaceId }: { workspaceId: string }) {
   const { t } = useTranslation();
   const problems = useSourceProblems(workspaceId);
-  if (problems.length === 0) return null;
-  return (
-    <section
-      role="alert"
-      className="bg-destructive/6 m-2 max-h-44 shrink-0 overflow-y-auto rounded-md px-3 py-2 text-sm"
-    >
-      <h3 className="text-destructive-ink flex items-center gap-1.5 font-medium">
-        <TriangleAlert className="size-3.5 shrink-0" />
-        {t('sourcesList.faultySettings')}
-      </h3>
-      {problems.map(({ file, path, message }, index) => (
-        <p key={index} className="mt-1.5 [overflow-wrap:anywhere]">
-          <ForeignText className="block font-medium">{file}</ForeignText>
-          <ForeignText className="text-muted">{path ? `${path}: ${message}` : message}</ForeignText>
-        </p>
-      ))}
-    </section>
-  );
+  return <ProblemsNotice title={t('sourcesList.faultySettings')} problems={problems} />;
 }

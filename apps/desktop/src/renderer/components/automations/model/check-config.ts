@@ -6,23 +6,21 @@ import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { messageOf } from '@velto/shared/utils/message-of';
 
 /** The engine refuses the whole file for one error, so none may be written. */
-function findError(config: unknown) {
+export function findErrors(config: unknown) {
   const parsed = AutomationsConfigSchema.safeParse(config);
-  if (!parsed.success) return schemaErrorToIssues(parsed.error, AUTOMATIONS_CONFIG_FILE)[0];
   const findings = new Findings(AUTOMATIONS_CONFIG_FILE);
-  runMatcherSemanticValidations(parsed.data, findings);
-  return findings.result().errors[0];
+  if (parsed.success) runMatcherSemanticValidations(parsed.data, findings);
+  const errors = parsed.success ? findings.result().errors : schemaErrorToIssues(parsed.error, AUTOMATIONS_CONFIG_FILE);
+  return errors.map((error) => ({ ...error, message: translateEngineText(error.message) }));
 }
 
-export function checkMatcher(event: string, matcher: object): string | undefined {
-  const error = findError({ automations: { [event]: [matcher] } });
-  return error && translateEngineText(error.message);
-}
+export const checkMatcher = (event: string, matcher: object): string | undefined =>
+  findErrors({ automations: { [event]: [matcher] } })[0]?.message;
 
 export function checkConfigText(text: string): string | undefined {
   try {
-    const error = findError(JSON.parse(text));
-    return error && `${error.path}: ${translateEngineText(error.message)}`;
+    const [error] = findErrors(JSON.parse(text));
+    return error && `${error.path}: ${error.message}`;
   } catch (failure) {
     return messageOf(failure);
   }
