@@ -16,6 +16,19 @@ const desktop = setUpDesktop({
 });
 
 const hiddenBelow = (log: Element) => log.scrollHeight - log.scrollTop - log.clientHeight;
+/** A turn of the wheel is shown over many frames. */
+const comesToRest = (log: Element) =>
+  new Promise<void>((resolve) => {
+    let top = -1;
+    let stillFrames = 0;
+    const look = () => {
+      stillFrames = log.scrollTop === top ? stillFrames + 1 : 0;
+      top = log.scrollTop;
+      if (stillFrames < 10) requestAnimationFrame(look);
+      else resolve();
+    };
+    look();
+  });
 const painted = (name: string) =>
   desktop.page.evaluate(`[...(CSS.highlights.get('${name}') ?? [])].map(String)`) as Promise<string[]>;
 
@@ -43,7 +56,8 @@ test('the reader keeps the place when an answer begins below', async () => {
   await log.getByText('Go on', { exact: true }).waitFor();
   await log.hover();
   await page.mouse.wheel(0, -700);
-  await expect.poll(() => log.evaluate(hiddenBelow)).toBeGreaterThan(600);
+  await expect.poll(() => log.evaluate(hiddenBelow)).toBeGreaterThan(100);
+  await log.evaluate(comesToRest);
   const place = async () => (await log.getByText('(answer 96)').boundingBox())!.y;
   const before = await place();
   await said(page, 'It came later.').waitFor();
@@ -80,6 +94,7 @@ test('the view stays at the end when a permission card goes', async () => {
 
 test('a note on a passage goes out with the next message, once', async () => {
   const { page, model } = desktop;
+  await composer(page).waitFor();
   await page.keyboard.press('ControlOrMeta+n');
   await page.getByText('(answer', { exact: false }).first().waitFor({ state: 'detached' });
   await desktop.chat('Explain', 'The cache is cold.');
@@ -132,6 +147,8 @@ test('a message that was just written and then shared is marked as shared', asyn
 
 test('a branch opens beside its chat, without what came later', async () => {
   const { page } = desktop;
+  // Old turns are drawn last.
+  await said(page, 'The cache is cold.').waitFor();
   await button(page, 'Branch from here').first().click();
   await composer(page).nth(1).waitFor();
   const branch = page.getByRole('log').nth(1);

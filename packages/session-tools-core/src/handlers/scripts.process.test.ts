@@ -9,8 +9,11 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished }
 const NOBODY = 65534;
 const asUser = process.getuid?.() === 0 ? { uid: NOBODY, gid: NOBODY } : {};
 const DRIVER = `
+  const { tool, context, mode, args, compiled } = JSON.parse(process.argv[1]);
+  const { enableCompileCache, flushCompileCache } = await import('node:module');
+  enableCompileCache(compiled);
   const { SESSION_TOOL_REGISTRY } = await import(${JSON.stringify(new URL('../tool-defs.ts', import.meta.url))});
-  const { tool, context, mode, args } = JSON.parse(process.argv[1]);
+  flushCompileCache();
   if (process.getuid() === 0) { process.setgroups([]); process.setgid(${NOBODY}); process.setuid(${NOBODY}); }
   const getSessionInfo = () => ({ permissionMode: mode });
   const { content } = await SESSION_TOOL_REGISTRY.get(tool).handler({ ...context, getSessionInfo }, args);
@@ -45,7 +48,8 @@ beforeEach(() => {
 
 async function call(tool: string, args: object, { mode = 'safe', env = {} } = {}): Promise<string> {
   const context = { sessionId: 's1', sessionPath: inSession(), dataPath: inSession('data') };
-  const request = JSON.stringify({ tool, context, mode, args: { language: 'node', ...args } });
+  const compiled = join(root, 'compiled');
+  const request = JSON.stringify({ tool, context, mode, args: { language: 'node', ...args }, compiled });
   const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '-e', DRIVER, request], {
     cwd: home,
     env: { PATH: '/usr/local/bin:/usr/bin:/bin', HOME: home, TMPDIR: home, VELTO_NODE: join(root, 'node'), ...env },
