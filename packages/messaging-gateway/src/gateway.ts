@@ -13,8 +13,19 @@ import { Renderer } from './outbound/renderer.ts';
 import { Prompts } from './prompts/index.ts';
 import type { ChannelBinding } from './stores/binding-store.ts';
 
+const GOODBYE_PATIENCE_MS = 3000;
+const CUT_OFF = '⏹ Velto was closed before the agent had finished.';
+
 /** Saying goodbye to a platform can hang when the machine is offline. */
-const DESTROY_PATIENCE_MS = 3000;
+async function inTime(goodbye: Promise<unknown>): Promise<void> {
+  const patience = Promise.withResolvers<never>();
+  const timer = setTimeout(() => patience.reject(new Error('It did not stop in time')), GOODBYE_PATIENCE_MS);
+  try {
+    await Promise.race([goodbye, patience.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
 
 /** Stands between the chats of one workspace and its sessions. */
 export class MessagingGateway {
@@ -51,16 +62,12 @@ export class MessagingGateway {
   /** Never fails, and never takes long. */
   async destroyAdapter(adapter: ChatAdapter): Promise<void> {
     const { platform } = adapter;
-    const patience = Promise.withResolvers<never>();
-    const timer = setTimeout(() => patience.reject(new Error('It did not stop in time')), DESTROY_PATIENCE_MS);
     try {
-      await Promise.race([adapter.destroy(), patience.promise]);
+      await inTime(adapter.destroy());
       this.#context.log.info('adapter unregistered', { event: 'adapter_unregistered', platform });
     } catch (error) {
       const fields = { event: 'adapter_destroy_failed', platform, error: messageOf(error) };
       this.#context.log.error('failed to destroy adapter', fields);
-    } finally {
-      clearTimeout(timer);
     }
   }
 
@@ -90,9 +97,16 @@ export class MessagingGateway {
   }
 
   async stop(): Promise<void> {
+    await inTime(this.#tellWhoWaits()).catch(() => {});
     for (const renderer of this.#renderers.values()) renderer.dispose();
     this.#renderers.clear();
     await Promise.all(PLATFORM_IDS.map((platform) => this.unregisterAdapter(platform)));
+  }
+
+  /** Their chats show work in progress, and would show it for ever. */
+  async #tellWhoWaits(): Promise<void> {
+    const reachable = [...this.#renderers].filter(([{ platform }]) => this.hasConnectedAdapter(platform));
+    await Promise.all([this.#router.stop(), ...reachable.map(([, renderer]) => renderer.cutOff(CUT_OFF))]);
   }
 
   /** A platform that is only away for now counts: its output waits. */

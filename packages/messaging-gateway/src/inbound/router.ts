@@ -14,6 +14,8 @@ import type { Commands } from './commands.ts';
 import { Rejections } from './rejections.ts';
 import { UnreadMessages } from './unread-messages.ts';
 
+const CUT_OFF = '⏹ Velto was closed before your message arrived. Send it again later, with what you wrote after it.';
+
 /** Takes each message of a chat to the commands or to the chat's session. */
 export class Router {
   readonly #context: GatewayContext;
@@ -21,6 +23,8 @@ export class Router {
   readonly #rejections: Rejections;
   readonly #inOrder = createKeyedMutex();
   readonly #unread = new UnreadMessages();
+  readonly #downloads = new Map<IncomingMessage, ChatAdapter>();
+  #isStopped = false;
 
   constructor(context: GatewayContext, commands: Commands) {
     this.#context = context;
@@ -37,6 +41,12 @@ export class Router {
     }
   }
 
+  /** Lets no more through. What a platform has handed over it does not repeat, so its senders are told. */
+  async stop(): Promise<void> {
+    this.#isStopped = true;
+    await Promise.allSettled([...this.#downloads].map(([message, adapter]) => reply(adapter, message, CUT_OFF)));
+  }
+
   onSessionEvent(event: SessionEvent): void {
     this.#unread.onSessionEvent(event);
   }
@@ -48,6 +58,7 @@ export class Router {
     if (!binding) return this.#commands.handleUnbound(adapter, message);
     const verdict = evaluateBindingAccess(message, config.get(), binding.config);
     if (verdict) return this.#rejections.execute(adapter, message, verdict, binding);
+    if (this.#isStopped) return reply(adapter, message, CUT_OFF);
     if (message.download) return this.#routeWithFiles(adapter, message, message.download);
 
     try {
@@ -65,6 +76,7 @@ export class Router {
     download: () => Promise<IncomingAttachment[]>,
   ): Promise<void> {
     let attachments: IncomingAttachment[];
+    this.#downloads.set(message, adapter);
     try {
       attachments = await download();
       if (attachments.length === 0 && !message.text.trim()) throw new Error('none of the files arrived');
@@ -72,9 +84,11 @@ export class Router {
       const fields = { event: 'attachment_download_failed', ...chatOf(message), error: messageOf(error) };
       this.#context.log.warn('attachment download failed', fields);
       return reply(adapter, message, explainDrop(error));
+    } finally {
+      this.#downloads.delete(message);
     }
     try {
-      await this.#route(adapter, { ...message, attachments, download: undefined });
+      if (!this.#isStopped) await this.#route(adapter, { ...message, attachments, download: undefined });
     } finally {
       await discardDownloads(attachments);
     }

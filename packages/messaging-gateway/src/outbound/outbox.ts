@@ -35,6 +35,11 @@ export class Outbox {
     return this.#waiting > 0;
   }
 
+  /** Settles when all that waits now has been sent or given up. */
+  get settled(): Promise<void> {
+    return this.#last;
+  }
+
   /** Runs the step after all earlier ones, once the platform is there. The sending methods are for use inside one. */
   enqueue(step: Step): void {
     const deadline = Date.now() + DELIVERY_PATIENCE_MS;

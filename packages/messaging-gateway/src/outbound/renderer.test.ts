@@ -72,6 +72,23 @@ it('does not lose an answer to the failure of the queued turn after it', async (
   expect(chat.texts()).toEqual(['Answer', '❌ Overloaded: Try later']);
 });
 
+it('leaves no chat waiting for what is cut off when it closes', async () => {
+  const { test, chat } = await pairedIn('progress');
+  await chat.write('/new', { channelId: 'second' });
+  await test.emit('user_message', { status: 'accepted' });
+  void chat.write('', { download: () => new Promise(() => {}) });
+  await vi.advanceTimersByTimeAsync(0);
+  chat.beforeCall = async () => {
+    chat.beforeCall = undefined;
+    await chat.write('Too late', { channelId: 'second' });
+  };
+  await test.restart();
+  const lost = expect.stringContaining('closed before your message arrived');
+  expect(chat.texts().sort()).toEqual([expect.stringContaining('closed before the agent'), lost]);
+  expect(chat.texts('second').slice(1)).toEqual([lost]);
+  expect(test.sessions.sendMessage).not.toHaveBeenCalled();
+});
+
 it('keeps output for a platform that is away, but not for ever and not for a chat that was let go', async () => {
   const { test, chat } = await pairedIn('progress');
   const whileAway = async (text: string, meanwhile: () => unknown) => {

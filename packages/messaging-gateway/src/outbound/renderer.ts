@@ -7,6 +7,7 @@ import type { RunEvent, RunView } from './run-view.ts';
 import { StreamingView } from './streaming-view.ts';
 
 const MAX_ERROR_LENGTH = 500;
+const STARTS = new Set<SessionEvent['type']>(['user_message', 'turn_started', 'text_delta', 'tool_start']);
 const CREDENTIALS_NOTICE =
   '🔐 Credentials are required to continue. Open the desktop app to review and submit them securely.';
 
@@ -20,6 +21,8 @@ export class Renderer {
   readonly #outbox: Outbox;
   readonly #prompts: Prompts;
   #run?: RunView;
+  /** Also before the agent has said or done anything. */
+  #isAwaited = false;
 
   constructor(outbox: Outbox, prompts: Prompts) {
     this.#outbox = outbox;
@@ -27,6 +30,8 @@ export class Renderer {
   }
 
   handle(event: SessionEvent): void {
+    if (STARTS.has(event.type)) this.#isAwaited = true;
+    if (event.type === 'complete') this.#isAwaited = false;
     switch (event.type) {
       case 'text_delta':
       case 'text_complete':
@@ -52,6 +57,14 @@ export class Renderer {
       case 'auth_request':
         return this.#post(CREDENTIALS_NOTICE);
     }
+  }
+
+  /** Ends a run of which no more will be heard, and settles when the chat was told. */
+  async cutOff(notice: string): Promise<void> {
+    if (!this.#isAwaited) return;
+    this.#endRun('finish');
+    this.#post(notice);
+    await this.#outbox.settled;
   }
 
   dispose(): void {

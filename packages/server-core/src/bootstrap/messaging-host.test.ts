@@ -161,3 +161,14 @@ it('tells a chat of what it wrote that a stop took back', async () => {
   for (const text of ['Long work', 'And then this', '/stop']) await chat.write(text);
   await until(() => expect(chat.texts().join()).toMatch(/Stopped before .*And then this/s));
 });
+
+it('tells a chat that waits for an answer when the application quits', async () => {
+  const { chat, host } = await startPaired(async function* ({ stopped }) {
+    yield { type: 'tool_start', toolName: 'Read', toolUseId: 't', input: {} };
+    await stopped;
+  });
+  await chat.write('Long work');
+  await until(() => expect(chat.texts().at(-1)).toBe('🔧 Read…'));
+  await host.dispose();
+  expect(chat.texts().at(-1)).toContain('closed before the agent had finished');
+});
