@@ -33,8 +33,14 @@ test('a refused key is replaced from the error itself, and the chat goes on', as
 test('a connection is added and renamed, keeps its name through an edit, and is deleted', async () => {
   await desktop.page.keyboard.press('Control+,');
   await desktop.page.getByText('AI', { exact: true }).first().click();
-  await button(desktop.page, 'Add connection').click();
-  await desktop.page.getByRole('button', { name: /^Local model/ }).click();
+  const localModel = desktop.page.getByRole('button', { name: /^Local model/ });
+  await button(desktop.page, 'Add connection').press('Enter');
+  await localModel.waitFor();
+  await desktop.page.keyboard.press('Escape');
+  await localModel.waitFor({ state: 'detached' });
+  // The focus is on the button again.
+  await desktop.page.keyboard.press('Enter');
+  await localModel.click();
   await field('Endpoint').fill(desktop.model.url);
   await field('Endpoint').press('Enter');
   await button(desktop.page, 'Get started').click();

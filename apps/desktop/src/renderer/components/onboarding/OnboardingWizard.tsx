@@ -73,7 +73,7 @@ function CurrentStep({ state, ...props }: OnboardingWizardProps) {
 export function OnboardingWizard(props: OnboardingWizardProps) {
   const Frame = props.inDialog ? 'div' : 'main';
   return (
-    <Frame className={cn('flex overflow-y-auto p-6', props.inDialog ? 'max-h-[min(640px,88dvh)]' : 'h-full')}>
+    <Frame className={cn('flex overflow-y-auto p-6', props.inDialog ? 'max-h-[min(640px,100dvh-32px)]' : 'h-full')}>
       <div className="m-auto flex w-full justify-center">
         <CurrentStep {...props} />
       </div>

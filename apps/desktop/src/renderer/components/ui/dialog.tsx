@@ -1,7 +1,7 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import { cn, FLOATING_SURFACE, IconButton, POPUP_LAYER, type PartProps, type TriggerElement } from '@velto/ui';
 import { X } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import { useState, type ComponentProps, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 
 interface DialogProps {
@@ -21,6 +21,13 @@ export function Dialog({ open, onOpenChange, children }: DialogProps) {
 export const DialogTrigger = ({ children }: { children: TriggerElement }) => <Base.Trigger render={children} />;
 export const DialogClose = ({ children }: { children: TriggerElement }) => <Base.Close render={children} />;
 
+/** Gives the focus back to where it was. An `autoFocus` inside has taken it before the popup itself can look. */
+function Popup(props: ComponentProps<typeof Base.Popup>) {
+  const [opener] = useState(() => document.activeElement);
+  const isLeft = opener === document.body || !(opener instanceof HTMLElement);
+  return <Base.Popup finalFocus={() => isLeft || !opener.isConnected || opener} {...props} />;
+}
+
 interface DialogContentProps extends PartProps<typeof Base.Popup> {
   showCloseButton?: boolean;
 }
@@ -35,7 +42,7 @@ export function DialogContent(props: DialogContentProps) {
         data-slot="dialog-overlay"
         className={cn(POPUP_LAYER, 'fixed inset-0 bg-[rgb(0_0_0/0.24)] dark:bg-[rgb(0_0_0/0.5)]')}
       />
-      <Base.Popup
+      <Popup
         data-slot="dialog-content"
         {...popup}
         className={cn(
@@ -53,7 +60,7 @@ export function DialogContent(props: DialogContentProps) {
             <X />
           </Base.Close>
         )}
-      </Base.Popup>
+      </Popup>
     </Base.Portal>
   );
 }
