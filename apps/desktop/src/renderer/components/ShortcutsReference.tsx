@@ -1,9 +1,11 @@
+import type { SendMessageKey } from '@velto/shared/config/types';
 import { cn } from '@velto/ui';
 import type { ComponentType, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { actionsByCategory, type ActionId } from '../actions/definitions.ts';
 import { splitHotkey } from '../actions/hotkeys.ts';
 import { useActionRegistry } from '../actions/registry.tsx';
+import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { isMac } from '../lib/platform.ts';
 import { Kbd } from './ui/display/kbd.tsx';
 
@@ -14,12 +16,14 @@ interface Shortcut {
 
 const MOD = isMac ? '⌘' : 'Ctrl';
 
-/** Keys that single components handle themselves: nobody can change them. */
-const FIXED_SECTIONS: ReadonlyArray<{
+interface KeySection {
   titleKey: string;
   /** A key's sign stands for itself unless it has a translation. */
   shortcuts: ReadonlyArray<[keys: string[], labelKey: string]>;
-}> = [
+}
+
+/** Keys that single components handle themselves: nobody can change them. */
+const FIXED_SECTIONS: readonly KeySection[] = [
   {
     titleKey: 'shortcuts.listNavigation',
     shortcuts: [
@@ -57,15 +61,16 @@ const FIXED_SECTIONS: ReadonlyArray<{
       [['Delete'], 'air.node.bin'],
     ],
   },
-  {
-    titleKey: 'shortcuts.chatInput',
-    shortcuts: [
-      [['Enter'], 'shortcuts.sendMessage'],
-      [['Shift', 'Enter'], 'shortcuts.newLine'],
-      [['Esc'], 'shortcuts.closeDialogBlur'],
-    ],
-  },
 ];
+
+const chatInputSection = (sendKey: SendMessageKey): KeySection => ({
+  titleKey: 'shortcuts.chatInput',
+  shortcuts: [
+    [sendKey === 'enter' ? ['Enter'] : [MOD, 'Enter'], 'shortcuts.sendMessage'],
+    [sendKey === 'enter' ? ['Shift', 'Enter'] : ['Enter'], 'shortcuts.newLine'],
+    [['Esc'], 'shortcuts.closeDialogBlur'],
+  ],
+});
 
 export interface ShortcutsFrameProps {
   title: string;
@@ -104,6 +109,7 @@ function Section({ title, shortcuts, Frame }: { title: string; shortcuts: Shortc
 export function ShortcutsReference({ Frame = PlainFrame, className }: { Frame?: Frame; className?: string }) {
   const { t } = useTranslation();
   const registry = useActionRegistry();
+  const { sendMessageKey } = useAppShellContext();
   return (
     <div className={cn('flex flex-col gap-5', className)}>
       {[...actionsByCategory].map(([category, actions]) => {
@@ -117,7 +123,7 @@ export function ShortcutsReference({ Frame = PlainFrame, className }: { Frame?: 
           )
         );
       })}
-      {FIXED_SECTIONS.map(({ titleKey, shortcuts }) => (
+      {[...FIXED_SECTIONS, chatInputSection(sendMessageKey)].map(({ titleKey, shortcuts }) => (
         <Section
           key={titleKey}
           Frame={Frame}

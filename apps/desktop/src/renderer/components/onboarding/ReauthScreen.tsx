@@ -2,9 +2,17 @@ import type { LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-conne
 import { CircleAlert, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../lib/desktop-api.ts';
 import { Button } from '../ui/button.tsx';
 import { ConnectionWizard } from './ConnectionWizardDialog.tsx';
-import { ContinueButton, StepFormLayout } from './steps/primitives.tsx';
+import { BackButton, ContinueButton, StepFormLayout } from './steps/primitives.tsx';
+
+/** New chats would go on beginning with the one that has lost its sign-in. */
+async function makeWorkingOneDefault(): Promise<void> {
+  const connections = await desktopApi().listLlmConnectionsWithStatus();
+  const working = connections.find(({ isAuthenticated }) => isAuthenticated);
+  if (working) await desktopApi().setDefaultLlmConnection(working.slug);
+}
 
 interface ReauthScreenProps {
   connections: LlmConnectionWithStatus[];
@@ -12,10 +20,10 @@ interface ReauthScreenProps {
   onReset?: () => void;
 }
 
-/** For an installation whose connections have all lost their sign-in. */
+/** For an installation whose connections have all lost their sign-in. A subscription that has ended needs another one. */
 export function ReauthScreen({ connections, onConnected, onReset }: ReauthScreenProps) {
   const { t } = useTranslation();
-  const [isSigningIn, setSigningIn] = useState(false);
+  const [wizard, setWizard] = useState<'sign-in' | 'add'>();
   const connection = connections.find(({ isDefault }) => isDefault) ?? connections[0];
   return (
     <main className="grid h-full place-items-center overflow-y-auto p-6">
@@ -24,10 +32,13 @@ export function ReauthScreen({ connections, onConnected, onReset }: ReauthScreen
         title={t('onboarding.reauth.title')}
         description={`${t('onboarding.reauth.expired')} ${t('onboarding.reauth.preserved')}`}
         actions={
-          <ContinueButton autoFocus onClick={() => setSigningIn(true)}>
-            <RefreshCw />
-            {t('onboarding.reauth.title')}
-          </ContinueButton>
+          <>
+            <BackButton onClick={() => setWizard('add')}>{t('settings.ai.addConnection')}</BackButton>
+            <ContinueButton autoFocus onClick={() => setWizard('sign-in')}>
+              <RefreshCw />
+              {t('onboarding.reauth.title')}
+            </ContinueButton>
+          </>
         }
         footer={
           onReset && (
@@ -37,8 +48,12 @@ export function ReauthScreen({ connections, onConnected, onReset }: ReauthScreen
           )
         }
       />
-      {isSigningIn && (
-        <ConnectionWizard connection={connection} onSaved={onConnected} onClose={() => setSigningIn(false)} />
+      {wizard && (
+        <ConnectionWizard
+          connection={wizard === 'sign-in' ? connection : undefined}
+          onSaved={() => makeWorkingOneDefault().finally(onConnected)}
+          onClose={() => setWizard(undefined)}
+        />
       )}
     </main>
   );
