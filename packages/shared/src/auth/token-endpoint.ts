@@ -42,12 +42,15 @@ export async function requestTokens(
   return parsed as TokenAnswer;
 }
 
+/** Nobody has answered, so nothing was refused: a sign-in is as good as it was. */
+export class SignInServerUnreachable extends Error {}
+
 /** A request to a sign-in server, with a time limit and a readable failure. */
 export async function send(url: string, request: RequestInit): Promise<Response> {
   try {
     return await fetch(url, { signal: AbortSignal.timeout(TIMEOUT_MS), ...request });
   } catch (error) {
-    throw new Error(describeNetworkError(error), { cause: error });
+    throw new SignInServerUnreachable(describeNetworkError(error), { cause: error });
   }
 }
 

@@ -7,6 +7,7 @@ import type {
   PreparedOAuthFlow,
 } from '../auth/oauth-flow.ts';
 import type { OAuthCallbacks } from '../auth/source-oauth/velto-oauth.ts';
+import { SignInServerUnreachable } from '../auth/token-endpoint.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
 import type { CredentialId, StoredCredential } from '../credentials/types.ts';
 import { debug } from '../utils/debug.ts';
@@ -178,7 +179,10 @@ export class SourceCredentialManager {
     return { success: true, email };
   }
 
-  /** Callers at the same time share one request: a refresh token may work only once. */
+  /**
+   * Null when the user has to sign in again; fails when nobody could be asked. Callers at the same time share one
+   * request: a refresh token may work only once.
+   */
   refresh(source: LoadedSource): Promise<string | null> {
     const key = `${source.workspaceId}::${source.config.slug}`;
     const running = this.#pendingRefreshes.get(key);
@@ -203,6 +207,7 @@ export class SourceCredentialManager {
       return value;
     } catch (error) {
       if (isOvertaken()) return this.getToken(source);
+      if (error instanceof SignInServerUnreachable) throw error;
       const reason =
         error instanceof IncompleteSignInError ? error.message : `Token refresh failed: ${messageOf(error)}`;
       this.markSourceNeedsReauth(source, reason);

@@ -1,3 +1,4 @@
+import { SignInServerUnreachable } from '../auth/token-endpoint.ts';
 import type { StoredCredential } from '../credentials/types.ts';
 import type { SourceCredentialManager } from './credential-manager.ts';
 import { markSourceAuthenticated, needsSignIn, SIGNED_IN } from './storage.ts';
@@ -70,7 +71,11 @@ export class TokenRefreshManager {
       Object.assign(source.config, SIGNED_IN);
       return { success: true, token };
     } catch (error) {
-      return this.#fail(source, messageOf(error), `Refresh error: ${messageOf(error)}`);
+      const reason = messageOf(error);
+      if (!(error instanceof SignInServerUnreachable)) return this.#fail(source, reason, `Refresh error: ${reason}`);
+      this.#log(`Failed for ${slug}: ${reason}`);
+      this.recordFailure(slug);
+      return { success: false, reason };
     }
   }
 

@@ -11,6 +11,7 @@ import { buildMcpServer, collectEnvSecrets } from '@velto/shared/sources/mcp-ser
 import { loadSource } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
 import {
+  isSourceUsable,
   LOCAL_SERVERS_SWITCHED_OFF,
   SIGN_IN_REFUSED,
   SOURCE_REQUIRES_AUTHENTICATION,
@@ -78,7 +79,10 @@ async function fetchToolsSignedIn(source: LoadedSource, logger: Logger) {
 async function fetchTools(source: LoadedSource, logger: Logger) {
   const credentials = getSourceCredentialManager();
   const refresher = new TokenRefreshManager(credentials);
-  if (await refresher.needsRefresh(source)) await refresher.ensureFreshToken(source);
+  if (await refresher.needsRefresh(source)) {
+    const { success, reason } = await refresher.ensureFreshToken(source);
+    if (!success && isSourceUsable(source)) throw new Error(reason);
+  }
   const token = await credentials.getToken(source);
   const credential = await credentials.getApiCredential(source);
   const server = buildMcpServer(source, token, credential, await collectEnvSecrets(source));

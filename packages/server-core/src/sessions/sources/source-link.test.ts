@@ -23,7 +23,10 @@ it('ends the pause after a failed refresh when the user signs in outside the cha
   expect(link.tokens.isInCooldown('tracker')).toBe(false);
 });
 
-it('needs no new sign-in after a time without a network', async () => {
+it.each([
+  ['a time without a network', () => Promise.reject(new TypeError('fetch failed')), true],
+  ['an outage of the provider', async () => new Response('Try later', { status: 503 }), false],
+])('needs no new sign-in after %s', async (_what, fail, isStillSignedIn) => {
   const rootPath = freshWorkspace();
   const oauth = { authorizationUrl: 'https://a.test', tokenUrl: 'https://a.test/token', clientId: 'velto' };
   const api = { baseUrl: 'https://a.test', authType: 'oauth', oauth } as const;
@@ -32,15 +35,14 @@ it('needs no new sign-in after a time without a network', async () => {
   const session = { id: 'chat', workspace: { rootPath }, enabledSourceSlugs: ['tracker'] } as ManagedSession;
   const link = new SourceLink(session);
   session.sourceLink = link;
-  const sources = new SessionSources({} as never);
 
   onTestFinished(() => void vi.unstubAllGlobals());
-  const provider = vi.fn().mockRejectedValueOnce(new TypeError('fetch failed'));
+  const provider = vi.fn().mockImplementationOnce(fail);
   vi.stubGlobal('fetch', provider.mockResolvedValue(Response.json({ access_token: 'new', expires_in: 3600 })));
   await link.tokens.ensureFreshToken(source);
-  await sources.prepareTurn(session);
-  expect(loadSourceConfig(rootPath, 'tracker')).toMatchObject({ isAuthenticated: false });
-  link.tokens.clearCooldown('tracker');
-  await sources.prepareTurn(session, 'ask the tracker');
+  expect(loadSourceConfig(rootPath, 'tracker')?.isAuthenticated).toBe(isStillSignedIn);
+  if (!isStillSignedIn) link.tokens.clearCooldown('tracker');
+  await new SessionSources({} as never).prepareTurn(session, 'ask the tracker');
+  expect(await link.tokens.ensureFreshToken(source)).toEqual({ success: true, token: 'new' });
   expect(loadSourceConfig(rootPath, 'tracker')).toMatchObject({ isAuthenticated: true, connectionStatus: 'connected' });
 });

@@ -58,7 +58,7 @@ export class SourceLink {
       const { agent, workspace, enabledSourceSlugs = [] } = this.#session;
       const all = loadAllSources(workspace.rootPath);
       const enabled = all.filter((source) => enabledSourceSlugs.includes(source.config.slug) && isSourceUsable(source));
-      // A failed refresh makes a source unusable, so one that is usable was signed in to since, perhaps elsewhere.
+      // A refused refresh makes a source unusable, so one that is usable was signed in to since, perhaps elsewhere.
       for (const { config } of enabled) this.tokens.clearCooldown(config.slug);
       const servers = enabled.length > 0 ? await this.#build(enabled) : { mcpServers: {}, apiServers: {} };
       // Servers that were started for an agent that has gone would never be ended.
@@ -77,7 +77,7 @@ export class SourceLink {
     return built;
   }
 
-  /** The session's sources whose token could not be renewed. The provider may only have been out of reach. */
+  /** The session's sources that wait for a sign-in. A renewal may have failed for a reason that passes. */
   getLapsed(): LoadedSource[] {
     const { workspace, enabledSourceSlugs = [] } = this.#session;
     const isLapsed = (source: LoadedSource) => source.config.enabled !== false && !isSourceUsable(source);
@@ -99,7 +99,7 @@ export class SourceLink {
     const { refreshExpiredCredentials } = await loadBuilder();
     const { refreshedCount, failedSources } = await refreshExpiredCredentials([source], this.tokens);
     if (failedSources.length > 0) sessionLogger().warn('Token refresh failed:', failedSources);
-    if (isInUse || refreshedCount > 0) await this.apply();
+    if (refreshedCount > 0 || isInUse !== isSourceUsable(source)) await this.apply();
   }
 
   /** Read anew, since the user may have signed out or deleted the source in the middle of the turn. */

@@ -7,7 +7,7 @@ import type {
   PreparedOAuthFlow,
 } from '../oauth-flow.ts';
 import { generateState } from '../pkce.ts';
-import { send } from '../token-endpoint.ts';
+import { send, SignInServerUnreachable } from '../token-endpoint.ts';
 import { discoverOAuthMetadata, type OAuthMetadata } from './discovery.ts';
 import {
   codeGrant,
@@ -55,7 +55,7 @@ export const mcpRedirectUri = (port: number): string => `http://localhost:${port
 
 export async function requireMetadata(mcpUrl: string, report?: (line: string) => void): Promise<OAuthMetadata> {
   const metadata = await discoverOAuthMetadata(mcpUrl, report);
-  if (!metadata) throw new Error(`No OAuth metadata found for ${mcpUrl}`);
+  if (!metadata) throw new SignInServerUnreachable(`No OAuth metadata found for ${mcpUrl}`);
   return metadata;
 }
 
